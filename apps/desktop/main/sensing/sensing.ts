@@ -1,0 +1,68 @@
+import type { CliIdleState, CliPermissionEvent, HookInstallState } from '@kelvaron/shared'
+import type { ScreenWatch } from '../terminals/terminals.ts'
+
+/** The text of one working round, read from the screen. */
+export interface RoundDelta {
+  readonly text: string
+  readonly fromLine: number
+  readonly toLine: number
+  readonly at: number
+}
+
+/** The one who feeds tasks and must hear when they end. */
+export interface TaskConsumer {
+  onTaskDone(sessionId: string, taskId: string): void
+  onIdle(sessionId: string): void
+  onStateChange(sessionId: string, state: CliIdleState): void
+}
+
+/** One working round of an agent, from its screen or from its own reports. */
+export interface TerminalSenseRound {
+  readonly roundId: string
+  readonly sessionId: string
+  readonly at: number
+  readonly question?: string
+  readonly detail: string
+  readonly model?: string
+  readonly tokens?: unknown
+  readonly source: string
+}
+
+/** One line of a terminal's event file: the agent's own record with the terminal and the time added. */
+export type SpoolEvent = Readonly<Record<string, unknown>> & {
+  readonly _kelvaronSessionId: string
+  readonly _at: number
+  readonly hook_event_name?: string
+}
+
+/** What the agents in the terminals are doing, as the rest of the main process asks for it. */
+export interface Sensing extends ScreenWatch {
+  getCliIdleState(sessionId: string): CliIdleState
+  /** Empty when no task is armed. */
+  getArmedTaskId(sessionId: string): string
+  getLastRoundDelta(sessionId: string): RoundDelta | undefined
+  getCliOutputTail(sessionId: string, maxLines?: number, maxChars?: number): string
+  armCliTask(sessionId: string, taskId: string): void
+  disarmCliTask(sessionId: string): void
+  setCliIdleEvents(consumer: TaskConsumer): void
+  onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void
+  onCliExecutionComplete(listener: (sessionId: string) => void): () => void
+  /** The agent itself reported that a turn began or ended. */
+  noteExternalBusy(sessionId: string): void
+  noteExternalIdle(sessionId: string): void
+
+  /** A permission or notice prompt stands on the terminal's screen. */
+  isCliPromptPending(sessionId: string): boolean
+  /** The prompt on screen, the same text for the same prompt however its lines are wrapped; empty without one. */
+  promptSignature(sessionId: string): string
+  onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void
+  markCliSessionAnswered(sessionId: string): void
+
+  /** A menu or question is up: nobody may paste or press Enter now. */
+  isMenuOpen(sessionId: string): boolean
+  /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */
+  hasUnsentInput(sessionId: string): boolean
+}
+
+/** What sensing asks of the hook installer; kept apart so that screens can be read without it. */
+export type HookStateReader = () => HookInstallState

@@ -1,0 +1,150 @@
+import type {
+  CliIdleState,
+  PermMode,
+  PublicTerminalMeta,
+  TerminalKind,
+  TerminalSessionInfo,
+  TerminalSpawnAnswer,
+  TerminalSpawnRequest,
+} from '@kelvaron/shared'
+import type { Listeners } from '../kit/listeners.ts'
+
+/** The window that a terminal belongs to, as far as terminals know windows. */
+export interface TerminalOwner {
+  readonly id: number
+  isDestroyed(): boolean
+  send(event: string, value: unknown): void
+}
+
+/** What is known of a terminal when its process has ended. */
+export interface TerminalEndSnapshot {
+  readonly sessionId: string
+  readonly kind: TerminalKind
+  readonly cwd: string
+  readonly label: string
+  readonly meta?: PublicTerminalMeta
+  readonly createdAt: number
+  readonly endedAt: number
+  readonly activeMs: number
+  readonly outputBytes: number
+  readonly lastTaskSummary?: string
+  readonly group?: string
+  readonly projectId?: string
+  readonly providerId: string | null
+  readonly effectiveProviderId: string | null
+  readonly exitCode: number
+}
+
+export interface TerminalSessionStats {
+  readonly sessionId: string
+  readonly kind: TerminalKind
+  readonly cwd: string
+  readonly label: string
+  readonly meta?: PublicTerminalMeta
+  readonly createdAt: number
+  readonly now: number
+  readonly activeMs: number
+  readonly outputBytes: number
+  readonly lastTaskSummary?: string
+  readonly group?: string
+}
+
+/** A terminal that was closed for idleness and not yet dismissed. */
+export interface EndedTerminal {
+  readonly sessionId: string
+  readonly cwd: string
+  readonly label: string
+  readonly kind: TerminalKind
+  readonly meta?: PublicTerminalMeta
+  readonly group?: string
+  readonly projectId?: string
+  readonly lastTaskSummary?: string
+  readonly hidden: boolean
+  readonly createdAt: number
+  readonly endedAt: number
+  readonly reason: 'timeout'
+}
+
+/** The program is already chosen here; `resolveSpawnShell` does that for a request. */
+export interface SpawnOptions extends Omit<TerminalSpawnRequest, 'cwd' | 'sshPasswordEnc'> {
+  readonly cols?: number
+  readonly rows?: number
+}
+
+/**
+ * Whoever reads the screens of terminals (sensing) is told everything through this. All calls are cheap and never throw.
+ */
+export interface ScreenWatch {
+  /** Joined output of one terminal, in order. `noticesOnly`: permission prompts are not wanted from it. */
+  feed(
+    sessionId: string,
+    data: string,
+    terminal: { kind: TerminalKind; cols: number; rows: number; noticesOnly: boolean },
+  ): void
+  resize(sessionId: string, cols: number, rows: number): void
+  /** Text that the user typed; never what the application writes. */
+  noteUserInput(sessionId: string, data: string): void
+  /** The terminal has ended or is being closed. */
+  unwatch(sessionId: string): void
+  idleState(sessionId: string): CliIdleState
+  /** The agent has exited: the bottom line is a shell prompt. */
+  looksLikeBareShell(sessionId: string): boolean
+}
+
+/** The live terminals, as the rest of the main process sees them. The class `ShellBridge` is the real one. */
+export interface Terminals {
+  readonly outputSubscribers: Listeners<[sessionId: string, data: string]>
+  /** Every output chunk, and once at the end the text `\r\n[进程已退出, code=<n>]`. */
+  readonly sseSubscribers: Listeners<[sessionId: string, data: string]>
+  readonly sessionEndSubscribers: Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>
+  readonly sessionCreatedSubscribers: Listeners<[{ sessionId: string; cwd: string; label: string }]>
+  readonly resizeSubscribers: Listeners<[sessionId: string, cols: number, rows: number]>
+  readonly termOrderSubscribers: Listeners<[]>
+  readonly termEndedSubscribers: Listeners<[]>
+
+  resolveSpawnShell(request: TerminalSpawnRequest): { shellBin?: string; shellArgs?: readonly string[] }
+  spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer
+  shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer
+
+  shellStreamList(): TerminalSessionInfo[]
+  shellStreamGetStats(sessionId: string): TerminalSessionStats | null
+  shellStreamListByProject(projectId: string): Pick<TerminalSessionInfo, 'sessionId' | 'kind' | 'presetId'>[]
+  shellStreamGetPermMode(sessionId: string): PermMode
+  shellStreamGetDoneNotify(sessionId: string): boolean
+  shellStreamGetKind(sessionId: string): TerminalKind | undefined
+  shellStreamGetTaskSummary(sessionId: string): string | undefined
+  /** 0: the user never typed here. */
+  shellStreamLastUserStdinAt(sessionId: string): number
+  /** Linux and macOS name the program in front; elsewhere there is no answer. */
+  shellStreamForegroundProgram(sessionId: string): string | undefined
+
+  shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean
+  shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean
+  shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: unknown): boolean
+  shellStreamRename(sessionId: string, label: string): boolean
+  shellStreamSetGroup(sessionId: string, group: string): boolean
+  shellStreamSetProject(sessionId: string, presetId?: string, projectId?: string): boolean
+  shellStreamReorder(orderedIds: unknown): boolean
+
+  /** Keys that the user pressed. */
+  shellStreamUserInput(sessionId: string, data: string): boolean
+  /** A whole command line sent for the user. */
+  shellStreamRunCommand(sessionId: string, command: string): boolean
+  /** What the application itself writes; never counts as typing. */
+  shellStreamStdin(sessionId: string, data: string): boolean
+  shellStreamResize(sessionId: string, cols: number, rows: number): boolean
+  shellStreamKill(sessionId: string): boolean
+  shellStreamSummarizeInstruction(sessionId: string, text: string): boolean
+  shellStreamSetTaskSummary(sessionId: string, summary: string): boolean
+  registerTaskSummarizer(summarize: (text: string) => Promise<string>): void
+  /** Instruction lines that the user typed into an agent. */
+  onCliInstruction(listener: (sessionId: string, text: string) => void): () => void
+
+  shellStreamEndedList(): EndedTerminal[]
+  shellStreamDismissEnded(sessionId: string): boolean
+
+  /** Group and name of a terminal for headers and notices. */
+  sessionIdentity(sessionId: string): { group: string; name: string }
+  /** `{group} · {name}`, or the name alone. */
+  describeTermSession(sessionId: string): string
+}

@@ -1,0 +1,55 @@
+import type { CliIdleState } from './terminals.ts'
+
+/** Whose prompt it is, as far as the screen tells. */
+export type PromptCliKind = 'claude' | 'codex' | 'gemini' | 'kimi' | 'generic'
+
+export interface CliPermissionOption {
+  readonly label: string
+  /** The text to write to the terminal for this answer. */
+  readonly key: string
+}
+
+/** A question that an agent has put on its screen. The first option is the approving one. */
+export interface CliPermissionEvent {
+  readonly sessionId: string
+  readonly cliKind: PromptCliKind
+  readonly promptText: string
+  readonly options: readonly CliPermissionOption[]
+  /** Nothing to decide: the agent only wants to be told to go on. */
+  readonly notice: boolean
+}
+
+/** A permission card of the popup window. */
+export interface CliPermRequest extends CliPermissionEvent {
+  readonly terminalLabel: string
+  readonly terminalKind: string
+}
+
+/** A completion card of the popup window. */
+export interface TaskDoneNotice {
+  readonly id: string
+  readonly title: string
+  readonly body: string
+  readonly sessionId?: string
+  readonly nav?: string
+  readonly kind?: string
+}
+
+export interface CliIdleStateEvent {
+  readonly sessionId: string
+  readonly state: CliIdleState
+  /** The agent has just begun to work. */
+  readonly justStarted: boolean
+}
+
+export interface HookInstallState {
+  readonly scriptsInstalled: boolean
+  readonly claudeHooksInstalled: boolean
+  readonly codexNotifyInstalled: boolean
+  readonly detail: string
+}
+
+export interface HookStateAnswer extends HookInstallState {
+  /** 0 before any event. */
+  readonly lastEventAt: number
+}

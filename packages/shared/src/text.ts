@@ -1,0 +1,25 @@
+/** The first `length` characters, one less where the cut would halve a character outside the basic plane. */
+export function cutText(text: string, length: number): string {
+  if (text.length <= length) return text
+  const last = text.charCodeAt(length - 1)
+  const isHighSurrogate = last >= 0xd800 && last <= 0xdbff
+  return text.slice(0, isHighSurrogate ? length - 1 : length)
+}
+
+/** Runs of white space become one blank; none at the ends. */
+export function collapseSpace(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
+}
+
+/** The same folder, however it was written: separators and letter case don't count. */
+export function sameFolder(a: string, b: string): boolean {
+  return folderKey(a) === folderKey(b)
+}
+
+export function folderKey(folder: string): string {
+  return folder
+    .trim()
+    .replace(/[/\\]+$/, '')
+    .replaceAll('/', '\\')
+    .toLowerCase()
+}
