@@ -1,0 +1,42 @@
+/**
+ * Everything that steers a terminal instead of being shown: control sequences, the strings that carry titles, colours
+ * and answers (also when the data ends inside one), single shifts and plain escapes with the character behind them.
+ */
+const CONTROL_SEQUENCE =
+  /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][\s\S]*?(?:\x07|\x1b\\|$)|[PX^_][\s\S]*?(?:\x1b\\|$)|O[\s\S]?|[ -/]+[0-~]|[\s\S]?)/g
+
+export function stripControlSequences(text: string): string {
+  return text.includes('\x1b') ? text.replace(CONTROL_SEQUENCE, '') : text
+}
+
+/**
+ * What a terminal view sends by itself: answers to questions about its kind, cursor, modes, size and colours, focus
+ * changes and mouse moves.
+ */
+const REPORTS_ONLY = new RegExp(
+  `^(?:\\x1b(?:${[
+    '\\[[?>=]?[\\d;]+[cn]',
+    '\\[\\??\\d+;\\d+(?:;\\d+)?R',
+    '\\[\\??[\\d;]+\\$y',
+    '\\[[\\d;]+t',
+    '\\[\\?\\d+u',
+    '\\[[IO]',
+    '\\[<[\\d;]+[Mm]',
+    '\\[[\\d;]+M',
+    '\\[M[\\s\\S]{3}',
+    '\\][\\s\\S]*?(?:\\x07|\\x1b\\\\)',
+    '[P_][\\s\\S]*?\\x1b\\\\',
+  ].join('|')}))+$`,
+)
+
+/** Is this data nothing but a terminal's own reports, so that nobody typed it? Arrow keys are typing. */
+export function isTerminalReport(data: string): boolean {
+  return data.startsWith('\x1b') && REPORTS_ONLY.test(data)
+}
+
+/**
+ * The prompt of a shell on another machine, in its usual forms: `[user@host folder]#`, `user@host:folder$`, or anything
+ * that ends with `]#` or `]$`.
+ */
+export const REMOTE_PROMPT =
+  /(?:^|[\r\n])\[[^\]\r\n]{2,80}\][#$]\s?|(?:^|[\r\n])[A-Za-z0-9_.-]+@[A-Za-z0-9_.-]+:[^\r\n]{0,60}[$#]|\]\s?[#$]\s?$/
