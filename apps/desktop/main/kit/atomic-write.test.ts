@@ -1,0 +1,58 @@
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
+
+let folder: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'atomic-write-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+describe.skipIf(process.platform === 'win32')('rights and links', () => {
+  test('a shared file stays shared, whatever the new file would have got', () => {
+    const file = join(folder, 'settings.json')
+    writeFileSync(file, 'old')
+    chmodSync(file, 0o664)
+    atomicWrite(file, 'new', OWNER_ONLY)
+    expect(statSync(file).mode & 0o777).toBe(0o664)
+  })
+
+  test('a new file with a key is never readable for others, even after a crash left a wider temporary file', () => {
+    const file = join(folder, 'keys.env')
+    writeFileSync(`${file}.kelvaron-tmp`, 'left over', { mode: 0o644 })
+    atomicWrite(file, 'KEY=1', OWNER_ONLY)
+    expect(statSync(file).mode & 0o777).toBe(0o600)
+    expect(readdirSync(folder)).toEqual(['keys.env'])
+  })
+
+  test.each([true, false])('writes through a link (its target exists: %s)', (exists) => {
+    const dotfiles = join(folder, 'dotfiles')
+    mkdirSync(dotfiles)
+    if (exists) writeFileSync(join(dotfiles, 'config'), 'old')
+    const link = join(folder, 'config')
+    symlinkSync('dotfiles/config', link)
+    atomicWrite(link, 'new')
+    expect(lstatSync(link).isSymbolicLink()).toBe(true)
+    expect(readFileSync(join(dotfiles, 'config'), 'utf8')).toBe('new')
+  })
+})
+
+test('a failed write leaves no temporary file', () => {
+  mkdirSync(join(folder, 'taken', 'by a folder'), { recursive: true })
+  expect(() => atomicWrite(join(folder, 'taken'), 'text')).toThrow()
+  expect(readdirSync(folder)).toEqual(['taken'])
+})

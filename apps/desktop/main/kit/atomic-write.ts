@@ -1,0 +1,61 @@
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  lstatSync,
+  openSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, resolve } from 'node:path'
+
+/** For files that hold keys or tokens. */
+export const OWNER_ONLY = 0o600
+
+/**
+ * Replaces a file whole, or leaves it as it was: a crash never leaves half a file. An existing file keeps its rights,
+ * and a link keeps pointing where it did. `newFileMode` is for a file that doesn't exist yet.
+ */
+export function atomicWrite(file: string, content: string | Uint8Array, newFileMode = 0o666): void {
+  const target = followLinks(file)
+  const mode = modeOf(target)
+  const temporary = `${target}.kelvaron-tmp`
+  // a leftover could have wider rights than the new content may get
+  rmSync(temporary, { force: true })
+  try {
+    const descriptor = openSync(temporary, 'wx', mode ?? newFileMode)
+    try {
+      if (mode !== undefined) fchmodSync(descriptor, mode)
+      writeFileSync(descriptor, content)
+      fsyncSync(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+    renameSync(temporary, target)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Also where the last link points to nothing yet: the file then comes into being at its end. */
+function followLinks(file: string): string {
+  try {
+    return realpathSync(file)
+  } catch {
+    return isLink(file) ? resolve(dirname(file), readlinkSync(file)) : file
+  }
+}
+
+function isLink(file: string): boolean {
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false
+}
+
+function modeOf(file: string): number | undefined {
+  const stats = statSync(file, { throwIfNoEntry: false })
+  return stats && stats.mode & 0o777
+}

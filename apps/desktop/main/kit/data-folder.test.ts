@@ -1,0 +1,71 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { pickDataFolder } from './data-folder.ts'
+import { createLifecycleLog } from './lifecycle-log.ts'
+import { WindowStateFile } from './window-state.ts'
+
+const home = join(tmpdir(), 'home')
+const desktopSays = join(home, '.config')
+
+test.each([
+  ['what the user chose, unchanged', { KELVARON_USER_DATA_DIR: home }, desktopSays, home, undefined],
+  [
+    "the desktop's folder, since a relative choice doesn't count",
+    { KELVARON_USER_DATA_DIR: 'data' },
+    desktopSays,
+    join(desktopSays, '@kelvaron', 'desktop'),
+    undefined,
+  ],
+  [
+    'APPDATA when the desktop has none',
+    { APPDATA: desktopSays },
+    '',
+    join(desktopSays, '@kelvaron', 'desktop'),
+    `[main] appData 异常（），userData 已兜底到 ${desktopSays}`,
+  ],
+  [
+    'a folder in the home folder when nothing else is known',
+    { APPDATA: 'relative' },
+    'odd',
+    join(home, 'AppData', 'Roaming', '@kelvaron', 'desktop'),
+    `[main] appData 异常（odd），userData 已兜底到 ${join(home, 'AppData', 'Roaming')}`,
+  ],
+])('the data folder is %s', (_case, environment, appDataFolder, folder, warning) => {
+  expect(pickDataFolder({ environment, appDataFolder, home })).toEqual(warning ? { folder, warning } : { folder })
+})
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'data-folder-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test('the lifecycle log adds a line with the time, and a log that cannot be written disturbs nobody', () => {
+  const clock = { now: () => Date.UTC(2025, 9, 13, 8, 1, 2, 345) }
+  const log = createLifecycleLog(join(folder, 'new'), clock)
+  log('will-quit')
+  log('quit code=0')
+  expect(readFileSync(join(folder, 'new', 'main-lifecycle.log'), 'utf8')).toBe(
+    '[2025-10-13T08:01:02.345Z] will-quit\n[2025-10-13T08:01:02.345Z] quit code=0\n',
+  )
+
+  writeFileSync(join(folder, 'file'), '')
+  createLifecycleLog(join(folder, 'file'), clock)('lost')
+})
+
+test.each(['null', '[1]', '{"taskqW": 5'])('a window state of %s is an empty one', (content) => {
+  writeFileSync(join(folder, 'window-state.json'), content)
+  expect(new WindowStateFile(folder).readWindowState()).toEqual({})
+})
+
+test('each window keeps what the others wrote', () => {
+  const dataFolder = join(folder, 'new')
+  const state = new WindowStateFile(dataFolder)
+  expect(existsSync(dataFolder)).toBe(false)
+  state.writeWindowState({ ...state.readWindowState(), taskqW: 460 })
+  const other = new WindowStateFile(dataFolder)
+  other.writeWindowState({ ...other.readWindowState(), floating: { x: 1, y: 2 } })
+  expect(state.readWindowState()).toEqual({ taskqW: 460, floating: { x: 1, y: 2 } })
+})

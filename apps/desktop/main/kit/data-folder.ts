@@ -1,0 +1,23 @@
+import { isAbsolute, join } from 'node:path'
+
+export interface DataFolderSources {
+  readonly environment: Readonly<Record<string, string | undefined>>
+  /** The desktop's per-user folder for application data; empty when it has none. */
+  readonly appDataFolder: string
+  readonly home: string
+}
+
+/** The one folder that holds everything Pelora keeps. `warning` says that the desktop's own answer was of no use. */
+export function pickDataFolder(sources: DataFolderSources): { readonly folder: string; readonly warning?: string } {
+  const { environment, appDataFolder, home } = sources
+  const chosen = environment.KELVARON_USER_DATA_DIR
+  if (chosen && isAbsolute(chosen)) return { folder: chosen }
+  if (isAbsolute(appDataFolder)) return { folder: join(appDataFolder, '@kelvaron', 'desktop') }
+
+  const roaming = environment.APPDATA
+  const fallback = roaming && isAbsolute(roaming) ? roaming : join(home, 'AppData', 'Roaming')
+  return {
+    folder: join(fallback, '@kelvaron', 'desktop'),
+    warning: `[main] appData 异常（${appDataFolder}），userData 已兜底到 ${fallback}`,
+  }
+}

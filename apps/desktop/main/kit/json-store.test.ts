@@ -1,0 +1,106 @@
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { JsonStore } from './json-store.ts'
+
+let folder: string
+let file: string
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'json-store-'))
+  file = join(folder, 'deeper', 'names.json')
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+function openStore(path = file): JsonStore<string[]> {
+  return new JsonStore({
+    file: path,
+    name: '[Names]',
+    parse(content) {
+      if (content === undefined) return []
+      if (!Array.isArray(content)) throw new Error('no list')
+      return content.map(String)
+    },
+    clock: { now: () => 1700000000000 },
+  })
+}
+
+test('several changes within the delay make one write with the last value', () => {
+  vi.useFakeTimers()
+  const store = openStore()
+  store.set(['a'])
+  vi.advanceTimersByTime(400)
+  store.value.push('b')
+  store.save()
+  vi.advanceTimersByTime(400)
+  expect(existsSync(file)).toBe(false)
+  vi.advanceTimersByTime(100)
+  expect(openStore().value).toEqual(['a', 'b'])
+})
+
+test('a change just before the quit is written by flush, and nothing is written without a change', () => {
+  const store = openStore()
+  store.flush()
+  expect(existsSync(file)).toBe(false)
+  store.set(['late'])
+  store.flush()
+  expect(openStore().value).toEqual(['late'])
+})
+
+test.each([
+  ['cut off in the middle', '["a", "b'],
+  ['of another shape', '{"names": ["a"]}'],
+  ['empty', ''],
+])('a file %s is kept beside the one that takes its place', (_case, content) => {
+  const path = join(folder, 'names.json')
+  writeFileSync(path, content)
+  const store = openStore(path)
+  expect(store.value).toEqual([])
+  expect(readFileSync(path, 'utf8')).toBe(content)
+
+  store.set(['new'])
+  store.flush()
+  store.set(['newer'])
+  store.flush()
+  expect(readdirSync(folder).sort()).toEqual(['names.json', 'names.json.broken-1700000000000'])
+  expect(readFileSync(`${path}.broken-1700000000000`, 'utf8')).toBe(content)
+  expect(openStore(path).value).toEqual(['newer'])
+})
+
+test('set without a look at the old value still keeps a broken file', () => {
+  const path = join(folder, 'names.json')
+  writeFileSync(path, 'broken')
+  const store = openStore(path)
+  store.set(['new'])
+  store.flush()
+  expect(readdirSync(folder)).toHaveLength(2)
+})
+
+test('a failed write is reported by saveNow, survived by flush, and made good by the next one', () => {
+  writeFileSync(join(folder, 'deeper'), 'a file where the folder should be')
+  const store = openStore()
+  store.set(['kept'])
+  expect(() => store.saveNow()).toThrow()
+  store.flush()
+  expect(console.warn).toHaveBeenCalledWith('[Names] persist failed:', expect.anything())
+
+  rmSync(join(folder, 'deeper'))
+  store.flush()
+  expect(openStore().value).toEqual(['kept'])
+})
+
+test.skipIf(process.platform === 'win32')('the rights of an existing file stay', () => {
+  const path = join(folder, 'names.json')
+  writeFileSync(path, '["a"]')
+  chmodSync(path, 0o600)
+  const store = openStore(path)
+  store.set(['b'])
+  store.flush()
+  expect(statSync(path).mode & 0o777).toBe(0o600)
+})

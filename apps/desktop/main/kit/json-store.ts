@@ -1,0 +1,118 @@
+import { mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { atomicWrite } from './atomic-write.ts'
+import { type Clock, systemClock } from './clock.ts'
+
+/** Changes come in bursts; one write serves them all. */
+const SAVE_DELAY_MS = 500
+
+export interface JsonStoreOptions<Value> {
+  readonly file: string
+  /** Stands before the console lines, such as `[TermPresets]`. */
+  readonly name: string
+  /**
+   * Turns the file's content into the value. Gets `undefined` when there is no content yet and must then answer the
+   * empty value. What it throws for other content means: this file is broken.
+   */
+  readonly parse: (content: unknown) => Value
+  /** What stands in the file, where that is not the value itself. */
+  readonly toFile?: (value: Value) => unknown
+  /** Rights of a new file; 0o600 for one with secrets. */
+  readonly mode?: number
+  readonly clock?: Clock
+}
+
+/**
+ * One value in one JSON file. Read at the first use, saved soon after each change, whole or not at all. A file that
+ * can't be read is kept under a dated name before anything takes its place.
+ */
+export class JsonStore<Value> {
+  readonly #options: JsonStoreOptions<Value>
+  #loaded: { value: Value } | undefined
+  #isBroken = false
+  #isChanged = false
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(options: JsonStoreOptions<Value>) {
+    this.#options = options
+  }
+
+  get value(): Value {
+    this.#loaded ??= { value: this.#load() }
+    return this.#loaded.value
+  }
+
+  /** Replaces the value and saves it soon. */
+  set(value: Value): void {
+    // the old file has to be looked at before it may be replaced
+    this.#loaded ??= { value: this.#load() }
+    this.#loaded.value = value
+    this.save()
+  }
+
+  /** Saves soon; for a value that was changed in place. */
+  save(): void {
+    this.#isChanged = true
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS)
+    this.#timer.unref()
+  }
+
+  /** Writes what waits to be written, such as at quit. A failure is logged, and the next save tries again. */
+  flush(): void {
+    if (!this.#isChanged) return
+    try {
+      this.saveNow()
+    } catch (error) {
+      console.warn(`${this.#options.name} persist failed:`, error)
+    }
+  }
+
+  /** Writes at once and throws what goes wrong. */
+  saveNow(): void {
+    clearTimeout(this.#timer)
+    const { file, toFile, mode } = this.#options
+    const value = this.value
+    this.#isChanged = true
+    mkdirSync(dirname(file), { recursive: true })
+    if (this.#isBroken) this.#moveAside()
+    atomicWrite(file, `${JSON.stringify(toFile ? toFile(value) : value, null, 2)}\n`, mode)
+    this.#isChanged = false
+  }
+
+  #load(): Value {
+    const { file, parse } = this.#options
+    let text: string
+    try {
+      text = readFileSync(file, 'utf8')
+    } catch (error) {
+      if (!isMissing(error)) this.#reportBroken(error)
+      return parse(undefined)
+    }
+    try {
+      return parse(JSON.parse(text.replace(/^\uFEFF/, '')))
+    } catch (error) {
+      this.#reportBroken(error)
+      return parse(undefined)
+    }
+  }
+
+  #reportBroken(error: unknown): void {
+    this.#isBroken = true
+    console.warn(`${this.#options.name} ${this.#options.file} can't be read; it is kept beside the next save:`, error)
+  }
+
+  #moveAside(): void {
+    const { file, clock = systemClock } = this.#options
+    try {
+      renameSync(file, `${file}.broken-${clock.now()}`)
+    } catch (error) {
+      if (!isMissing(error)) throw error
+    }
+    this.#isBroken = false
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'ENOENT'
+}

@@ -1,0 +1,35 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { atomicWrite } from './atomic-write.ts'
+
+export type WindowState = Record<string, unknown>
+
+/**
+ * Where the windows stood: `window-state.json`. Several windows write into it, so nothing is cached: read, change your
+ * own key, write back.
+ */
+export class WindowStateFile {
+  readonly #dataFolder: string
+  readonly #file: string
+
+  constructor(dataFolder: string) {
+    this.#dataFolder = dataFolder
+    this.#file = join(dataFolder, 'window-state.json')
+  }
+
+  /** A missing or damaged file is an empty state. */
+  readWindowState(): WindowState {
+    try {
+      const content: unknown = JSON.parse(readFileSync(this.#file, 'utf8'))
+      return typeof content === 'object' && content !== null && !Array.isArray(content) ? { ...content } : {}
+    } catch {
+      return {}
+    }
+  }
+
+  /** Throws when the file can't be written. */
+  writeWindowState(state: WindowState): void {
+    mkdirSync(this.#dataFolder, { recursive: true })
+    atomicWrite(this.#file, JSON.stringify(state, null, 2))
+  }
+}
