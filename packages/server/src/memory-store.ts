@@ -1,0 +1,129 @@
+import { closeSync, mkdirSync, openSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+/** How long to wait for another instance that is writing into the same file. */
+const BUSY_TIMEOUT_MS = 2000
+
+/** Older audit entries make room for new ones. */
+const KEPT_AUDIT_ENTRIES = 1000
+
+export interface StoredUser {
+  readonly id: string
+  readonly displayName: string
+  readonly createdAt: number
+}
+
+export interface AuditEntry {
+  readonly id: number
+  /** Milliseconds since the epoch. */
+  readonly at: number
+  readonly deviceId: string
+  readonly action: string
+  readonly detail: string
+}
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS settings (key TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS users (id TEXT PRIMARY KEY, display_name TEXT NOT NULL, created_at INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS audit (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    at INTEGER NOT NULL,
+    device_id TEXT NOT NULL,
+    action TEXT NOT NULL,
+    detail TEXT NOT NULL
+  );
+`
+
+/** The user's choices as texts under keys, in one SQLite file. Everything is on disk when a call returns. */
+export class KelvaronMemoryStore {
+  readonly path: string
+  readonly deviceId: string
+  readonly #database: DatabaseSync
+  readonly #auditListeners = new Set<(entry: AuditEntry) => void>()
+
+  /** Throws for a file that is damaged or no database, and leaves that file as it is. */
+  constructor(path: string, deviceId: string) {
+    this.path = path
+    this.deviceId = deviceId
+    this.#database = openDatabase(path)
+  }
+
+  getSetting(key: string): string | undefined {
+    const row = this.#database.prepare('SELECT value FROM settings WHERE key = ?').get(key)
+    return row ? String(row.value) : undefined
+  }
+
+  /** Pages may send numbers and flags; they are kept as texts. */
+  setSetting(key: string, value: unknown): void {
+    this.#database
+      .prepare('INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
+      .run(key, asText(value))
+  }
+
+  getOrCreateUser(id: string, displayName: string, now = Date.now()): StoredUser {
+    this.#database
+      .prepare('INSERT INTO users (id, display_name, created_at) VALUES (?, ?, ?) ON CONFLICT (id) DO NOTHING')
+      .run(id, displayName, now)
+    const row = this.#database.prepare('SELECT display_name, created_at FROM users WHERE id = ?').get(id)
+    return { id, displayName: String(row?.display_name), createdAt: Number(row?.created_at) }
+  }
+
+  addAuditEntry(entry: Pick<AuditEntry, 'at' | 'action' | 'detail'>): void {
+    const { at, action, detail } = entry
+    const { lastInsertRowid } = this.#database
+      .prepare('INSERT INTO audit (at, device_id, action, detail) VALUES (?, ?, ?, ?)')
+      .run(at, this.deviceId, action, detail)
+    const id = Number(lastInsertRowid)
+    this.#database.prepare('DELETE FROM audit WHERE id <= ?').run(id - KEPT_AUDIT_ENTRIES)
+    for (const listener of this.#auditListeners) listener({ id, at, deviceId: this.deviceId, action, detail })
+  }
+
+  /** Answers the way to stop listening. */
+  onAuditEntry(listener: (entry: AuditEntry) => void): () => void {
+    this.#auditListeners.add(listener)
+    return () => this.#auditListeners.delete(listener)
+  }
+
+  /** The newest first. */
+  listAuditEntries(limit: number): AuditEntry[] {
+    return this.#database
+      .prepare('SELECT id, at, device_id, action, detail FROM audit ORDER BY id DESC LIMIT ?')
+      .all(Math.max(0, Math.floor(limit) || 0))
+      .map((row) => ({
+        id: Number(row.id),
+        at: Number(row.at),
+        deviceId: String(row.device_id),
+        action: String(row.action),
+        detail: String(row.detail),
+      }))
+  }
+
+  close(): void {
+    if (this.#database.isOpen) this.#database.close()
+  }
+}
+
+function openDatabase(path: string): DatabaseSync {
+  mkdirSync(dirname(path), { recursive: true })
+  // SQLite would make a new file readable for everybody, and this one holds the login
+  closeSync(openSync(path, 'a', 0o600))
+  const database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+  try {
+    // before the first write, so that a damaged file can still be rescued as it was found
+    const [check] = database.prepare('PRAGMA quick_check(1)').all()
+    if (check?.quick_check !== 'ok') throw new Error(String(check?.quick_check))
+    database.exec(SCHEMA)
+    return database
+  } catch (error) {
+    database.close()
+    const reason = error instanceof Error ? error.message : String(error)
+    throw new Error(`设置文件已损坏或无法读取：${path}（${reason}）`, { cause: error })
+  }
+}
+
+function asText(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (value === undefined || value === null) return ''
+  return typeof value === 'object' ? JSON.stringify(value) : String(value)
+}
