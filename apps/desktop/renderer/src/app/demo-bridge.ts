@@ -1,0 +1,153 @@
+import {
+  type AnswerOf,
+  bridgeTable,
+  type EventMethod,
+  type PageBridge,
+  type RequestMethod,
+  THEME_STORAGE_KEYS,
+  type ValueOf,
+} from '@kelvaron/shared'
+import { demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
+
+/**
+ * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
+ * the scene: `?login=no`, `?empty`, `?theme=paper&wall=3&frost=40`.
+ */
+
+type Answers = { readonly [Method in RequestMethod]?: (...args: Parameters<PageBridge[Method]>) => AnswerOf<Method> }
+type AnyListener = (value: unknown) => void
+
+const listeners = new Map<string, Set<AnyListener>>()
+
+/** Pushes an event to the page; also reachable from the browser's console as `demoEvent`. */
+export function demoEvent<Method extends EventMethod>(method: Method, value: ValueOf<Method>): void {
+  for (const listener of listeners.get(method) ?? []) listener(value)
+}
+
+function demoAnswers(scene: URLSearchParams): Answers {
+  const wall = scene.get('wall')
+  const empty = scene.has('empty')
+  const settings = new Map<string, string>([
+    [THEME_STORAGE_KEYS.themeId, scene.get('theme') ?? 'dark'],
+    [THEME_STORAGE_KEYS.bgImage, wall ? `./wallpapers/bg-0${wall}.jpg` : ''],
+    [THEME_STORAGE_KEYS.bgFrost, scene.get('frost') ?? '100'],
+  ])
+  const terminals = empty ? [] : demoTerminals
+  const user = { id: 'u-1', displayName: scene.has('long') ? '欧阳明月·后端平台与基础设施研发部（北京）' : '林晓' }
+  let device = { deviceId: 'desktop-studio-pc', name: '公司笔记本' }
+  let loggedIn = scene.get('login') !== 'no'
+  let maximized = false
+  let taskWindowOpen = false
+
+  return {
+    getSetting: (key) => settings.get(key) || null,
+    setSetting: (key, value) => {
+      settings.set(key, String(value))
+      demoEvent('onSettingChanged', { key, value })
+    },
+    authGetState: () => ({ loggedIn, user: loggedIn ? user : null }),
+    authLogin: () => {
+      if (scene.has('refuse')) return { ok: false, error: '无法连接登录服务，请检查网络后重试' }
+      loggedIn = true
+      return { ok: true, user }
+    },
+    authLogout: () => ({ ok: true }),
+    appVersion: () => '2.4.1',
+    deviceGetInfo: () => device,
+    deviceSetName: (name) => {
+      device = { ...device, name }
+      return { ok: true, name }
+    },
+    deviceSetId: (id) => {
+      device = { ...device, deviceId: `desktop-${id}` }
+      return { ok: true, id: device.deviceId }
+    },
+    maximizeMainWindow: () => {
+      maximized = !maximized
+      return { isMaximized: maximized }
+    },
+    mainVisibilityGet: () => ({ visible: true }),
+    deployActiveGet: () => ({ count: 0, changed: false }),
+    appMobileLatest: () => ({ ok: false, error: '尚未发布' }),
+
+    shellList: () => ({ sessions: terminals }),
+    shellReplayTape: () => demoTape,
+    shellSpawn: (cwd) => ({ sessionId: `new-${Date.now()}`, cwd }),
+    cliIdleStateAll: () =>
+      Object.fromEntries(terminals.map(({ sessionId, busy }) => [sessionId, busy ? 'busy' : 'idle'])),
+    presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
+    projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
+
+    taskGet: (sessionId) =>
+      empty ? { sessionId, items: [], status: 'idle', updatedAt: Date.now() } : demoQueue(sessionId),
+    taskWindowSessions: () => ({
+      current: null,
+      active: terminals[0]?.sessionId ?? '',
+      sessions: terminals
+        .filter((terminal) => terminal.kind === 'cli')
+        .map(({ sessionId, label, meta, busy }) => ({
+          sessionId,
+          group: '工作台',
+          name: label,
+          cliCmd: meta?.cmd,
+          running: busy,
+        })),
+    }),
+    openTaskWindow: (payload) => {
+      taskWindowOpen = true
+      demoEvent('onTaskWindowState', { open: taskWindowOpen, sessionId: payload?.sessionId ?? null, dock: 'right' })
+      return { ok: true }
+    },
+    closeTaskWindow: () => {
+      taskWindowOpen = false
+      demoEvent('onTaskWindowState', { open: taskWindowOpen, sessionId: null, dock: 'right' })
+      return { ok: true }
+    },
+  }
+}
+
+/** What the main process pushes once a window has said that it is ready. */
+const demoPushes: Readonly<Record<string, () => void>> = {
+  taskWindowReady: () => {
+    demoEvent('onTaskWindowState', { open: true, sessionId: 'order-service', dock: 'right' })
+    demoEvent('onTaskWindowSession', {
+      sessionId: 'order-service',
+      paneInfo: { cwd: 'D:\\work\\order-service', cliCmd: 'claude' },
+      group: '工作台',
+      name: '订单服务',
+    })
+  },
+  permPopupReady: () => {
+    demoEvent('onCliPermRequest', demoPermission)
+    demoEvent('onTaskDoneShow', {
+      id: 'd-1',
+      title: '工作台 · 管理后台 任务完成',
+      body: '「列表页筛选条件跟随地址」已完成，队列还剩 2 项',
+      sessionId: 'admin-web',
+    })
+  },
+}
+
+export function installDemoBridge(): void {
+  const answers: Readonly<Record<string, unknown>> = demoAnswers(new URLSearchParams(location.search))
+  const bridge: Record<string, unknown> = {}
+  for (const [method, row] of Object.entries(bridgeTable)) {
+    if (row.kind === 'event') {
+      bridge[method] = (listener: AnyListener) => {
+        const group = listeners.get(method) ?? new Set()
+        listeners.set(method, group.add(listener))
+        return () => group.delete(listener)
+      }
+    } else {
+      bridge[method] = (...args: unknown[]) => {
+        const push = demoPushes[method]
+        if (push) setTimeout(push, 50)
+        const answer = answers[method]
+        return row.kind === 'request'
+          ? Promise.resolve(typeof answer === 'function' ? answer(...args) : undefined)
+          : undefined
+      }
+    }
+  }
+  Object.assign(globalThis, { kelvaron: bridge, demoEvent })
+}

@@ -1,0 +1,34 @@
+import './assets/tokens.css'
+import './styles/components.css'
+import './styles/frame.css'
+import { type ComponentType, StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { ErrorBoundary } from './app/ErrorBoundary.tsx'
+import { readRoute } from './app/routes.ts'
+import { Toasts } from './widgets/feedback.tsx'
+import { installIcons } from './widgets/icon.tsx'
+
+/** Each window loads only the screen that it shows. */
+const windowScreens: Readonly<Partial<Record<string, () => Promise<ComponentType>>>> = {
+  '/perm-popup': async () => (await import('./permission/PermPopupApp.tsx')).PermPopupApp,
+  '/taskq-window': async () => (await import('./terminal/TaskWindowApp.tsx')).TaskWindowApp,
+  '/task-detail-window': async () => (await import('./terminal/TaskDetailWindowApp.tsx')).TaskDetailWindowApp,
+  '/image-preview': async () => (await import('./terminal/ImagePreviewWindowApp.tsx')).ImagePreviewWindowApp,
+}
+
+async function start(): Promise<void> {
+  if (import.meta.env.DEV && !globalThis.kelvaron) (await import('./app/demo-bridge.ts')).installDemoBridge()
+  installIcons()
+  const loadScreen = windowScreens[readRoute(location.hash)]
+  const Screen = loadScreen ? await loadScreen() : (await import('./app/App.tsx')).App
+  const page = (
+    <ErrorBoundary>
+      <Screen />
+      <Toasts />
+    </ErrorBoundary>
+  )
+  const root = document.getElementById('root')
+  if (root) createRoot(root).render(loadScreen ? page : <StrictMode>{page}</StrictMode>)
+}
+
+void start()

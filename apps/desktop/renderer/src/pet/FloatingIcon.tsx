@@ -1,0 +1,3 @@
+export function FloatingIcon() {
+  return null
+}

@@ -1,0 +1,119 @@
+import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { Button } from './button.tsx'
+import { classNames } from './class-names.ts'
+import { Icon, type IconName } from './icon.tsx'
+import { focusableIn, useEscape, useFocusReturn } from './layers.ts'
+
+interface DialogProps {
+  readonly title: string
+  readonly icon?: IconName
+  readonly onClose: () => void
+  /** While true, neither Escape nor a press beside the dialog closes it. */
+  readonly locked?: boolean
+  /** Pixels; 400 unless given. */
+  readonly width?: number
+  /** Buttons, the main one last. */
+  readonly footer?: ReactNode
+  readonly className?: string
+  readonly children: ReactNode
+}
+
+/**
+ * Lies over the whole page. A press on the dimmed ground closes it; the focus stays inside and goes back afterwards.
+ * The first field gets the focus, else the last button of the footer; `data-first-focus` picks another control.
+ */
+export function Dialog({ title, icon, onClose, locked, width, footer, className, children }: DialogProps) {
+  const dialog = useRef<HTMLDivElement>(null)
+  const titleId = useId()
+  const close = () => {
+    if (!locked) onClose()
+  }
+  useFocusReturn(true)
+  useEscape(true, close)
+
+  useLayoutEffect(() => {
+    const element = dialog.current
+    if (!element || element.contains(document.activeElement)) return
+    const first =
+      element.querySelector<HTMLElement>('[data-first-focus]') ??
+      element.querySelector<HTMLElement>('.dialog__body :is(input, textarea):not(:disabled)') ??
+      focusableIn(element).at(-1) ??
+      element
+    first.focus({ preventScroll: true })
+  }, [])
+
+  function keepFocusInside(event: KeyboardEvent<HTMLDivElement>) {
+    if (event.key !== 'Tab') return
+    const items = focusableIn(event.currentTarget)
+    const edge = event.shiftKey ? items[0] : items.at(-1)
+    const atEdge = document.activeElement === edge || document.activeElement === event.currentTarget
+    if (!atEdge && items.length > 0) return
+    event.preventDefault()
+    const next = event.shiftKey ? items.at(-1) : items[0]
+    next?.focus()
+  }
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same from the keyboard
+    <div
+      className="dim-layer"
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) close()
+      }}
+    >
+      <div
+        ref={dialog}
+        className={classNames('dialog', className)}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        style={width ? { width } : undefined}
+        onKeyDown={keepFocusInside}
+      >
+        <h2 className="dialog__head" id={titleId}>
+          {icon ? <Icon name={icon} /> : null}
+          {title}
+        </h2>
+        <div className="dialog__body">{children}</div>
+        {footer ? <div className="dialog__foot">{footer}</div> : null}
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+interface ConfirmDialogProps {
+  readonly title: string
+  readonly children: ReactNode
+  /** The verb of what happens: "删除", "重启". */
+  readonly confirm: string
+  readonly danger?: boolean
+  readonly busy?: boolean
+  readonly onConfirm: () => void
+  readonly onClose: () => void
+}
+
+/** Only before something is lost or restarted. */
+export function ConfirmDialog({ title, children, confirm, danger, busy, onConfirm, onClose }: ConfirmDialogProps) {
+  return (
+    <Dialog
+      title={title}
+      onClose={onClose}
+      locked={busy}
+      footer={
+        <>
+          <Button size="l" disabled={busy} onClick={onClose}>
+            取消
+          </Button>
+          <Button size="l" look={danger ? 'danger' : 'primary'} busy={busy} onClick={onConfirm}>
+            {confirm}
+          </Button>
+        </>
+      }
+    >
+      {children}
+    </Dialog>
+  )
+}

@@ -1,0 +1,101 @@
+import { type RefObject, useEffect, useRef } from 'react'
+
+type Close = () => void
+
+/** What lies over the page, topmost last. Escape goes to the topmost layer alone. */
+const layers: { readonly close: Close }[] = []
+
+function onKeyDown(event: KeyboardEvent): void {
+  // While an input method is composing, Escape belongs to it.
+  if (event.key !== 'Escape' || event.isComposing) return
+  const top = layers.at(-1)
+  if (!top) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  top.close()
+}
+
+/** Puts a layer on top. The returned function takes it away again, wherever it lies by then. */
+export function pushLayer(close: Close): () => void {
+  const layer = { close }
+  if (layers.length === 0) window.addEventListener('keydown', onKeyDown, true)
+  layers.push(layer)
+  return () => {
+    const at = layers.indexOf(layer)
+    if (at < 0) return
+    layers.splice(at, 1)
+    if (layers.length === 0) window.removeEventListener('keydown', onKeyDown, true)
+  }
+}
+
+/** While `open`, Escape closes this layer before anything that was opened earlier. */
+export function useEscape(open: boolean, onClose: Close): void {
+  const latest = useRef(onClose)
+  latest.current = onClose
+  useEffect(() => (open ? pushLayer(() => latest.current()) : undefined), [open])
+}
+
+/**
+ * Calls back for a mouse press outside all of the given elements. A press in a menu that was opened from inside them
+ * counts as inside: menus hang on the body.
+ */
+export function useOutsidePress(
+  open: boolean,
+  inside: readonly RefObject<Element | null>[],
+  onPress: (event: MouseEvent) => void,
+): void {
+  const latest = useRef({ inside, onPress })
+  latest.current = { inside, onPress }
+  useEffect(() => {
+    if (!open) return
+    const listen = (event: MouseEvent) => {
+      const target = event.target
+      if (!(target instanceof Element) || target.closest('[data-sf-menu]')) return
+      if (latest.current.inside.some((element) => element.current?.contains(target))) return
+      latest.current.onPress(event)
+    }
+    document.addEventListener('mousedown', listen, true)
+    return () => document.removeEventListener('mousedown', listen, true)
+  }, [open])
+}
+
+const FOCUSABLE =
+  'button:not(:disabled), a[href], input:not(:disabled), textarea:not(:disabled), select:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
+
+export function focusableIn(element: Element): HTMLElement[] {
+  return [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((found) => found.getClientRects().length > 0)
+}
+
+/** While `open`, remembers who had the focus before and gives it back at the end. */
+export function useFocusReturn(open: boolean): void {
+  const before = useRef<Element | null>(null)
+  // Read while drawing: once the layer stands, the focus may already be inside it.
+  if (open) before.current ??= document.activeElement
+  useEffect(() => {
+    if (!open) return
+    return () => {
+      const back = before.current
+      // Somebody who took the focus meanwhile on purpose keeps it.
+      const free = document.activeElement === null || document.activeElement === document.body
+      if (free && back instanceof HTMLElement && back.isConnected) back.focus({ preventScroll: true })
+      if (free) before.current = null
+    }
+  }, [open])
+}
+
+/** The arrow keys, Home and End go through what can be focused in `list`. Answers whether the key was one of them. */
+export function moveFocus(event: Pick<KeyboardEvent, 'key' | 'preventDefault'>, list: Element): boolean {
+  const items = focusableIn(list)
+  const at = items.indexOf(document.activeElement as HTMLElement)
+  const steps: Record<string, number> = {
+    ArrowDown: at + 1,
+    ArrowUp: at < 0 ? items.length - 1 : at - 1,
+    Home: 0,
+    End: items.length - 1,
+  }
+  const step = steps[event.key]
+  if (step === undefined || items.length === 0) return false
+  event.preventDefault()
+  items[(step + items.length) % items.length]?.focus()
+  return true
+}

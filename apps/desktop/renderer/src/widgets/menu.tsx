@@ -1,0 +1,135 @@
+import { createContext, type ReactNode, type RefObject, useContext, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { IconButton } from './button.tsx'
+import { classNames } from './class-names.ts'
+import { Icon, type IconName } from './icon.tsx'
+import { focusableIn, moveFocus, useEscape, useFocusReturn, useOutsidePress } from './layers.ts'
+import { placeMenu } from './placement.ts'
+
+const CloseMenu = createContext<() => void>(() => {})
+
+interface MenuProps {
+  readonly anchorRef: RefObject<Element | null>
+  readonly onClose: () => void
+  readonly label: string
+  readonly side?: 'below' | 'right'
+  readonly children: ReactNode
+}
+
+/** A menu of actions. Closes by itself: on a choice, on Escape and on a press elsewhere. Draw it only while it is open. */
+export function Menu({ anchorRef, onClose, label, side, children }: MenuProps) {
+  const menu = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState({ left: 0, top: 0 })
+  useFocusReturn(true)
+  useEscape(true, onClose)
+  useOutsidePress(true, [menu, anchorRef], onClose)
+
+  useLayoutEffect(() => {
+    const element = menu.current
+    const anchor = anchorRef.current?.getBoundingClientRect()
+    if (!element || !anchor) return
+    const size = { width: element.offsetWidth, height: element.offsetHeight }
+    setPlace(placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side))
+    focusableIn(element)[0]?.focus({ preventScroll: true })
+  }, [anchorRef, side])
+
+  return createPortal(
+    <div
+      ref={menu}
+      data-sf-menu=""
+      className="menu menu--floating"
+      role="menu"
+      aria-label={label}
+      tabIndex={-1}
+      style={place}
+      onKeyDown={(event) => {
+        if (event.key === 'Tab') {
+          event.preventDefault()
+          onClose()
+        } else moveFocus(event, event.currentTarget)
+        event.stopPropagation()
+      }}
+    >
+      <CloseMenu value={onClose}>{children}</CloseMenu>
+    </div>,
+    document.body,
+  )
+}
+
+interface MenuItemProps {
+  readonly icon?: IconName
+  readonly danger?: boolean
+  readonly disabled?: boolean
+  /** Given: the item is one of several, and a tick marks the chosen one. */
+  readonly checked?: boolean
+  /** A second, quiet line. */
+  readonly note?: ReactNode
+  readonly title?: string
+  readonly onSelect?: () => void
+  readonly children: ReactNode
+}
+
+export function MenuItem({ icon, danger, disabled, checked, note, title, onSelect, children }: MenuItemProps) {
+  const close = useContext(CloseMenu)
+  const choice = checked !== undefined
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the role that goes with it is chosen in the same breath
+    <button
+      type="button"
+      role={choice ? 'menuitemradio' : 'menuitem'}
+      aria-checked={choice ? checked : undefined}
+      className={classNames('menu__item', danger && 'menu__item--danger')}
+      disabled={disabled}
+      title={title}
+      onClick={() => {
+        close()
+        onSelect?.()
+      }}
+    >
+      {icon ? <Icon name={icon} /> : null}
+      <span className="grow">
+        {children}
+        {note ? <small>{note}</small> : null}
+      </span>
+      {checked ? <Icon name="check" size={14} /> : null}
+    </button>
+  )
+}
+
+interface MenuButtonProps {
+  readonly label: string
+  readonly icon?: IconName
+  readonly size?: 's' | 'm' | 'l'
+  readonly side?: 'below' | 'right'
+  readonly disabled?: boolean
+  readonly className?: string
+  /** `MenuItem`s, and `hr` between groups. */
+  readonly children: ReactNode
+}
+
+/** An icon button with its menu, as at the end of rows. */
+export function MenuButton(props: MenuButtonProps) {
+  const { label, icon = 'more', size = 's', side, disabled, className, children } = props
+  const [open, setOpen] = useState(false)
+  const anchor = useRef<HTMLButtonElement>(null)
+  return (
+    <>
+      <IconButton
+        ref={anchor}
+        icon={icon}
+        label={label}
+        size={size}
+        disabled={disabled}
+        className={className}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      />
+      {open ? (
+        <Menu anchorRef={anchor} label={label} side={side} onClose={() => setOpen(false)}>
+          {children}
+        </Menu>
+      ) : null}
+    </>
+  )
+}
