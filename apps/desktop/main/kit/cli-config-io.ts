@@ -1,0 +1,85 @@
+import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { isMissing } from './json-store.ts'
+
+/**
+ * For files that belong to other programs, such as the agents' own settings: read leniently, refuse what can't be
+ * rewritten safely, keep a copy, replace whole. Read, change, back up and write within one synchronous call: several
+ * parts of the application edit the same files.
+ */
+export { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
+export * from './cli-config-io-env.ts'
+export * from './cli-config-io-toml.ts'
+
+/** Copies kept of each file, whoever changed it. */
+const KEPT_BACKUPS = 5
+
+/** JSON as people write it: with comments and trailing commas. Null: leave the file alone. */
+export function parseJsonLoose(text: string): unknown {
+  const plain = text.replace(/^\uFEFF/, '')
+  try {
+    return JSON.parse(plain)
+  } catch {
+    // comments or trailing commas, most likely
+  }
+  try {
+    return JSON.parse(withoutTrailingCommas(withoutComments(plain)))
+  } catch (error) {
+    console.warn('[CliConfig] JSON 解析失败（调用方应跳过改写）:', error)
+    return null
+  }
+}
+
+// each takes strings along whole, so that nothing inside them counts
+const STRING_OR_COMMENT = /"(?:[^"\\]|\\[\s\S])*"|\/\/[^\n]*\n?|\/\*[\s\S]*?(?:\*\/|$)/g
+const STRING_OR_TRAILING_COMMA = /"(?:[^"\\]|\\[\s\S])*"|,(?=\s*[}\]])/g
+
+function withoutComments(text: string): string {
+  return text.replace(STRING_OR_COMMENT, (part) => {
+    if (part.startsWith('"')) return part
+    return part.startsWith('//') ? '\n' : ''
+  })
+}
+
+function withoutTrailingCommas(text: string): string {
+  return text.replace(STRING_OR_TRAILING_COMMA, (part) => (part === ',' ? '' : part))
+}
+
+export type JsonObject = Record<string, unknown>
+
+export function isJsonObject(value: unknown): value is JsonObject {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** The text of a file, or nothing when there is no such file; other failures are thrown. */
+export function readTextIfExists(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if (isMissing(error)) return undefined
+    throw error
+  }
+}
+
+export function splitLines(text: string): string[] {
+  return text === '' ? [] : text.split(/\r?\n/)
+}
+
+export function readLinesIfExists(file: string): string[] {
+  return splitLines(readTextIfExists(file) ?? '')
+}
+
+/** Keeps a dated copy beside the file. A copy that can't be made is reported and stops nobody. */
+export function backupFile(file: string, now = new Date()): void {
+  if (!existsSync(file)) return
+  const prefix = `${basename(file)}.kelvaron-bak-`
+  const folder = dirname(file)
+  try {
+    const stamp = now.toISOString().replace(/\D/g, '').slice(0, 14)
+    copyFileSync(file, join(folder, prefix + stamp))
+    const pool = readdirSync(folder).filter((name) => name.startsWith(prefix))
+    for (const name of pool.sort().slice(0, -KEPT_BACKUPS)) rmSync(join(folder, name), { force: true })
+  } catch (error) {
+    console.warn(`[CliConfig] 备份 ${file} 失败:`, error)
+  }
+}
