@@ -1,0 +1,72 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { userInfo } from 'node:os'
+import type { StateFile } from './state-file.ts'
+
+export interface CloudUser {
+  readonly id: string
+  readonly displayName: string
+  readonly avatarUrl: string
+}
+
+/** Somebody who leaves the login page open longer than this has forgotten it. */
+const LOGIN_LIFETIME_MS = 10 * 60 * 1000
+
+type Login =
+  | { readonly status: 'pending' }
+  | { readonly status: 'completed'; readonly token: string; readonly user: CloudUser }
+  | { readonly status: 'failed'; readonly error: string }
+
+/** Who is logged in, and the logins that wait for a press in the browser. */
+export class Accounts {
+  readonly #file: StateFile
+  readonly #logins = new Map<string, { readonly startedAt: number; login: Login }>()
+
+  constructor(file: StateFile) {
+    this.#file = file
+  }
+
+  userOf(token: string): CloudUser | undefined {
+    return token ? this.#file.state.logins[hash(token)] : undefined
+  }
+
+  /** Logs a user in and answers the token. */
+  logIn(user: CloudUser): string {
+    const token = randomBytes(24).toString('base64url')
+    this.#file.state.logins[hash(token)] = user
+    this.#file.save()
+    return token
+  }
+
+  startLogin(): string {
+    const state = randomBytes(18).toString('base64url')
+    this.#logins.set(state, { startedAt: Date.now(), login: { status: 'pending' } })
+    return state
+  }
+
+  loginOf(state: string): Login | { readonly status: 'expired' } {
+    const entry = this.#logins.get(state)
+    if (entry && Date.now() - entry.startedAt < LOGIN_LIFETIME_MS) return entry.login
+    this.#logins.delete(state)
+    return { status: 'expired' }
+  }
+
+  /** The user's press in the browser. Only the first one counts. */
+  decide(state: string, isAllowed: boolean): void {
+    if (this.loginOf(state).status !== 'pending') return
+    const entry = this.#logins.get(state)
+    if (!entry) return
+    const user = localUser()
+    entry.login = isAllowed
+      ? { status: 'completed', token: this.logIn(user), user }
+      : { status: 'failed', error: '用户取消了授权' }
+  }
+}
+
+/** Whoever works on this machine. */
+export function localUser(id = 'local'): CloudUser {
+  return { id: `feishu:${id}`, displayName: id === 'local' ? userInfo().username : id, avatarUrl: '' }
+}
+
+function hash(token: string): string {
+  return createHash('sha256').update(token).digest('hex')
+}

@@ -1,0 +1,10 @@
+export type { CloudUser } from './accounts.ts'
+export {
+  type CloudRequest,
+  type Fault,
+  type LocalCloud,
+  type LocalCloudOptions,
+  startLocalCloud,
+} from './local-cloud.ts'
+export type { Frame, Registration, Relay } from './relay.ts'
+export { findRunningCloud } from './running-cloud.ts'

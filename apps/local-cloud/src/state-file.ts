@@ -1,0 +1,53 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { CloudUser } from './accounts.ts'
+
+export interface CloudState {
+  /** Where the cloud listens; kept, so that a later start finds a running one. */
+  address: { port: number; secret: string }
+  /** By the hash of the login token. */
+  readonly logins: Record<string, CloudUser>
+  /** By the user's id. */
+  readonly settings: Record<string, { settings: Record<string, string>; updatedAt: number }>
+  readonly presets: Record<string, readonly unknown[]>
+}
+
+/** The cloud's memory: one JSON file that only its owner can read, or nothing but memory for a cloud without one. */
+export class StateFile {
+  readonly state: CloudState
+  readonly #file: string | undefined
+
+  constructor(file: string | undefined) {
+    this.#file = file
+    this.state = { ...emptyState(), ...(file && readState(file)) }
+  }
+
+  save(): void {
+    if (!this.#file) return
+    mkdirSync(dirname(this.#file), { recursive: true })
+    const temporary = `${this.#file}.tmp`
+    writeFileSync(temporary, JSON.stringify(this.state, null, 2), { mode: 0o600 })
+    renameSync(temporary, this.#file)
+  }
+}
+
+function emptyState(): CloudState {
+  return { address: { port: 0, secret: randomBytes(18).toString('base64url') }, logins: {}, settings: {}, presets: {} }
+}
+
+/** Nothing when there is no file yet. A damaged one is moved aside: logging in again brings everything needed back. */
+export function readState(file: string): CloudState | undefined {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+  try {
+    return JSON.parse(text) as CloudState
+  } catch {
+    renameSync(file, `${file}.broken`)
+    return undefined
+  }
+}
