@@ -1,0 +1,16 @@
+import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
+import { createPageBridge } from './page-bridge.ts'
+
+const bridge = createPageBridge({
+  invoke: (method, args) => ipcRenderer.invoke(method, ...args),
+  send: (method, args) => ipcRenderer.send(method, ...args),
+  on: (event, listener) => {
+    const entry = (_event: IpcRendererEvent, value: unknown) => listener(value)
+    ipcRenderer.on(event, entry)
+    return () => {
+      ipcRenderer.off(event, entry)
+    }
+  },
+})
+
+contextBridge.exposeInMainWorld('kelvaron', bridge)
