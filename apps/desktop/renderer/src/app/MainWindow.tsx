@@ -1,0 +1,37 @@
+import type { AuthState } from '@kelvaron/shared'
+import { useCallback, useEffect, useState } from 'react'
+import { LoginScreen } from '../auth/LoginScreen.tsx'
+import { Spinner } from '../widgets/feedback.tsx'
+import { callBridge } from './bridge.ts'
+import { Frame } from './Frame.tsx'
+import { themeShellClass } from './ThemeManager.ts'
+import { useAppearance } from './use-appearance.ts'
+
+const LOGGED_OUT: AuthState = { loggedIn: false, user: null }
+
+/** First the login, then everything else. */
+export function MainWindow() {
+  const appearance = useAppearance()
+  const [login, setLogin] = useState<AuthState | null>(null)
+
+  const checkLogin = useCallback(async () => {
+    setLogin((await callBridge('authGetState')) ?? LOGGED_OUT)
+  }, [])
+  useEffect(() => void checkLogin(), [checkLogin])
+
+  const shell = ['win app-shell', themeShellClass(appearance.themeId), appearance.bgImage && 'has-bg-image']
+  return (
+    <div className={shell.filter(Boolean).join(' ')}>
+      <div className="wall" />
+      {login === null ? (
+        <div className="login">
+          <Spinner label="正在检查登录状态" quiet />
+        </div>
+      ) : login.loggedIn ? (
+        <Frame appearance={appearance} user={login.user} />
+      ) : (
+        <LoginScreen onLoggedIn={checkLogin} />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,42 @@
+import { useState } from 'react'
+import { IconButton } from '../widgets/button.tsx'
+import { callBridge, useBridgeEvent } from './bridge.ts'
+import { taskPanelTarget } from './frame-rules.ts'
+
+/** The task panel's switch and the window's own buttons, at the end of the title bar. */
+export function WindowButtons() {
+  const [panelOpen, setPanelOpen] = useState(false)
+  const [maximized, setMaximized] = useState(false)
+  useBridgeEvent('onTaskWindowState', (state) => setPanelOpen(state.open))
+
+  async function togglePanel() {
+    if (panelOpen) {
+      await callBridge('closeTaskWindow')
+      return
+    }
+    const target = taskPanelTarget(await callBridge('taskWindowSessions'))
+    if (target) await callBridge('openTaskWindow', target)
+  }
+
+  async function maximize() {
+    const answer = await callBridge('maximizeMainWindow')
+    if (answer) setMaximized(answer.isMaximized)
+  }
+
+  return (
+    <div className="titlebar__win">
+      <IconButton
+        icon="panel-tasks"
+        label="编程任务面板"
+        title={panelOpen ? '关闭编程任务面板' : '打开编程任务面板'}
+        aria-pressed={panelOpen}
+        on={panelOpen}
+        onClick={togglePanel}
+      />
+      <span className="sep" />
+      <IconButton icon="minimize" label="最小化" onClick={() => callBridge('hideMainWindow')} />
+      <IconButton icon={maximized ? 'restore' : 'maximize'} label={maximized ? '还原' : '最大化'} onClick={maximize} />
+      <IconButton icon="close" label="关闭" className="is-close" onClick={() => callBridge('closeMainWindow')} />
+    </div>
+  )
+}
