@@ -1,0 +1,99 @@
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { CliIdleState, TaskDoneNotice, TaskItem } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CompletionNotices } from './completion-notices.ts'
+
+function openNotices({ summary = '', doneNotify = true, popupFails = false } = {}) {
+  const cards: TaskDoneNotice[] = []
+  const pushed: unknown[] = []
+  const notify = vi.fn()
+  const agent = { state: 'unknown' as CliIdleState, armed: '' }
+  const logFile = join(mkdtempSync(join(tmpdir(), 'pelora-notices-')), 'task-done-notify.log')
+  const notices = new CompletionNotices({
+    terminals: {
+      shellStreamList: () => [{ sessionId: 't1', lastTaskSummary: summary }] as never,
+      shellStreamGetDoneNotify: () => doneNotify,
+      describeTermSession: () => '后端 · api',
+    },
+    sensing: { getCliIdleState: () => agent.state, getArmedTaskId: () => agent.armed },
+    queue: { taskQueuePeek: () => undefined },
+    popup: {
+      sendTaskDoneToPopup: (card) => {
+        if (popupFails) throw new Error('no window')
+        cards.push(card)
+      },
+    },
+    pushIdleState: (event) => pushed.push(event),
+    notify,
+    logFile,
+  })
+  /** The agent is busy for so many seconds, then idle. */
+  const work = async (seconds: number) => {
+    agent.state = 'busy'
+    notices.idleStateChanged('t1', 'busy')
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    agent.state = 'idle'
+    notices.idleStateChanged('t1', 'idle')
+  }
+  return { notices, cards, pushed, notify, agent, work, logFile }
+}
+
+const task = { id: 't_1', title: '写测试' } as TaskItem
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+test('long work of a free agent gives one notice, short work none', async () => {
+  const { work, cards, pushed } = openNotices({ summary: '修登录' })
+  await work(59)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(cards).toHaveLength(0)
+  await work(90)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(cards.map((card) => card.body)).toEqual(['「修登录」已跑完（忙碌约 2 分钟），点击回终端查看结果'])
+  expect(pushed).toEqual([
+    { sessionId: 't1', state: 'busy', justStarted: true },
+    { sessionId: 't1', state: 'idle', justStarted: false },
+    { sessionId: 't1', state: 'busy', justStarted: true },
+    { sessionId: 't1', state: 'idle', justStarted: false },
+  ])
+})
+
+test('an agent that goes on is not done', async () => {
+  const { work, cards } = openNotices()
+  await work(120)
+  await vi.advanceTimersByTimeAsync(5000)
+  await work(30)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(cards).toHaveLength(0)
+})
+
+test('a queued task has one notice of its own', async () => {
+  const { work, cards, notices, logFile } = openNotices()
+  await work(120)
+  await vi.advanceTimersByTimeAsync(15_000)
+  notices.queuedTaskDone('t1', task, 0)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(cards.map((card) => [card.title, card.body])).toEqual([
+    ['✅ 后端 · api 任务完成', '「写测试」已完成，队列全部执行完毕'],
+  ])
+  expect(JSON.parse(readFileSync(logFile, 'utf8'))).toMatchObject({ source: 'queue', sessionId: 't1' })
+})
+
+test('switched off means silent; without a popup the system tells it', () => {
+  const off = openNotices({ doneNotify: false })
+  off.notices.queuedTaskDone('t1', task, 2)
+  expect(off.cards).toHaveLength(0)
+  const broken = openNotices({ popupFails: true })
+  broken.notices.queuedTaskDone('t1', task, 2)
+  expect(broken.notify).toHaveBeenCalledWith('✅ 后端 · api 任务完成', '「写测试」已完成，队列还剩 2 项')
+})

@@ -1,0 +1,151 @@
+import { appendFileSync } from 'node:fs'
+import {
+  type CliIdleState,
+  type CliIdleStateEvent,
+  cutText,
+  type TaskDoneNotice,
+  type TaskItem,
+} from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+
+/** A shorter piece of work is not worth a notice. */
+const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
+/** Agents pause between steps; only an idle state that lasts means done. */
+const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
+/** The queue has just told of the same work. */
+const QUEUE_NOTICE_WINDOW_MS = 10_000
+const BODY_LENGTH = 200
+
+export interface CompletionNoticesDeps {
+  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
+  readonly sensing: Pick<Sensing, 'getCliIdleState' | 'getArmedTaskId'>
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+  readonly popup: { sendTaskDoneToPopup(card: TaskDoneNotice): void }
+  readonly pushIdleState: (event: CliIdleStateEvent) => void
+  /** The card's stand-in; its click opens the terminal view. */
+  readonly notify: (title: string, body: string) => void
+  readonly logFile: string
+  readonly clock?: Clock
+}
+
+/** Tells the windows who works, and the user when something long or queued is done. One notice for one piece of work. */
+export class CompletionNotices {
+  readonly #deps: CompletionNoticesDeps
+  readonly #clock: Clock
+  readonly #previousState = new Map<string, CliIdleState>()
+  readonly #busySince = new Map<string, number>()
+  readonly #settleTimers = new Map<string, NodeJS.Timeout>()
+  readonly #lastQueueDoneAt = new Map<string, number>()
+  #taskDoneToastSeq = 0
+
+  constructor(deps: CompletionNoticesDeps) {
+    this.#deps = deps
+    this.#clock = deps.clock ?? systemClock
+  }
+
+  dispose(): void {
+    for (const timer of this.#settleTimers.values()) clearTimeout(timer)
+    this.#settleTimers.clear()
+  }
+
+  idleStateChanged(sessionId: string, state: CliIdleState): void {
+    const justStarted = state === 'busy' && this.#previousState.get(sessionId) !== 'busy'
+    this.#previousState.set(sessionId, state)
+    this.#deps.pushIdleState({ sessionId, state, justStarted })
+    if (state === 'busy') {
+      clearTimeout(this.#settleTimers.get(sessionId))
+      this.#settleTimers.delete(sessionId)
+      if (!this.#busySince.has(sessionId)) this.#busySince.set(sessionId, this.#clock.now())
+      return
+    }
+    const since = this.#busySince.get(sessionId)
+    this.#busySince.delete(sessionId)
+    if (state !== 'idle' || since === undefined || this.#settleTimers.has(sessionId)) return
+    const busyMs = this.#clock.now() - since
+    if (busyMs < CLI_DONE_NOTIFY_MIN_BUSY_MS) return
+    const timer = setTimeout(() => {
+      this.#settleTimers.delete(sessionId)
+      try {
+        this.#freeAgentDone(sessionId, busyMs)
+      } catch (error) {
+        console.warn('[TaskDone] notice failed:', error)
+      }
+    }, CLI_DONE_NOTIFY_SETTLE_MS)
+    this.#settleTimers.set(sessionId, timer.unref())
+  }
+
+  /** An agent that the user talks to directly has stayed idle after long work. */
+  #freeAgentDone(sessionId: string, busyMs: number): void {
+    const { terminals, sensing, queue } = this.#deps
+    const queueDoneAt = this.#lastQueueDoneAt.get(sessionId)
+    if (
+      sensing.getCliIdleState(sessionId) !== 'idle' ||
+      !terminals.shellStreamGetDoneNotify(sessionId) ||
+      sensing.getArmedTaskId(sessionId) !== '' ||
+      queue.taskQueuePeek(sessionId)?.status === 'running' ||
+      (queueDoneAt !== undefined && this.#clock.now() - queueDoneAt < QUEUE_NOTICE_WINDOW_MS)
+    ) {
+      return
+    }
+    const terminal = terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
+    const summary = terminal?.lastTaskSummary?.trim()
+    const minutes = Math.max(1, Math.round(busyMs / 60_000))
+    const what = summary ? `「${summary}」已跑完` : 'CLI 已空闲'
+    this.#fire(sessionId, `${what}（忙碌约 ${minutes} 分钟），点击回终端查看结果`, 'free-cli')
+  }
+
+  queuedTaskDone(sessionId: string, task: TaskItem, remaining: number): void {
+    if (!this.#deps.terminals.shellStreamGetDoneNotify(sessionId)) return
+    this.#lastQueueDoneAt.set(sessionId, this.#clock.now())
+    const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'
+    this.#fire(sessionId, `「${task.title}」已完成，${rest}`, 'queue')
+  }
+
+  #fire(sessionId: string, body: string, source: 'queue' | 'free-cli'): void {
+    this.fireTaskDoneNotification(
+      sessionId,
+      `✅ ${this.#deps.terminals.describeTermSession(sessionId)} 任务完成`,
+      body,
+      source,
+    )
+  }
+
+  fireTaskDoneNotification(sessionId: string, title: string, body: string, source: 'queue' | 'free-cli'): void {
+    console.log(`[TaskDone] 通知(${source}): ${title} | ${body}`)
+    this.#log(sessionId, title, body, source)
+    const short = cutText(body, BODY_LENGTH)
+    try {
+      const id = `td-${this.#clock.now()}-${++this.#taskDoneToastSeq}`
+      this.#deps.popup.sendTaskDoneToPopup({ id, title, body: short, sessionId })
+    } catch (error) {
+      console.warn('[TaskDone] 弹窗通知失败:', error)
+      try {
+        this.#deps.notify(title, short)
+      } catch (fault) {
+        console.warn('[TaskDone] 系统通知失败:', fault)
+      }
+    }
+  }
+
+  #log(sessionId: string, title: string, body: string, source: string): void {
+    const queue = this.#deps.queue.taskQueuePeek(sessionId)
+    const entry = {
+      at: new Date(this.#clock.now()).toISOString(),
+      source,
+      sessionId,
+      title,
+      body,
+      queueStatus: queue?.status,
+      currentTaskId: queue?.currentTaskId,
+      armedTaskId: this.#deps.sensing.getArmedTaskId(sessionId) || undefined,
+    }
+    try {
+      appendFileSync(this.#deps.logFile, `${JSON.stringify(entry)}\n`)
+    } catch {
+      // the notice matters more than its log
+    }
+  }
+}

@@ -1,0 +1,59 @@
+import { appendFileSync } from 'node:fs'
+import type { AppView, HookInstallState } from '@kelvaron/shared'
+import type { PromptRouting } from '../attention/prompt-routing.ts'
+import type { Host } from '../host/host.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import type { Handlers } from './bridge-handlers.ts'
+import type { PermPopupWindow } from './perm-popup-window.ts'
+import { quietly, sendToAll } from './window-common.ts'
+
+export interface AttentionRequestsDeps {
+  readonly host: Host
+  readonly terminals: Pick<Terminals, 'shellStreamList'>
+  readonly sensing: Pick<Sensing, 'getCliIdleState'>
+  readonly prompts: PromptRouting
+  readonly popup: PermPopupWindow
+  readonly revealMainWindow: () => void
+  readonly hookState: () => HookInstallState & { readonly lastEventAt: number }
+  readonly chatDebugLog: string
+}
+
+/** Brings the main window forward on one of its views. */
+export function showView(host: Host, revealMainWindow: () => void, nav: unknown): void {
+  const view: AppView = nav === 'deploy' || nav === 'schedule' ? nav : 'terminal'
+  revealMainWindow()
+  sendToAll(host, 'onNavSwitchTo', view)
+}
+
+/** What pages ask about agents and their prompts, and what they report of themselves. */
+export function attentionHandlers(deps: AttentionRequestsDeps) {
+  const { host, terminals, sensing, prompts, popup } = deps
+  return {
+    termSenseHookState: () => deps.hookState(),
+    cliIdleStateGet: ({ sessionId }) => ({ state: sensing.getCliIdleState(sessionId) }),
+    cliIdleStateAll: () => {
+      const states: Record<string, 'busy' | 'idle'> = {}
+      for (const { sessionId } of terminals.shellStreamList()) {
+        const state = sensing.getCliIdleState(sessionId)
+        if (state !== 'unknown') states[sessionId] = state
+      }
+      return states
+    },
+    cliPermDecide: ({ sessionId, key }) => {
+      prompts.resolveCliPerm(sessionId, key)
+      return { ok: true }
+    },
+    cliPermDismiss: ({ sessionId }) => {
+      prompts.dismiss(sessionId)
+      return { ok: true }
+    },
+    permPopupReady: () => popup.pageReady(),
+    permPopupSetVisible: (visible) => popup.setVisible(visible),
+    permPopupResize: (contentHeight) => popup.resize(contentHeight),
+    taskDoneClicked: (nav) => showView(host, deps.revealMainWindow, nav),
+    reportRendererError: (stack) => console.error(`[Renderer] UI crash reported:\n${stack}`),
+    debugLog: ({ message, ts }) =>
+      quietly(() => appendFileSync(deps.chatDebugLog, `[${new Date(ts).toISOString()}] ${message}\n`)),
+  } satisfies Partial<Handlers>
+}

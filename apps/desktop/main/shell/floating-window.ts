@@ -1,0 +1,127 @@
+import type { Host, HostWindow } from '../host/host.ts'
+import type { WindowStateFile } from '../kit/window-state.ts'
+import type { AppState } from './app-state.ts'
+import { nextFloatingBounds, restoreFloatingBounds } from './floating-window-move.ts'
+import { hardenWindowNavigation, isAlive, quietly, sendToAll } from './window-common.ts'
+
+const floatingIconSize = 96
+const MARGIN = 24
+/** The pet's eyes follow the cursor; a page sees it only over its own window. */
+const CURSOR_BROADCAST_MS = 80
+
+export interface FloatingWindowDeps {
+  readonly host: Host
+  readonly state: AppState
+  readonly windowState: WindowStateFile
+}
+
+/** The window of the pet. Once made, it lives until the application quits. */
+export class FloatingWindow {
+  readonly #deps: FloatingWindowDeps
+  #window: HostWindow | undefined
+
+  constructor(deps: FloatingWindowDeps) {
+    this.#deps = deps
+  }
+
+  createFloatingWindow(): void {
+    if (isAlive(this.#window)) return
+    const { host, state } = this.#deps
+    const window = host.createWindow({
+      ...this.#position(),
+      title: 'Pelora',
+      width: floatingIconSize,
+      height: floatingIconSize,
+      frame: false,
+      transparent: true,
+      shadow: false,
+      resizable: false,
+      alwaysOnTop: true,
+      inTaskbar: false,
+      show: true,
+    })
+    this.#window = window
+    hardenWindowNavigation(host, window)
+    window.on('close', (veto) => {
+      if (state.isQuitting) return
+      veto()
+      window.hide()
+    })
+    window.on('closed', () => {
+      this.#window = undefined
+    })
+    void window.load('/floating').catch((error) => console.error('[main] pet page failed to load:', error))
+  }
+
+  /** The setting was written. */
+  setEnabled(enabled: boolean): void {
+    this.#deps.state.showFloatingPet = enabled
+    if (!enabled) this.hide()
+    else if (isAlive(this.#window)) this.show()
+    else this.createFloatingWindow()
+  }
+
+  showIfEnabled(): void {
+    if (this.#deps.state.showFloatingPet) this.show()
+  }
+
+  show(): void {
+    if (isAlive(this.#window)) this.#window.show()
+  }
+
+  hide(): void {
+    if (isAlive(this.#window)) this.#window.hide()
+  }
+
+  isVisible(): boolean {
+    return isAlive(this.#window) && this.#window.isVisible()
+  }
+
+  /** One step of a drag; unlike the task window's, the steps add up. */
+  move(deltaX: unknown, deltaY: unknown): void {
+    const window = this.#window
+    if (!isAlive(window)) return
+    const next = nextFloatingBounds(window.bounds(), step(deltaX), step(deltaY), this.#workAreas())
+    window.setBounds(next)
+    const { windowState } = this.#deps
+    windowState.writeWindowState({ ...windowState.readWindowState(), floating: { x: next.x, y: next.y } })
+  }
+
+  /** Tells every page where the cursor is. Answers the way to stop. */
+  startCursorBroadcast(): () => void {
+    const { host } = this.#deps
+    let last = { x: Number.NaN, y: Number.NaN }
+    const timer = setInterval(() => {
+      quietly(() => {
+        const { x, y } = host.displays.cursor()
+        if (x === last.x && y === last.y) return
+        last = { x, y }
+        sendToAll(host, 'onGlobalMousePosition', last)
+      })
+    }, CURSOR_BROADCAST_MS)
+    timer.unref()
+    return () => clearInterval(timer)
+  }
+
+  #workAreas() {
+    return this.#deps.host.displays.all().map((display) => display.workArea)
+  }
+
+  #position(): { x: number; y: number } {
+    const saved = this.#deps.windowState.readWindowState().floating as { x?: unknown; y?: unknown } | null | undefined
+    if (Number.isFinite(saved?.x) && Number.isFinite(saved?.y)) {
+      const rect = { x: Number(saved?.x), y: Number(saved?.y), width: floatingIconSize, height: floatingIconSize }
+      const { x, y } = restoreFloatingBounds(rect, this.#workAreas())
+      return { x, y }
+    }
+    const { workArea } = this.#deps.host.displays.primary()
+    return {
+      x: workArea.x + workArea.width - floatingIconSize - MARGIN,
+      y: workArea.y + workArea.height - floatingIconSize - MARGIN,
+    }
+  }
+}
+
+function step(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0
+}

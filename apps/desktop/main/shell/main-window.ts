@@ -1,0 +1,152 @@
+import { appendFileSync } from 'node:fs'
+import type { Host, HostWindow } from '../host/host.ts'
+import type { AppState } from './app-state.ts'
+import type { TaskWindow } from './task-window.ts'
+import { hardenWindowNavigation, isAlive, isShown, quietly } from './window-common.ts'
+
+/** So long the window stays above all others when it is brought to the front, or only its taskbar button would flash. */
+const REVEAL_PULSE_MS = 300
+
+export interface MainWindowDeps {
+  readonly host: Host
+  readonly state: AppState
+  readonly requestQuit: () => void
+  /** The pet takes over when the main window goes to the tray. */
+  readonly showPet: () => void
+  /** Called once for each main window that is made. */
+  readonly onCreated: (window: HostWindow) => void
+  readonly consoleLog: string
+  readonly icon: string
+}
+
+/** Made hidden at the start, hidden to the tray when closed, shown whenever somebody asks for it. */
+export class MainWindow {
+  readonly #deps: MainWindowDeps
+  #window: HostWindow | undefined
+  #ready = false
+  #pageGone = false
+
+  constructor(deps: MainWindowDeps) {
+    this.#deps = deps
+  }
+
+  get window(): HostWindow | undefined {
+    return isAlive(this.#window) ? this.#window : undefined
+  }
+
+  createMainWindow({ showOnReady = true } = {}): void {
+    if (isAlive(this.#window)) {
+      if (this.#ready && showOnReady) this.revealMainWindow()
+      return
+    }
+    const { host, state, icon } = this.#deps
+    this.#ready = false
+    this.#pageGone = false
+    const window = host.createWindow({
+      title: 'Pelora',
+      width: 1260,
+      height: 720,
+      minWidth: 600,
+      minHeight: 560,
+      frame: false,
+      backgroundColor: '#0a0e14',
+      resizable: true,
+      inTaskbar: true,
+      show: false,
+      icon,
+      throttled: false,
+    })
+    this.#window = window
+    hardenWindowNavigation(host, window)
+    window.on('pageGone', ({ reason, exitCode }) => {
+      console.error('[Renderer] main render-process-gone:', reason, exitCode)
+      this.#pageGone = true
+    })
+    window.on('console', ({ level, text, source, line }) => {
+      if (level !== 'warning' && level !== 'error') return
+      const entry = `[${new Date().toISOString()}] [${level}] ${text} (${source}:${line})\n`
+      quietly(() => appendFileSync(this.#deps.consoleLog, entry))
+    })
+    window.on('readyToShow', () => {
+      if (this.#ready) return
+      this.#ready = true
+      if (showOnReady) this.revealMainWindow()
+    })
+    window.on('close', (veto) => {
+      if (state.isQuitting) return
+      veto()
+      if (state.closeBehavior === 'quit') this.#deps.requestQuit()
+      else this.#hideToTray()
+    })
+    window.on('closed', () => {
+      this.#window = undefined
+      this.#ready = false
+    })
+    this.#deps.onCreated(window)
+    void window.load('/main').catch((error) => console.error('[main] main page failed to load:', error))
+  }
+
+  revealMainWindow(): void {
+    const window = this.#window
+    if (!isAlive(window)) return
+    if (this.#pageGone) {
+      // a page that died stays blank, without even window buttons; now somebody wants it
+      this.#pageGone = false
+      quietly(() => window.reload())
+    }
+    if (window.isMinimized()) window.restore()
+    if (!window.isVisible()) window.show()
+    quietly(() => {
+      window.setAlwaysOnTop(true)
+      window.moveTop()
+      window.focus()
+    })
+    setTimeout(() => {
+      if (isAlive(window)) quietly(() => window.setAlwaysOnTop(false))
+    }, REVEAL_PULSE_MS)
+  }
+
+  toggle(): void {
+    if (isAlive(this.#window) && this.#window.isVisible() && !this.#window.isMinimized()) this.#window.hide()
+    else this.createMainWindow()
+  }
+
+  hide(): void {
+    if (isAlive(this.#window)) this.#window.hide()
+  }
+
+  /** The page's own buttons for minimising and closing. */
+  hideForPet(): void {
+    this.#hideToTray()
+  }
+
+  close(): void {
+    if (this.#deps.state.closeBehavior === 'quit') this.#deps.requestQuit()
+    else this.#hideToTray()
+  }
+
+  maximize(taskWindow: TaskWindow): { isMaximized: boolean } {
+    const window = this.#window
+    if (!isAlive(window)) return { isMaximized: false }
+    if (taskWindow.isLeanMax) {
+      taskWindow.exitLeanMax()
+      return { isMaximized: false }
+    }
+    if (window.isMaximized()) {
+      window.unmaximize()
+      return { isMaximized: false }
+    }
+    if (taskWindow.taskqPanelOpen()) taskWindow.enterLeanMax()
+    else window.maximize()
+    return { isMaximized: true }
+  }
+
+  isShown(): boolean {
+    return isShown(this.#window)
+  }
+
+  #hideToTray(): void {
+    this.hide()
+    this.#deps.showPet()
+  }
+}

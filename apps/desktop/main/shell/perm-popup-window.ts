@@ -1,0 +1,172 @@
+import type { CliPermRequest, Rect, TaskDoneNotice } from '@kelvaron/shared'
+import type { Host, HostWindow } from '../host/host.ts'
+import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from './window-common.ts'
+
+const PERM_POPUP_WIDTH = 400
+const PERM_POPUP_MIN_HEIGHT = 120
+const PERM_POPUP_DEFAULT_HEIGHT = 280
+const PERM_POPUP_MAX_HEIGHT = 560
+const MARGIN = 16
+
+type Delivery =
+  | { readonly kind: 'permission'; readonly card: CliPermRequest }
+  | { readonly kind: 'done'; readonly card: TaskDoneNotice }
+
+export interface PermPopupDeps {
+  readonly host: Host
+  readonly mainWindow: () => HostWindow | undefined
+  /** A request that was decided while the page was loading is not shown any more. */
+  readonly isStillPending: (sessionId: string) => boolean
+}
+
+/**
+ * The cards at the bottom right of the screen. The window is made for the first card and then kept; the page shows it
+ * once a card is drawn, so that nobody ever sees an empty strip.
+ */
+export class PermPopupWindow {
+  readonly #deps: PermPopupDeps
+  #window: HostWindow | undefined
+  #ready = false
+  #queue: Delivery[] = []
+  #height = PERM_POPUP_DEFAULT_HEIGHT
+
+  constructor(deps: PermPopupDeps) {
+    this.#deps = deps
+  }
+
+  sendPermRequestToPopup(card: CliPermRequest): void {
+    this.#deliver({ kind: 'permission', card })
+  }
+
+  sendTaskDoneToPopup(card: TaskDoneNotice): void {
+    this.#deliver({ kind: 'done', card })
+  }
+
+  /** That terminal's request was decided or dismissed before anybody saw it. */
+  dropPermRequests(sessionId: string): void {
+    this.#queue = this.#queue.filter((item) => item.kind !== 'permission' || item.card.sessionId !== sessionId)
+  }
+
+  pageReady(): void {
+    const waiting = this.#queue
+    this.#queue = []
+    this.#ready = true
+    const flushing = waiting.length > 0 ? `, flushing ${waiting.length} queued request(s)` : ''
+    console.log(`[CliPerm] popup window DOM ready${flushing}`)
+    for (const item of waiting) {
+      if (item.kind === 'permission' && !this.#deps.isStillPending(item.card.sessionId)) continue
+      quietly(() => this.#push(item))
+    }
+  }
+
+  setVisible(visible: unknown): void {
+    const window = this.#window
+    if (!isAlive(window)) return
+    if (!visible) {
+      window.hide()
+      return
+    }
+    window.setBounds(this.#anchored(this.#height))
+    window.showInactive()
+  }
+
+  resize(contentHeight: unknown): void {
+    const window = this.#window
+    if (!isAlive(window)) return
+    const wanted = typeof contentHeight === 'number' && !Number.isNaN(contentHeight) ? Math.ceil(contentHeight) : 0
+    const height = Math.min(Math.max(wanted, PERM_POPUP_MIN_HEIGHT), PERM_POPUP_MAX_HEIGHT)
+    if (height === this.#height) return
+    this.#height = height
+    window.setBounds(this.#anchored(height))
+  }
+
+  /** The work area of the display with the main window, or of the primary one while that is hidden. */
+  permPopupAnchor(): Rect {
+    const { displays } = this.#deps.host
+    try {
+      const main = this.#deps.mainWindow()
+      if (isShown(main)) return displays.matching(main.bounds()).workArea
+    } catch {
+      // the main window is closing: the primary display serves as well
+    }
+    return displays.primary().workArea
+  }
+
+  #anchored(height: number): Rect {
+    const work = this.permPopupAnchor()
+    return {
+      x: work.x + work.width - PERM_POPUP_WIDTH - MARGIN,
+      y: work.y + work.height - height - MARGIN,
+      width: PERM_POPUP_WIDTH,
+      height,
+    }
+  }
+
+  #deliver(item: Delivery): void {
+    this.getPermPopupWindow()
+    if (this.#ready) this.#push(item)
+    else this.#queue.push(item)
+  }
+
+  #push(item: Delivery): void {
+    if (item.kind === 'permission') this.#window?.send('onCliPermRequest', item.card)
+    else this.#window?.send('onTaskDoneShow', item.card)
+  }
+
+  getPermPopupWindow(): HostWindow {
+    if (isAlive(this.#window)) return this.#window
+    const { host } = this.#deps
+    this.#ready = false
+    this.#height = PERM_POPUP_DEFAULT_HEIGHT
+    const window = host.createWindow({
+      ...this.#anchored(PERM_POPUP_DEFAULT_HEIGHT),
+      title: 'Pelora',
+      frame: false,
+      transparent: true,
+      shadow: true,
+      resizable: false,
+      alwaysOnTop: true,
+      inTaskbar: false,
+      focusable: true,
+      show: false,
+      throttled: false,
+    })
+    this.#window = window
+    hardenWindowNavigation(host, window)
+
+    let failures = 0
+    onLoadFailed(window, ({ code, description }) => {
+      failures++
+      if (failures === 1) {
+        console.warn(`[CliPerm] popup load failed (${code} ${description}), retrying once…`)
+        setTimeout(() => {
+          if (isAlive(window)) window.load('/perm-popup').catch(() => undefined)
+        }, 400)
+        return
+      }
+      console.error(`[CliPerm] popup load failed twice (${code} ${description}), dropping window`)
+      this.#drop(window, 800)
+    })
+    window.on('pageGone', ({ reason, exitCode }) => {
+      console.error('[Renderer] perm-popup render-process-gone:', reason, exitCode)
+      this.#drop(window, 300)
+    })
+    window.on('closed', () => this.#forget(window))
+    void window.load('/perm-popup').catch(() => undefined)
+    return window
+  }
+
+  #forget(window: HostWindow): void {
+    if (this.#window !== window) return
+    this.#window = undefined
+    this.#ready = false
+  }
+
+  /** Waiting cards get a new window; without any, the next card makes it. */
+  #drop(window: HostWindow, rebuildAfter: number): void {
+    this.#forget(window)
+    quietly(() => window.destroy())
+    if (this.#queue.length === 0) return
+    setTimeout(() => quietly(() => this.getPermPopupWindow()), rebuildAfter)
+  }
+}

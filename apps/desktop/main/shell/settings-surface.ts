@@ -1,0 +1,121 @@
+import type { KelvaronMemoryStore } from '@kelvaron/server'
+import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
+import type { Host } from '../host/host.ts'
+import { type AppState, parseCloseBehavior } from './app-state.ts'
+import type { Handlers } from './bridge-handlers.ts'
+import { sendToAll } from './window-common.ts'
+
+/** The login belongs to the cloud room; pages neither read nor write it. */
+const LOGIN_KEYS = new Set(['cloud.auth.token', 'cloud.auth.user'])
+const HOOKS_KEY = 'term.sense.cliHooks'
+
+export interface SettingsSurfaceDeps {
+  readonly host: Host
+  readonly state: AppState
+  readonly setPetEnabled: (enabled: boolean) => void
+  readonly setHooksInstalled: (installed: boolean) => void
+  /** Account settings follow the user to other machines. */
+  readonly onAccountSettingChanged: (key: string) => void
+}
+
+/** The user's choices: texts under dotted keys, and what writing each of them means. */
+export class SettingsSurface {
+  readonly #deps: SettingsSurfaceDeps
+  #store: KelvaronMemoryStore | undefined
+
+  constructor(deps: SettingsSurfaceDeps) {
+    this.#deps = deps
+  }
+
+  open(store: KelvaronMemoryStore): void {
+    this.#store = store
+  }
+
+  close(): void {
+    this.#store?.close()
+    this.#store = undefined
+  }
+
+  /** Direct reading and writing for the rooms of the main process. */
+  read(key: string): string | undefined {
+    return this.#store?.getSetting(key) || undefined
+  }
+
+  write(key: string, value: string): void {
+    this.#store?.setSetting(key, value)
+  }
+
+  listAuditEntries(limit: number): readonly unknown[] {
+    return this.#store?.listAuditEntries(limit) ?? []
+  }
+
+  /** Agents report to us unless the user switched that off. */
+  cliHooksEnabled(): boolean {
+    return this.read(HOOKS_KEY) !== 'false'
+  }
+
+  loadLiveSettings(): void {
+    const { state } = this.#deps
+    state.closeBehavior = parseCloseBehavior(this.read('ui.closeBehavior')) ?? 'minimize'
+    state.taskqFollowMain = this.read('ui.taskqFollowMain') === 'true'
+    state.showFloatingPet = this.read('ui.showFloatingPet') !== 'false'
+  }
+
+  handlers(): Pick<Handlers, 'getSetting' | 'setSetting' | 'uiThemePreview' | 'listAuditEntries'> {
+    return {
+      getSetting: (key) => (key === 'cloud.auth.token' ? null : (this.read(key) ?? null)),
+      setSetting: (key, value) => this.#setSetting(String(key), value),
+      uiThemePreview: (patch) => this.#broadcastUiTheme(cleanThemePatch(patch)),
+      listAuditEntries: ({ limit }) => this.listAuditEntries(limit || 30),
+    }
+  }
+
+  #setSetting(key: string, value: unknown): void {
+    if (LOGIN_KEYS.has(key)) return
+    const text = settingText(value)
+    this.write(key, text)
+    this.#broadcastUiTheme(themePatchOf(key, text))
+    this.#deps.onAccountSettingChanged(key)
+    this.applyAccountSettingSideEffects(key, text)
+    sendToAll(this.#deps.host, 'onSettingChanged', { key, value })
+    this.#applyLiveSetting(key, text)
+  }
+
+  /** Also called for each value that arrives from the account's other machines. */
+  applyAccountSettingSideEffects(key: string, value: string): void {
+    if (key === HOOKS_KEY) this.#deps.setHooksInstalled(value !== 'false')
+  }
+
+  #applyLiveSetting(key: string, value: string): void {
+    const { state } = this.#deps
+    if (key === 'ui.closeBehavior') state.closeBehavior = parseCloseBehavior(value) ?? state.closeBehavior
+    else if (key === 'ui.taskqFollowMain') state.taskqFollowMain = value === 'true'
+    else if (key === 'ui.showFloatingPet') this.#deps.setPetEnabled(value !== 'false')
+  }
+
+  #broadcastUiTheme(patch: UiThemePatch): void {
+    if (Object.keys(patch).length > 0) sendToAll(this.#deps.host, 'onUiThemePatch', patch)
+  }
+}
+
+/** The store keeps texts; pages also send numbers and booleans. */
+function settingText(value: unknown): string {
+  return value === null || value === undefined ? '' : String(value)
+}
+
+function themePatchOf(key: string, value: string): UiThemePatch {
+  if (key === THEME_STORAGE_KEYS.themeId) return { themeId: value }
+  if (key === THEME_STORAGE_KEYS.bgImage) return { bgImage: value || null }
+  if (key === THEME_STORAGE_KEYS.bgFrost) return { bgFrost: Number(value) }
+  return {}
+}
+
+/** Only the known fields, and only in their right form. */
+function cleanThemePatch(patch: unknown): UiThemePatch {
+  const { themeId, bgImage, bgFrost } = (patch ?? {}) as Readonly<Record<string, unknown>>
+  return {
+    ...(typeof themeId === 'string' && { themeId }),
+    ...((typeof bgImage === 'string' || bgImage === null) && { bgImage }),
+    ...(typeof bgFrost === 'number' && Number.isFinite(bgFrost) && { bgFrost }),
+  }
+}

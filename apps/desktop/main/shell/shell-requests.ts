@@ -1,0 +1,204 @@
+import { statSync } from 'node:fs'
+import type { PublicTerminalMeta, TerminalSpawnAnswer, TerminalSpawnRequest, TermPresetSession } from '@kelvaron/shared'
+import type { Host, HostWindow } from '../host/host.ts'
+import type { ProjectStore } from '../plans/project-store.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import type { Handlers } from './bridge-handlers.ts'
+import type { TaskWindow } from './task-window.ts'
+import { isAlive, sendTo, sendToAll } from './window-common.ts'
+
+export interface ShellRequestsDeps {
+  readonly host: Host
+  readonly terminals: Terminals
+  readonly queue: Pick<
+    TaskQueue,
+    'taskQueueAdoptForSession' | 'taskQueueApplyPresetBinds' | 'taskQueueMarkMachineSession'
+  >
+  readonly projects: Pick<ProjectStore, 'deriveProjectId'>
+  readonly taskWindow: TaskWindow
+  readonly mainWindow: () => HostWindow | undefined
+  readonly findPreset: (presetId: string) => TermPresetSession | undefined
+  readonly setPresetBinds: (binds: Readonly<Record<string, string>>) => void
+  readonly readTapeTail: (sessionId: string) => string | undefined | Promise<string | undefined>
+  /** The vendors' pages where a user gets a key: the only addresses that a page may open by itself. */
+  readonly keyPages: ReadonlySet<string>
+}
+
+/** The requests of the terminal pages: each one completes what the page sent and calls one operation. */
+export function shellHandlers(deps: ShellRequestsDeps) {
+  const { host, terminals, queue, projects, taskWindow } = deps
+
+  const adoptQueue = (sessionId: string) => {
+    try {
+      queue.taskQueueAdoptForSession(sessionId)
+    } catch (error) {
+      console.warn('[TaskQueue] adoption failed:', error)
+    }
+  }
+
+  /** The task window's head shows group and name of its terminal. */
+  const refreshTaskWindow = (sessionId: string) => {
+    if (taskWindow.sessionId === sessionId) taskWindow.sendTaskqSession()
+  }
+
+  const spawn = async (request: TerminalSpawnRequest, from: HostWindow): Promise<TerminalSpawnAnswer> => {
+    if (!isAlive(from)) return { sessionId: '', cwd: '', error: 'No window' }
+    const cwd = String(request.cwd ?? '').trim()
+    if (cwd && !isFolder(cwd)) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
+    try {
+      const meta = await openSavedPassword(host, request)
+      const program = terminals.resolveSpawnShell({ ...request, cwd, meta })
+      const projectId =
+        request.projectId ||
+        projects.deriveProjectId(cwd, request.kind, meta?.cmd, request.presetId, request.label) ||
+        undefined
+      const answer = terminals.shellStreamSpawn(from, cwd, {
+        ...request,
+        ...program,
+        meta,
+        projectId,
+        cols: 120,
+        rows: 30,
+      })
+      // a page embeds a hidden terminal for itself; it must not walk off with somebody's tasks
+      if (request.hidden) queue.taskQueueMarkMachineSession(answer.sessionId)
+      else adoptQueue(answer.sessionId)
+      return answer
+    } catch (error) {
+      return { sessionId: '', cwd: '', error: messageOf(error) || '终端创建失败' }
+    }
+  }
+
+  /** A terminal that was opened without a preset turns out to have one. */
+  const projectOfPreset = (presetId: string): string | undefined => {
+    try {
+      const preset = deps.findPreset(presetId)
+      if (!preset) return undefined
+      const cliCmd = typeof preset.cliCmd === 'string' ? preset.cliCmd : ''
+      const cwd = typeof preset.cwd === 'string' ? preset.cwd : ''
+      return projects.deriveProjectId(cwd, cliCmd ? 'cli' : undefined, cliCmd, presetId, preset.name) || undefined
+    } catch (error) {
+      console.warn('[Projects] derive on backfill failed:', error)
+      return undefined
+    }
+  }
+
+  return {
+    shellSpawn: spawn,
+    shellList: () => ({ sessions: terminals.shellStreamList() }),
+    shellReplayTape: async (sessionId) => {
+      const isId = typeof sessionId === 'string' && /^[A-Za-z0-9_-]+$/.test(sessionId)
+      return isId ? ((await deps.readTapeTail(sessionId)) ?? null) : null
+    },
+    shellStdin: ({ sessionId, data }) => ({ ok: terminals.shellStreamUserInput(sessionId, String(data ?? '')) }),
+    shellResize: ({ sessionId, cols, rows }) => ({ ok: terminals.shellStreamResize(sessionId, cols, rows) }),
+    shellKill: ({ sessionId }) => ({ ok: terminals.shellStreamKill(sessionId) }),
+    shellReorder: ({ orderedIds }) => ({ ok: terminals.shellStreamReorder(orderedIds) }),
+    shellSetIdleTimeout: ({ sessionId, idleTimeoutMs }) => ({
+      ok: terminals.shellStreamSetIdleTimeout(sessionId, idleTimeoutMs),
+    }),
+    shellSetDoneNotify: ({ sessionId, on }) => ({ ok: terminals.shellStreamSetDoneNotify(sessionId, on !== false) }),
+    shellSetGroup: ({ sessionId, group }) => {
+      const ok = terminals.shellStreamSetGroup(sessionId, String(group ?? ''))
+      if (ok) refreshTaskWindow(sessionId)
+      return { ok }
+    },
+    shellRename: ({ sessionId, label }) => {
+      const ok = terminals.shellStreamRename(sessionId, String(label ?? ''))
+      if (ok) refreshTaskWindow(sessionId)
+      return { ok }
+    },
+    shellPermMode: ({ sessionId, mode }) => {
+      const ok = terminals.shellStreamSetPermMode(sessionId, mode)
+      if (ok) sendToAll(host, 'onShellPermChanged', { sessionId, permMode: mode })
+      return { ok }
+    },
+    shellSetProject: ({ sessionId, presetId, projectId }) => {
+      const project = projectId || (presetId ? projectOfPreset(presetId) : undefined)
+      const ok = terminals.shellStreamSetProject(sessionId, presetId, project)
+      if (ok && presetId) adoptQueue(sessionId)
+      return { ok }
+    },
+    pickDirectory: async (from) => ({
+      path: isAlive(from) ? await host.dialogs.openFolder(from, { title: '选择执行目录' }) : '',
+    }),
+    shellOpenFolder: async ({ path }) => {
+      const folder = String(path ?? '').trim()
+      if (!folder) return { ok: false, error: '没有本地目录' }
+      const kind = statSync(folder, { throwIfNoEntry: false })
+      if (!kind) return { ok: false, error: '目录不存在' }
+      if (!kind.isDirectory()) return { ok: false, error: '不是目录' }
+      return outcomeOf(() => host.openPath(folder))
+    },
+    shellOpenExternal: async (url) => {
+      if (typeof url !== 'string' || !deps.keyPages.has(url)) return { ok: false, error: '非法链接' }
+      return outcomeOf(() => host.openExternal(url))
+    },
+    safeEncrypt: async ({ text }) => {
+      if (!text || !host.secrets.available()) return { data: '' }
+      try {
+        return { data: await host.secrets.protect(String(text)) }
+      } catch (error) {
+        console.warn('[main] protecting a text failed:', messageOf(error))
+        return { data: '' }
+      }
+    },
+    windowSelfControl: (action, from) => {
+      if (!isAlive(from)) return { ok: false }
+      if (action === 'minimize') from.minimize()
+      else if (action === 'maximize') from.isMaximized() ? from.unmaximize() : from.maximize()
+      else if (action === 'close') from.close()
+      return { ok: true, isMaximized: isAlive(from) && from.isMaximized() }
+    },
+    taskDetailNav: (step) => {
+      const lists = [deps.mainWindow(), taskWindow.window].filter(isAlive)
+      for (const window of lists) sendTo(window, 'onTaskDetailNav', step)
+      return { ok: lists.length > 0 }
+    },
+    syncTermPresetBinds: (binds) => {
+      const table = Object.entries(isRecord(binds) ? binds : {}).filter(([id, preset]) => id && preset)
+      deps.setPresetBinds(Object.fromEntries(table))
+      try {
+        queue.taskQueueApplyPresetBinds(binds)
+      } catch (error) {
+        console.warn('[TaskQueue] preset bindings not applied:', error)
+      }
+    },
+  } satisfies Partial<Handlers>
+}
+
+/** A saved password leaves its protected form only here, on its way into the terminal's own record. */
+async function openSavedPassword(
+  host: Host,
+  { kind, meta, sshPasswordEnc }: TerminalSpawnRequest,
+): Promise<(PublicTerminalMeta & { password?: string }) | undefined> {
+  if (kind !== 'ssh' || !sshPasswordEnc || meta?.password || !host.secrets.available()) return meta
+  try {
+    return { ...meta, password: await host.secrets.unprotect(sshPasswordEnc) }
+  } catch {
+    return meta // made by another user or machine: the SSH client asks in the terminal
+  }
+}
+
+/** For operations that answer an error text or fail. */
+async function outcomeOf(action: () => Promise<unknown>): Promise<{ ok: boolean; error?: string }> {
+  try {
+    const fault = await action()
+    return typeof fault === 'string' && fault ? { ok: false, error: `打开失败: ${fault}` } : { ok: true }
+  } catch (error) {
+    return { ok: false, error: `打开失败: ${messageOf(error)}` }
+  }
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
+}
+
+function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error ?? '')
+}

@@ -1,0 +1,85 @@
+import type { PaneInfo, ScheduleDraft, TaskWindowSessions } from '@kelvaron/shared'
+import type { HostWindow } from '../host/host.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import type { TaskWindow } from './task-window.ts'
+import { isShown, sendTo } from './window-common.ts'
+
+export interface TaskWindowSwitchDeps {
+  readonly taskWindow: TaskWindow
+  readonly mainWindow: () => HostWindow | undefined
+  readonly revealMainWindow: () => void
+  readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+}
+
+/** Which agent terminal the task window shows: it follows the main window's selection and steers it in turn. */
+export class TaskWindowSwitch {
+  readonly #deps: TaskWindowSwitchDeps
+  #lastActiveTerminalSid = ''
+
+  constructor(deps: TaskWindowSwitchDeps) {
+    this.#deps = deps
+  }
+
+  sessions(): TaskWindowSessions {
+    const current = this.#deps.taskWindow.sessionId
+    try {
+      const sessions = this.#agentTerminals().map(({ sessionId, meta }) => ({
+        sessionId,
+        ...this.#deps.terminals.sessionIdentity(sessionId),
+        cliCmd: meta?.cmd,
+        running: this.#isRunning(sessionId),
+      }))
+      const isListed = sessions.some((session) => session.sessionId === this.#lastActiveTerminalSid)
+      return { current, active: isListed ? this.#lastActiveTerminalSid : '', sessions }
+    } catch (error) {
+      console.warn('[TaskWindow] list sessions failed:', error)
+      return { current, active: '', sessions: [] }
+    }
+  }
+
+  /** The user picked a terminal in the task window. */
+  select(sessionId: unknown): { ok: boolean } {
+    const id = String(sessionId ?? '')
+    if (!id) return { ok: false }
+    this.#switchTaskqSession(id)
+    sendTo(this.#deps.mainWindow(), 'onTermFocusSession', { sessionId: id })
+    return { ok: true }
+  }
+
+  /** The user selected a terminal in the main window; telling it back would make the windows chase each other. */
+  mainWindowSelected(sessionId: unknown): void {
+    const id = String(sessionId ?? '')
+    if (!this.#agentTerminals().some((terminal) => terminal.sessionId === id)) return
+    this.#lastActiveTerminalSid = id
+    const { taskWindow } = this.#deps
+    if (id !== taskWindow.sessionId && isShown(taskWindow.window)) this.#switchTaskqSession(id)
+  }
+
+  convertToSchedule(draft: ScheduleDraft): { ok: boolean } {
+    this.#deps.revealMainWindow()
+    const main = this.#deps.mainWindow()
+    sendTo(main, 'onTaskWindowConvertSchedule', draft)
+    return { ok: main !== undefined }
+  }
+
+  #switchTaskqSession(sessionId: string): void {
+    const terminal = this.#deps.terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
+    const paneInfo: PaneInfo | undefined = terminal && { cwd: terminal.cwd, cliCmd: terminal.meta?.cmd }
+    this.#deps.taskWindow.showSession(sessionId, paneInfo)
+  }
+
+  #agentTerminals() {
+    return this.#deps.terminals.shellStreamList().filter((terminal) => terminal.kind === 'cli')
+  }
+
+  #isRunning(sessionId: string): boolean {
+    try {
+      const queue = this.#deps.queue.taskQueuePeek(sessionId)
+      return queue?.status === 'running' || queue?.items.some((item) => item.status === 'executing') === true
+    } catch {
+      return false // a queue that can't be read is not running, as far as the list is concerned
+    }
+  }
+}

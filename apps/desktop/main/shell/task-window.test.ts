@@ -1,0 +1,220 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { MemoryHost, type MemoryHostOptions } from '../host/memory/memory-host.ts'
+import { WindowStateFile } from '../kit/window-state.ts'
+import { AppState } from './app-state.ts'
+import { MainWindow } from './main-window.ts'
+import { TaskWindow } from './task-window.ts'
+import { isShown } from './window-common.ts'
+
+const work = { x: 0, y: 0, width: 1920, height: 1040 }
+const small = { x: 600, y: 80, width: 1260, height: 720 }
+
+/** Main window and task window on a desktop in memory, as the application wires them. */
+function openDesk(options: MemoryHostOptions = {}) {
+  const host = new MemoryHost(options)
+  const state = new AppState()
+  const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-windows-')))
+  const main: MainWindow = new MainWindow({
+    host,
+    state,
+    requestQuit: () => undefined,
+    showPet: () => undefined,
+    onCreated: (window) => tasks.followMainWindow(window),
+    consoleLog: '/dev/null',
+    icon: '',
+  })
+  const tasks: TaskWindow = new TaskWindow({
+    host,
+    state,
+    mainWindow: () => main.window,
+    terminals: { shellStreamList: () => [], sessionIdentity: () => ({ group: '', name: '终端' }) },
+    windowState,
+    lifecycleLog: () => undefined,
+    devServer: false,
+    icon: '',
+  })
+  main.createMainWindow()
+  return { host, state, main, tasks, windowState, mainWindow: () => main.window!, panel: () => tasks.window! }
+}
+
+/** Bounds that settle late, deferred steps and corrections are all over after this. */
+const settle = () => vi.advanceTimersByTimeAsync(1000)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+describe.each(['exact', 'late'] as const)('with bounds that settle %s', (bounds) => {
+  const near = (expected: { x: number; width: number }) => ({
+    // within half a pixel, or within 12 where each reading and writing loses a few
+    x: expect.closeTo(expected.x, bounds === 'exact' ? 0 : -1.38),
+    width: expect.closeTo(expected.width, bounds === 'exact' ? 0 : -1.38),
+  })
+
+  test('a maximised main window makes room and gets it back', async () => {
+    const { main, tasks, mainWindow, panel } = openDesk({ bounds })
+    await settle()
+    mainWindow().setBounds(small)
+    await settle()
+    main.maximize(tasks)
+    await settle()
+    tasks.openTaskqWindow('t1')
+    await settle()
+    expect(mainWindow().isMaximized()).toBe(false)
+    expect(mainWindow().bounds()).toMatchObject(near({ x: 0, width: 1460 }))
+    expect(panel().bounds()).toMatchObject(near({ x: 1460, width: 460 }))
+
+    tasks.closeTaskqWindow()
+    await settle()
+    expect(mainWindow().isMaximized()).toBe(true)
+    mainWindow().unmaximize()
+    await settle()
+    expect(mainWindow().bounds()).toMatchObject(near({ x: 600, width: 1260 }))
+  })
+
+  test('maximising twice near the edge leaves the panel on the screen', async () => {
+    const { main, tasks, mainWindow, panel } = openDesk({ bounds })
+    await settle()
+    mainWindow().setBounds(small)
+    tasks.openTaskqWindow('t1')
+    await settle()
+    expect(main.maximize(tasks)).toEqual({ isMaximized: true })
+    await settle()
+    expect(main.maximize(tasks)).toEqual({ isMaximized: false })
+    await settle()
+    const { x, width } = panel().bounds()
+    expect(x + width).toBeLessThanOrEqual(work.width + 8)
+  })
+
+  test('a panel docked on the left comes to the free strip when the main window is maximised', async () => {
+    const { main, tasks, mainWindow, panel } = openDesk({ bounds })
+    await settle()
+    mainWindow().setBounds({ x: 500, y: 80, width: 900, height: 720 })
+    await settle()
+    tasks.openTaskqWindow('t1')
+    await settle()
+    tasks.dragStart()
+    expect(tasks.drag(40 - panel().bounds().x, 0)?.dock).toBe('left')
+    tasks.dragEnd()
+    main.maximize(tasks)
+    await settle()
+    expect(panel().bounds()).toMatchObject(near({ x: 1460, width: 460 }))
+    expect(tasks.taskWindowState().dock).toBe('right')
+  })
+
+  test('on a narrow screen the main window gives way and gets its true size back', async () => {
+    const display = { x: 0, y: 0, width: 1366, height: 768 }
+    const { tasks, mainWindow, panel } = openDesk({
+      bounds,
+      displays: [{ id: 1, bounds: display, workArea: { ...display, height: 728 } }],
+    })
+    await settle()
+    mainWindow().setBounds({ x: 100, y: 20, width: 1000, height: 700 })
+    await settle()
+    tasks.openTaskqWindow('t1')
+    await settle()
+    expect(panel().bounds().x + panel().bounds().width).toBeLessThanOrEqual(1366 + 8)
+    // opened again with a wider panel: the narrowed size is not the user's
+    tasks.resizeStart()
+    tasks.resize('right', 120)
+    tasks.resizeEnd()
+    tasks.openTaskqWindow('t2')
+    await settle()
+    tasks.closeTaskqWindow()
+    await settle()
+    expect(mainWindow().bounds()).toMatchObject(near({ x: 100, width: 1000 }))
+  })
+
+  test('nothing brings a main window back that sits in the tray', async () => {
+    const { main, tasks, mainWindow } = openDesk({ bounds })
+    await settle()
+    tasks.openTaskqWindow('t1')
+    main.maximize(tasks)
+    await settle()
+    main.hide()
+    await settle()
+    tasks.closeTaskqWindow()
+    await settle()
+    expect(isShown(mainWindow())).toBe(false)
+    main.revealMainWindow()
+    await settle()
+    expect(mainWindow().isMaximized()).toBe(true)
+  })
+})
+
+test('the panel follows the main window and can be dragged away and back', async () => {
+  const { tasks, mainWindow, panel } = openDesk()
+  await settle()
+  mainWindow().setBounds({ x: 100, y: 100, width: 1000, height: 700 })
+  tasks.openTaskqWindow('t1')
+  await settle()
+  mainWindow().setBounds({ x: 140, y: 120, width: 1000, height: 700 })
+  await settle()
+  expect(panel().bounds()).toEqual({ x: 1140, y: 120, width: 460, height: 700 })
+
+  tasks.dragStart()
+  expect(tasks.drag(20, 0)?.dock).toBe('right')
+  expect(tasks.drag(200, 200)?.dock).toBeNull()
+  tasks.dragEnd()
+  const floating = panel().bounds()
+  mainWindow().setBounds({ x: 0, y: 0, width: 1000, height: 700 })
+  await settle()
+  expect(panel().bounds()).toEqual(floating)
+})
+
+test('with the setting on the panel hides with the main window; one that was closed stays closed', async () => {
+  const { main, tasks, state, panel } = openDesk()
+  await settle()
+  tasks.openTaskqWindow('t1')
+  await settle()
+  main.hide()
+  expect(isShown(panel())).toBe(true)
+  main.revealMainWindow()
+  state.taskqFollowMain = true
+  main.hide()
+  expect(isShown(panel())).toBe(false)
+  main.revealMainWindow()
+  expect(isShown(panel())).toBe(true)
+
+  tasks.closeTaskqWindow()
+  main.hide()
+  main.revealMainWindow()
+  expect(isShown(panel())).toBe(false)
+})
+
+test('the width that the user dragged is what the next opening has', async () => {
+  const { tasks, mainWindow, panel, windowState } = openDesk()
+  await settle()
+  mainWindow().setBounds({ x: 0, y: 0, width: 1000, height: 700 })
+  windowState.writeWindowState({ floating: { x: 1, y: 2 }, taskq: 'old' })
+  tasks.openTaskqWindow('t1')
+  await settle()
+  tasks.resizeStart()
+  tasks.resize('right', 90)
+  tasks.resizeEnd()
+  expect(windowState.readWindowState()).toEqual({ floating: { x: 1, y: 2 }, taskqW: 550 })
+  tasks.closeTaskqWindow()
+  tasks.openTaskqWindow('t1')
+  await settle()
+  expect(panel().bounds().width).toBe(550)
+})
+
+test('closing by the system hides the panel, quitting really closes it', async () => {
+  const { tasks, state, panel } = openDesk()
+  tasks.openTaskqWindow('t1')
+  await settle()
+  const window = panel()
+  window.close()
+  await settle()
+  expect(window.isDestroyed()).toBe(false)
+  expect(tasks.taskWindowState().open).toBe(false)
+  state.isQuitting = true
+  window.close()
+  expect(window.isDestroyed()).toBe(true)
+})

@@ -1,0 +1,107 @@
+import type { EventMethod, ValueOf, WindowRoute } from '@kelvaron/shared'
+import type { Host, HostWindow } from '../host/host.ts'
+
+/** A load that a newer one replaced; not a failure. */
+const ABORTED_LOAD = -3
+
+export function isAlive(window: HostWindow | undefined): window is HostWindow {
+  return window !== undefined && !window.isDestroyed()
+}
+
+/** On the screen: shown and not minimised. Some desktops call a minimised window visible. */
+export function isShown(window: HostWindow | undefined): window is HostWindow {
+  return isAlive(window) && window.isVisible() && !window.isMinimized()
+}
+
+/** For calls on windows that may be closing at this very moment. */
+export function quietly(action: () => void): void {
+  try {
+    action()
+  } catch {
+    // the window went away; there is nothing left to do for it
+  }
+}
+
+export function sendTo<Event extends EventMethod>(
+  window: HostWindow | undefined,
+  event: Event,
+  value: ValueOf<Event>,
+): void {
+  if (isAlive(window)) quietly(() => window.send(event, value))
+}
+
+export function sendToAll<Event extends EventMethod>(host: Host, event: Event, value: ValueOf<Event>): void {
+  for (const window of host.windows()) sendTo(window, event, value)
+}
+
+export function isWebAddress(url: string): boolean {
+  return /^https?:\/\//i.test(url)
+}
+
+/** Pages stay on their own origin; a local page stays on its own file, or any file could call the page bridge. */
+export function staysOnPage(current: string, target: string): boolean {
+  try {
+    const from = new URL(current)
+    const to = new URL(target)
+    const sameOrigin = from.protocol === to.protocol && from.hostname === to.hostname && from.port === to.port
+    return sameOrigin && (from.protocol !== 'file:' || from.pathname === to.pathname)
+  } catch {
+    return false
+  }
+}
+
+/** Every window gets these rules: no page opens windows, none leaves its origin, web addresses go to the browser. */
+export function hardenWindowNavigation(host: Host, window: HostWindow): void {
+  const openInBrowser = (url: string) => {
+    if (isWebAddress(url)) host.openExternal(url).catch((error) => console.warn('[main] open link failed:', error))
+  }
+  window.on('openWindow', openInBrowser)
+  window.on('willNavigate', (url, refuse) => {
+    if (staysOnPage(window.url(), url)) return
+    refuse()
+    openInBrowser(url)
+  })
+}
+
+export interface PageFallback {
+  readonly tag: string
+  readonly route: WindowRoute
+  readonly lifecycleLog: (message: string) => void
+  /** Pages come from a development server that may be down. */
+  readonly devServer: boolean
+}
+
+/** For the windows that open on request: a page that didn't load or died comes back by itself. */
+export function attachRendererFallback(
+  window: HostWindow,
+  { tag, route, lifecycleLog, devServer }: PageFallback,
+): void {
+  let fellBack = false
+  onLoadFailed(window, ({ code, description, url }) => {
+    lifecycleLog(`${tag} LOAD_FAIL code=${code} ${description} url=${url}`)
+    if (fellBack || !devServer) return
+    fellBack = true
+    setTimeout(() => {
+      if (!isAlive(window)) return
+      lifecycleLog(`${tag} dev server 不可达 → 回退本地构建 ${route}`)
+      window.load(route, { localBuild: true }).catch(() => undefined)
+    }, 400)
+  })
+  window.on('pageGone', ({ reason, exitCode }) => {
+    if (reason === 'clean-exit') return
+    lifecycleLog(`${tag} RENDER_GONE ${reason} exit=${exitCode}`)
+    setTimeout(() => {
+      if (isAlive(window)) quietly(() => window.reload())
+    }, 300)
+  })
+}
+
+/** A failed load of the top frame, unless a newer load replaced it. */
+export function onLoadFailed(
+  window: HostWindow,
+  listener: (failure: { code: number; description: string; url: string }) => void,
+): void {
+  window.on('loadFailed', (failure) => {
+    if (failure.topFrame && failure.code !== ABORTED_LOAD) listener(failure)
+  })
+}

@@ -1,0 +1,70 @@
+import type { PaneInfo } from '@kelvaron/shared'
+import type { Handlers } from './bridge-handlers.ts'
+import type { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
+import type { FloatingWindow } from './floating-window.ts'
+import type { MainWindow } from './main-window.ts'
+import type { TaskWindow } from './task-window.ts'
+import type { TaskWindowSwitch } from './task-window-switch.ts'
+
+export interface AppWindows {
+  readonly main: MainWindow
+  readonly pet: FloatingWindow
+  readonly tasks: TaskWindow
+  readonly taskSwitch: TaskWindowSwitch
+  readonly detail: TaskDetailWindow
+  readonly preview: ImagePreviewWindow
+}
+
+/** What pages ask of the windows themselves. */
+export function windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }: AppWindows, requestQuit: () => void) {
+  return {
+    toggleMainWindow: () => main.toggle(),
+    showMainWindow: () => main.createMainWindow(),
+    hideMainWindow: () => main.hideForPet(),
+    maximizeMainWindow: () => main.maximize(tasks),
+    closeMainWindow: () => main.close(),
+    quitApp: requestQuit,
+    mainVisibilityGet: () => ({ visible: main.isShown() }),
+    moveFloatingWindow: ({ deltaX, deltaY }) => pet.move(deltaX, deltaY),
+
+    openTaskWindow: (payload) => {
+      const { sessionId, paneInfo } = payload as { sessionId?: unknown; paneInfo?: PaneInfo }
+      const id = String(sessionId ?? '')
+      if (!id) return { ok: false }
+      tasks.openTaskqWindow(id, paneInfo)
+      return { ok: true, ...tasks.taskWindowState() }
+    },
+    closeTaskWindow: () => {
+      tasks.closeTaskqWindow()
+      return { ok: true }
+    },
+    taskWindowReady: () => tasks.pageReady(),
+    taskWindowDragStart: () => tasks.dragStart(),
+    taskWindowDrag: ({ dx, dy }) => tasks.drag(dx, dy),
+    taskWindowDragEnd: () => tasks.dragEnd(),
+    taskWindowResizeStart: () => tasks.resizeStart(),
+    taskWindowResize: ({ edge, dx }) => tasks.resize(edge, dx),
+    taskWindowResizeEnd: () => tasks.resizeEnd(),
+    taskWindowSessions: () => taskSwitch.sessions(),
+    taskWindowSelectSession: ({ sessionId }) => taskSwitch.select(sessionId),
+    taskqActiveSession: ({ sessionId }) => taskSwitch.mainWindowSelected(sessionId),
+    taskWindowConvertSchedule: (draft) => taskSwitch.convertToSchedule(draft),
+
+    taskDetailOpen: (payload) => {
+      detail.openTaskDetailWindow(payload)
+      return { ok: true }
+    },
+    taskDetailWindowReady: () => {
+      detail.pageReady()
+      return { ok: true }
+    },
+    openImagePreview: (image, from) => {
+      preview.openImagePreviewWindow(image, from)
+      return { ok: true }
+    },
+    imagePreviewWindowReady: () => {
+      preview.pageReady()
+      return { ok: true }
+    },
+  } satisfies Partial<Handlers>
+}

@@ -1,0 +1,191 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { MemoryHost } from '../host/memory/memory-host.ts'
+import { WindowStateFile } from '../kit/window-state.ts'
+import { AppState } from './app-state.ts'
+import { ImagePreviewWindow, imagePreviewRectFor, TaskDetailWindow } from './content-window.ts'
+import { FloatingWindow } from './floating-window.ts'
+import { MainWindow } from './main-window.ts'
+import { PermPopupWindow } from './perm-popup-window.ts'
+import { staysOnPage } from './window-common.ts'
+
+const display = (id: number, x: number, width: number, height: number) => {
+  const bounds = { x, y: 0, width, height }
+  return { id, bounds, workArea: bounds }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test.each([
+  ['https://pelora.test/#/main', 'https://pelora.test/other', true],
+  ['https://pelora.test/', 'https://pelora.test:8443/', false],
+  ['file:///app/index.html#/main', 'file:///app/index.html#/floating', true],
+  ['file:///app/index.html#/main', 'file:///home/me/evil.html', false],
+  ['data:text/html,a', 'about:blank', false],
+  ['', 'https://pelora.test/', false],
+])('from %s to %s: %s', (current, target, stays) => {
+  expect(staysOnPage(current, target)).toBe(stays)
+})
+
+function openMain(closeBehavior: 'minimize' | 'quit') {
+  const host = new MemoryHost()
+  const state = new AppState()
+  state.closeBehavior = closeBehavior
+  const requestQuit = vi.fn()
+  const showPet = vi.fn()
+  const main = new MainWindow({
+    host,
+    state,
+    requestQuit,
+    showPet,
+    onCreated: () => undefined,
+    consoleLog: '/dev/null',
+    icon: '',
+  })
+  main.createMainWindow()
+  return { host, main, requestQuit, showPet }
+}
+
+test('closing the main window hides it to the tray or quits, as the user chose', async () => {
+  const hiding = openMain('minimize')
+  await vi.advanceTimersByTimeAsync(500)
+  const window = hiding.main.window!
+  window.close()
+  expect([window.isDestroyed(), window.isVisible(), hiding.showPet.mock.calls.length]).toEqual([false, false, 1])
+  const quitting = openMain('quit')
+  await vi.advanceTimersByTimeAsync(500)
+  quitting.main.window!.close()
+  expect(quitting.requestQuit).toHaveBeenCalledOnce()
+})
+
+test('a main page that died comes back when the user asks for the window', async () => {
+  const { host, main } = openMain('minimize')
+  await vi.advanceTimersByTimeAsync(500)
+  const window = host.windowOf('/main')!
+  const reload = vi.spyOn(window, 'reload')
+  window.emit('pageGone', { reason: 'crashed', exitCode: 5 })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(reload).not.toHaveBeenCalled()
+  main.revealMainWindow()
+  main.revealMainWindow()
+  expect(reload).toHaveBeenCalledOnce()
+})
+
+const card = (sessionId: string) => ({
+  sessionId,
+  cliKind: 'claude' as const,
+  promptText: 'Bash',
+  options: [],
+  notice: false,
+  terminalLabel: 'a',
+  terminalKind: 'cli',
+})
+
+test('cards wait for their page; one decided meanwhile is never shown', async () => {
+  const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
+  const pending = new Set(['t1', 't2'])
+  const popup = new PermPopupWindow({
+    host,
+    mainWindow: () => undefined,
+    isStillPending: (sessionId) => pending.has(sessionId),
+  })
+  popup.sendPermRequestToPopup(card('t1'))
+  popup.sendPermRequestToPopup(card('t2'))
+  popup.sendTaskDoneToPopup({ id: 'td-1', title: 'done', body: '' })
+  const window = host.windowOf('/perm-popup')!
+  await vi.advanceTimersByTimeAsync(100)
+  expect([window.sent.length, window.isVisible()]).toEqual([0, false])
+  pending.delete('t1')
+  popup.pageReady()
+  expect(window.sent.map((push) => push.event)).toEqual(['onCliPermRequest', 'onTaskDoneShow'])
+
+  popup.resize(1000)
+  popup.setVisible(true)
+  expect(window.bounds()).toEqual({ x: 1920 - 416, y: 1040 - 576, width: 400, height: 560 })
+  expect(window.isFocused()).toBe(false)
+})
+
+test('a popup page that fails twice is made anew for the cards that wait', async () => {
+  const host = new MemoryHost()
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined, isStillPending: () => true })
+  popup.sendPermRequestToPopup(card('t1'))
+  const first = host.windowOf('/perm-popup')!
+  const failure = { code: -105, description: 'ERR', url: 'x', topFrame: true }
+  first.emit('loadFailed', failure)
+  await vi.advanceTimersByTimeAsync(400)
+  first.emit('loadFailed', failure)
+  expect(first.isDestroyed()).toBe(true)
+  await vi.advanceTimersByTimeAsync(800)
+  const second = host.windowOf('/perm-popup')!
+  popup.pageReady()
+  expect(second.sent).toHaveLength(1)
+})
+
+test('the pet stands where it was left, and only once', async () => {
+  const host = new MemoryHost()
+  const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
+  const open = () => {
+    const pet = new FloatingWindow({ host, state: new AppState(), windowState })
+    pet.createFloatingWindow()
+    return pet
+  }
+  const pet = open()
+  expect(host.windowOf('/floating')!.bounds()).toMatchObject({ x: 1800, y: 920 })
+  pet.move(-100, 'x')
+  pet.setEnabled(false)
+  pet.setEnabled(true)
+  pet.setEnabled(true)
+  expect(host.windows().filter((window) => window.isVisible())).toHaveLength(1)
+  host.windows()[0]!.destroy()
+  open()
+  expect(host.windowOf('/floating')!.bounds()).toMatchObject({ x: 1700, y: 920 })
+})
+
+test('the second task shows in the window that is open', async () => {
+  const host = new MemoryHost()
+  const deps = { host, lifecycleLog: () => undefined, devServer: false, icon: '' }
+  const detail = new TaskDetailWindow(deps)
+  detail.openTaskDetailWindow({ taskId: 'a' } as never)
+  detail.openTaskDetailWindow({ taskId: 'b' } as never)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(host.windows()).toHaveLength(1)
+  expect(host.windows()[0]!.sent.at(-1)).toMatchObject({ event: 'onTaskDetailData', value: { taskId: 'b' } })
+})
+
+test.each([
+  [
+    { x: 0, y: 0, width: 1920, height: 1040 },
+    { x: 420, y: 115, width: 1080, height: 811 },
+  ],
+  [
+    { x: 0, y: 0, width: 600, height: 400 },
+    { x: 60, y: 20, width: 480, height: 360 },
+  ],
+  [
+    { x: 1920, y: 0, width: 2560, height: 1400 },
+    { x: 2660, y: 290, width: 1080, height: 820 },
+  ],
+])('a preview on %o', (workArea, expected) => {
+  expect(imagePreviewRectFor(workArea)).toEqual(expected)
+})
+
+test('a picture from another display moves the preview there; an empty address changes nothing', async () => {
+  const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
+  const source = (x: number) =>
+    host.createWindow({ title: '', x, y: 0, width: 500, height: 500, frame: false, show: true })
+  const preview = new ImagePreviewWindow({ host, lifecycleLog: () => undefined, devServer: false, icon: '' })
+  preview.openImagePreviewWindow({ url: 'kelvaron-file://attachments/a.png' }, source(0))
+  await vi.advanceTimersByTimeAsync(3000)
+  preview.openImagePreviewWindow({ url: '' }, source(3000))
+  expect(host.windowOf('/image-preview')!.bounds().x).toBe(420)
+  preview.openImagePreviewWindow({ url: 'kelvaron-file://attachments/b.png' }, source(3000))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(host.windowOf('/image-preview')!.bounds().x).toBe(2660)
+})
