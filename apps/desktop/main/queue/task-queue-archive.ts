@@ -1,0 +1,237 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { TaskItem, TaskQueueState, TaskStatus } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import { hydrateLoadedQueue } from './task-queue-evidence.ts'
+import type { QueueIdentity } from './task-queue-identity.ts'
+import {
+  archiveLegacyJson,
+  legacyQueueJsonPath,
+  loadQueueStore,
+  type QueueChanges,
+  queueSqlitePath,
+  readLegacyJson,
+  saveQueueStore,
+  setAsideDamagedStore,
+} from './task-queue-store.ts'
+import type { QueueTable } from './task-queue-table.ts'
+
+/** Changes come in bursts and one save serves them all; yet a hard kill must not cost what the user has just written. */
+const SAVE_DELAY_MS = 50
+
+/** After a save or a read that another program's lock has stopped. */
+const RETRY_DELAY_MS = 3000
+
+/** Everything waits while we wait for a lock, so only the last save and the first read may take their time. */
+const LOCK_PATIENCE_MS = 100
+const LOCK_PATIENCE_AT_THE_ENDS_MS = 2000
+
+const TASK_STATUSES: ReadonlySet<unknown> = new Set<TaskStatus>([
+  'queued',
+  'paused',
+  'executing',
+  'needs_review',
+  'done',
+  'aborted',
+  'logged',
+])
+
+/** Keeps the queues on disk: the memory holds the truth, the file outlives the process. */
+export class QueueArchive {
+  readonly #table: QueueTable
+  readonly #identity: QueueIdentity
+  readonly #clock: Clock
+  #path = ''
+  #legacyPath = ''
+  #spoolFolder = ''
+  #isRead = false
+  #timer: NodeJS.Timeout | undefined
+  #dueAt = 0
+  /** What the file holds, as far as this run has read or written it. Rows of others are never touched. */
+  #savedStates = new Map<string, TaskQueueState>()
+  #savedOwners = new Map<string, string>()
+
+  constructor(table: QueueTable, identity: QueueIdentity, clock: Clock) {
+    this.#table = table
+    this.#identity = identity
+    this.#clock = clock
+    table.changed.add(() => this.scheduleSave())
+  }
+
+  get spoolFolder(): string {
+    return this.#spoolFolder
+  }
+
+  open(path: string): void {
+    this.#path = queueSqlitePath(path)
+    this.#legacyPath = legacyQueueJsonPath(path)
+    this.#spoolFolder = join(dirname(path), 'cli-events')
+    this.#identity.spoolFolder = this.#spoolFolder
+    this.#read(LOCK_PATIENCE_AT_THE_ENDS_MS)
+    if (!this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
+  }
+
+  /** The earliest wish counts: a stream of changes must not put the save off for ever. */
+  scheduleSave(delay = SAVE_DELAY_MS): void {
+    if (!this.#path) return
+    const dueAt = performance.now() + delay
+    if (this.#timer && this.#dueAt <= dueAt) return
+    clearTimeout(this.#timer)
+    this.#dueAt = dueAt
+    this.#timer = setTimeout(() => this.#save(LOCK_PATIENCE_MS), delay)
+    this.#timer.unref()
+  }
+
+  flush(): void {
+    this.#save(LOCK_PATIENCE_AT_THE_ENDS_MS)
+  }
+
+  dispose(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+
+  #save(patienceMs: number): void {
+    if (!this.#path) return
+    if (!this.#isRead) {
+      this.#read(patienceMs)
+      if (this.#isRead) this.#identity.adoptForOpenTerminals()
+    }
+    this.#identity.tidyUp()
+    this.dispose()
+    if (!this.#write(patienceMs) || !this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
+  }
+
+  #write(patienceMs: number): boolean {
+    // somebody has removed the file under our feet
+    if (!existsSync(this.#path)) this.#forgetFile()
+    const states = new Map(
+      this.#table.states().flatMap((state) => (state.items.length ? [[state.sessionId, state] as const] : [])),
+    )
+    const owners = new Map(this.#table.owners)
+    const changes = this.#changesTo(states, owners)
+    if (!Object.values(changes).some((list) => list.length)) return true
+
+    const outcome = saveQueueStore(this.#path, changes, patienceMs)
+    if (outcome === 'damaged' && this.#setAside()) return this.#write(patienceMs)
+    if (outcome !== 'saved') return false
+    this.#savedStates = states
+    this.#savedOwners = owners
+    return true
+  }
+
+  #changesTo(states: ReadonlyMap<string, TaskQueueState>, owners: ReadonlyMap<string, string>): QueueChanges {
+    return {
+      rows: [...states.values()]
+        .filter((state) => this.#savedStates.get(state.sessionId) !== state)
+        .map((state) => ({
+          sessionId: state.sessionId,
+          state: JSON.stringify(state),
+          updatedAt: state.updatedAt,
+        })),
+      goneRows: [...this.#savedStates.keys()].filter((sessionId) => !states.has(sessionId)),
+      owners: [...owners].filter(([sessionId, key]) => this.#savedOwners.get(sessionId) !== key),
+      goneOwners: [...this.#savedOwners.keys()].filter((sessionId) => !owners.has(sessionId)),
+    }
+  }
+
+  #forgetFile(): void {
+    this.#savedStates = new Map()
+    this.#savedOwners = new Map()
+  }
+
+  #setAside(): boolean {
+    try {
+      setAsideDamagedStore(this.#path, this.#clock.now())
+      this.#forgetFile()
+      return true
+    } catch (error) {
+      console.warn('[TaskQueue] the damaged task store could not be moved aside:', error)
+      return false
+    }
+  }
+
+  #read(patienceMs: number): void {
+    const stored = loadQueueStore(this.#path, patienceMs)
+    if (stored.condition === 'unreadable') return
+    this.#isRead = true
+    for (const row of stored.rows) {
+      const raw = readQueueState(parse(row.state), undefined)
+      if (!raw || this.#table.peek(raw.sessionId)) continue
+      const state = this.#hydrate(raw)
+      this.#table.addStored(state, stored.owners.get(raw.sessionId))
+      this.#savedStates.set(row.sessionId, JSON.stringify(state) === row.state ? state : raw)
+    }
+    this.#savedOwners = new Map(stored.owners)
+    if (stored.condition === 'damaged') this.#setAside()
+    console.log(`[TaskQueue] loaded ${this.#table.states().length} queue(s) from ${this.#path}`)
+    if (existsSync(this.#legacyPath) && this.#legacyPath !== this.#path) this.#importLegacy()
+  }
+
+  #hydrate(state: TaskQueueState): TaskQueueState {
+    return hydrateLoadedQueue(state, this.#spoolFolder, this.#clock.now())
+  }
+
+  #importLegacy(): void {
+    const legacy = readLegacyJson(this.#legacyPath)
+    let imported = 0
+    let failed = legacy ? 0 : 1
+    for (const [sessionId, value] of legacy?.queues ?? []) {
+      if (this.#table.peek(sessionId)) continue
+      if (isEmptyQueue(value)) continue
+      const raw = readQueueState(value, sessionId)
+      if (!raw) {
+        failed++
+        console.warn(`[TaskQueue] 旧存档条目导入失败（保留原文件重试）：${sessionId}`)
+        continue
+      }
+      this.#table.addStored(this.#hydrate(raw), legacy?.owners.get(sessionId))
+      imported++
+    }
+    if (imported) {
+      console.log(`[TaskQueue] imported ${imported} queue(s) from legacy ${this.#legacyPath} (v${legacy?.version})`)
+    }
+    const isSaved = !imported || this.#write(LOCK_PATIENCE_AT_THE_ENDS_MS)
+    if (!failed && isSaved) archiveLegacyJson(this.#legacyPath)
+    if (failed) console.warn(`[TaskQueue] 旧 JSON 有 ${failed} 份清单读不出来，原文件保留待下次重试`)
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+function isEmptyQueue(value: unknown): boolean {
+  const items = (value as { items?: unknown } | null)?.items
+  return Array.isArray(items) && items.length === 0
+}
+
+/** Nothing unless it is a queue with tasks. Fields that this version doesn't know are kept. */
+function readQueueState(value: unknown, knownId: string | undefined): TaskQueueState | undefined {
+  const state = value as Partial<TaskQueueState> | null | undefined
+  const sessionId = knownId ?? state?.sessionId
+  if (!state || !sessionId || typeof sessionId !== 'string' || !Array.isArray(state.items)) return undefined
+  const items = state.items.flatMap((item: unknown, index) => readTask(item, index) ?? [])
+  if (!items.length) return undefined
+  return { ...state, sessionId, items, status: state.status ?? 'idle', updatedAt: Number(state.updatedAt) || 0 }
+}
+
+function readTask(value: unknown, index: number): TaskItem | undefined {
+  const task = value as Partial<TaskItem> | null
+  if (!task || typeof task !== 'object' || !task.id) return undefined
+  return {
+    ...task,
+    id: String(task.id),
+    title: String(task.title ?? ''),
+    detail: String(task.detail ?? ''),
+    origin: task.origin ?? 'manual',
+    // a status of another version: the user decides
+    status: TASK_STATUSES.has(task.status) ? task.status! : 'paused',
+    order: Number.isFinite(task.order) ? task.order! : index,
+    createdAt: Number(task.createdAt) || 0,
+  }
+}

@@ -1,0 +1,137 @@
+import type { TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
+import { sortByOrder } from './task-queue-rules.ts'
+import type { QueueTable } from './task-queue-table.ts'
+
+/**
+ * Names the same terminal across restarts: by its preset, its project or its folder. Terminals that no pane shows belong
+ * to the application's own work.
+ */
+export function ownerKeyOf(terminal: TerminalSessionInfo): string | undefined {
+  if (terminal.hidden) return undefined
+  if (terminal.presetId) return `preset:${terminal.presetId}`
+  if (terminal.projectId) return `project:${terminal.projectId}`
+  const folder = terminal.cwd
+    .replace(/[/\\]+$/, '')
+    .replaceAll('/', '\\')
+    .toLowerCase()
+  const command = (terminal.meta?.cmd ?? '').trim().toLowerCase()
+  return folder ? `cwd:${terminal.kind}:${command}:${folder}` : undefined
+}
+
+/** Every start gives a terminal a new id. This finds the queue that the same terminal left behind. */
+export class QueueIdentity {
+  readonly #table: QueueTable
+  readonly #terminals: Pick<Terminals, 'shellStreamList'>
+  readonly #clock: Clock
+  readonly #adopting = new Set<string>()
+  #hasPresetBinds = false
+  spoolFolder = ''
+
+  constructor(table: QueueTable, terminals: Pick<Terminals, 'shellStreamList'>, clock: Clock) {
+    this.#table = table
+    this.#terminals = terminals
+    this.#clock = clock
+  }
+
+  /** Whether the session has taken over an earlier queue. */
+  adopt(sessionId: string): boolean {
+    if (!sessionId || this.#adopting.has(sessionId)) return false
+    this.#adopting.add(sessionId)
+    try {
+      return this.#adopt(sessionId)
+    } finally {
+      this.#adopting.delete(sessionId)
+    }
+  }
+
+  #adopt(sessionId: string): boolean {
+    if (this.#table.machines.has(sessionId)) return false
+    const live = this.#terminals.shellStreamList()
+    const terminal = live.find((info) => info.sessionId === sessionId)
+    const key = terminal && ownerKeyOf(terminal)
+    if (!key) return false
+    this.#table.setOwner(sessionId, key)
+    if (this.#table.peek(sessionId)?.items.length) return false
+
+    const earlier = this.#newestLeftBehind(key, new Set(live.map((info) => info.sessionId)))
+    if (!earlier) return false
+    this.#takeOver(sessionId, earlier, key)
+    return true
+  }
+
+  #newestLeftBehind(key: string, live: ReadonlySet<string>): TaskQueueState | undefined {
+    let newest: TaskQueueState | undefined
+    for (const state of this.#table.states()) {
+      const isCandidate =
+        state.items.length > 0 && !live.has(state.sessionId) && this.#table.owners.get(state.sessionId) === key
+      if (isCandidate && (!newest || state.updatedAt > newest.updatedAt)) newest = state
+    }
+    return newest
+  }
+
+  #takeOver(sessionId: string, earlier: TaskQueueState, key: string): void {
+    const now = this.#clock.now()
+    const taken = {
+      ...this.#table.getQueue(sessionId),
+      items: sortByOrder(earlier.items),
+      status: earlier.status,
+    }
+    const state = sanitizeOnResume(recoverFromCliEvents(taken, this.spoolFolder, earlier.sessionId, now), now)
+    this.#table.drop(earlier.sessionId)
+    this.#table.emit(state)
+    console.log(
+      `[TaskQueue] 会话 ${sessionId} 认领清单（${key}）：${state.items.length} 项，状态 ${state.status}（原 ${earlier.sessionId}）`,
+    )
+  }
+
+  /** The page remembers the presets of terminals that were closed before queues had owners. */
+  applyPresetBinds(binds: unknown): void {
+    if (!binds || typeof binds !== 'object') return
+    this.#hasPresetBinds = true
+    const live = new Set(this.#terminals.shellStreamList().map((info) => info.sessionId))
+    for (const [sessionId, presetId] of Object.entries(binds)) {
+      const needsKey =
+        sessionId &&
+        presetId &&
+        !live.has(sessionId) &&
+        !this.#table.owners.has(sessionId) &&
+        !this.#table.machines.has(sessionId) &&
+        this.#table.peek(sessionId)?.items.length
+      if (!needsKey) continue
+      this.#table.setOwner(sessionId, `preset:${presetId}`)
+      console.log(`[TaskQueue] 旧存档补身份（渲染端绑定表）：${sessionId} → preset:${presetId}`)
+    }
+  }
+
+  /** Live terminals get their keys, and what nobody can ever ask for again goes. */
+  tidyUp(): void {
+    const live = new Set<string>()
+    for (const terminal of this.#terminals.shellStreamList()) {
+      live.add(terminal.sessionId)
+      if (this.#table.owners.has(terminal.sessionId) || this.#table.machines.has(terminal.sessionId)) continue
+      const key = ownerKeyOf(terminal)
+      if (key) this.#table.setOwner(terminal.sessionId, key)
+    }
+    for (const state of this.#table.states()) {
+      if (!live.has(state.sessionId) && !this.#isWanted(state)) this.#table.drop(state.sessionId)
+    }
+    for (const sessionId of this.#table.owners.keys()) {
+      if (!live.has(sessionId) && !this.#table.peek(sessionId)) this.#table.dropOwner(sessionId)
+    }
+  }
+
+  #isWanted(state: TaskQueueState): boolean {
+    if (!state.items.length) return false
+    if (this.#table.owners.has(state.sessionId)) return true
+    // an old queue may still get its key from the page's table
+    return this.#table.stored.has(state.sessionId) && !this.#hasPresetBinds
+  }
+
+  /** Queues that could only be read late find the terminals that were opened meanwhile. */
+  adoptForOpenTerminals(): void {
+    for (const terminal of this.#terminals.shellStreamList()) this.adopt(terminal.sessionId)
+  }
+}

@@ -1,0 +1,301 @@
+import type { CliPermissionEvent, TaskBlockedReason, TaskItem, TaskQueueState } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { buildTaskPrompt } from './task-prompt.ts'
+import { answerOf, scanSpool } from './task-queue-evidence.ts'
+import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
+import type { QueueTable } from './task-queue-table.ts'
+import {
+  isAgentGone,
+  isAsking,
+  type SubmissionSensing,
+  type SubmissionTerminals,
+  TaskSubmissions,
+  USER_TYPE_GUARD_MS,
+} from './task-submission.ts'
+
+const PUMP_INTERVAL_MS = 1000
+
+/** A freshly started agent has drawn its first screen by then. */
+const CLI_BOOT_WAIT_MS = 120_000
+
+/** After a task the agent still redraws its screen. */
+const NEXT_TASK_SETTLE_MS = 1600
+
+/** A stopped agent needs a moment to get back to its input box. */
+const SKIP_SETTLE_MS = 1200
+
+/** The echo of the pasted text can look like a prompt. */
+const PERMISSION_GRACE_MS = 1500
+
+/** A prompt in a terminal that answers its prompts by itself is gone within this time. */
+const AUTO_APPROVE_GRACE_MS = 6000
+
+const TERMINAL_CLOSED = '终端会话已关闭'
+const NEVER_STARTED = `CLI 一直没启动起来（${CLI_BOOT_WAIT_MS / 1000}s 内没有任何输出），任务未执行。请检查这个会话/预设的启动命令（例如 \`claude -c\` 在没有历史会话的目录里会直接退出），或在终端里手动确认。`
+const AGENT_GONE =
+  'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
+const AGENT_ENDED = 'CLI 已经退出（终端已回到系统命令行），任务没有做完'
+const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
+
+export type PumpTerminals = SubmissionTerminals &
+  Pick<Terminals, 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'>
+export type PumpSensing = SubmissionSensing &
+  Pick<Sensing, 'getCliIdleState' | 'getCliOutputTail' | 'armCliTask' | 'disarmCliTask'>
+
+export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
+
+/** Feeds each running queue's tasks into its agent, one at a time. */
+export class TaskPump {
+  readonly #table: QueueTable
+  readonly #terminals: PumpTerminals
+  readonly #sensing: PumpSensing
+  readonly #clock: Clock
+  readonly #submissions: TaskSubmissions
+  #ticker: NodeJS.Timeout | undefined
+  spoolFolder = ''
+  taskDone: TaskDoneHandler | undefined
+
+  constructor(table: QueueTable, terminals: PumpTerminals, sensing: PumpSensing, clock: Clock) {
+    this.#table = table
+    this.#terminals = terminals
+    this.#sensing = sensing
+    this.#clock = clock
+    this.#submissions = new TaskSubmissions({
+      terminals,
+      sensing,
+      clock,
+      isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
+      onAgentGone: (sessionId, taskId) => this.#agentGoneBeforeEnter(sessionId, taskId),
+    })
+    table.published.add(() => this.#keepTicking())
+  }
+
+  dispose(): void {
+    clearInterval(this.#ticker)
+    this.#ticker = undefined
+    this.#submissions.dispose()
+  }
+
+  /** No queue runs, no timer runs. */
+  #keepTicking(): void {
+    const isNeeded = this.#table.states().some((state) => this.#isFed(state))
+    if (isNeeded && !this.#ticker) {
+      this.#ticker = setInterval(() => this.#tick(), PUMP_INTERVAL_MS)
+      this.#ticker.unref()
+    } else if (!isNeeded) {
+      clearInterval(this.#ticker)
+      this.#ticker = undefined
+    }
+  }
+
+  #tick(): void {
+    for (const state of this.#table.states()) this.pump(state.sessionId)
+    this.#keepTicking()
+  }
+
+  /** A queue of an earlier run waits until its terminal is opened again. */
+  #isFed(state: TaskQueueState): boolean {
+    return state.status === 'running' && !this.#table.stored.has(state.sessionId)
+  }
+
+  #current(sessionId: string): TaskItem | undefined {
+    const state = this.#table.peek(sessionId)
+    return state && currentTask(state)
+  }
+
+  pump(sessionId: string): void {
+    const state = this.#table.peek(sessionId)
+    if (!state || !this.#isFed(state)) return
+    const current = currentTask(state)
+    if (current) {
+      if (this.#terminals.shellStreamGetKind(sessionId)) this.#holdOnPermission(state, current)
+      else this.#abandon(state, current, TERMINAL_CLOSED)
+      return
+    }
+    const next = state.items.find((task) => task.status === 'queued')
+    if (!next) {
+      this.#table.emit({ ...state, status: 'idle', currentTaskId: undefined, blockedReason: undefined })
+      return
+    }
+    if (this.#mayWrite(state, next)) this.#execute(state, next)
+  }
+
+  /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */
+  #mayWrite(state: TaskQueueState, next: TaskItem): boolean {
+    const { sessionId } = state
+    const now = this.#clock.now()
+    const runtime = this.#table.runtime(sessionId)
+    const kind = this.#terminals.shellStreamGetKind(sessionId)
+    if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
+    if (isAsking(this.#sensing, sessionId)) {
+      return now >= runtime.autoGraceUntil && this.#markBlocked(state, 'permission')
+    }
+    if (now - this.#terminals.shellStreamLastUserStdinAt(sessionId) < USER_TYPE_GUARD_MS) return false
+
+    const agent = this.#sensing.getCliIdleState(sessionId)
+    if (agent === 'unknown') {
+      runtime.bootWaitSince ??= now
+      if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'cli_busy')
+      return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
+    }
+    runtime.bootWaitSince = undefined
+    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return this.#refuse(state, next, AGENT_GONE)
+    if (agent === 'busy') return this.#markBlocked(state, 'cli_busy')
+    return now >= runtime.settleUntil && !this.#submissions.isWaitingForEnter(sessionId)
+  }
+
+  /** Answers false, as everything that keeps a task from being written. */
+  #markBlocked(state: TaskQueueState, blockedReason: TaskBlockedReason): false {
+    if (state.blockedReason !== blockedReason) this.#table.emit({ ...state, blockedReason })
+    return false
+  }
+
+  #refuse(state: TaskQueueState, task: TaskItem, reason: string): false {
+    this.#stopWith(state, task, reason)
+    console.log(`[TaskQueue] 拒绝注入 session=${state.sessionId}：${reason}`)
+    return false
+  }
+
+  #abandon(state: TaskQueueState, task: TaskItem, reason: string): void {
+    this.#sensing.disarmCliTask(state.sessionId)
+    this.#submissions.forget(state.sessionId)
+    this.#stopWith(state, task, reason)
+  }
+
+  /** Later tasks stay queued: whatever stopped this one would stop them too. */
+  #stopWith(state: TaskQueueState, task: TaskItem, reason: string): void {
+    const aborted: TaskItem = { ...task, status: 'aborted', finishedAt: this.#clock.now(), result: reason }
+    this.#table.emit({
+      ...replaceTask(state, aborted),
+      status: 'stopped',
+      currentTaskId: undefined,
+      blockedReason: undefined,
+    })
+  }
+
+  #agentGoneBeforeEnter(sessionId: string, taskId: string): void {
+    const state = this.#table.peek(sessionId)
+    const task = state && currentTask(state)
+    if (task?.id !== taskId) return
+    const isOpen = this.#terminals.shellStreamGetKind(sessionId)
+    this.#abandon(state!, task, isOpen ? AGENT_GONE : TERMINAL_CLOSED)
+  }
+
+  #execute(state: TaskQueueState, next: TaskItem): void {
+    const { sessionId } = state
+    const task: TaskItem = {
+      ...next,
+      status: 'executing',
+      startedAt: this.#clock.now(),
+      finishedAt: undefined,
+      result: undefined,
+      resultDetail: undefined,
+      interruptedAt: undefined,
+      anchorStale: undefined,
+    }
+    this.#table.emit({ ...replaceTask(state, task), currentTaskId: task.id, blockedReason: undefined })
+    // whoever heard of it may have stopped it already
+    if (this.#current(sessionId)?.id !== task.id) return
+
+    this.#sensing.armCliTask(sessionId, task.id)
+    this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
+    this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
+    if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(task))) return
+    console.log(`[TaskQueue] inject failed, session ${sessionId} gone`)
+    this.#abandon(this.#table.getQueue(sessionId), task, TERMINAL_CLOSED)
+  }
+
+  /** The agent has finished the task that was armed. */
+  onTaskDone(sessionId: string, taskId: string): void {
+    const state = this.#table.peek(sessionId)
+    const task = state && findTask(state, taskId)
+    if (!state || !task || state.currentTaskId !== taskId) return
+    const answer = this.#answer(sessionId, task)
+    if (this.#submissions.isUnsent(sessionId, taskId) && !answer.isMarked) {
+      // an idle screen with our text still in its box is no finished task
+      this.#sensing.armCliTask(sessionId, taskId)
+      return
+    }
+    if (!answer.isMarked && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+      this.#abandon(state, task, AGENT_ENDED)
+      return
+    }
+    this.#submissions.forget(sessionId)
+    const resultDetail = capResultDetail(answer.text)
+    const done: TaskItem = {
+      ...task,
+      status: 'done',
+      finishedAt: this.#clock.now(),
+      resumedAt: undefined,
+      ...(resultDetail && { resultDetail }),
+    }
+    if (resultDetail) {
+      console.log(`[TaskQueue] 记下执行输出：${taskId}（来源 ${answer.source}，${resultDetail.length} 字）`)
+    }
+    this.#table.runtime(sessionId).settleUntil = this.#clock.now() + NEXT_TASK_SETTLE_MS
+    const next = { ...replaceTask(state, done), currentTaskId: undefined, blockedReason: undefined }
+    this.#table.emit(next)
+    this.#reportDone(sessionId, done, next.items.filter(isWaiting).length)
+    this.pump(sessionId)
+  }
+
+  /** The agent's own last message; what stands on its screen where it doesn't report any. */
+  #answer(sessionId: string, task: TaskItem): { text: string; source: string; isMarked: boolean } {
+    const reported = answerOf(task, scanSpool(this.spoolFolder, sessionId))
+    const tail = this.#sensing.getCliOutputTail(sessionId, 200, 8000)
+    const isMarked = Boolean(reported) || tail.includes(`TASK_DONE_${task.id}`)
+    return reported?.text.trim()
+      ? { text: reported.text, source: 'CLI Stop 事件', isMarked }
+      : { text: tail, source: '屏幕尾部', isMarked }
+  }
+
+  #reportDone(sessionId: string, task: TaskItem, remaining: number): void {
+    try {
+      this.taskDone?.(sessionId, task, remaining)
+    } catch (error) {
+      console.warn('[TaskQueue] task done handler failed:', error)
+    }
+  }
+
+  onPermissionDetected(event: CliPermissionEvent): void {
+    const { sessionId } = event
+    const state = this.#table.peek(sessionId)
+    if (state?.status !== 'running') return
+    if (this.#terminals.shellStreamGetPermMode(sessionId) === 'auto') {
+      this.#table.runtime(sessionId).autoGraceUntil = this.#clock.now() + AUTO_APPROVE_GRACE_MS
+      return
+    }
+    const current = currentTask(state)
+    if (current) this.#holdOnPermission(state, current)
+  }
+
+  /** Shows that a running task waits for the user's answer. The answer itself is given elsewhere. */
+  #holdOnPermission(state: TaskQueueState, task: TaskItem): void {
+    const now = this.#clock.now()
+    if (!this.#sensing.isCliPromptPending(state.sessionId)) {
+      if (task.status === 'needs_review') {
+        this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: undefined })
+      }
+      return
+    }
+    if (now < this.#table.runtime(state.sessionId).autoGraceUntil) return
+    if (now - (task.startedAt ?? 0) < PERMISSION_GRACE_MS) return
+    if (task.status === 'needs_review' && state.blockedReason === 'permission') return
+    this.#table.emit({ ...replaceTask(state, { ...task, status: 'needs_review' }), blockedReason: 'permission' })
+  }
+
+  /** Ends the running task by the user's wish; `interrupt`: the agent stops working on it too. */
+  abortCurrent(state: TaskQueueState, result: string, interrupt: boolean): TaskQueueState {
+    this.#sensing.disarmCliTask(state.sessionId)
+    const task = findTask(state, state.currentTaskId)
+    const next = { ...state, currentTaskId: undefined, blockedReason: undefined }
+    if (!task || !isExecuting(task)) return next
+    if (interrupt) {
+      this.#submissions.interrupt(state.sessionId, task.id)
+      this.#table.runtime(state.sessionId).settleUntil = this.#clock.now() + SKIP_SETTLE_MS
+    }
+    return replaceTask(next, { ...task, status: 'aborted', finishedAt: this.#clock.now(), result })
+  }
+}

@@ -1,0 +1,214 @@
+import {
+  cutText,
+  makeId,
+  type TaskContentPart,
+  type TaskImageRef,
+  type TaskInput,
+  type TaskItem,
+  type TaskPatch,
+  type TaskQueueState,
+} from '@kelvaron/shared'
+
+/** A title is one line in a list; the whole text stands in the detail. */
+const TITLE_MAX = 120
+
+/** Hundreds of results travel with every published state of a queue. */
+const RESULT_DETAIL_MAX = 6000
+
+export function makeEmpty(sessionId: string, now: number): TaskQueueState {
+  return { sessionId, items: [], status: 'idle', updatedAt: now }
+}
+
+export function makeTask(input: TaskInput, order: number, now: number): TaskItem {
+  const sourceFile = trimmed(input.sourceFile)
+  const images = sanitizeImages(input.images)
+  const parts = sanitizeParts(input.parts)
+  return {
+    id: nextId(now),
+    title: cutText(trimmed(input.title), TITLE_MAX),
+    detail: trimmed(input.detail),
+    ...(sourceFile && { sourceFile }),
+    ...(images && { images }),
+    ...(parts && { parts }),
+    ...(input.quote && { quote: input.quote }),
+    origin: input.origin ?? 'manual',
+    status: 'queued',
+    order,
+    createdAt: now,
+  }
+}
+
+export function nextId(now: number): string {
+  return makeId('t', 4, now)
+}
+
+export function hasTitle(input: TaskInput | null | undefined): boolean {
+  return trimmed(input?.title) !== ''
+}
+
+/** A new detail without new parts makes the old parts wrong: they go. */
+export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
+  const title = cutText(trimmed(patch.title), TITLE_MAX)
+  return {
+    ...task,
+    ...(title && { title }),
+    ...(patch.detail !== undefined && { detail: trimmed(patch.detail), parts: undefined }),
+    ...(patch.images !== undefined && { images: sanitizeImages(patch.images) }),
+    ...(patch.parts !== undefined && { parts: sanitizeParts(patch.parts) }),
+  }
+}
+
+export function sanitizeImages(value: unknown): readonly TaskImageRef[] | undefined {
+  return someOf(value, (element) => readImage(element))
+}
+
+/** Line breaks arrive as text parts of their own, so a text part keeps its white space. */
+export function sanitizeParts(value: unknown): readonly TaskContentPart[] | undefined {
+  return someOf(value, (element): TaskContentPart | undefined => {
+    if (element.kind === 'text') {
+      const text = asText(element.text)
+      return text ? { kind: 'text', text } : undefined
+    }
+    const image = element.kind === 'img' ? readImage(element) : undefined
+    return image && { kind: 'img', ...image }
+  })
+}
+
+function readImage(element: Readonly<Record<string, unknown>>): TaskImageRef | undefined {
+  const name = trimmed(element.name)
+  const fileUrl = asText(element.fileUrl)
+  return name && fileUrl ? { name, fileUrl, filePath: asText(element.filePath) } : undefined
+}
+
+function someOf<T>(
+  value: unknown,
+  read: (element: Readonly<Record<string, unknown>>) => T | undefined,
+): readonly T[] | undefined {
+  if (!Array.isArray(value)) return undefined
+  const kept = value.flatMap((element: unknown) => {
+    const item = element && typeof element === 'object' ? read(element as Record<string, unknown>) : undefined
+    return item === undefined ? [] : [item]
+  })
+  return kept.length ? kept : undefined
+}
+
+function asText(value: unknown): string {
+  return value === undefined || value === null ? '' : String(value)
+}
+
+function trimmed(value: unknown): string {
+  return asText(value).trim()
+}
+
+export function capResultDetail(text: string): string {
+  const clean = text.replaceAll('\r', '').trim()
+  return clean.length > RESULT_DETAIL_MAX ? `${cutText(clean, RESULT_DETAIL_MAX)}\n…（输出过长，已截断）` : clean
+}
+
+export function nextOrder(items: readonly TaskItem[]): number {
+  return items.reduce((highest, task) => Math.max(highest, task.order), -1) + 1
+}
+
+export function sortByOrder(items: readonly TaskItem[]): readonly TaskItem[] {
+  return items.toSorted((a, b) => a.order - b.order)
+}
+
+export function findTask(state: TaskQueueState, taskId: string | undefined): TaskItem | undefined {
+  return taskId ? state.items.find((task) => task.id === taskId) : undefined
+}
+
+/** The task that the agent works on right now. */
+export function currentTask(state: TaskQueueState): TaskItem | undefined {
+  const task = findTask(state, state.currentTaskId)
+  return task && isExecuting(task) ? task : undefined
+}
+
+export function isExecuting(task: TaskItem): boolean {
+  return task.status === 'executing' || task.status === 'needs_review'
+}
+
+/** Still to be run, now or after the user's word. */
+export function isWaiting(task: TaskItem): boolean {
+  return task.status === 'queued' || task.status === 'paused'
+}
+
+export function replaceTask(state: TaskQueueState, task: TaskItem): TaskQueueState {
+  return { ...state, items: state.items.map((other) => (other.id === task.id ? task : other)) }
+}
+
+/** Nothing when the task is already there or can't be moved. */
+export function moveBeside(
+  state: TaskQueueState,
+  taskId: string,
+  referenceId: string,
+  place: 'before' | 'after',
+): TaskQueueState | undefined {
+  const from = state.items.findIndex((task) => task.id === taskId)
+  const reference = state.items.findIndex((task) => task.id === referenceId)
+  const moved = state.items[from]
+  if (!moved || reference < 0 || isExecuting(moved)) return undefined
+  const target = place === 'after' ? reference + 1 : reference
+  if (target === from || target === from + 1) return undefined
+  const items = state.items.toSpliced(from, 1)
+  items.splice(target > from ? target - 1 : target, 0, moved)
+  return { ...state, items: items.map((task, order) => (task.order === order ? task : { ...task, order })) }
+}
+
+/** Nothing when there is no neighbour on that side or one of the two is running. */
+export function swapWithNeighbour(state: TaskQueueState, taskId: string, delta: number): TaskQueueState | undefined {
+  const index = state.items.findIndex((task) => task.id === taskId)
+  const moved = state.items[index]
+  const neighbour = state.items[index + delta]
+  if (!moved || !neighbour || isExecuting(moved) || isExecuting(neighbour)) return undefined
+  const items = state.items.map((task) => {
+    if (task === moved) return { ...task, order: neighbour.order }
+    if (task === neighbour) return { ...task, order: moved.order }
+    return task
+  })
+  return { ...state, items: sortByOrder(items) }
+}
+
+/** A waiting task leaves the traces of its last run behind; a paused or aborted one keeps its history. */
+export function taskForOtherQueue(task: TaskItem, target: TaskQueueState, now: number): TaskItem {
+  const moved = {
+    ...task,
+    id: findTask(target, task.id) ? nextId(now) : task.id,
+    order: nextOrder(target.items),
+  }
+  return task.status === 'queued' ? withoutRun(moved) : moved
+}
+
+export function withoutRun(task: TaskItem): TaskItem {
+  return {
+    ...task,
+    startedAt: undefined,
+    finishedAt: undefined,
+    result: undefined,
+    resultDetail: undefined,
+    interruptedAt: undefined,
+  }
+}
+
+export function markDoneByHand(
+  state: TaskQueueState,
+  taskIds: readonly string[],
+  now: number,
+): TaskQueueState | undefined {
+  const wanted = new Set(taskIds)
+  let changed = false
+  const items = state.items.map((task): TaskItem => {
+    if (!wanted.has(task.id) || !(isWaiting(task) || task.status === 'aborted')) return task
+    changed = true
+    return {
+      ...task,
+      status: 'done',
+      finishedAt: now,
+      result: '手动标记为已完成（未走队列执行）',
+      interruptedAt: undefined,
+      resumedAt: undefined,
+    }
+  })
+  if (!changed) return undefined
+  const isOver = !state.currentTaskId && !items.some((task) => task.status === 'queued') && state.status !== 'stopped'
+  return isOver ? { ...state, items, status: 'idle', blockedReason: undefined } : { ...state, items }
+}

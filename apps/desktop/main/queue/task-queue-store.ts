@@ -1,0 +1,169 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+export interface QueueRow {
+  readonly sessionId: string
+  /** The whole state of the queue as JSON. */
+  readonly state: string
+  readonly updatedAt: number
+}
+
+export interface StoredQueues {
+  readonly rows: readonly QueueRow[]
+  readonly owners: ReadonlyMap<string, string>
+  /** `unreadable` may pass, such as a lock; `damaged` never does. */
+  readonly condition: 'sound' | 'unreadable' | 'damaged'
+}
+
+export interface QueueChanges {
+  readonly rows: readonly QueueRow[]
+  readonly goneRows: readonly string[]
+  readonly owners: readonly (readonly [sessionId: string, key: string])[]
+  readonly goneOwners: readonly string[]
+}
+
+export type SaveOutcome = 'saved' | 'failed' | 'damaged'
+
+const SQLITE_CORRUPT = 11
+const SQLITE_NOTADB = 26
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS task_queues (
+    session_id TEXT PRIMARY KEY, state TEXT NOT NULL, updated_at INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS task_queue_owners (session_id TEXT PRIMARY KEY, owner_key TEXT NOT NULL);`
+
+export function queueSqlitePath(path: string): string {
+  return path.replace(/\.json$/i, '.sqlite3')
+}
+
+export function legacyQueueJsonPath(path: string): string {
+  return path.replace(/\.sqlite3$/i, '.json')
+}
+
+/** `patienceMs`: how long another program's lock may hold us up. */
+function withStore<T>(path: string, patienceMs: number, use: (database: DatabaseSync) => T): T {
+  mkdirSync(dirname(path), { recursive: true })
+  const database = new DatabaseSync(path, { timeout: patienceMs })
+  try {
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;')
+    database.exec(TABLES)
+    return use(database)
+  } finally {
+    database.close()
+  }
+}
+
+export function loadQueueStore(path: string, patienceMs: number): StoredQueues {
+  const rows: QueueRow[] = []
+  const owners = new Map<string, string>()
+  if (!existsSync(path)) return { rows, owners, condition: 'sound' }
+  try {
+    withStore(path, patienceMs, (database) => {
+      // row by row: of a damaged file this saves what stands before the damage
+      const keys = database.prepare('SELECT session_id AS sessionId, owner_key AS key FROM task_queue_owners')
+      for (const row of keys.iterate()) owners.set(String(row.sessionId), String(row.key))
+      const states = database.prepare(
+        'SELECT session_id AS sessionId, state, updated_at AS updatedAt FROM task_queues ORDER BY session_id',
+      )
+      for (const row of states.iterate()) {
+        rows.push({ sessionId: String(row.sessionId), state: String(row.state), updatedAt: Number(row.updatedAt) })
+      }
+    })
+    return { rows, owners, condition: 'sound' }
+  } catch (error) {
+    console.warn('[TaskQueue] load failed:', error)
+    return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
+  }
+}
+
+/** One transaction: all of it or nothing. */
+export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: number): SaveOutcome {
+  try {
+    withStore(path, patienceMs, (database) => {
+      database.exec('BEGIN IMMEDIATE')
+      try {
+        writeChanges(database, changes)
+        database.exec('COMMIT')
+      } catch (error) {
+        if (database.isTransaction) database.exec('ROLLBACK')
+        throw error
+      }
+    })
+    return 'saved'
+  } catch (error) {
+    console.warn('[TaskQueue] persist failed:', error)
+    return isDamage(error) ? 'damaged' : 'failed'
+  }
+}
+
+function writeChanges(database: DatabaseSync, changes: QueueChanges): void {
+  const putRow = database.prepare(
+    `INSERT INTO task_queues (session_id, state, updated_at) VALUES (?, ?, ?)
+     ON CONFLICT (session_id) DO UPDATE SET state = excluded.state, updated_at = excluded.updated_at`,
+  )
+  const dropRow = database.prepare('DELETE FROM task_queues WHERE session_id = ?')
+  const putOwner = database.prepare(
+    `INSERT INTO task_queue_owners (session_id, owner_key) VALUES (?, ?)
+     ON CONFLICT (session_id) DO UPDATE SET owner_key = excluded.owner_key`,
+  )
+  const dropOwner = database.prepare('DELETE FROM task_queue_owners WHERE session_id = ?')
+  for (const row of changes.rows) putRow.run(row.sessionId, row.state, row.updatedAt)
+  for (const sessionId of changes.goneRows) dropRow.run(sessionId)
+  for (const [sessionId, key] of changes.owners) putOwner.run(sessionId, key)
+  for (const sessionId of changes.goneOwners) dropOwner.run(sessionId)
+}
+
+function isDamage(error: unknown): boolean {
+  if (!(error instanceof Error) || !('errcode' in error)) return false
+  // the lower byte is the kind of the error, the rest its detail
+  const code = Number(error.errcode) & 0xff
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB
+}
+
+/** Makes room for a new file; the damaged one stays beside it, with its journal. */
+export function setAsideDamagedStore(path: string, now: number): void {
+  const kept = `${path}.broken-${new Date(now).toISOString().replaceAll(':', '-')}`
+  for (const ending of ['', '-wal', '-shm']) {
+    if (existsSync(path + ending)) renameSync(path + ending, kept + ending)
+  }
+  console.warn(`[TaskQueue] the task store is damaged; it is kept as ${kept} and a new one takes its place`)
+}
+
+export interface LegacyQueues {
+  readonly queues: ReadonlyMap<string, unknown>
+  readonly owners: ReadonlyMap<string, string>
+  readonly version: unknown
+}
+
+/** The archive of earlier versions; nothing when it can't be read. */
+export function readLegacyJson(path: string): LegacyQueues | undefined {
+  try {
+    const archive: unknown = JSON.parse(readFileSync(path, 'utf8'))
+    if (!isRecord(archive)) return undefined
+    const queues = isRecord(archive.queues) ? archive.queues : archive
+    const owners = isRecord(archive.queues) && isRecord(archive.owners) ? archive.owners : {}
+    return {
+      queues: new Map(Object.entries(queues)),
+      owners: new Map(Object.entries(owners).flatMap(([id, key]) => (typeof key === 'string' ? [[id, key]] : []))),
+      version: isRecord(archive.queues) ? (archive.version ?? 1) : 1,
+    }
+  } catch {
+    return undefined
+  }
+}
+
+export function archiveLegacyJson(path: string): void {
+  const kept = `${path}.imported`
+  try {
+    rmSync(kept, { force: true })
+    renameSync(path, kept)
+    console.log(`[TaskQueue] 旧 JSON 存档已导入 SQLite，原文件备份为 ${kept}`)
+  } catch (error) {
+    console.warn('[TaskQueue] archive legacy json failed:', error)
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

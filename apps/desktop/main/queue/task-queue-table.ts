@@ -1,0 +1,103 @@
+import type { TaskQueueState } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { makeEmpty } from './task-queue-rules.ts'
+
+/** What only this run needs to know of a queue. */
+export interface QueueRuntime {
+  /** Until then a prompt is about to be answered by the application itself. */
+  autoGraceUntil: number
+  /** Since when the agent has not drawn anything that could be judged. */
+  bootWaitSince?: number | undefined
+  /** No task is written before this time: the agent is still redrawing its screen. */
+  settleUntil: number
+  /** The instruction typed into the agent whose answer is still to come. */
+  pendingLogId?: string | undefined
+}
+
+/**
+ * All queues in memory. States are never changed in place, so everybody may keep what was handed out, and whoever saves
+ * sees what is new by comparing references.
+ */
+export class QueueTable {
+  readonly #clock: Clock
+  readonly #states = new Map<string, TaskQueueState>()
+  readonly #runtimes = new Map<string, QueueRuntime>()
+  readonly #owners = new Map<string, string>()
+
+  /** Terminals that the application opened for its own work. */
+  readonly machines = new Set<string>()
+  /** Queues of earlier runs that wait for their terminal to be opened again. */
+  readonly stored = new Set<string>()
+  readonly published = new Listeners<[TaskQueueState]>('[TaskQueue] state')
+  /** Something has to be saved. */
+  readonly changed = new Listeners<[]>('[TaskQueue] change')
+
+  constructor(clock: Clock) {
+    this.#clock = clock
+  }
+
+  peek(sessionId: string): TaskQueueState | undefined {
+    return this.#states.get(sessionId)
+  }
+
+  getQueue(sessionId: string): TaskQueueState {
+    let state = this.#states.get(sessionId)
+    if (!state) {
+      state = makeEmpty(sessionId, this.#clock.now())
+      this.#states.set(sessionId, state)
+    }
+    return state
+  }
+
+  states(): TaskQueueState[] {
+    return [...this.#states.values()]
+  }
+
+  /** The only way by which a change reaches anybody else. */
+  emit(state: TaskQueueState): void {
+    const published = { ...state, updatedAt: this.#clock.now() }
+    this.#states.set(state.sessionId, published)
+    // first of all it must be saved, whatever the receivers do
+    this.changed.emit()
+    this.published.emit(published)
+  }
+
+  /** A queue of an earlier run; nobody is told. */
+  addStored(state: TaskQueueState, owner: string | undefined): void {
+    this.#states.set(state.sessionId, state)
+    this.stored.add(state.sessionId)
+    if (owner) this.#owners.set(state.sessionId, owner)
+  }
+
+  runtime(sessionId: string): QueueRuntime {
+    let runtime = this.#runtimes.get(sessionId)
+    if (!runtime) {
+      runtime = { autoGraceUntil: 0, settleUntil: 0 }
+      this.#runtimes.set(sessionId, runtime)
+    }
+    return runtime
+  }
+
+  get owners(): ReadonlyMap<string, string> {
+    return this.#owners
+  }
+
+  setOwner(sessionId: string, key: string): void {
+    if (this.#owners.get(sessionId) === key) return
+    this.#owners.set(sessionId, key)
+    this.changed.emit()
+  }
+
+  dropOwner(sessionId: string): void {
+    this.#owners.delete(sessionId)
+  }
+
+  drop(sessionId: string): void {
+    this.#states.delete(sessionId)
+    this.#runtimes.delete(sessionId)
+    this.#owners.delete(sessionId)
+    this.machines.delete(sessionId)
+    this.stored.delete(sessionId)
+  }
+}

@@ -1,0 +1,374 @@
+import {
+  collapseSpace,
+  cutText,
+  type TaskInput,
+  type TaskItem,
+  type TaskMigrateAnswer,
+  type TaskPatch,
+  type TaskQueueState,
+} from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { QueueArchive } from './task-queue-archive.ts'
+import { findCliLogStop, scanSpool } from './task-queue-evidence.ts'
+import { QueueIdentity } from './task-queue-identity.ts'
+import { type PumpSensing, type PumpTerminals, type TaskDoneHandler, TaskPump } from './task-queue-pump.ts'
+import {
+  capResultDetail,
+  findTask,
+  hasTitle,
+  isExecuting,
+  isWaiting,
+  makeTask,
+  markDoneByHand,
+  moveBeside,
+  nextId,
+  nextOrder,
+  patchTask,
+  replaceTask,
+  sortByOrder,
+  swapWithNeighbour,
+  taskForOtherQueue,
+} from './task-queue-rules.ts'
+import { QueueTable } from './task-queue-table.ts'
+
+/** Typed instructions are a record, not a list to work through. */
+const CLI_LOG_CAP = 100
+
+/** Shorter lines are answers to the agent, such as `y`. */
+const CLI_LOG_MIN = 4
+
+export const CLI_BOOT_TIMEOUT_MS = 120_000
+const CLI_READY_CHECK_MS = 1000
+
+export interface TaskQueueHandlers {
+  onState(sessionId: string, state: TaskQueueState): void
+  /** `remaining`: how many tasks still wait. */
+  onTaskDone?: TaskDoneHandler
+}
+
+export type QueueTerminals = PumpTerminals & Pick<Terminals, 'shellStreamList'>
+export type QueueSensing = PumpSensing &
+  Pick<Sensing, 'setCliIdleEvents' | 'onCliExecutionComplete' | 'onCliPermissionDetected'>
+
+/** The task queue of each agent terminal. Everybody else holds copies of what this publishes. */
+export class TaskQueue {
+  readonly #terminals: QueueTerminals
+  readonly #sensing: QueueSensing
+  readonly #clock: Clock
+  readonly #table: QueueTable
+  readonly #identity: QueueIdentity
+  readonly #archive: QueueArchive
+  readonly #pump: TaskPump
+  #handlers: TaskQueueHandlers | undefined
+  #unsubscribe: (() => void)[] = []
+  #isStarted = false
+
+  constructor(terminals: QueueTerminals, sensing: QueueSensing, clock: Clock = systemClock) {
+    this.#terminals = terminals
+    this.#sensing = sensing
+    this.#clock = clock
+    this.#table = new QueueTable(clock)
+    this.#identity = new QueueIdentity(this.#table, terminals, clock)
+    this.#archive = new QueueArchive(this.#table, this.#identity, clock)
+    this.#pump = new TaskPump(this.#table, terminals, sensing, clock)
+    this.#table.published.add((state) => this.#handlers?.onState(state.sessionId, state))
+  }
+
+  /** Loads the stored queues and begins to work. Without a path nothing is ever stored. */
+  initTaskQueue(storePath = ''): void {
+    if (this.#isStarted) return
+    this.#isStarted = true
+    if (storePath) this.#archive.open(storePath)
+    this.#pump.spoolFolder = this.#archive.spoolFolder
+    this.#sensing.setCliIdleEvents({
+      onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId),
+      onIdle: () => {},
+      onStateChange: () => {},
+    })
+    this.#unsubscribe = [
+      this.#sensing.onCliExecutionComplete((sessionId) => this.#capturePendingCliLog(sessionId, 'CLI 一轮完成', false)),
+      this.#sensing.onCliPermissionDetected((event) => this.#pump.onPermissionDetected(event)),
+    ]
+  }
+
+  setTaskQueueHandlers(handlers: TaskQueueHandlers): void {
+    this.#handlers = handlers
+    this.#pump.taskDone = (sessionId, task, remaining) => handlers.onTaskDone?.(sessionId, task, remaining)
+  }
+
+  /** Writes what the next save would have written. */
+  flushTaskQueue(): void {
+    this.#archive.flush()
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#unsubscribe) unsubscribe()
+    this.#pump.dispose()
+    this.#archive.dispose()
+  }
+
+  taskQueueGet(sessionId: string): TaskQueueState {
+    this.taskQueueAdoptForSession(sessionId)
+    return this.#table.getQueue(sessionId)
+  }
+
+  taskQueuePeek(sessionId: string): TaskQueueState | null {
+    return this.#table.peek(sessionId) ?? null
+  }
+
+  taskQueueItemDetail(sessionId: string, taskId: string): { ok: true; item: TaskItem } | { ok: false; error: string } {
+    const state = this.#table.peek(sessionId)
+    const item = state && findTask(state, taskId)
+    return item ? { ok: true, item } : { ok: false, error: '任务不存在或已被删除' }
+  }
+
+  taskQueueSessionAlive(sessionId: string): boolean {
+    return this.#terminals.shellStreamGetKind(sessionId) !== undefined
+  }
+
+  taskQueueAdd(sessionId: string, input: TaskInput): TaskQueueState {
+    return hasTitle(input) ? this.taskQueueAddBulk(sessionId, [input]) : this.taskQueueGet(sessionId)
+  }
+
+  taskQueueAddBulk(sessionId: string, inputs: readonly TaskInput[]): TaskQueueState {
+    const state = this.taskQueueGet(sessionId)
+    const now = this.#clock.now()
+    const first = nextOrder(state.items)
+    const added = inputs.filter(hasTitle).map((input, index) => makeTask(input, first + index, now))
+    this.#table.emit({ ...state, items: sortByOrder([...state.items, ...added]) })
+    this.#maybeAutoStart(sessionId)
+    return this.taskQueueGet(sessionId)
+  }
+
+  taskQueueUpdate(sessionId: string, taskId: string, patch: TaskPatch): TaskQueueState {
+    return this.#change(sessionId, (state) => {
+      const task = findTask(state, taskId)
+      return task && !isExecuting(task) && replaceTask(state, patchTask(task, patch))
+    })
+  }
+
+  taskQueueRemove(sessionId: string, taskId: string): TaskQueueState {
+    return this.#change(
+      sessionId,
+      (state) =>
+        state.currentTaskId !== taskId && { ...state, items: state.items.filter((task) => task.id !== taskId) },
+    )
+  }
+
+  taskQueueMoveTo(sessionId: string, taskId: string, referenceId: string, place: 'before' | 'after'): TaskQueueState {
+    return this.#change(sessionId, (state) => moveBeside(state, taskId, referenceId, place))
+  }
+
+  taskQueueMove(sessionId: string, taskId: string, delta: number): TaskQueueState {
+    return this.#change(sessionId, (state) => swapWithNeighbour(state, taskId, delta))
+  }
+
+  taskQueueSetPaused(sessionId: string, taskId: string, paused: boolean): TaskQueueState {
+    const task = findTask(this.taskQueueGet(sessionId), taskId)
+    if (!paused && task?.status === 'paused') return this.#queueAgain(sessionId, { ...task, status: 'queued' })
+    return this.#change(sessionId, (state) => {
+      if (!task || isExecuting(task)) return undefined
+      return task.status === 'queued' && paused ? replaceTask(state, { ...task, status: 'paused' }) : state
+    })
+  }
+
+  taskQueueRetry(sessionId: string, taskId: string): TaskQueueState {
+    const state = this.taskQueueGet(sessionId)
+    const task = findTask(state, taskId)
+    if (task?.status !== 'aborted') return state
+    return this.#queueAgain(sessionId, {
+      ...task,
+      status: 'queued',
+      finishedAt: undefined,
+      result: undefined,
+      resultDetail: undefined,
+      interruptedAt: undefined,
+      anchorStale: undefined,
+      resumedAt: this.#clock.now(),
+    })
+  }
+
+  /** The agent may still be at a task that goes with this: its late report then finds nothing. */
+  taskQueueClearFinished(sessionId: string): TaskQueueState {
+    return this.#change(sessionId, (state) => ({
+      ...state,
+      items: state.items.filter(isWaiting),
+      currentTaskId: undefined,
+    }))
+  }
+
+  taskQueueMarkDone(sessionId: string, taskIds: string | readonly string[]): TaskQueueState {
+    return this.#change(sessionId, (state) => markDoneByHand(state, [taskIds].flat(), this.#clock.now()))
+  }
+
+  taskQueueMigrate(sessionId: string, taskId: string, targetId: string): TaskMigrateAnswer {
+    const source = this.taskQueueGet(sessionId)
+    const task = findTask(source, taskId)
+    const error = this.#migrateError(sessionId, targetId, task)
+    if (error || !task) return { ok: false, error, state: source }
+
+    this.#change(sessionId, (state) => ({ ...state, items: state.items.filter((other) => other.id !== taskId) }))
+    this.#pump.pump(sessionId)
+    const target = this.#table.getQueue(targetId)
+    const moved = taskForOtherQueue(task, target, this.#clock.now())
+    this.#table.emit({ ...target, items: sortByOrder([...target.items, moved]) })
+    if (moved.status === 'queued') this.#goOn(targetId)
+    console.log(`[TaskQueue] 迁移任务 ${taskId}（${task.status}）：${sessionId} → ${targetId}`)
+    return { ok: true, state: this.taskQueueGet(sessionId) }
+  }
+
+  #migrateError(sessionId: string, targetId: string, task: TaskItem | undefined): string | undefined {
+    if (!targetId || targetId === sessionId) return '目标终端不能是当前终端'
+    const kind = this.#terminals.shellStreamGetKind(targetId)
+    if (!kind) return '目标终端已经关闭了'
+    if (kind !== 'cli') return '只能迁移到 AI CLI 终端'
+    if (!task) return '任务不存在（可能已被删除）'
+    if (!isWaiting(task) && task.status !== 'aborted') return '只有排队中、已暂停或已中止的任务可以迁移'
+    return undefined
+  }
+
+  taskQueueStart(sessionId: string): TaskQueueState {
+    return this.#run(
+      sessionId,
+      (state) => state.status !== 'running' && state.items.some((task) => task.status === 'queued'),
+    )
+  }
+
+  taskQueueResume(sessionId: string): TaskQueueState {
+    return this.#run(sessionId, (state) => state.status === 'paused')
+  }
+
+  /** The running task goes on; nothing follows it. */
+  taskQueuePause(sessionId: string): TaskQueueState {
+    return this.#change(
+      sessionId,
+      (state) => state.status === 'running' && { ...state, status: 'paused', blockedReason: 'manual' },
+    )
+  }
+
+  taskQueueStop(sessionId: string, abortCurrent = false): TaskQueueState {
+    const result = abortCurrent ? '已终止（停止队列时打断）' : '队列已停止（任务仍在终端里继续跑，不再跟踪）'
+    return this.#change(sessionId, (state) => ({
+      ...this.#pump.abortCurrent(state, result, abortCurrent),
+      status: 'stopped',
+    }))
+  }
+
+  taskQueueSkipCurrent(sessionId: string): TaskQueueState {
+    return this.#change(sessionId, (state) => {
+      const task = findTask(state, state.currentTaskId)
+      return task && isExecuting(task) && this.#pump.abortCurrent(state, '已跳过', true)
+    })
+  }
+
+  /** For terminals that the application opens for its own work: they never share queues with the user's. */
+  taskQueueMarkMachineSession(sessionId: string): void {
+    if (sessionId) this.#table.machines.add(sessionId)
+  }
+
+  /** Gives a terminal the queue that the same terminal left behind when it was last closed. */
+  taskQueueAdoptForSession(sessionId: string): TaskQueueState | undefined {
+    try {
+      return this.#identity.adopt(sessionId) ? this.#table.peek(sessionId) : undefined
+    } catch (error) {
+      console.warn('[TaskQueue] adoption failed:', error)
+      return undefined
+    }
+  }
+
+  taskQueueApplyPresetBinds(binds: unknown): void {
+    this.#identity.applyPresetBinds(binds)
+  }
+
+  /** Keeps a record of what the user typed straight into the agent. It is never fed. */
+  taskQueueLogCliInstruction(sessionId: string, instruction: string): TaskQueueState {
+    const text = collapseSpace(instruction)
+    if (text.length < CLI_LOG_MIN) return this.taskQueueGet(sessionId)
+    // the answer to the previous instruction can't come any more once the next one stands
+    this.#capturePendingCliLog(sessionId, '新指令接棒', true)
+    const now = this.#clock.now()
+    const id = nextId(now)
+    this.#table.runtime(sessionId).pendingLogId = id
+    return this.#change(sessionId, (state) => {
+      const logged: TaskItem = {
+        ...makeTask({ title: cutText(text, 30), detail: text, origin: 'cli' }, nextOrder(state.items), now),
+        id,
+        status: 'logged',
+        startedAt: now,
+        finishedAt: now,
+      }
+      const items = [...state.items, logged]
+      let surplus = items.filter((task) => task.status === 'logged').length - CLI_LOG_CAP
+      return { ...state, items: sortByOrder(items.filter((task) => task.status !== 'logged' || surplus-- <= 0)) }
+    })
+  }
+
+  /** Looks for the agent's answer to the last typed instruction. `final`: it won't be looked for again. */
+  #capturePendingCliLog(sessionId: string, cause: string, final: boolean): void {
+    const state = this.#table.peek(sessionId)
+    if (!state) return
+    const runtime = this.#table.runtime(sessionId)
+    const task = findTask(state, runtime.pendingLogId)
+    if (task?.status !== 'logged' || task.resultDetail) {
+      runtime.pendingLogId = undefined
+      return
+    }
+    const { stops } = scanSpool(this.#archive.spoolFolder, sessionId)
+    const stop = findCliLogStop(task, state.items, stops, this.#clock.now())
+    if (stop || final) runtime.pendingLogId = undefined
+    const resultDetail = capResultDetail(stop?.text ?? '')
+    if (!resultDetail) return
+    console.log(
+      `[TaskQueue] 记下 CLI 手敲指令的输出：${task.id}（${cause}，来源 CLI Stop 事件，${resultDetail.length} 字）`,
+    )
+    this.#table.emit(replaceTask(state, { ...task, resultDetail }))
+  }
+
+  /** Answers whether an agent that was just started takes input. */
+  async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_TIMEOUT_MS): Promise<boolean> {
+    const since = this.#clock.now()
+    for (;;) {
+      await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
+      if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
+      if (!this.taskQueueSessionAlive(sessionId) || this.#clock.now() - since >= timeoutMs) return false
+    }
+  }
+
+  /** Publishes what `change` makes of the queue; nothing when it refuses. */
+  #change(sessionId: string, change: (state: TaskQueueState) => TaskQueueState | false | undefined): TaskQueueState {
+    const changed = change(this.taskQueueGet(sessionId))
+    if (changed) this.#table.emit(changed)
+    return this.taskQueueGet(sessionId)
+  }
+
+  #run(sessionId: string, mayRun: (state: TaskQueueState) => boolean): TaskQueueState {
+    this.#change(sessionId, (state) => mayRun(state) && { ...state, status: 'running', blockedReason: undefined })
+    this.#pump.pump(sessionId)
+    return this.taskQueueGet(sessionId)
+  }
+
+  /** The user wants this task to run, so a paused queue runs again too. */
+  #queueAgain(sessionId: string, task: TaskItem): TaskQueueState {
+    this.#change(sessionId, (state) => {
+      const next = replaceTask(state, task)
+      return state.status === 'paused' ? { ...next, status: 'running', blockedReason: undefined } : next
+    })
+    this.#goOn(sessionId)
+    return this.taskQueueGet(sessionId)
+  }
+
+  #goOn(sessionId: string): void {
+    this.#pump.pump(sessionId)
+    this.#maybeAutoStart(sessionId)
+  }
+
+  /** New work starts a queue that stands still, never one that the user has paused. */
+  #maybeAutoStart(sessionId: string): void {
+    const state = this.#table.getQueue(sessionId)
+    if (state.status === 'running' || state.status === 'paused') return
+    this.#table.emit({ ...state, status: 'running' })
+    this.#pump.pump(sessionId)
+  }
+}

@@ -1,0 +1,53 @@
+import type { TaskAnchorState, TaskItem, TaskQueueState } from '@kelvaron/shared'
+
+/** As much of a text as the phone's list shows. */
+const PHONE_TEXT_MAX = 120
+
+interface StateWindow {
+  isDestroyed(): boolean
+  send(event: string, value: unknown): void
+}
+
+export interface TaskStateTargets {
+  readonly terminalWindow?: StateWindow
+  readonly taskWindow?: StateWindow
+  /** The terminal whose tasks the task window shows. */
+  readonly taskWindowSessionId?: string
+}
+
+export function taskAnchorState(state: TaskQueueState): TaskAnchorState {
+  return {
+    sessionId: state.sessionId,
+    ...(state.currentTaskId && { currentTaskId: state.currentTaskId }),
+    items: state.items.map(({ id, status }) => ({ id, status })),
+  }
+}
+
+/** A whole state can exceed a megabyte, so only the window that shows it gets it. */
+export function deliverDesktopTaskState(state: TaskQueueState, targets: TaskStateTargets): void {
+  sendTo(targets.terminalWindow, 'onTaskAnchorState', () => taskAnchorState(state))
+  if (targets.taskWindowSessionId === state.sessionId) sendTo(targets.taskWindow, 'onTaskState', () => state)
+}
+
+function sendTo(window: StateWindow | undefined, event: string, value: () => unknown): void {
+  try {
+    if (window && !window.isDestroyed()) window.send(event, value())
+  } catch {
+    // a closing window reads the state again when it opens
+  }
+}
+
+/** The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. */
+export function slimTaskStateForBridge(state: TaskQueueState): TaskQueueState {
+  return { ...state, items: (state.items ?? []).map(slimTask) }
+}
+
+function slimTask(task: TaskItem): TaskItem {
+  const { parts: _parts, resultDetail: _resultDetail, quote, ...rest } = task
+  return {
+    ...rest,
+    detail: String(task.detail ?? '').slice(0, PHONE_TEXT_MAX),
+    ...(task.result !== undefined && { result: task.result.slice(0, PHONE_TEXT_MAX) }),
+    ...(quote && { quote: { taskId: quote.taskId, title: quote.title } }),
+  }
+}

@@ -1,0 +1,227 @@
+import type { Clock } from '../kit/clock.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+
+const PASTE_START = '\x1b[200~'
+const PASTE_END = '\x1b[201~'
+const ENTER = '\r'
+const ESCAPE = '\x1b'
+const CTRL_C = '\x03'
+
+/** The terminal layer writes long texts in chunks of this size, one after the other. */
+const PASTE_CHUNK = 4096
+
+/** An agent that has taken a prompt shows it by then. */
+const ENTER_CHECK_MS = 3500
+const ENTER_RETRIES = 2
+
+/** A prompt came up between the paste and Enter: look again this often. */
+const ENTER_POSTPONE_MS = 1000
+
+/** Whoever typed less than this long ago is still typing. */
+export const USER_TYPE_GUARD_MS = 3000
+
+export type SubmissionTerminals = Pick<
+  Terminals,
+  'shellStreamStdin' | 'shellStreamGetKind' | 'shellStreamLastUserStdinAt' | 'shellStreamForegroundProgram'
+>
+export type SubmissionSensing = Pick<
+  Sensing,
+  'isCliPromptPending' | 'isMenuOpen' | 'hasUnsentInput' | 'looksLikeBareShell'
+>
+
+interface Submission {
+  readonly taskId: string
+  readonly startedAt: number
+  /** `pasted`: the text waits for Enter. `entered`: we don't know yet whether the agent has taken it. */
+  stage: 'pasted' | 'entered'
+  /** A prompt came up before Enter was pressed. */
+  isPostponed: boolean
+  retries: number
+  timer?: NodeJS.Timeout
+}
+
+/**
+ * Puts a prompt into an agent's input box and sends it. Whatever is pressed here late asks first whether the screen is
+ * still the one it was meant for: the same Enter would answer a prompt, or run the text in a shell.
+ */
+export class TaskSubmissions {
+  readonly #terminals: SubmissionTerminals
+  readonly #sensing: SubmissionSensing
+  readonly #clock: Clock
+  readonly #isRunning: (sessionId: string, taskId: string) => boolean
+  readonly #onAgentGone: (sessionId: string, taskId: string) => void
+  readonly #open = new Map<string, Submission>()
+
+  constructor(options: {
+    readonly terminals: SubmissionTerminals
+    readonly sensing: SubmissionSensing
+    readonly clock: Clock
+    readonly isRunning: (sessionId: string, taskId: string) => boolean
+    /** The text was pasted and never sent: the agent has ended. */
+    readonly onAgentGone: (sessionId: string, taskId: string) => void
+  }) {
+    this.#terminals = options.terminals
+    this.#sensing = options.sensing
+    this.#clock = options.clock
+    this.#isRunning = options.isRunning
+    this.#onAgentGone = options.onAgentGone
+  }
+
+  /** False: the terminal is gone. */
+  paste(sessionId: string, taskId: string, prompt: string): boolean {
+    this.forget(sessionId)
+    if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END)) return false
+    const submission: Submission = {
+      taskId,
+      startedAt: this.#clock.now(),
+      stage: 'pasted',
+      isPostponed: false,
+      retries: 0,
+    }
+    this.#open.set(sessionId, submission)
+    // agents swallow an Enter that arrives while they still take in the paste
+    this.#later(sessionId, submission, enterDelay(prompt.length), () => this.#enter(sessionId, submission))
+    return true
+  }
+
+  /** A text still waits for its Enter: nothing else may be pasted behind it. */
+  isWaitingForEnter(sessionId: string): boolean {
+    return this.#open.get(sessionId)?.stage === 'pasted'
+  }
+
+  /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
+  isUnsent(sessionId: string, taskId: string): boolean {
+    const submission = this.#open.get(sessionId)
+    if (submission?.taskId !== taskId) return false
+    return (
+      submission.stage === 'pasted' ||
+      (!this.#hasTyped(sessionId, submission) && this.#sensing.hasUnsentInput(sessionId))
+    )
+  }
+
+  /** Stops the agent's turn, or takes back the text that was not sent yet. */
+  interrupt(sessionId: string, taskId: string): void {
+    const isInBox = this.isUnsent(sessionId, taskId) && !isAsking(this.#sensing, sessionId)
+    this.forget(sessionId)
+    // a second Esc, or Ctrl+C in a working agent, opens menus
+    this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE)
+  }
+
+  forget(sessionId: string): void {
+    clearTimeout(this.#open.get(sessionId)?.timer)
+    this.#open.delete(sessionId)
+  }
+
+  dispose(): void {
+    for (const sessionId of [...this.#open.keys()]) this.forget(sessionId)
+  }
+
+  #enter(sessionId: string, submission: Submission): void {
+    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+      this.forget(sessionId)
+      // the shell has the text at its prompt, one Enter away from running it
+      this.#terminals.shellStreamStdin(sessionId, CTRL_C)
+      this.#onAgentGone(sessionId, submission.taskId)
+      return
+    }
+    if (isAsking(this.#sensing, sessionId) || this.#isAnswering(sessionId, submission)) {
+      submission.isPostponed = true
+      this.#later(sessionId, submission, ENTER_POSTPONE_MS, () => this.#enter(sessionId, submission))
+      return
+    }
+    submission.stage = 'entered'
+    // who answered the prompt may have sent the text as well
+    if (submission.isPostponed && this.#hasTyped(sessionId, submission) && !this.#sensing.hasUnsentInput(sessionId)) {
+      this.forget(sessionId)
+      return
+    }
+    this.#terminals.shellStreamStdin(sessionId, ENTER)
+    this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
+  }
+
+  #check(sessionId: string, submission: Submission): void {
+    const isOurs = this.#isRunning(sessionId, submission.taskId) && !this.#hasTyped(sessionId, submission)
+    if (!isOurs || isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+      this.forget(sessionId)
+      return
+    }
+    const check = () => this.#check(sessionId, submission)
+    if (isAsking(this.#sensing, sessionId)) {
+      this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+      return
+    }
+    if (!this.#sensing.hasUnsentInput(sessionId)) {
+      this.forget(sessionId)
+      return
+    }
+    if (submission.retries >= ENTER_RETRIES) return
+    submission.retries++
+    console.log(`[TaskQueue] enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
+    this.#terminals.shellStreamStdin(sessionId, ENTER)
+    this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+  }
+
+  #hasTyped(sessionId: string, submission: Submission): boolean {
+    return this.#terminals.shellStreamLastUserStdinAt(sessionId) > submission.startedAt
+  }
+
+  /** After a prompt came in between, the user may still be busy with it. */
+  #isAnswering(sessionId: string, submission: Submission): boolean {
+    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    return submission.isPostponed && this.#clock.now() - typedAt < USER_TYPE_GUARD_MS
+  }
+
+  #later(sessionId: string, submission: Submission, delay: number, run: () => void): void {
+    submission.timer = setTimeout(() => {
+      if (this.#open.get(sessionId) === submission) run()
+    }, delay)
+    submission.timer.unref()
+  }
+}
+
+/** Long texts take their time to arrive. */
+export function enterDelay(promptLength: number): number {
+  return Math.min(4000, Math.max(800, 500 + 40 * Math.ceil(promptLength / PASTE_CHUNK)))
+}
+
+/** Whatever is pressed now would answer the agent's question. */
+export function isAsking(sensing: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen'>, sessionId: string): boolean {
+  return sensing.isCliPromptPending(sessionId) || sensing.isMenuOpen(sessionId)
+}
+
+const SHELLS = new Set([
+  'sh',
+  'bash',
+  'zsh',
+  'fish',
+  'dash',
+  'ksh',
+  'tcsh',
+  'csh',
+  'ash',
+  'nu',
+  'pwsh',
+  'powershell',
+  'cmd',
+])
+
+/** The agent has ended and the terminal is back at a shell, where a task would run as commands. */
+export function isAgentGone(
+  terminals: Pick<Terminals, 'shellStreamForegroundProgram'>,
+  sensing: Pick<Sensing, 'looksLikeBareShell'>,
+  sessionId: string,
+): boolean {
+  if (sensing.looksLikeBareShell(sessionId)) return true
+  const program = terminals.shellStreamForegroundProgram(sessionId)
+  return program !== undefined && isShellProgram(program)
+}
+
+export function isShellProgram(program: string): boolean {
+  const name = program
+    .split(/[/\\]/)
+    .at(-1)!
+    .replace(/^-/, '')
+    .replace(/\.exe$/i, '')
+  return SHELLS.has(name.toLowerCase())
+}
