@@ -14,6 +14,8 @@ export interface TerminalOwner {
   readonly id: number
   isDestroyed(): boolean
   send(event: string, value: unknown): void
+  /** Answers a promise while the window can't draw as fast as it is sent output; the program then has to wait. */
+  caughtUp?(): Promise<unknown> | undefined
 }
 
 /** What is known of a terminal when its process has ended. */
@@ -87,6 +89,8 @@ export interface ScreenWatch {
   /** The terminal has ended or is being closed. */
   unwatch(sessionId: string): void
   idleState(sessionId: string): CliIdleState
+  /** Answers a promise while output comes faster than it can be read; the program then has to wait. */
+  caughtUp?(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
   looksLikeBareShell(sessionId: string): boolean
 }
@@ -143,6 +147,8 @@ export interface Terminals {
   shellStreamEndedList(): EndedTerminal[]
   shellStreamDismissEnded(sessionId: string): boolean
 
+  /** The terminal page's whole table from terminal to preset. */
+  syncTermPresetBinds(binds: unknown): void
   /** Group and name of a terminal for headers and notices. */
   sessionIdentity(sessionId: string): { group: string; name: string }
   /** `{group} · {name}`, or the name alone. */

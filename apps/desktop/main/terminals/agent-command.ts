@@ -1,0 +1,83 @@
+import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
+
+const RESUME_SWITCHES = new Set(['-c', '--continue', '-r', '--resume'])
+/** These name the conversation in the word behind them. */
+const SWITCHES_WITH_ARGUMENT = new Set(['-r', '--resume'])
+/** Switches that only `codex resume` knows. */
+const CODEX_RESUME_SWITCHES = new Set(['--last', '--all'])
+
+interface CommandLine {
+  /** As written, with a PowerShell `&` before it. */
+  readonly program: string
+  readonly rest: string
+}
+
+function splitCommand(command: string): CommandLine | undefined {
+  const first = /^\s*((?:&\s+)?(?:"[^"]*"|'[^']*'|\S+))/.exec(command)
+  if (!first) return undefined
+  return { program: first[1]!, rest: command.slice(first[0].length).trim() }
+}
+
+/** As written, with their quotes. */
+function wordsOf(text: string): string[] {
+  return text.match(/(?:"(?:\\[\s\S]|[^"\\])*"?|'[^']*'?|[^\s"'])+/g) ?? []
+}
+
+/** The agent that a command line starts, whatever path or wrapper names it. */
+export function cliKeyFromCommand(command: string): CliKind | undefined {
+  const program = splitCommand(command)?.program.replace(/^&\s+/, '')
+  const name = program
+    ?.replace(/^["']|["']$/g, '')
+    .replaceAll('\\', '/')
+    .replace(/^.*\//s, '')
+    .toLowerCase()
+    .replace(/\.(?:cmd|exe|bat|ps1|com)$/, '')
+  return CLI_KINDS.find((kind) => kind === name)
+}
+
+export function isResumeStyleCommand(command: string, cli = cliKeyFromCommand(command)): boolean {
+  if (!cli) return false
+  const words = splitCommand(command)?.rest.split(/\s+/) ?? []
+  if (cli === 'codex') return words[0]?.toLowerCase() === 'resume'
+  return words.some((word) => RESUME_SWITCHES.has(word.toLowerCase()))
+}
+
+/** The same command as a fresh conversation. */
+export function toBareCommand(command: string, cli: CliKind | undefined): string {
+  const line = splitCommand(command)
+  if (!cli || !line) return command.trim()
+  const written = wordsOf(line.rest)
+  const words = cli === 'codex' ? withoutCodexResume(written) : withoutResumeSwitches(written)
+  return [line.program, ...words].join(' ')
+}
+
+function withoutCodexResume(words: readonly string[]): readonly string[] {
+  if (words[0]?.toLowerCase() !== 'resume') return words
+  const rest = words.slice(1).filter((word) => !CODEX_RESUME_SWITCHES.has(word))
+  return isArgument(rest[0]) ? rest.slice(1) : rest
+}
+
+function withoutResumeSwitches(words: readonly string[]): readonly string[] {
+  return words.filter((word, index) => {
+    if (RESUME_SWITCHES.has(word.toLowerCase())) return false
+    const before = words[index - 1]?.toLowerCase() ?? ''
+    if (!RESUME_SWITCHES.has(before) || !isArgument(word)) return true
+    // a quoted text behind "continue" is what the user wants to say there
+    return !SWITCHES_WITH_ARGUMENT.has(before) && (index > 1 || /^["']/.test(word))
+  })
+}
+
+function isArgument(word: string | undefined): boolean {
+  return word !== undefined && !word.startsWith('-')
+}
+
+/** The command with a switch right behind the program, where it can't be taken for a part of anything else. */
+export function withSwitch(command: string, name: string): string {
+  const line = splitCommand(command)
+  return line ? `${line.program} ${name} ${line.rest}`.trimEnd() : command
+}
+
+/** The first word of a command line, as written. */
+export function programOf(command: string): string | undefined {
+  return splitCommand(command)?.program
+}

@@ -1,0 +1,142 @@
+import { type CliKind, stripControlSequences } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { cliKeyFromCommand, isResumeStyleCommand, toBareCommand } from './agent-command.ts'
+import { hasCliHistory } from './cli-history.ts'
+
+const CHECKPOINTS_MS = [1500, 4000, 8000, 12_000]
+/** An agent that was gone at two checks in a row, the second no earlier than this, never really started. */
+const DIED_YOUNG_AFTER_MS = 8000
+const FALLBACK_WINDOW_MS = 20_000
+
+const RESUME_ERROR_RE = new RegExp(
+  [
+    String.raw`\bno\s+(?:[a-z0-9]+\s+){0,3}(?:conversations?|sessions?)\b[\s\S]{0,40}?\b(?:found|exist|to\s+continue|to\s+resume)\b`,
+    String.raw`\b(?:conversations?|sessions?)\b[^.\n]{0,40}?\bnot\s+found\b`,
+    String.raw`\bnothing\s+to\s+resume\b`,
+    String.raw`\bresume\s+failed\b`,
+    String.raw`\bno\s+rollout\b`,
+    String.raw`\bdeferred\s+tool\s+marker\b`,
+    String.raw`\bresumed\s+session\b`,
+    '没有(?:可继续|找到)的?会话',
+  ].join('|'),
+  'i',
+)
+const CLI_NOT_FOUND_RE = /is not recognized as the name of a cmdlet|不是内部或外部命令|command not found/i
+const CLI_COMPLAIN_RE = /\berror\b|exception|\bfailed\b|cannot |\bno\b.{0,30}?\bfound\b|失败|错误|无法|找不到/i
+
+export interface InitialCommandPlan {
+  readonly cmd: string
+  /** There was nothing to continue, so a fresh conversation is started. */
+  readonly downgraded: boolean
+  readonly cli?: CliKind
+  readonly resume: boolean
+}
+
+/** In a folder where an agent has never run, a command that continues its last conversation would only fail. */
+export function planInitialCliCommand(command: string, cwd: string, home: string): InitialCommandPlan {
+  const cli = cliKeyFromCommand(command)
+  if (!cli || !isResumeStyleCommand(command, cli)) {
+    return { cmd: command, downgraded: false, resume: false, ...(cli && { cli }) }
+  }
+  if (hasCliHistory(cli, cwd, home)) return { cmd: command, downgraded: false, resume: true, cli }
+  return { cmd: toBareCommand(command, cli), downgraded: true, resume: true, cli }
+}
+
+export interface ResumeFallback {
+  readonly id: string
+  readonly bareCmd: string
+  readonly write: (data: string) => void
+  readonly userHasTyped: () => boolean
+  readonly exitedToBareShell: () => boolean
+}
+
+interface ArmedFallback extends ResumeFallback {
+  readonly armedAt: number
+  readonly timers: NodeJS.Timeout[]
+  errorSeen: boolean
+  complainSeen: boolean
+  notFoundSeen: boolean
+  /** Checks in a row that found the agent gone. */
+  bareStreak: number
+}
+
+export interface ResumeSignals {
+  readonly notFoundSeen: boolean
+  readonly userHasTyped: boolean
+  readonly atBareShell: boolean
+  readonly errorSeen: boolean
+  readonly complainSeen: boolean
+  readonly diedYoung: boolean
+}
+
+export function planResumeFallback(signals: ResumeSignals): 'rewrite' | 'skip' {
+  if (signals.notFoundSeen || signals.userHasTyped || !signals.atBareShell) return 'skip'
+  return signals.errorSeen || (signals.complainSeen && signals.diedYoung) ? 'rewrite' : 'skip'
+}
+
+/**
+ * Watches the first seconds of agents that should continue a conversation. One that can't, and has left the user at a
+ * bare shell, is started once more without that wish.
+ */
+export class ResumeFallbacks {
+  readonly #armed = new Map<string, ArmedFallback>()
+  readonly #clock: Clock
+
+  constructor(clock: Clock = systemClock) {
+    this.#clock = clock
+  }
+
+  armCliResumeFallback(fallback: ResumeFallback): void {
+    this.clearCliResumeFallback(fallback.id)
+    const armed: ArmedFallback = {
+      ...fallback,
+      armedAt: this.#clock.now(),
+      timers: [],
+      errorSeen: false,
+      complainSeen: false,
+      notFoundSeen: false,
+      bareStreak: 0,
+    }
+    for (const delay of CHECKPOINTS_MS) armed.timers.push(setTimeout(() => this.#check(armed), delay))
+    armed.timers.push(setTimeout(() => this.clearCliResumeFallback(fallback.id), FALLBACK_WINDOW_MS))
+    this.#armed.set(fallback.id, armed)
+  }
+
+  feedCliResumeFallback(id: string, data: string): void {
+    const armed = this.#armed.get(id)
+    if (!armed) return
+    const text = stripControlSequences(data).replaceAll('\r', '')
+    armed.errorSeen ||= RESUME_ERROR_RE.test(text)
+    armed.complainSeen ||= CLI_COMPLAIN_RE.test(text)
+    armed.notFoundSeen ||= CLI_NOT_FOUND_RE.test(text)
+  }
+
+  clearCliResumeFallback(id: string): void {
+    for (const timer of this.#armed.get(id)?.timers ?? []) clearTimeout(timer)
+    this.#armed.delete(id)
+  }
+
+  dispose(): void {
+    for (const id of [...this.#armed.keys()]) this.clearCliResumeFallback(id)
+  }
+
+  #check(armed: ArmedFallback): void {
+    const atBareShell = armed.exitedToBareShell()
+    armed.bareStreak = atBareShell ? armed.bareStreak + 1 : 0
+    const diedYoung = armed.bareStreak >= 2 && this.#clock.now() - armed.armedAt >= DIED_YOUNG_AFTER_MS
+    const { id, bareCmd, errorSeen, complainSeen, notFoundSeen, bareStreak } = armed
+    const signals = {
+      notFoundSeen,
+      userHasTyped: armed.userHasTyped(),
+      atBareShell,
+      errorSeen,
+      complainSeen,
+      diedYoung,
+    }
+    if (planResumeFallback(signals) === 'skip') return
+    const seen = `errorText=${errorSeen} complain=${complainSeen} bareStreak=${bareStreak}`
+    console.log(`[CliFirstRun] ${id} 续会话没起来（${seen}）→ 自动补发裸命令 "${bareCmd}"`)
+    this.clearCliResumeFallback(id)
+    armed.write(`${bareCmd}\r`)
+  }
+}

@@ -1,0 +1,31 @@
+import { execFile } from 'node:child_process'
+import { cliKeyFromCommand, programOf, withSwitch } from './agent-command.ts'
+import { platformShell } from './spawn-shell.ts'
+
+const HELP_TIMEOUT_MS = 5000
+const OWN_PROCESS = '--no-daemon'
+
+/**
+ * Newer versions of Codex share one background server, which then reports the turns of every terminal under the name
+ * of the first. Answers the way to add the switch that prevents it, where this version knows it. The question goes
+ * through the same kind of shell as the command itself: only there is it certain which `codex` is meant.
+ */
+export async function ownProcessSwitch(
+  command: string,
+  options: { cwd: string; env: Record<string, string> },
+): Promise<(command: string) => string> {
+  const program = programOf(command)
+  if (cliKeyFromCommand(command) !== 'codex' || !program || command.includes(OWN_PROCESS)) return (same) => same
+  const { file, args } = platformShell({}, process.platform)
+  const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : ['-ic']
+  const help = await new Promise<string>((resolve) => {
+    const child = execFile(file, [...ask, `${program} --help`], { ...options, ...QUIET }, (_error, output) =>
+      resolve(output),
+    )
+    child.stdin?.end()
+  })
+  return (command) => (help.includes(OWN_PROCESS) ? withSwitch(command, OWN_PROCESS) : command)
+}
+
+/** Without a terminal of its own an interactive shell would reach for the one that Pelora was started from. */
+const QUIET = { encoding: 'utf8', timeout: HELP_TIMEOUT_MS, windowsHide: true, detached: true } as const

@@ -1,0 +1,92 @@
+import type { Clock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { optional, publicMeta, type Session, type SessionTable } from './session-table.ts'
+import type { EndedTerminal } from './terminals.ts'
+
+const SWEEP_INTERVAL_MS = 5 * 60 * 1000
+const HOUR_MS = 60 * 60 * 1000
+const DAY_MS = 24 * HOUR_MS
+
+const ENDED_TERMS_TTL_MS = DAY_MS
+const ENDED_TERMS_CAP = 20
+
+/** Terminals that nobody has used for longer than their time-out are closed. */
+export class IdleReaper {
+  readonly #sessions: SessionTable
+  readonly #clock: Clock
+  readonly #close: (session: Session, notice: string) => void
+  readonly #timer: NodeJS.Timeout
+
+  constructor(sessions: SessionTable, clock: Clock, close: (session: Session, notice: string) => void) {
+    this.#sessions = sessions
+    this.#clock = clock
+    this.#close = close
+    this.#timer = setInterval(() => this.sweep(), SWEEP_INTERVAL_MS)
+    this.#timer.unref()
+  }
+
+  sweep(): void {
+    for (const session of this.#sessions.live()) {
+      if (isIdleTooLong(session, this.#clock.now())) this.#close(session, idleNotice(session.idleTimeoutMs))
+    }
+  }
+
+  dispose(): void {
+    clearInterval(this.#timer)
+  }
+}
+
+/** 0 means: never. */
+export function isIdleTooLong(session: Pick<Session, 'idleTimeoutMs' | 'lastActivity'>, now: number): boolean {
+  return session.idleTimeoutMs > 0 && now - session.lastActivity > session.idleTimeoutMs
+}
+
+export function idleNotice(idleTimeoutMs: number): string {
+  const label = idleTimeoutMs >= DAY_MS ? `${Math.round(idleTimeoutMs / DAY_MS)} 天` : `${idleTimeoutMs / HOUR_MS} 小时`
+  return `\r\n\x1b[33m[终端已闲置 ${label}，自动关闭]\x1b[0m\r\n`
+}
+
+/** Terminals that were closed for idleness and not dismissed yet. */
+export class EndedTerminals {
+  readonly listeners = new Listeners<[]>('[Shell] ended terminals')
+  readonly #entries = new Map<string, EndedTerminal>()
+  readonly #clock: Clock
+
+  constructor(clock: Clock) {
+    this.#clock = clock
+  }
+
+  add(session: Session): void {
+    this.#dropOld()
+    this.#entries.set(session.id, {
+      sessionId: session.id,
+      cwd: session.cwd,
+      label: session.label,
+      kind: session.kind,
+      ...optional('meta', publicMeta(session.meta)),
+      ...optional('group', session.group),
+      ...optional('projectId', session.projectId),
+      ...optional('lastTaskSummary', session.lastTaskSummary),
+      hidden: session.hidden,
+      createdAt: session.createdAt,
+      endedAt: this.#clock.now(),
+      reason: 'timeout',
+    })
+    for (const id of [...this.#entries.keys()].slice(0, -ENDED_TERMS_CAP)) this.#entries.delete(id)
+    this.listeners.emit()
+  }
+
+  list(): EndedTerminal[] {
+    this.#dropOld()
+    return [...this.#entries.values()].sort((a, b) => b.endedAt - a.endedAt)
+  }
+
+  remove(sessionId: string): boolean {
+    return this.#entries.delete(sessionId)
+  }
+
+  #dropOld(): void {
+    const oldest = this.#clock.now() - ENDED_TERMS_TTL_MS
+    for (const entry of this.#entries.values()) if (entry.endedAt < oldest) this.#entries.delete(entry.sessionId)
+  }
+}

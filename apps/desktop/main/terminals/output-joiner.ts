@@ -1,0 +1,84 @@
+import type { IPty } from '@lydell/node-pty'
+
+/** Programs print in pieces of a few hundred bytes; whoever works on output gets them joined over this long. */
+const JOIN_MS = 8
+const JOIN_LENGTH = 65_536
+
+/** How soon the end of a program is noticed while nothing is read from it. */
+const END_CHECK_MS = 50
+
+/**
+ * Reads one pseudo-terminal. The first piece after a silence goes on at once, so that typing echoes without delay; what
+ * follows is joined. While `slowest` answers a promise, somebody can't keep up, and the program has to wait.
+ */
+export class OutputJoiner {
+  readonly #pty: IPty
+  readonly #deliver: (data: string) => void
+  readonly #slowest: () => Promise<unknown> | undefined
+  #pending = ''
+  #joining: NodeJS.Timeout | undefined
+  #endCheck: NodeJS.Timeout | undefined
+
+  constructor(pty: IPty, deliver: (data: string) => void, slowest: () => Promise<unknown> | undefined) {
+    this.#pty = pty
+    this.#deliver = deliver
+    this.#slowest = slowest
+    pty.onData((data) => this.#add(data))
+  }
+
+  /** Hands on what is left. */
+  end(): void {
+    clearTimeout(this.#joining)
+    clearInterval(this.#endCheck)
+    this.#flush()
+  }
+
+  #add(data: string): void {
+    this.#pending += data
+    if (this.#joining === undefined) {
+      this.#flush()
+      this.#joining = setTimeout(() => this.#joined(), JOIN_MS)
+    } else if (this.#pending.length >= JOIN_LENGTH) this.#flush()
+  }
+
+  #joined(): void {
+    if (this.#pending === '') {
+      this.#joining = undefined
+      return
+    }
+    this.#flush()
+    this.#joining?.refresh()
+  }
+
+  #flush(): void {
+    if (this.#pending === '') return
+    const data = this.#pending
+    this.#pending = ''
+    this.#deliver(data)
+    const slowest = this.#endCheck === undefined ? this.#slowest() : undefined
+    if (slowest) void this.#pauseUntil(slowest)
+  }
+
+  async #pauseUntil(caughtUp: Promise<unknown>): Promise<void> {
+    this.#pty.pause()
+    // the last output of a program that has ended is thrown away soon after, so it has to be read whoever is slow
+    this.#endCheck = setInterval(() => {
+      if (!isAlive(this.#pty.pid)) this.#pty.resume()
+    }, END_CHECK_MS)
+    for (let waiting: Promise<unknown> | undefined = caughtUp; waiting; waiting = this.#slowest()) {
+      await waiting.catch(() => undefined)
+    }
+    clearInterval(this.#endCheck)
+    this.#endCheck = undefined
+    this.#pty.resume()
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}

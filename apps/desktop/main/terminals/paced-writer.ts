@@ -1,0 +1,107 @@
+import { cutText } from '@kelvaron/shared'
+import type { IPty } from '@lydell/node-pty'
+
+/** What a pseudo-terminal takes at once on every system; Windows drops the tail of larger writes. */
+const PTY_WRITE_CHUNK = 4096
+const PTY_WRITE_DELAY_MS = 20
+
+/** A paste above this size is logged, with how much of it came back as output. */
+const LOGGED_PASTE = 32_768
+const PASTE_ECHO_AFTER_MS = 2500
+
+/** The input of one terminal: keys at once, long texts in chunks at the pace at which the program takes them. */
+export class PacedWriter {
+  readonly #pty: IPty
+  readonly #sessionId: string
+  readonly #outputSize: () => number
+  readonly #queue: string[] = []
+  #timer: NodeJS.Timeout | undefined
+  #isClosed = false
+
+  constructor(pty: IPty, sessionId: string, outputSize: () => number) {
+    this.#pty = pty
+    this.#sessionId = sessionId
+    this.#outputSize = outputSize
+  }
+
+  write(data: string): void {
+    if (this.#isClosed) return
+    const isFlushing = this.#timer !== undefined
+    if (!isFlushing && data.length <= PTY_WRITE_CHUNK) {
+      this.writeNow(data)
+      return
+    }
+    if (!isFlushing && data.length > LOGGED_PASTE) this.#logPaste(data.length)
+    this.#queue.push(...chunksOf(data))
+    if (!isFlushing) this.#flush()
+  }
+
+  /** Past everything that waits; for answers that a program asks for by itself. */
+  writeNow(data: string): void {
+    try {
+      this.#pty.write(data)
+    } catch {
+      // the program has ended; its exit is handled where it is reported
+    }
+  }
+
+  close(): void {
+    this.#isClosed = true
+    this.#queue.length = 0
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+
+  #flush(): void {
+    const chunk = this.#queue.shift()
+    if (chunk === undefined) {
+      this.#timer = undefined
+      return
+    }
+    const startedAt = performance.now()
+    this.writeNow(chunk)
+    const pause = pauseAfterWrite(performance.now() - startedAt, pendingInput(this.#pty))
+    this.#timer = setTimeout(() => this.#flush(), pause)
+  }
+
+  #logPaste(length: number): void {
+    const size = (length / 1024).toFixed(0)
+    const outputBefore = this.#outputSize()
+    console.log(`[Shell] paste ${size}KB -> ${Math.ceil(length / PTY_WRITE_CHUNK)} chunks (${this.#sessionId})`)
+    setTimeout(() => {
+      const echoed = this.#outputSize() - outputBefore
+      const share = Math.round((echoed / length) * 100)
+      console.log(`[Shell] paste ${size}KB, output echoed ~${(echoed / 1024).toFixed(0)}KB (${share}%)`)
+    }, PASTE_ECHO_AFTER_MS).unref()
+  }
+}
+
+/** Cut so that no character outside the basic plane is halved. */
+export function chunksOf(data: string): string[] {
+  if (data.length <= PTY_WRITE_CHUNK) return [data]
+  const chunks: string[] = []
+  let rest = data
+  while (rest !== '') {
+    const chunk = cutText(rest, PTY_WRITE_CHUNK)
+    chunks.push(chunk)
+    rest = rest.slice(chunk.length)
+  }
+  return chunks
+}
+
+/** A write that took long, or input that the program has not taken yet, asks for a longer pause. */
+export function pauseAfterWrite(writeMs: number, pendingBytes: number): number {
+  if (writeMs > 120) return 300
+  if (writeMs > 40) return 200
+  if (pendingBytes > 131_072) return 250
+  if (pendingBytes > 49_152) return 150
+  if (pendingBytes > 12_288) return 60
+  return PTY_WRITE_DELAY_MS
+}
+
+/** Only the Windows pseudo-terminal has an input pipe of its own; 0 where it can't be read. */
+function pendingInput(pty: IPty): number {
+  const { _agent: agent } = pty as { _agent?: { inSocket?: { writableLength?: unknown } } }
+  const pending = agent?.inSocket?.writableLength
+  return typeof pending === 'number' ? pending : 0
+}

@@ -1,0 +1,84 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+
+/** Programs get this long to end by themselves after the hang-up. */
+const KILL_AFTER_MS = 1000
+
+export interface ProcessEntry {
+  readonly pid: number
+  readonly parent: number
+  /** Tells a process from a later one that was given the same id. */
+  readonly startedAt: string
+}
+
+/** Ends a process with everything that it started, politely first. `hangUp` ends the process itself. */
+export async function killTree(pid: number, hangUp: () => void): Promise<void> {
+  if (process.platform === 'win32') {
+    hangUp()
+    killWindowsTree(pid)
+    return
+  }
+  const tree = descendantsOf(pid, listProcesses())
+  hangUp()
+  for (const { pid } of tree) sendSignal(pid, 'SIGHUP')
+  await new Promise((resolve) => setTimeout(resolve, KILL_AFTER_MS))
+  for (const process of survivors(tree, listProcesses())) sendSignal(process.pid, 'SIGKILL')
+}
+
+function killWindowsTree(pid: number): void {
+  const killer = spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true })
+  killer.on('error', () => undefined)
+  killer.unref()
+}
+
+function sendSignal(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal)
+  } catch {
+    // it has ended meanwhile
+  }
+}
+
+/** The process itself and all below it. */
+export function descendantsOf(pid: number, processes: readonly ProcessEntry[]): ProcessEntry[] {
+  const tree = processes.filter((entry) => entry.pid === pid)
+  for (const parent of tree) tree.push(...processes.filter((entry) => entry.parent === parent.pid))
+  return tree
+}
+
+export function survivors(tree: readonly ProcessEntry[], processes: readonly ProcessEntry[]): ProcessEntry[] {
+  return tree.filter((old) => processes.some((now) => now.pid === old.pid && now.startedAt === old.startedAt))
+}
+
+/** Every process of this machine that can be seen; none where they can't be listed. */
+export function listProcesses(): ProcessEntry[] {
+  return process.platform === 'linux' ? listFromProc() : listFromPs()
+}
+
+function listFromProc(): ProcessEntry[] {
+  const entries: ProcessEntry[] = []
+  for (const name of readdirSync('/proc')) {
+    if (!/^\d+$/.test(name)) continue
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, 'latin1')
+      // the program's name stands in parentheses and may hold anything; state and parent follow it
+      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+      if (fields[0] !== 'Z') entries.push({ pid: Number(name), parent: Number(fields[1]), startedAt: fields[19]! })
+    } catch {
+      // it has ended meanwhile
+    }
+  }
+  return entries
+}
+
+function listFromPs(): ProcessEntry[] {
+  try {
+    const output = execFileSync('ps', ['-axo', 'pid=,ppid=,lstart='], { encoding: 'utf8', timeout: 5000 })
+    return output.split('\n').flatMap((line) => {
+      const match = /^\s*(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line)
+      return match ? [{ pid: Number(match[1]), parent: Number(match[2]), startedAt: match[3]! }] : []
+    })
+  } catch {
+    return []
+  }
+}

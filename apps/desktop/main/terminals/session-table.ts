@@ -1,0 +1,224 @@
+import {
+  DEFAULT_IDLE_TIMEOUT_MS,
+  makeId,
+  type PermMode,
+  type PublicTerminalMeta,
+  type TerminalKind,
+  type TerminalSessionInfo,
+} from '@kelvaron/shared'
+import type { IPty } from '@lydell/node-pty'
+import type { Clock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import type { PacedWriter } from './paced-writer.ts'
+import type { SshLogin } from './ssh-login.ts'
+import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner, TerminalSessionStats } from './terminals.ts'
+
+/** Whoever does nothing for this long was away, which is no working time. */
+const ACTIVE_GAP_MS = 10 * 60 * 1000
+
+/** A terminal that printed more recently than this is busy. */
+const BUSY_WINDOW_MS = 2000
+
+const GROUP_LENGTH = 60
+
+/** With the password, which never leaves this record. */
+export type TerminalMeta = PublicTerminalMeta & { readonly password?: string }
+
+/** One live terminal. */
+export interface Session {
+  readonly id: string
+  readonly pty: IPty
+  readonly writer: PacedWriter
+  readonly ssh?: SshLogin
+  readonly owner: TerminalOwner
+  readonly cwd: string
+  readonly kind: TerminalKind
+  readonly meta?: TerminalMeta
+  readonly hidden: boolean
+  readonly createdAt: number
+  readonly providerId: string | null
+  readonly effectiveProviderId: string | null
+  label: string
+  permMode: PermMode
+  idleTimeoutMs: number
+  doneNotify: boolean
+  group?: string
+  presetId?: string
+  projectId?: string
+  cols: number
+  rows: number
+  lastActivity: number
+  lastOutputAt?: number
+  /** 0: never. */
+  lastUserStdinAt: number
+  activeMs: number
+  /** In UTF-16 code units. */
+  outputBytes: number
+  lastTaskSummary?: string
+  exitReason?: 'timeout'
+  /** Closed on purpose: whatever it still prints is of no interest to those who read its screen. */
+  isKilled: boolean
+}
+
+export function makeSessionId(now: number): string {
+  return makeId('tsh', 4, now)
+}
+
+/** The live terminals in the order of their tabs. */
+export class SessionTable {
+  readonly orderListeners = new Listeners<[]>('[Shell] order')
+  readonly #sessions = new Map<string, Session>()
+  readonly #clock: Clock
+
+  constructor(clock: Clock) {
+    this.#clock = clock
+  }
+
+  add(session: Session): void {
+    this.#sessions.set(session.id, session)
+  }
+
+  remove(sessionId: string): void {
+    this.#sessions.delete(sessionId)
+  }
+
+  get(sessionId: string): Session | undefined {
+    return this.#sessions.get(sessionId)
+  }
+
+  live(): Session[] {
+    return [...this.#sessions.values()]
+  }
+
+  hasAgents(): boolean {
+    return this.live().some((session) => session.kind === 'cli')
+  }
+
+  /** Counts the time since the last activity as working time, unless it was a long absence. */
+  noteActivity(session: Session): void {
+    const now = this.#clock.now()
+    session.activeMs += activeStretch(session.lastActivity, now)
+    session.lastActivity = now
+  }
+
+  stats(session: Session): TerminalSessionStats {
+    const now = this.#clock.now()
+    return {
+      sessionId: session.id,
+      kind: session.kind,
+      cwd: session.cwd,
+      label: session.label,
+      ...optional('meta', publicMeta(session.meta)),
+      createdAt: session.createdAt,
+      now,
+      activeMs: session.activeMs + activeStretch(session.lastActivity, now),
+      outputBytes: session.outputBytes,
+      ...optional('lastTaskSummary', session.lastTaskSummary),
+      ...optional('group', session.group),
+    }
+  }
+
+  /** The listed terminals first, then the others as they were; none is ever lost. */
+  reorder(orderedIds: unknown): boolean {
+    if (!Array.isArray(orderedIds) || orderedIds.length === 0 || this.#sessions.size === 0) return false
+    const oldOrder = [...this.#sessions.keys()]
+    const listed = orderedIds.filter((id): id is string => typeof id === 'string' && this.#sessions.has(id))
+    const newOrder = [...new Set([...listed, ...oldOrder])]
+    if (newOrder.every((id, index) => id === oldOrder[index])) return true
+    const sessions = newOrder.map((id) => this.#sessions.get(id)!)
+    this.#sessions.clear()
+    for (const session of sessions) this.add(session)
+    this.orderListeners.emit()
+    return true
+  }
+}
+
+function activeStretch(since: number, now: number): number {
+  const gap = now - since
+  return gap >= 0 && gap < ACTIVE_GAP_MS ? gap : 0
+}
+
+export function describeSession(
+  session: Session,
+  now: number,
+  screens: Pick<ScreenWatch, 'idleState'>,
+): TerminalSessionInfo {
+  return {
+    sessionId: session.id,
+    cwd: session.cwd,
+    label: session.label,
+    permMode: session.permMode,
+    idleTimeoutMs: session.idleTimeoutMs,
+    doneNotify: session.doneNotify,
+    hidden: session.hidden,
+    cols: session.cols,
+    rows: session.rows,
+    kind: session.kind,
+    ...optional('meta', publicMeta(session.meta)),
+    ...optional('lastTaskSummary', session.lastTaskSummary),
+    ...optional('group', session.group),
+    ...optional('presetId', session.presetId),
+    ...optional('projectId', session.projectId),
+    providerId: session.providerId,
+    effectiveProviderId: session.effectiveProviderId,
+    createdAt: session.createdAt,
+    cliState: session.kind === 'cli' ? screens.idleState(session.id) : 'unknown',
+    busy: session.lastOutputAt !== undefined && now - session.lastOutputAt < BUSY_WINDOW_MS,
+  }
+}
+
+export function endSnapshot(session: Session, endedAt: number, exitCode: number): TerminalEndSnapshot {
+  return {
+    sessionId: session.id,
+    kind: session.kind,
+    cwd: session.cwd,
+    label: session.label,
+    ...optional('meta', publicMeta(session.meta)),
+    createdAt: session.createdAt,
+    endedAt,
+    activeMs: session.activeMs,
+    outputBytes: session.outputBytes,
+    ...optional('lastTaskSummary', session.lastTaskSummary),
+    ...optional('group', session.group),
+    ...optional('projectId', session.projectId),
+    providerId: session.providerId,
+    effectiveProviderId: session.effectiveProviderId,
+    exitCode,
+  }
+}
+
+/** What may leave the main process. */
+export function publicMeta(meta: TerminalMeta | undefined): PublicTerminalMeta | undefined {
+  if (!meta) return undefined
+  return {
+    ...optional('host', meta.host),
+    ...optional('user', meta.user),
+    ...optional('port', meta.port),
+    ...optional('cmd', meta.cmd),
+  }
+}
+
+/** A field that is left out when it has no value. */
+export function optional<Name extends string, Value>(
+  name: Name,
+  value: Value | undefined,
+): { readonly [key in Name]?: Value } {
+  return value === undefined ? {} : ({ [name]: value } as { [key in Name]: Value })
+}
+
+export function defaultLabel(request: { label?: string; meta?: TerminalMeta }, cwd: string): string {
+  const label = request.label?.trim()
+  if (label) return label
+  const { host, user, cmd } = request.meta ?? {}
+  if (host) return user ? `${user}@${host}` : host
+  return cmd || cwd.split(/[/\\]/).findLast((segment) => segment !== '') || cwd
+}
+
+export function normalIdleTimeout(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.floor(value) : DEFAULT_IDLE_TIMEOUT_MS
+}
+
+/** A blank name changes nothing, so a terminal never loses its group. */
+export function normalGroup(group: unknown): string | undefined {
+  return typeof group === 'string' ? group.trim().slice(0, GROUP_LENGTH) || undefined : undefined
+}

@@ -1,0 +1,613 @@
+import { join } from 'node:path'
+import {
+  type CliKind,
+  collapseSpace,
+  isTerminalReport,
+  type PermMode,
+  type TerminalKind,
+  type TerminalSessionInfo,
+  type TerminalSpawnAnswer,
+  type TerminalSpawnRequest,
+  type TermPresetGroup,
+} from '@kelvaron/shared'
+import { type IPty, spawn } from '@lydell/node-pty'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { scrubbedEnv } from '../kit/env-safety.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { toBareCommand } from './agent-command.ts'
+import { planInitialCliCommand, ResumeFallbacks } from './cli-first-run.ts'
+import { ownProcessSwitch } from './codex-switches.ts'
+import { EndedTerminals, IdleReaper } from './idle-reaper.ts'
+import { OutputJoiner } from './output-joiner.ts'
+import { PacedWriter } from './paced-writer.ts'
+import { killTree } from './process-tree.ts'
+import { identityOf, PresetBindings } from './session-identity.ts'
+import {
+  defaultLabel,
+  describeSession,
+  endSnapshot,
+  makeSessionId,
+  normalGroup,
+  normalIdleTimeout,
+  optional,
+  type Session,
+  SessionTable,
+} from './session-table.ts'
+import { platformShell, resolveSpawnShell, type SpawnProgram, type SshClients } from './spawn-shell.ts'
+import { SshLogin } from './ssh-login.ts'
+import { StallWatchdog } from './stall-watchdog.ts'
+import { TaskLabels } from './task-labels.ts'
+import type { TermTape } from './term-tape.ts'
+import type {
+  EndedTerminal,
+  ScreenWatch,
+  SpawnOptions,
+  TerminalEndSnapshot,
+  TerminalOwner,
+  TerminalSessionStats,
+  Terminals,
+} from './terminals.ts'
+import { captureLine, SHORTEST_INSTRUCTION } from './typed-line.ts'
+
+const DEFAULT_COLS = 120
+const DEFAULT_ROWS = 30
+
+/** The shell has drawn its prompt by then; what is typed earlier shows twice. */
+const INITIAL_COMMAND_DELAY_MS = 350
+
+/** What a terminal needs of the model providers. */
+export interface SessionProviders {
+  isClaudeCommand(command: string): boolean
+  /** Writes the settings file with which one Claude Code uses this provider. */
+  materializeClaudeSessionSettings(
+    providerId: string,
+    folder: string,
+  ): { readonly ok: true; readonly path: string } | { readonly ok: false; readonly error?: string }
+  injectClaudeSettingsArg(command: string, settingsPath: string): string
+  /** The provider that the agent's own configuration points to. */
+  resolveLiveProviderId(cli: CliKind): string | null
+}
+
+export interface ShellBridgeOptions {
+  readonly dataFolder: string
+  readonly home: string
+  /** The application's own environment; terminals get it without anything secret. */
+  readonly environment: Readonly<Record<string, string | undefined>>
+  /** The program that agents' hooks may start to reach this application. */
+  readonly hookProgram: string
+  readonly screens: ScreenWatch
+  readonly providers: SessionProviders
+  readonly tapes: TermTape
+  readonly sshClients: SshClients
+  readonly presetGroups: () => readonly TermPresetGroup[]
+  /** To every window. */
+  readonly broadcast: (event: string, value: unknown) => void
+  readonly clock?: Clock
+}
+
+/** The live terminals and everything that is done with them. */
+export class ShellBridge implements Terminals {
+  readonly outputSubscribers = new Listeners<[string, string]>('[Shell] output')
+  readonly sseSubscribers = new Listeners<[string, string]>('[Shell] output')
+  readonly sessionEndSubscribers = new Listeners<[string, TerminalEndSnapshot]>('[Shell] end')
+  readonly sessionCreatedSubscribers = new Listeners<[{ sessionId: string; cwd: string; label: string }]>(
+    '[Shell] created',
+  )
+  readonly resizeSubscribers = new Listeners<[string, number, number]>('[Shell] resize')
+  readonly termOrderSubscribers: Listeners<[]>
+  readonly termEndedSubscribers: Listeners<[]>
+
+  readonly #options: ShellBridgeOptions
+  readonly #clock: Clock
+  readonly #sessions: SessionTable
+  readonly #ended: EndedTerminals
+  readonly #reaper: IdleReaper
+  readonly #watchdog: StallWatchdog
+  readonly #fallbacks: ResumeFallbacks
+  readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
+  readonly #presetBindings = new PresetBindings()
+  readonly #instructionListeners = new Listeners<[string, string]>('[Shell] instruction')
+  /** The unfinished line of each agent terminal. */
+  readonly #typedLines = new Map<string, string>()
+
+  constructor(options: ShellBridgeOptions) {
+    this.#options = options
+    this.#clock = options.clock ?? systemClock
+    this.#sessions = new SessionTable(this.#clock)
+    this.termOrderSubscribers = this.#sessions.orderListeners
+    this.#ended = new EndedTerminals(this.#clock)
+    this.termEndedSubscribers = this.#ended.listeners
+    this.#fallbacks = new ResumeFallbacks(this.#clock)
+    this.#reaper = new IdleReaper(this.#sessions, this.#clock, (session, notice) => this.#closeIdle(session, notice))
+    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#clock, (sessionId, cols, rows) =>
+      this.shellStreamResize(sessionId, cols, rows),
+    )
+  }
+
+  /** Ends every terminal. Resolves when nothing that was started in them is left. */
+  async dispose(): Promise<void> {
+    this.#reaper.dispose()
+    this.#watchdog.dispose()
+    this.#fallbacks.dispose()
+    await Promise.all(this.#sessions.live().map((session) => this.#killSessionTree(session)))
+  }
+
+  // Start
+
+  resolveSpawnShell(request: TerminalSpawnRequest): SpawnProgram {
+    return resolveSpawnShell(request, this.#options.sshClients)
+  }
+
+  spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer {
+    const { cwd = '', doneNotify: _doneNotify, hidden: _hidden, sshPasswordEnc: _protected, ...options } = request
+    return this.shellStreamSpawn(owner, cwd, { ...options, ...this.resolveSpawnShell(request) })
+  }
+
+  shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
+    const { tapes } = this.#options
+    const now = this.#clock.now()
+    const id = makeSessionId(now)
+    const folder = cwd.trim() || process.cwd()
+    const kind = options.kind ?? 'local'
+    const cols = options.cols ?? DEFAULT_COLS
+    const rows = options.rows ?? DEFAULT_ROWS
+    const { command, providerId, effectiveProviderId } = this.#applyProvider(kind, options)
+
+    const { file, args } = platformShell(options, process.platform)
+    const env = this.#environmentFor(kind, id)
+    const pty = spawn(file, args, { name: env.TERM, cols, rows, cwd: folder, env })
+    const session: Session = {
+      id,
+      pty,
+      writer: new PacedWriter(pty, id, () => session.outputBytes),
+      ...(kind === 'ssh' && { ssh: this.#sshLogin(id, pty, options, command) }),
+      owner,
+      cwd: folder,
+      kind,
+      ...optional('meta', options.meta),
+      hidden: options.hidden === true,
+      createdAt: now,
+      providerId,
+      effectiveProviderId,
+      label: defaultLabel(options, folder),
+      permMode: options.permMode || 'confirm',
+      idleTimeoutMs: normalIdleTimeout(options.idleTimeoutMs),
+      doneNotify: options.doneNotify !== false,
+      ...optional('group', normalGroup(options.group)),
+      ...optional('presetId', options.presetId || undefined),
+      ...optional('projectId', options.projectId || undefined),
+      cols,
+      rows,
+      lastActivity: now,
+      lastUserStdinAt: 0,
+      activeMs: 0,
+      outputBytes: 0,
+      isKilled: false,
+    }
+    if (command && kind !== 'ssh') void this.#typeInitialCommand(session, command, env)
+    tapes.tapeOpen(id, { kind, cwd: folder, ...optional('cmd', options.meta?.cmd) })
+    const output = new OutputJoiner(
+      pty,
+      (data) => this.#fanOut(session, data),
+      () => this.#slowestReader(session),
+    )
+    pty.onExit(({ exitCode, signal }) => {
+      output.end()
+      this.#exited(session, exitCodeOf(exitCode, signal))
+    })
+    if (!session.hidden) this.#announce(session)
+    this.#sessions.add(session)
+    const settings = `permMode=${session.permMode} idleTimeoutMs=${session.idleTimeoutMs}`
+    const providers = `provider=${providerId ?? '-'} effective=${effectiveProviderId ?? '-'}`
+    console.log(`[Shell] spawned ${id} kind=${kind} ${settings} ${providers} in ${folder}`)
+    return { sessionId: id, cwd: folder, label: session.label, idleTimeoutMs: session.idleTimeoutMs }
+  }
+
+  /** A Claude Code terminal can use a provider of its own; every other terminal uses what is configured. */
+  #applyProvider(
+    kind: TerminalKind,
+    options: SpawnOptions,
+  ): { command: string; providerId: string | null; effectiveProviderId: string | null } {
+    const { providers, dataFolder } = this.#options
+    const command = options.initialCommand?.trim() ?? ''
+    if (kind !== 'cli' || !command || !providers.isClaudeCommand(command)) {
+      return { command, providerId: null, effectiveProviderId: null }
+    }
+    const { providerId } = options
+    if (!providerId) return { command, providerId: null, effectiveProviderId: this.#liveProvider() }
+    const settings = providers.materializeClaudeSessionSettings(providerId, join(dataFolder, 'cli-provider-sessions'))
+    if (!settings.ok) throw new Error(settings.error || '终端模型配置生成失败')
+    const withSettings = providers.injectClaudeSettingsArg(command, settings.path)
+    return { command: withSettings, providerId, effectiveProviderId: providerId }
+  }
+
+  #liveProvider(): string | null {
+    try {
+      return this.#options.providers.resolveLiveProviderId('claude')
+    } catch {
+      // only shown; the agent starts without it
+      return null
+    }
+  }
+
+  #environmentFor(kind: TerminalKind, sessionId: string): Record<string, string> {
+    const { environment, hookProgram, dataFolder } = this.#options
+    const env = { ...scrubbedEnv(environment), TERM: 'xterm-256color' }
+    if (kind !== 'cli') return env
+    return {
+      ...env,
+      KELVARON_SESSION_ID: sessionId,
+      KELVARON_HOOK_EXE: hookProgram,
+      KELVARON_HOOK_DIR: join(dataFolder, 'cli-hooks'),
+      KELVARON_SPOOL_DIR: join(dataFolder, 'cli-events'),
+    }
+  }
+
+  #sshLogin(sessionId: string, pty: IPty, options: SpawnOptions, command: string): SshLogin {
+    return new SshLogin({
+      sessionId,
+      ...optional('password', options.meta?.password),
+      ...optional('initialCommand', command || undefined),
+      write: (data) => writeTo(pty, data),
+    })
+  }
+
+  async #typeInitialCommand(session: Session, command: string, env: Record<string, string>): Promise<void> {
+    const shellIsReady = new Promise((resolve) => setTimeout(resolve, INITIAL_COMMAND_DELAY_MS))
+    const typed = session.kind === 'cli' ? await this.#planAgentStart(session, command, env) : command
+    await shellIsReady
+    writeTo(session.pty, `${typed}\r`)
+  }
+
+  async #planAgentStart(session: Session, command: string, env: Record<string, string>): Promise<string> {
+    const { id, cwd } = session
+    const plan = planInitialCliCommand(command, cwd, this.#options.home)
+    const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
+    const cmd = withOwnProcess(plan.cmd)
+    if (plan.downgraded) {
+      console.log(`[CliFirstRun] ${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
+      return cmd
+    }
+    const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
+    if (plan.resume && bareCmd !== cmd) {
+      this.#fallbacks.armCliResumeFallback({
+        id,
+        bareCmd,
+        write: (data) => writeTo(session.pty, data),
+        userHasTyped: () => session.lastUserStdinAt > 0,
+        exitedToBareShell: () => this.#options.screens.looksLikeBareShell(id),
+      })
+    }
+    return cmd
+  }
+
+  #announce(session: Session): void {
+    const { id: sessionId, cwd, label } = session
+    const { sessionId: _id, ...info } = describeSession(session, this.#clock.now(), this.#options.screens)
+    const { hidden: _hidden, createdAt: _created, cliState: _state, busy: _busy, ...created } = info
+    sendTo(session.owner, 'onShellCreated', { sessionId, ...created })
+    this.sessionCreatedSubscribers.emit({ sessionId, cwd, label })
+  }
+
+  // Output and end
+
+  #fanOut(session: Session, data: string): void {
+    const { id, kind, cols, rows, permMode } = session
+    const { tapes, screens } = this.#options
+    tapes.tapeFeed(id, data)
+    this.#sessions.noteActivity(session)
+    session.outputBytes += data.length
+    session.lastOutputAt = this.#clock.now()
+    sendTo(session.owner, 'onShellStdout', { sessionId: id, data })
+    this.sseSubscribers.emit(id, data)
+    this.outputSubscribers.emit(id, data)
+    session.ssh?.feed(data)
+    if (session.isKilled) return
+    const noticesOnly = permMode === 'off'
+    if (kind === 'cli' || (kind === 'local' && !noticesOnly)) screens.feed(id, data, { kind, cols, rows, noticesOnly })
+    if (kind !== 'cli') return
+    this.#fallbacks.feedCliResumeFallback(id, data)
+    this.#watchdog.start()
+  }
+
+  #slowestReader(session: Session): Promise<unknown> | undefined {
+    const waits = [
+      session.owner.isDestroyed() ? undefined : session.owner.caughtUp?.(),
+      session.isKilled ? undefined : this.#options.screens.caughtUp?.(session.id),
+    ].filter((wait) => wait !== undefined)
+    return waits.length === 0 ? undefined : Promise.all(waits)
+  }
+
+  #exited(session: Session, code: number): void {
+    const { id: sessionId } = session
+    this.#options.tapes.tapeClose(sessionId)
+    // the phone and the deployments know the end of a terminal by exactly this text
+    this.sseSubscribers.emit(sessionId, `\r\n[进程已退出, code=${code}]`)
+    this.#sessions.noteActivity(session)
+    // the listeners may still ask for the terminal's screen, so it is given up after them
+    this.sessionEndSubscribers.emit(sessionId, endSnapshot(session, this.#clock.now(), code))
+
+    const timeout = session.exitReason === 'timeout'
+    sendTo(session.owner, 'onShellExit', { sessionId, code, ...(timeout && { timeout }) })
+    this.#stopWatching(session)
+    this.#sessions.remove(sessionId)
+    session.writer.close()
+    session.ssh?.dispose()
+    this.#labels.forget(sessionId)
+    this.#typedLines.delete(sessionId)
+  }
+
+  #stopWatching(session: Session): void {
+    this.#options.screens.unwatch(session.id)
+    this.#fallbacks.clearCliResumeFallback(session.id)
+    this.#watchdog.forget(session.id)
+  }
+
+  shellStreamKill(sessionId: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return this.shellStreamDismissEnded(sessionId)
+    session.isKilled = true
+    this.#stopWatching(session)
+    void this.#killSessionTree(session)
+    this.#sessions.remove(sessionId)
+    sendTo(session.owner, 'onShellKilled', { sessionId })
+    return true
+  }
+
+  #killSessionTree(session: Session): Promise<void> {
+    return killTree(session.pty.pid, () => {
+      try {
+        session.pty.kill()
+      } catch {
+        // it has ended by itself
+      }
+    })
+  }
+
+  #closeIdle(session: Session, notice: string): void {
+    // shown like output: written to the program it would be input and run what stands at the prompt
+    this.#options.tapes.tapeFeed(session.id, notice)
+    sendTo(session.owner, 'onShellStdout', { sessionId: session.id, data: notice })
+    this.sseSubscribers.emit(session.id, notice)
+    session.exitReason = 'timeout'
+    this.#ended.add(session)
+    void this.#killSessionTree(session)
+    this.#sessions.remove(session.id)
+  }
+
+  shellStreamEndedList(): EndedTerminal[] {
+    return this.#ended.list()
+  }
+
+  shellStreamDismissEnded(sessionId: string): boolean {
+    if (!this.#ended.remove(sessionId)) return false
+    this.#options.broadcast('onShellKilled', { sessionId })
+    this.termEndedSubscribers.emit()
+    return true
+  }
+
+  // Input
+
+  shellStreamUserInput(sessionId: string, data: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return false
+    if (!isTerminalReport(data)) this.#noteTyping(session, data)
+    session.writer.write(data)
+    return true
+  }
+
+  #noteTyping(session: Session, data: string): void {
+    this.#sessions.noteActivity(session)
+    session.lastUserStdinAt = this.#clock.now()
+    session.ssh?.stopAnswering()
+    if (session.kind !== 'cli') return
+    this.#options.screens.noteUserInput(session.id, data)
+    const { buffer, instruction } = captureLine(this.#typedLines.get(session.id) ?? '', data)
+    this.#typedLines.set(session.id, buffer)
+    if (instruction === undefined) return
+    this.#labels.add(session.id, instruction)
+    this.#instructionListeners.emit(session.id, instruction)
+  }
+
+  shellStreamRunCommand(sessionId: string, command: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return false
+    this.#sessions.noteActivity(session)
+    session.lastUserStdinAt = this.#clock.now()
+    session.ssh?.stopAnswering()
+    session.writer.write(`${command}\r`)
+    return true
+  }
+
+  shellStreamStdin(sessionId: string, data: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return false
+    this.#sessions.noteActivity(session)
+    session.writer.write(data)
+    return true
+  }
+
+  shellStreamResize(sessionId: string, cols: number, rows: number): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session || !isSize(cols) || !isSize(rows)) return false
+    if (session.cols === cols && session.rows === rows) return true
+    try {
+      session.pty.resize(cols, rows)
+    } catch {
+      // the program has just ended, and its exit is on the way
+      return false
+    }
+    session.cols = cols
+    session.rows = rows
+    if (session.kind === 'cli' || (session.kind === 'local' && session.permMode !== 'off')) {
+      this.#options.screens.resize(sessionId, cols, rows)
+    }
+    this.resizeSubscribers.emit(sessionId, cols, rows)
+    return true
+  }
+
+  onCliInstruction(listener: (sessionId: string, text: string) => void): () => void {
+    return this.#instructionListeners.add(listener)
+  }
+
+  registerTaskSummarizer(summarize: (text: string) => Promise<string>): void {
+    this.#labels.register(summarize)
+  }
+
+  shellStreamSummarizeInstruction(sessionId: string, text: string): boolean {
+    const instruction = collapseSpace(text)
+    if (!this.#sessions.get(sessionId) || instruction.length < SHORTEST_INSTRUCTION) return false
+    this.#labels.add(sessionId, instruction)
+    return true
+  }
+
+  shellStreamSetTaskSummary(sessionId: string, summary: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return false
+    session.lastTaskSummary = summary
+    sendTo(session.owner, 'onShellTaskSummary', { sessionId, summary })
+    return true
+  }
+
+  // The table
+
+  shellStreamList(): TerminalSessionInfo[] {
+    const now = this.#clock.now()
+    return this.#sessions.live().map((session) => describeSession(session, now, this.#options.screens))
+  }
+
+  shellStreamGetStats(sessionId: string): TerminalSessionStats | null {
+    const session = this.#sessions.get(sessionId)
+    return session ? this.#sessions.stats(session) : null
+  }
+
+  shellStreamListByProject(projectId: string): Pick<TerminalSessionInfo, 'sessionId' | 'kind' | 'presetId'>[] {
+    if (!projectId) return []
+    return this.#sessions
+      .live()
+      .filter((session) => session.projectId === projectId)
+      .map(({ id, kind, presetId }) => ({ sessionId: id, kind, ...optional('presetId', presetId) }))
+  }
+
+  shellStreamGetPermMode(sessionId: string): PermMode {
+    return this.#sessions.get(sessionId)?.permMode || 'confirm'
+  }
+
+  shellStreamGetDoneNotify(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.doneNotify ?? true
+  }
+
+  shellStreamGetKind(sessionId: string): TerminalKind | undefined {
+    return this.#sessions.get(sessionId)?.kind
+  }
+
+  shellStreamGetTaskSummary(sessionId: string): string | undefined {
+    return this.#sessions.get(sessionId)?.lastTaskSummary
+  }
+
+  shellStreamLastUserStdinAt(sessionId: string): number {
+    return this.#sessions.get(sessionId)?.lastUserStdinAt ?? 0
+  }
+
+  shellStreamForegroundProgram(sessionId: string): string | undefined {
+    const session = this.#sessions.get(sessionId)
+    // the Windows pseudo-terminal knows only the program that it was started with
+    return process.platform === 'win32' ? undefined : session?.pty.process
+  }
+
+  shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {
+    return this.#change(sessionId, (session) => {
+      console.log(`[Shell] ${sessionId} permMode ${session.permMode} -> ${mode}`)
+      session.permMode = mode
+    })
+  }
+
+  shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean {
+    return this.#change(sessionId, (session) => {
+      console.log(`[Shell] ${sessionId} doneNotify ${session.doneNotify} -> ${on}`)
+      session.doneNotify = on
+    })
+  }
+
+  shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: unknown): boolean {
+    return this.#change(sessionId, (session) => {
+      const timeout = normalIdleTimeout(idleTimeoutMs)
+      console.log(`[Shell] ${sessionId} idleTimeoutMs ${session.idleTimeoutMs} -> ${timeout}`)
+      session.idleTimeoutMs = timeout
+    })
+  }
+
+  shellStreamRename(sessionId: string, label: string): boolean {
+    const name = label.trim()
+    if (!name) return false
+    return this.#change(sessionId, (session) => {
+      session.label = name
+      sendTo(session.owner, 'onShellRenamed', { sessionId, label: name })
+    })
+  }
+
+  shellStreamSetGroup(sessionId: string, group: string): boolean {
+    return this.#change(sessionId, (session) => {
+      session.group = normalGroup(group) ?? session.group
+    })
+  }
+
+  /** What a terminal was started with stays; only gaps are filled. */
+  shellStreamSetProject(sessionId: string, presetId?: string, projectId?: string): boolean {
+    return this.#change(sessionId, (session) => {
+      session.presetId ||= presetId || undefined
+      session.projectId ||= projectId || undefined
+    })
+  }
+
+  #change(sessionId: string, change: (session: Session) => void): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (session) change(session)
+    return session !== undefined
+  }
+
+  shellStreamReorder(orderedIds: unknown): boolean {
+    return this.#sessions.reorder(orderedIds)
+  }
+
+  // Names
+
+  syncTermPresetBinds(binds: unknown): void {
+    this.#presetBindings.replace(binds)
+  }
+
+  sessionIdentity(sessionId: string): { group: string; name: string } {
+    const presetId = this.#presetBindings.presetOf(sessionId)
+    return identityOf(this.#sessions.get(sessionId), presetId, this.#options.presetGroups())
+  }
+
+  describeTermSession(sessionId: string): string {
+    const { group, name } = this.sessionIdentity(sessionId)
+    return group ? `${group} · ${name}` : name
+  }
+}
+
+function isSize(value: number): boolean {
+  return Number.isInteger(value) && value >= 1
+}
+
+/** As shells count: a program that was ended by a signal has not succeeded. */
+function exitCodeOf(exitCode: number, signal: number | undefined): number {
+  return signal ? 128 + signal : exitCode
+}
+
+function sendTo(owner: TerminalOwner, event: string, value: unknown): void {
+  try {
+    if (!owner.isDestroyed()) owner.send(event, value)
+  } catch (error) {
+    console.warn(`[Shell] ${event} not delivered:`, error)
+  }
+}
+
+function writeTo(pty: IPty, data: string): void {
+  try {
+    pty.write(data)
+  } catch {
+    // the program has ended meanwhile
+  }
+}

@@ -1,0 +1,88 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import type { TerminalMeta } from './session-table.ts'
+
+const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
+const SSH_PORT = 22
+const WINDOWS_OPENSSH = 'C:\\Windows\\System32\\OpenSSH\\ssh.exe'
+const LOOKUP_TIMEOUT_MS = 5000
+
+export interface SpawnProgram {
+  readonly shellBin?: string
+  readonly shellArgs?: readonly string[]
+}
+
+export interface SshClients {
+  openSsh(): string | undefined
+  plink(): string | undefined
+}
+
+export interface ShellRequest extends SpawnProgram {
+  readonly kind?: string
+  readonly meta?: TerminalMeta
+}
+
+/** Chooses the program of a terminal; without one, the platform's shell is meant. Fails with a text for the user. */
+export function resolveSpawnShell(request: ShellRequest, clients: SshClients): SpawnProgram {
+  const { kind, shellBin, shellArgs, meta = {} } = request
+  if (shellBin && !ALLOWED_PROGRAMS.has(shellBin)) throw new Error(`不允许的程序: ${shellBin}`)
+  if (kind !== 'ssh') return { ...(shellBin && { shellBin }), ...(shellArgs && { shellArgs }) }
+  const target = sshTarget(meta)
+  if (shellBin) return { shellBin, ...(shellArgs && { shellArgs }) }
+  const port = Number(meta.port)
+  const portGiven = Number.isInteger(port) && port > 0 && port !== SSH_PORT
+  // the password is typed at the login's own question, never passed as an argument that other users could read
+  const preferPlink = Boolean(meta.password)
+  const openSsh = () => clientWith(clients.openSsh(), [target, ...(portGiven ? ['-p', String(port)] : [])])
+  const plink = () => clientWith(clients.plink(), ['-ssh', ...(portGiven ? ['-P', String(port)] : []), target])
+  const program = preferPlink ? (plink() ?? openSsh()) : (openSsh() ?? plink())
+  if (!program) throw new Error('未找到 SSH 客户端（需要 Windows OpenSSH 或 PuTTY plink）')
+  return program
+}
+
+function clientWith(shellBin: string | undefined, shellArgs: string[]): SpawnProgram | undefined {
+  return shellBin ? { shellBin, shellArgs } : undefined
+}
+
+function sshTarget(meta: TerminalMeta): string {
+  const host = String(meta.host ?? '').trim()
+  const user = String(meta.user ?? '').trim()
+  if (!host || !isPlainWord(host) || !isPlainWord(user)) throw new Error('缺少主机地址')
+  return user ? `${user}@${host}` : host
+}
+
+/** Presets also come from outside; a leading dash would be read as a switch of the client. */
+function isPlainWord(text: string): boolean {
+  return !text.startsWith('-') && !/[\s\x00-\x1f\x7f-\x9f]/.test(text)
+}
+
+export function findOpenSsh(): string | undefined {
+  if (process.platform !== 'win32') return 'ssh'
+  return existsSync(WINDOWS_OPENSSH) ? WINDOWS_OPENSSH : findOnWindowsPath('ssh')
+}
+
+/** Only on the search path: by itself `where` looks into the current folder first, which may hold anything. */
+export function findOnWindowsPath(program: string): string | undefined {
+  try {
+    const output = execFileSync('where', [`$PATH:${program}`], {
+      encoding: 'utf8',
+      timeout: LOOKUP_TIMEOUT_MS,
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+    })
+    const first = output.split(/\r?\n/, 1)[0]?.trim()
+    return first && existsSync(first) ? first : undefined
+  } catch {
+    // `where` fails when it finds nothing
+    return undefined
+  }
+}
+
+/** The shell that a terminal gets when nobody asked for another program. */
+export function platformShell(program: SpawnProgram, platform: NodeJS.Platform): { file: string; args: string[] } {
+  const args = program.shellArgs && [...program.shellArgs]
+  if (platform !== 'win32') return { file: program.shellBin ?? 'bash', args: args ?? [] }
+  if (program.shellBin) return { file: program.shellBin, args: args ?? [] }
+  // the policy holds for this one process, so that agents installed as scripts can start
+  return { file: 'powershell.exe', args: args ?? ['-NoLogo', '-NoExit', '-ExecutionPolicy', 'Bypass'] }
+}
