@@ -141,9 +141,12 @@ export class TaskPump {
       return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
     }
     runtime.bootWaitSince = undefined
-    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return this.#refuse(state, next, AGENT_GONE)
+    // a shell that keeps printing would look busy for ever
+    if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, AGENT_GONE)
     if (agent === 'busy') return this.#markBlocked(state, 'cli_busy')
-    return now >= runtime.settleUntil && !this.#submissions.isWaitingForEnter(sessionId)
+    if (now < runtime.settleUntil || this.#submissions.isWaitingForEnter(sessionId)) return false
+    // some shell prompts look like an agent's input box
+    return isAgentGone(this.#terminals, this.#sensing, sessionId) ? this.#refuse(state, next, AGENT_GONE) : true
   }
 
   /** Answers false, as everything that keeps a task from being written. */

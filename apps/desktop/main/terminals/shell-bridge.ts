@@ -17,6 +17,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, ResumeFallbacks } from './cli-first-run.ts'
 import { ownProcessSwitch } from './codex-switches.ts'
+import { foregroundProgram } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper } from './idle-reaper.ts'
 import { OutputJoiner } from './output-joiner.ts'
 import { PacedWriter } from './paced-writer.ts'
@@ -511,8 +512,8 @@ export class ShellBridge implements Terminals {
 
   shellStreamForegroundProgram(sessionId: string): string | undefined {
     const session = this.#sessions.get(sessionId)
-    // the Windows pseudo-terminal knows only the program that it was started with
-    return process.platform === 'win32' ? undefined : session?.pty.process
+    // Windows has no notion of it
+    return session && process.platform !== 'win32' ? foregroundProgram(session.pty.pid) : undefined
   }
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {

@@ -1,0 +1,23 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { spawn } from '@lydell/node-pty'
+import { expect, test, vi } from 'vitest'
+import { foregroundProgram } from './foreground-program.ts'
+
+test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
+  const script = join(folder, 'my agent')
+  writeFileSync(script, '#!/bin/bash\nsleep 30\ntrue\n', { mode: 0o755 })
+  const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
+  try {
+    await vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(/bash$/))
+    terminal.write(`'./my agent'\r`)
+    await vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toBe('./my agent'))
+    terminal.write('\x03')
+    await vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(/bash$/))
+  } finally {
+    terminal.kill()
+    rmSync(folder, { recursive: true })
+  }
+})
