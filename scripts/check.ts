@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { findImportFaults } from './imports.ts'
 
 const root = join(import.meta.dirname, '..')
+const isTerminal = Boolean(process.stderr.isTTY)
 
 const projects = [
   'packages/shared',
@@ -20,8 +21,8 @@ export async function run(): Promise<void> {
 /** Prints what is wrong; true when nothing is. */
 export async function check(): Promise<boolean> {
   const results = await Promise.all([
-    ...projects.map((project) => runTool('typescript/bin/tsc', ['--pretty', '-p', project])),
-    runTool('@biomejs/biome/bin/biome', ['check', '--colors=force', '--error-on-warnings']),
+    ...projects.map((project) => runTool('typescript/bin/tsc', ['--pretty', String(isTerminal), '-p', project])),
+    runTool('@biomejs/biome/bin/biome', ['check', `--colors=${isTerminal ? 'force' : 'off'}`, '--error-on-warnings']),
     checkImports(),
   ])
   return results.every((isFine) => isFine)

@@ -1,0 +1,126 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { findRunningCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { readEnvValue } from '../apps/desktop/main/kit/env-utils.ts'
+import { build } from './build.ts'
+import { electronProgram, hasDisplay, provideBrowser } from './window-program.ts'
+
+type Environment = NodeJS.ProcessEnv
+
+const CLOUD_ADDRESS = 'KELVARON_CLOUD_API_URL'
+
+/** A second Ctrl+C ends Pelora the hard way, but npm passes the first one on once more. */
+const IMPATIENCE_MS = 1_000
+
+const root = join(import.meta.dirname, '..')
+const desktop = join(root, 'apps/desktop')
+
+export async function run(args: readonly string[]): Promise<void> {
+  if (!(await build())) process.exit(1)
+  const electron = hasDisplay ? electronProgram() : undefined
+  if (!electron) provideBrowser()
+
+  const trial = args.includes('--try') ? makeTrialFolder() : undefined
+  const env = trial ? trialEnvironment(trial) : withoutNpm(process.env)
+  const cloud = await provideCloud(env)
+  tellHowItRuns(trial)
+
+  const code = await runDesktop(electron, env)
+  await cloud?.close()
+  if (trial) rmSync(trial, { recursive: true, force: true })
+  process.exit(code)
+}
+
+/** Puts the cloud's address into `env`. Answers the cloud when it was started for this run. */
+async function provideCloud(env: Environment): Promise<{ close(): Promise<void> } | undefined> {
+  if (readEnvValue(root, [CLOUD_ADDRESS], env)) return undefined
+  const stateFile = join(env.KELVARON_DATA_DIR || join(env.HOME || homedir(), '.kelvaron'), 'local-cloud.json')
+  env[CLOUD_ADDRESS] = await findRunningCloud(stateFile)
+  if (env[CLOUD_ADDRESS]) return undefined
+  const cloud = await startLocalCloud({ stateFile })
+  env[CLOUD_ADDRESS] = cloud.url
+  return cloud
+}
+
+/** Runs until Pelora ends, and answers its exit code. */
+function runDesktop(electron: string | undefined, env: Environment): Promise<number> {
+  const command = electron ? [...sandboxFlag(), desktop] : [join(desktop, 'dist/main/main.js')]
+  const isWindows = process.platform === 'win32'
+  const app = spawn(electron ?? process.execPath, [...command, '--show'], {
+    env,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    // In a group of its own it does not get Ctrl+C itself: that would end its browser first.
+    detached: !isWindows,
+  })
+  let endingSince = 0
+  const end = () => {
+    if (!endingSince) {
+      endingSince = Date.now()
+      app.kill('SIGTERM')
+    } else if (app.pid && !isWindows && Date.now() - endingSince > IMPATIENCE_MS) {
+      process.kill(-app.pid, 'SIGKILL')
+    }
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
+  return new Promise((resolve, reject) => {
+    app.on('error', reject)
+    app.on('exit', (code) => resolve(code ?? (endingSince ? 0 : 1)))
+  })
+}
+
+/** Electron does not start as root without it. */
+function sandboxFlag(): string[] {
+  return process.getuid?.() === 0 ? ['--no-sandbox'] : []
+}
+
+function tellHowItRuns(trial: string | undefined): void {
+  if (trial) console.log(`Trial: home and data are in ${trial} and go when it ends; the agents are played by fakes`)
+  if (!hasDisplay) {
+    console.log('There is no display, so Pelora runs without visible windows. `npm run shot` saves pictures of them;')
+    console.log('to see the windows themselves, start Pelora in a desktop session.')
+  }
+  console.log('Pelora is starting. Ctrl+C ends it.')
+}
+
+const NPM_NAMES = ['INIT_CWD', 'NODE', 'COLOR']
+
+/** What npm adds for its scripts would reach every terminal that Pelora opens. */
+function withoutNpm(env: Environment): Environment {
+  const kept = Object.entries(env).filter(([name]) => !/^npm_/i.test(name) && !NPM_NAMES.includes(name))
+  const clean: Environment = Object.fromEntries(kept)
+  // npm names vi where nobody has chosen an editor.
+  if (clean.EDITOR === 'vi') delete clean.EDITOR
+  const isOfNpm = /[\\/]node_modules[\\/](\.bin|.*node-gyp-bin)$/
+  clean.PATH = env.PATH?.split(delimiter)
+    .filter((folder) => !isOfNpm.test(folder))
+    .join(delimiter)
+  return clean
+}
+
+function makeTrialFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'pelora-trial-'))
+  for (const name of ['home', 'data']) mkdirSync(join(folder, name))
+  return folder
+}
+
+function trialEnvironment(folder: string): Environment {
+  const env = withoutNpm(process.env)
+  const home = join(folder, 'home')
+  // The screen's key lies in the real home.
+  const screenKey = join(homedir(), '.Xauthority')
+  if (!env.XAUTHORITY && existsSync(screenKey)) env.XAUTHORITY = screenKey
+  // These would lead Pelora and the agents to the real folders all the same.
+  for (const name of Object.keys(env)) {
+    if (/^(KELVARON_|XDG_(CONFIG|DATA|STATE|CACHE)_HOME$|(CLAUDE|CODEX|GEMINI|KIMI)_)/.test(name)) delete env[name]
+  }
+  return {
+    ...env,
+    HOME: home,
+    USERPROFILE: home,
+    APPDATA: join(home, 'AppData/Roaming'),
+    KELVARON_USER_DATA_DIR: join(folder, 'data'),
+    PATH: [join(desktop, 'test/fake-agent/bin'), env.PATH].join(delimiter),
+  }
+}

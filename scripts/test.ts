@@ -1,0 +1,42 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from './build.ts'
+import { check } from './check.ts'
+import { provideBrowser } from './window-program.ts'
+
+const root = join(import.meta.dirname, '..')
+
+/** Everything is tried even after a failure, so that one run tells all. */
+export async function run(): Promise<void> {
+  provideBrowser()
+  const [isBuilt, isChecked] = await Promise.all([build(), check()])
+  const isTested = isBuilt && (await runTests())
+  if (!isBuilt) console.error('The build failed, so no test ran')
+  if (!isChecked) console.error('The checks failed; what they found stands above the tests')
+  process.exit(isBuilt && isChecked && isTested ? 0 : 1)
+}
+
+async function runTests(): Promise<boolean> {
+  const folder = mkdtempSync(join(tmpdir(), 'pelora-tests-'))
+  const report = join(folder, 'report.json')
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+  const tests = spawn(process.execPath, [join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...reporters], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+  })
+  const code = await new Promise((resolve) => tests.on('exit', resolve))
+  printCounts(report)
+  rmSync(folder, { recursive: true })
+  return code === 0
+}
+
+/** One plain line for whoever reads the log by machine. */
+function printCounts(report: string): void {
+  const counts = JSON.parse(readFileSync(report, 'utf8')) as Record<string, number>
+  const skipped = (counts.numPendingTests ?? 0) + (counts.numTodoTests ?? 0)
+  console.log(
+    `${counts.numPassedTests} passed, ${counts.numFailedTests} failed${skipped ? `, ${skipped} skipped` : ''}`,
+  )
+}

@@ -1,0 +1,74 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { findBrowser, findProgram } from '../apps/desktop/main/host/chromium/find-browser.ts'
+
+const electronFolder = join(import.meta.dirname, '../node_modules/electron')
+
+export const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
+/** Electron's program, if it is there or can be brought. Its package comes without it and fetches it on request. */
+export function electronProgram(): string | undefined {
+  const found = findElectron()
+  const triedFile = join(electronFolder, '.install-tried')
+  if (found || process.env.CI || !existsSync(electronFolder) || existsSync(triedFile)) return found
+
+  console.log("Fetching Electron's program; this is tried once")
+  writeFileSync(triedFile, '')
+  const { status } = spawnSync(process.execPath, [join(electronFolder, 'install.js')], { stdio: 'ignore' })
+  if (status !== 0)
+    console.log('Not available: an installed browser draws the windows. `npx install-electron` tries again.')
+  return findElectron()
+}
+
+/** Importing the package would start a download where the program is missing. */
+function findElectron(): string | undefined {
+  const pathFile = join(electronFolder, 'path.txt')
+  if (!existsSync(pathFile)) return undefined
+  const folder = process.env.ELECTRON_OVERRIDE_DIST_PATH || join(electronFolder, 'dist')
+  const program = join(folder, readFileSync(pathFile, 'utf8'))
+  return existsSync(program) ? program : undefined
+}
+
+/** Makes sure of a browser that can draw the windows, of Chinese letters in it, and of `ssh`. */
+export function provideBrowser(): void {
+  const missing = missingPackages()
+  if (!missing.length) return
+  const command = `apt-get install -y ${missing.join(' ')}`
+
+  if (process.getuid?.() === 0 && findProgram('apt-get')) {
+    console.log(command)
+    const options = { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } } as const
+    spawnSync('apt-get', ['update', '-q'], options)
+    spawnSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...missing], options)
+  }
+  if (!findBrowser()) {
+    console.error(`Pelora needs Chromium, Chrome or Edge to draw its windows. ${howToInstall(command)}`)
+    process.exit(1)
+  }
+  const stillMissing = missingPackages()
+  if (stillMissing.length) console.log(`Something is missing: ${stillMissing.join(', ')}. ${howToInstall(command)}`)
+}
+
+function missingPackages(): string[] {
+  return [
+    ...(findBrowser() ? [] : ['chromium']),
+    ...(hasChineseFont() ? [] : ['fonts-noto-cjk']),
+    ...(findProgram('ssh') ? [] : ['openssh-client']),
+  ]
+}
+
+/** Other systems bring such a font with them. */
+function hasChineseFont(): boolean {
+  if (process.platform !== 'linux') return true
+  try {
+    return execFileSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).trim() !== ''
+  } catch {
+    // fontconfig comes with the browser
+    return false
+  }
+}
+
+function howToInstall(command: string): string {
+  return findProgram('apt-get') ? `Install it with: sudo ${command}` : 'Please install it and start again.'
+}
