@@ -83,7 +83,7 @@ export class VirtualFrame {
   hide(): void {
     if (!this.#visible) return
     this.#visible = false
-    this.#loseFocus()
+    this.blur()
     this.#emit('hide')
   }
 
@@ -92,6 +92,11 @@ export class VirtualFrame {
     this.moveTop()
     this.#desk.focused = this
     this.#emit('focus')
+  }
+
+  /** Another program has the focus now. */
+  blur(): void {
+    if (this.#desk.focused === this) this.#desk.focused = undefined
   }
 
   isFocused(): boolean {
@@ -106,7 +111,7 @@ export class VirtualFrame {
     if (this.#minimized || this.#closed) return
     this.#minimized = true
     this.#visible = true
-    this.#loseFocus()
+    this.blur()
     this.#emit('minimize')
   }
 
@@ -154,7 +159,7 @@ export class VirtualFrame {
   close(): void {
     this.#closed = true
     this.#visible = false
-    this.#loseFocus()
+    this.blur()
     this.#leaveStack()
   }
 
@@ -166,10 +171,6 @@ export class VirtualFrame {
     if (!this.#maximized) this.#normalBounds = bounds
     if (moved) this.#emit('move')
     if (resized) this.#emit('resize')
-  }
-
-  #loseFocus(): void {
-    if (this.#desk.focused === this) this.#desk.focused = undefined
   }
 
   #leaveStack(): void {

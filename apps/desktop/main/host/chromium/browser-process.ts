@@ -1,0 +1,133 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import { DevTools } from './devtools.ts'
+
+const FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--no-pings',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-client-side-phishing-detection',
+  '--disable-domain-reliability',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-breakpad',
+  '--disable-search-engine-choice-screen',
+  '--disable-session-crashed-bubble',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,CertificateTransparencyComponentUpdater,InterestFeedContentSuggestions',
+  // no question for a key ring at every start
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // hidden and covered pages keep their timers
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
+  '--autoplay-policy=no-user-gesture-required',
+  '--lang=zh-CN',
+]
+
+/** A browser that was ended with its main process needs a moment to let go of its profile. */
+const PROFILE_RELEASE_MS = 3000
+
+export interface BrowserOptions {
+  readonly program: string
+  readonly profileFolder: string
+  readonly headless: boolean
+  readonly flags?: readonly string[]
+}
+
+/** The browser that draws our windows. It ends when this process does, because its pipe closes. */
+export class BrowserProcess {
+  readonly devtools: DevTools
+  readonly ended: Promise<{ code: number | null; signal: string | null }>
+  readonly #child: ChildProcess
+
+  private constructor(child: ChildProcess) {
+    this.#child = child
+    this.devtools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+    this.ended = new Promise((resolve) => {
+      child.once('error', () => resolve({ code: null, signal: null }))
+      child.once('exit', (code, signal) => resolve({ code, signal }))
+    })
+    void this.ended.then(() => this.devtools.close())
+  }
+
+  static async start({ program, profileFolder, headless, flags = [] }: BrowserOptions): Promise<BrowserProcess> {
+    await releaseProfile(profileFolder)
+    prepareProfile(profileFolder)
+    const runsAsRoot = process.getuid?.() === 0
+    const child = spawn(
+      program,
+      [
+        ...FLAGS,
+        ...(headless ? ['--headless=new'] : []),
+        // the browser refuses to run as root with its sandbox; `test-type` hides its warning bar about that
+        ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
+        ...flags,
+        `--user-data-dir=${profileFolder}`,
+        '--remote-debugging-pipe',
+        '--app=data:text/html,',
+      ],
+      // its own group, so that Ctrl+C in the terminal of the main process leaves the closing to us
+      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
+    )
+    return new BrowserProcess(child)
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid
+  }
+
+  /** Lets the browser write its profile; a browser that hangs is ended. */
+  async stop(graceMs: number): Promise<void> {
+    this.devtools.tell('Browser.close')
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), graceMs)
+    await this.ended
+    clearTimeout(timer)
+  }
+}
+
+/** Waits for an earlier browser of the same profile and removes the lock of one that is gone. */
+async function releaseProfile(folder: string): Promise<void> {
+  const deadline = Date.now() + PROFILE_RELEASE_MS
+  while (isProfileInUse(folder)) {
+    if (Date.now() > deadline) throw new Error(`Another browser uses ${folder}`)
+    await wait(25)
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(folder, name), { force: true })
+  }
+}
+
+function isProfileInUse(folder: string): boolean {
+  try {
+    const owner = readlinkSync(join(folder, 'SingletonLock'))
+    const dash = owner.lastIndexOf('-')
+    if (owner.slice(0, dash) !== hostname()) return false
+    process.kill(Number(owner.slice(dash + 1)), 0)
+    return true
+  } catch {
+    return false // no lock, or its process is gone
+  }
+}
+
+/** A fresh profile starts with the desktop's own title bars, which can be switched off for each window. */
+function prepareProfile(folder: string): void {
+  const profile = join(folder, 'Default')
+  mkdirSync(profile, { recursive: true, mode: 0o700 })
+  try {
+    const preferences = { browser: { custom_chrome_frame: false }, credentials_enable_service: false }
+    writeFileSync(join(profile, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' })
+  } catch {
+    // the profile has its preferences already
+  }
+}

@@ -1,0 +1,314 @@
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
+import { appFolder, appVersion } from '../app-folder.ts'
+import { AppLife } from '../app-life.ts'
+import { matchingDisplay, nearestDisplay } from '../display-geometry.ts'
+import type {
+  BridgeReceiver,
+  Host,
+  HostApp,
+  HostCapabilities,
+  HostDialogs,
+  HostDisplays,
+  HostTray,
+  Point,
+  SchemeAnswer,
+  WindowOptions,
+} from '../host.ts'
+import { PageAddresses } from '../page-address.ts'
+import type { VirtualDesk } from '../virtual-frame.ts'
+import { BrowserDesk } from './browser-desk.ts'
+import { BrowserProcess } from './browser-process.ts'
+import { ChromiumWindow, type OpenedPage, type WindowSurroundings } from './chromium-window.ts'
+import type { DevToolsEvent } from './devtools.ts'
+import { DevToolsMirror } from './devtools-mirror.ts'
+import { createDialogs } from './dialogs.ts'
+import { findBrowser } from './find-browser.ts'
+import { InstanceLock } from './instance-lock.ts'
+import { PAGE_ORIGIN, readPageFile } from './page-server.ts'
+import { loadPreload, preparePage } from './prepare-page.ts'
+import { ProtectedTexts } from './protected-texts.ts'
+import { SystemOpener } from './system-opener.ts'
+import { X11Desk } from './x11-desk.ts'
+
+/** What a desktop without a display looks like: Full HD with a taskbar. */
+const HEADLESS_SCREEN = '--screen-info={0,0 1920x1080 workAreaBottom=40}'
+
+/** The browser gets this long to write its profile at the end. */
+const BROWSER_END_MS = 2000
+
+const ATTACHMENT_SCHEME = 'kelvaron-file:'
+
+interface Browser {
+  readonly process: BrowserProcess
+  readonly desk: BrowserDesk
+}
+
+/** Draws Pelora's windows with an installed browser, where Electron's program is not there or there is no display. */
+export class ChromiumHost implements Host {
+  readonly name = 'chromium'
+  readonly capabilities: HostCapabilities
+  readonly app: HostApp
+  readonly displays: HostDisplays
+  readonly dialogs: HostDialogs
+  readonly secrets = new ProtectedTexts(() => this.#needDataFolder())
+  readonly life: AppLife
+
+  readonly #program: string
+  readonly #x11: X11Desk | undefined
+  readonly #opener = new SystemOpener()
+  readonly #addresses: PageAddresses
+  readonly #desk: VirtualDesk = { displays: [], stack: [] }
+  readonly #surroundings: WindowSurroundings
+  #dataFolder: string | undefined
+  #lock: InstanceLock | undefined
+  #browser: Promise<Browser> | undefined
+  #windows: ChromiumWindow[] = []
+  #bridge: BridgeReceiver | undefined
+  #serveAttachment: ((url: string) => Promise<SchemeAnswer>) | undefined
+  #ending = false
+
+  private constructor(program: string, hasDisplay: boolean, x11: X11Desk | undefined) {
+    this.#program = program
+    this.#x11 = x11
+    this.#addresses = new PageAddresses(`${PAGE_ORIGIN}/index.html`, process.env.KELVARON_RENDERER_URL)
+    this.capabilities = { tray: false, transparency: !hasDisplay, display: hasDisplay }
+    this.life = new AppLife(
+      () => this.windows(),
+      (code) => void this.#end(code),
+    )
+    this.app = this.#createApp()
+    this.displays = {
+      all: () => [...this.#desk.displays],
+      primary: () => nearestDisplay(this.#desk.displays.slice(0, 1), { x: 0, y: 0 }),
+      nearest: (point) => nearestDisplay(this.#desk.displays, point),
+      matching: (rect) => matchingDisplay(this.#desk.displays, rect),
+      cursor: () => this.cursor(),
+    }
+    this.dialogs = createDialogs(
+      {
+        prompt: async (text, proposal) => {
+          const { desk } = await this.#startedBrowser()
+          const answer = await desk.evaluate(`prompt(${JSON.stringify(text)}, ${JSON.stringify(proposal)})`)
+          return typeof answer === 'string' ? answer : undefined
+        },
+        alert: async (text) => {
+          const { desk } = await this.#startedBrowser()
+          await desk.evaluate(`alert(${JSON.stringify(text)})`)
+        },
+      },
+      hasDisplay,
+    )
+    this.#surroundings = {
+      desk: this.#desk,
+      addresses: this.#addresses,
+      headless: !hasDisplay,
+      openPage: (window) => this.#openPage(window),
+      bridge: () => this.#bridge,
+      serve: (url) => this.#serve(url),
+    }
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.app.quit())
+  }
+
+  static async open(): Promise<ChromiumHost> {
+    const program = findBrowser()
+    if (!program) {
+      throw new Error('找不到可以显示窗口的浏览器。请安装 Chromium，或用 PELORA_BROWSER 指定一个浏览器。')
+    }
+    const x11 = process.env.DISPLAY ? await X11Desk.connect(process.env.DISPLAY) : undefined
+    const hasDisplay = process.platform === 'linux' ? x11 !== undefined : true
+    return new ChromiumHost(program, hasDisplay, x11)
+  }
+
+  createWindow(options: WindowOptions): ChromiumWindow {
+    const window = new ChromiumWindow(options, this.#surroundings)
+    this.#windows.push(window)
+    return window
+  }
+
+  windows(): ChromiumWindow[] {
+    this.#windows = this.#windows.filter((window) => !window.isDestroyed())
+    return [...this.#windows]
+  }
+
+  setBridge(receive: BridgeReceiver): void {
+    this.#bridge = receive
+  }
+
+  createTray(): HostTray | undefined {
+    return undefined
+  }
+
+  notify({ title, body, onClick }: { title: string; body: string; onClick?: () => void }): void {
+    this.#startedBrowser().then(
+      ({ desk }) => desk.notify(title, body, onClick),
+      (error) => console.warn('[Host] notification:', error),
+    )
+  }
+
+  openExternal(url: string): Promise<void> {
+    return this.#opener.openExternal(url)
+  }
+
+  openPath(path: string): Promise<string> {
+    return this.#opener.openPath(path)
+  }
+
+  showInFolder(path: string): void {
+    this.#opener.showInFolder(path)
+  }
+
+  fetch(url: string, init?: RequestInit): Promise<Response> {
+    return fetch(url, init)
+  }
+
+  serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void {
+    this.#serveAttachment = serve
+  }
+
+  cursor(): Point {
+    return this.#x11?.cursor() ?? { x: 0, y: 0 }
+  }
+
+  #createApp(): HostApp {
+    const { life } = this
+    const host = this
+    return {
+      version: appVersion,
+      isPackaged: false,
+      resourcesFolder: appFolder,
+      get executable() {
+        return writeLauncher(host.#needDataFolder())
+      },
+      appDataFolder,
+      setDataFolder: (folder) => {
+        this.#dataFolder = folder
+      },
+      crashDumpsFolder: () => join(this.#needDataFolder(), 'browser', 'Crash Reports'),
+      setUserModelId: () => {},
+      startCrashReporter: () => {
+        throw new Error('本机浏览器窗口模式没有崩溃转储')
+      },
+      takeInstanceLock: async () => {
+        this.#lock = new InstanceLock(this.#needDataFolder(), () => life.laterStart.emit())
+        const isFirst = await this.#lock.take()
+        if (isFirst) this.#startedBrowser().catch(() => {}) // `whenReady` tells
+        return isFirst
+      },
+      onLaterStart: (listener) => void life.laterStart.add(listener),
+      whenReady: async () => void (await this.#startedBrowser()),
+      onBeforeQuit: (listener) => void life.beforeQuit.add(listener),
+      onWillQuit: (listener) => void life.willQuit.add(listener),
+      onQuit: (listener) => void life.quitted.add(listener),
+      onChildProcessGone: (listener) => void life.childGone.add(listener),
+      quit: () => life.quit(),
+      exit: (code) => process.exit(code),
+    }
+  }
+
+  #needDataFolder(): string {
+    if (this.#dataFolder === undefined) throw new Error('The data folder is not set yet')
+    return this.#dataFolder
+  }
+
+  #startedBrowser(): Promise<Browser> {
+    this.#browser ??= this.#startBrowser()
+    return this.#browser
+  }
+
+  async #startBrowser(): Promise<Browser> {
+    const headless = !this.capabilities.display
+    const browser = await BrowserProcess.start({
+      program: this.#program,
+      profileFolder: join(this.#needDataFolder(), 'browser'),
+      headless,
+      flags: headless ? [HEADLESS_SCREEN] : ['--ozone-platform-hint=x11'],
+    })
+    const desk = new BrowserDesk(browser, (displays) => {
+      this.#desk.displays = displays
+    })
+    browser.devtools.events.add((event) => this.#handle(desk, event))
+    void browser.ended.then(({ code }) => this.#browserEnded(code ?? 1))
+    await desk.start()
+    return { process: browser, desk }
+  }
+
+  #handle(desk: BrowserDesk, event: DevToolsEvent): void {
+    if (desk.handle(event)) return
+    if (event.method === 'Target.targetCrashed') {
+      const { targetId, errorCode } = event.params
+      this.#windows.find((window) => window.targetId === targetId)?.pageCrashed('crashed', errorCode)
+      return
+    }
+    const { method, params, sessionId } = event
+    if (method === 'Target.detachedFromTarget') this.#windowOf(params.sessionId)?.pageClosed()
+    else if (sessionId !== undefined) this.#windowOf(sessionId)?.handle(event)
+  }
+
+  #windowOf(sessionId: string): ChromiumWindow | undefined {
+    return this.#windows.find((window) => window.sessionId === sessionId)
+  }
+
+  async #openPage(window: ChromiumWindow): Promise<OpenedPage> {
+    const { process: browser, desk } = await this.#startedBrowser()
+    const { devtools } = browser
+    const { sessionId, targetId } = await desk.openPage(window.frame.bounds())
+    window.connect(devtools, sessionId, targetId)
+    await preparePage(devtools, sessionId, await loadPreload(), window.options)
+    const page = { devtools, sessionId, targetId, frame: window.frame }
+    const mirror = this.#x11
+      ? await this.#x11.adopt(page, window.options)
+      : new DevToolsMirror({ ...page, headless: !this.capabilities.display })
+    return { devtools, sessionId, targetId, mirror }
+  }
+
+  #serve(url: string): Promise<SchemeAnswer> | undefined {
+    if (url.startsWith(`${PAGE_ORIGIN}/`)) return readPageFile(join(appFolder, 'dist', 'renderer'), url)
+    if (url.startsWith(ATTACHMENT_SCHEME)) return this.#serveAttachment?.(url)
+    return undefined
+  }
+
+  /** Pages can be loaded again in a new browser, so the terminals behind them live on. */
+  #browserEnded(exitCode: number): void {
+    if (this.#ending) return
+    this.#browser = undefined
+    this.life.childGone.emit({ type: 'Browser', reason: 'crashed', exitCode })
+    for (const window of this.windows()) window.browserGone()
+  }
+
+  async #end(code: number): Promise<void> {
+    this.#ending = true
+    this.#lock?.release()
+    const browser = await this.#browser?.catch(() => undefined)
+    await browser?.process.stop(BROWSER_END_MS)
+    process.exit(code)
+  }
+}
+
+function appDataFolder(): string {
+  const { XDG_CONFIG_HOME, APPDATA } = process.env
+  if (process.platform === 'win32') {
+    if (!APPDATA) throw new Error('APPDATA is not set')
+    return APPDATA
+  }
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+  return XDG_CONFIG_HOME && isAbsolute(XDG_CONFIG_HOME) ? XDG_CONFIG_HOME : join(homedir(), '.config')
+}
+
+/** Hooks start one program by its path, and here the application is Node with a file. */
+function writeLauncher(dataFolder: string): string {
+  const main = process.argv[1] ?? ''
+  const folder = join(dataFolder, 'bin')
+  mkdirSync(folder, { recursive: true })
+  if (process.platform === 'win32') {
+    const path = join(folder, 'pelora.cmd')
+    writeFileSync(path, `@"${process.execPath}" "${main}" %*\r\n`)
+    return path
+  }
+  const path = join(folder, 'pelora')
+  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  writeFileSync(path, `#!/bin/sh\nexec ${quote(process.execPath)} ${quote(main)} "$@"\n`)
+  chmodSync(path, 0o755)
+  return path
+}

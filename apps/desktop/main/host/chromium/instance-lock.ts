@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto'
+import { chmodSync, lstatSync, mkdirSync, realpathSync, rmSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** Systems refuse longer names of sockets. */
+const SOCKET_PATH_BYTES = 100
+
+/** An instance that has just taken the lock may not listen yet. */
+const HAND_OVER_MS = 2000
+
+/**
+ * One instance for each data folder. The lock is one of the operating system on a database file, so it ends with its
+ * process, whatever ended that; later starts make themselves known through a socket.
+ */
+export class InstanceLock {
+  readonly #folder: string
+  readonly #onLaterStart: () => void
+  #file: DatabaseSync | undefined
+  #server: Server | undefined
+
+  constructor(folder: string, onLaterStart: () => void) {
+    mkdirSync(folder, { recursive: true })
+    this.#folder = realpathSync(folder)
+    this.#onLaterStart = onLaterStart
+  }
+
+  /** False: another instance has the folder, and has been told. */
+  async take(): Promise<boolean> {
+    const file = new DatabaseSync(join(this.#folder, 'instance.lock'))
+    try {
+      file.exec('BEGIN EXCLUSIVE')
+    } catch {
+      file.close()
+      await this.#handOver()
+      return false
+    }
+    this.#file = file
+    await this.#listen()
+    return true
+  }
+
+  release(): void {
+    this.#server?.close()
+    this.#file?.close()
+  }
+
+  async #listen(): Promise<void> {
+    const path = socketPath(this.#folder)
+    if (process.platform !== 'win32') rmSync(path, { force: true }) // left by an instance that was killed
+    const server = createServer((later) => {
+      later.on('error', () => {}) // it may be gone before it hears the answer
+      later.end('shown')
+      this.#onLaterStart()
+    })
+    this.#server = server
+    server.unref()
+    await new Promise<void>((resolve) => {
+      server.once('error', (error) => {
+        console.warn('[Host] Later starts will not be noticed:', error.message)
+        resolve()
+      })
+      server.listen(path, resolve)
+    })
+  }
+
+  async #handOver(): Promise<void> {
+    const path = socketPath(this.#folder)
+    for (const deadline = Date.now() + HAND_OVER_MS; Date.now() < deadline; await wait(50)) {
+      if (await tell(path)) return
+    }
+  }
+}
+
+function tell(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path)
+    socket.setTimeout(HAND_OVER_MS, () => socket.destroy())
+    socket.once('data', () => resolve(true))
+    socket.once('error', () => resolve(false))
+    socket.once('close', () => resolve(false))
+  })
+}
+
+/** In a folder that only its owner may enter. */
+function socketPath(folder: string): string {
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\pelora-${name}`
+  const inside = join(folder, 'instance', 'socket')
+  if (Buffer.byteLength(inside) <= SOCKET_PATH_BYTES) return join(ownFolder(join(folder, 'instance')), 'socket')
+  return join(ownFolder(`/tmp/pelora-${process.getuid?.()}`), name)
+}
+
+function ownFolder(path: string): string {
+  mkdirSync(path, { recursive: true, mode: 0o700 })
+  const { uid } = lstatSync(path)
+  if (uid !== process.getuid?.()) throw new Error(`${path} belongs to somebody else`)
+  chmodSync(path, 0o700)
+  return path
+}

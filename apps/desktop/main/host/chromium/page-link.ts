@@ -1,0 +1,181 @@
+import { type HostWord, type PageWord, PORT_BINDING, PORT_RECEIVER, unpackArgs } from '../../../bridge/page-port.ts'
+import type { BridgeReceiver, HostWindow } from '../host.ts'
+import type { DevTools, DevToolsEvent } from './devtools.ts'
+
+/** A page that has this many characters before it is busy; whoever produces more should wait for it. */
+const BEHIND_CHARACTERS = 1_000_000
+
+/** One delivery is at most about this long, so that the page can draw and answer in between. */
+const DELIVERY_CHARACTERS = 256_000
+
+/** A page that has taken nothing for this long keeps nobody waiting. */
+const SILENCE_MS = 1000
+
+/** What a page that hangs may pile up; it reads its state afresh when it comes back. */
+const LIMIT_CHARACTERS = 64_000_000
+
+/** The words between the main process and one page. A new document starts afresh. */
+export class PageLink {
+  readonly #devtools: DevTools
+  readonly #sessionId: string
+  readonly #frameId: string
+  readonly #isOwnOrigin: (origin: string) => boolean
+  readonly #window: HostWindow
+  readonly #bridge: () => BridgeReceiver | undefined
+  #contextId: number | undefined
+  #listening = new Set<string>()
+  #waiting: string[] = []
+  #waitingLength = 0
+  #delivering = false
+  #caughtUp: PromiseWithResolvers<void> | undefined
+  #silence: NodeJS.Timeout | undefined
+
+  constructor(options: {
+    devtools: DevTools
+    sessionId: string
+    frameId: string
+    isOwnOrigin: (origin: string) => boolean
+    window: HostWindow
+    bridge: () => BridgeReceiver | undefined
+  }) {
+    this.#devtools = options.devtools
+    this.#sessionId = options.sessionId
+    this.#frameId = options.frameId
+    this.#isOwnOrigin = options.isOwnOrigin
+    this.#window = options.window
+    this.#bridge = options.bridge
+  }
+
+  handle({ method, params }: DevToolsEvent): void {
+    if (method === 'Runtime.executionContextCreated') {
+      const { id, origin, auxData } = params.context
+      if (auxData.isDefault && auxData.frameId === this.#frameId)
+        this.#reset(this.#isOwnOrigin(origin) ? id : undefined)
+    } else if (method === 'Runtime.executionContextsCleared') {
+      this.#reset(undefined)
+    } else if (method === 'Runtime.executionContextDestroyed') {
+      if (params.executionContextId === this.#contextId) this.#reset(undefined)
+    } else if (method === 'Runtime.bindingCalled') {
+      // frames inside the page and pages of others have the function too, but are not heard
+      if (params.name === PORT_BINDING && params.executionContextId === this.#contextId) this.#hear(params.payload)
+    }
+  }
+
+  /** Nothing happens when the page doesn't listen for the event. */
+  push(event: string, value: unknown): void {
+    if (this.#listening.has(event)) this.#say({ kind: 'event', event, value })
+  }
+
+  /** Undefined while the page keeps up. */
+  catchingUp(): Promise<void> | undefined {
+    return this.#caughtUp?.promise
+  }
+
+  close(): void {
+    this.#reset(undefined)
+  }
+
+  #reset(contextId: number | undefined): void {
+    this.#contextId = contextId
+    this.#listening = new Set()
+    this.#waiting = []
+    this.#waitingLength = 0
+    this.#delivering = false
+    this.#release()
+  }
+
+  #hear(payload: string): void {
+    const word: PageWord = JSON.parse(payload)
+    switch (word.kind) {
+      case 'listen':
+        this.#listening.add(word.event)
+        return
+      case 'unlisten':
+        this.#listening.delete(word.event)
+        return
+      case 'message':
+        this.#call(word.method, unpackArgs(word.args)).catch((error) =>
+          console.error(`[Bridge] ${word.method}:`, error),
+        )
+        return
+      case 'request': {
+        const { id, method, args } = word
+        const contextId = this.#contextId
+        const reply = (answer: HostWord) => {
+          if (this.#contextId === contextId) this.#say(answer)
+        }
+        this.#call(method, unpackArgs(args)).then(
+          (value) => reply({ kind: 'answer', id, value }),
+          (error) => reply({ kind: 'failure', id, error: error instanceof Error ? error.message : String(error) }),
+        )
+      }
+    }
+  }
+
+  async #call(method: string, args: readonly unknown[]): Promise<unknown> {
+    const receive = this.#bridge()
+    if (!receive) throw new Error('The main process is not ready')
+    return receive(method, args, this.#window)
+  }
+
+  #say(word: HostWord): void {
+    if (this.#contextId === undefined) return
+    const text = JSON.stringify(word)
+    this.#waiting.push(text)
+    this.#waitingLength += text.length
+    if (this.#waitingLength > LIMIT_CHARACTERS) {
+      console.warn('[Bridge] A page has stopped taking events; dropped what it had not read')
+      this.#waiting = []
+      this.#waitingLength = 0
+    }
+    if (!this.#delivering) this.#deliver()
+    if (this.#waitingLength > BEHIND_CHARACTERS && !this.#caughtUp && this.#silence === undefined) {
+      this.#caughtUp = Promise.withResolvers()
+      this.#watchSilence()
+    }
+  }
+
+  /** One delivery at a time: the page's receipt says that it keeps up. */
+  #deliver(): void {
+    const contextId = this.#contextId
+    const words: string[] = []
+    let length = 0
+    while (length < DELIVERY_CHARACTERS && words.length < this.#waiting.length) {
+      const word = this.#waiting[words.length] ?? ''
+      words.push(word)
+      length += word.length
+    }
+    this.#waiting = this.#waiting.slice(words.length)
+    this.#waitingLength -= length
+    this.#delivering = true
+    // a text that the page parses, since a record written as code could set prototypes
+    const expression = `${PORT_RECEIVER}(${JSON.stringify(`[${words.join(',')}]`)})`
+    const received = () => {
+      if (this.#contextId !== contextId) return
+      this.#delivering = false
+      if (this.#waitingLength < BEHIND_CHARACTERS / 2) this.#release()
+      else if (this.#caughtUp) this.#watchSilence()
+      if (this.#waiting.length > 0) this.#deliver()
+    }
+    this.#devtools
+      .send('Runtime.evaluate', { expression, contextId, silent: true }, this.#sessionId)
+      .then(received, received)
+  }
+
+  #watchSilence(): void {
+    clearTimeout(this.#silence)
+    this.#silence = setTimeout(() => {
+      // stays set, so that nobody waits for this page again before it has caught up
+      this.#caughtUp?.resolve()
+      this.#caughtUp = undefined
+    }, SILENCE_MS)
+    this.#silence.unref()
+  }
+
+  #release(): void {
+    clearTimeout(this.#silence)
+    this.#silence = undefined
+    this.#caughtUp?.resolve()
+    this.#caughtUp = undefined
+  }
+}

@@ -1,0 +1,166 @@
+import type { WindowOptions } from '../host.ts'
+import type { FrameEvent, VirtualFrame } from '../virtual-frame.ts'
+import type { FrameMirror } from './chromium-window.ts'
+import type { AtomName, X11Desk } from './x11-desk.ts'
+
+/** Window managers need a moment for our own changes; what they report meanwhile is on its way to somewhere else. */
+const SETTLE_MS = 200
+
+/** A window that the user drags reports this often. */
+const OBSERVE_MS = 30
+
+const ICONIC_STATE = 3
+/** The place of the content, whatever frame is around it. */
+const STATIC_GRAVITY = 10
+const ALL_FOUR_NUMBERS = 0xf00
+const FROM_APPLICATION = 1
+const FROM_USER = 2
+
+const MOTIF_DECORATIONS = 2
+const MOTIF_BORDER_AND_HANDLES = 2 | 4
+
+/** One window of the browser and its frame, each following the other. */
+export class X11Mirror implements FrameMirror {
+  readonly #desk: X11Desk
+  readonly #id: number
+  readonly #frame: VirtualFrame
+  readonly #options: WindowOptions
+  readonly #onDispose: () => void
+  #mapped = true
+  /** The frame is learning from the window, so nothing needs to be carried back. */
+  #observing = false
+  #quietUntil = 0
+  #timer: NodeJS.Timeout | undefined
+  #disposed = false
+
+  constructor(desk: X11Desk, id: number, frame: VirtualFrame, options: WindowOptions, onDispose: () => void) {
+    this.#desk = desk
+    this.#id = id
+    this.#frame = frame
+    this.#options = options
+    this.#onDispose = onDispose
+    if (!options.frame) {
+      // resizable windows keep the thin border that the user can pull
+      const decorations = options.resizable === false ? 0 : MOTIF_BORDER_AND_HANDLES
+      desk.write(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [MOTIF_DECORATIONS, 0, decorations, 0, 0])
+    }
+    // the browser shows every new window; this one may have to wait, and only a hidden one takes its states at once
+    this.#hide()
+    if (frame.isVisible()) this.#show()
+    if (frame.isMinimized()) this.#minimize()
+  }
+
+  apply(event: FrameEvent): void {
+    if (this.#observing || this.#disposed) return
+    this.#quietUntil = Date.now() + SETTLE_MS
+    if (event === 'show') this.#show()
+    else if (event === 'hide') this.#hide()
+    else if (event === 'minimize') this.#minimize()
+    else if (event === 'restore') this.focus()
+    else if (event === 'move' || event === 'resize') this.#place()
+    else if (event === 'maximize' || event === 'unmaximize') {
+      this.#setState(event === 'maximize', '_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT')
+    }
+  }
+
+  focus(): void {
+    if (this.#mapped && !this.#frame.isMinimized()) this.#desk.request(this.#id, '_NET_ACTIVE_WINDOW', [FROM_USER])
+  }
+
+  raise(): void {
+    if (this.#mapped) this.#desk.request(this.#id, '_NET_RESTACK_WINDOW', [FROM_USER, 0, 0])
+  }
+
+  setAlwaysOnTop(on: boolean): void {
+    this.#setState(on, '_NET_WM_STATE_ABOVE')
+  }
+
+  dispose(): void {
+    this.#disposed = true
+    clearTimeout(this.#timer)
+    this.#onDispose()
+  }
+
+  observeSoon(): void {
+    if (this.#timer || this.#disposed) return
+    const pause = Math.max(this.#quietUntil - Date.now(), OBSERVE_MS)
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined
+      if (Date.now() < this.#quietUntil) this.observeSoon()
+      else this.#observe().catch(() => {}) // the window has just gone
+    }, pause)
+    this.#timer.unref()
+  }
+
+  observeFocus(focused: boolean): void {
+    this.#learn(() => (focused ? this.#frame.focus() : this.#frame.blur()))
+  }
+
+  async #observe(): Promise<void> {
+    const states = await this.#desk.numbers(this.#id, '_NET_WM_STATE')
+    const bounds = await this.#desk.bounds(this.#id)
+    if (this.#disposed || !this.#mapped || Date.now() < this.#quietUntil) return
+    const has = (name: AtomName) => states.includes(this.#desk.atom(name))
+    const minimized = has('_NET_WM_STATE_HIDDEN')
+    const maximized = has('_NET_WM_STATE_MAXIMIZED_HORZ') && has('_NET_WM_STATE_MAXIMIZED_VERT')
+    this.#learn(() => {
+      if (minimized !== this.#frame.isMinimized()) minimized ? this.#frame.minimize() : this.#frame.restore()
+      if (maximized !== this.#frame.isMaximized()) maximized ? this.#frame.maximize() : this.#frame.unmaximize()
+      if (!minimized) this.#frame.setBounds(bounds)
+    })
+  }
+
+  #learn(change: () => void): void {
+    this.#observing = true
+    try {
+      change()
+    } finally {
+      this.#observing = false
+    }
+  }
+
+  #show(): void {
+    this.#mapped = true
+    this.#writeStates()
+    this.#desk.write(this.#id, '_NET_WM_USER_TIME', 'CARDINAL', [0]) // shown without taking the focus
+    this.#desk.map(this.#id)
+    this.#place()
+  }
+
+  #hide(): void {
+    this.#mapped = false
+    this.#desk.unmap(this.#id)
+  }
+
+  #minimize(): void {
+    if (!this.#mapped) this.#show()
+    this.#desk.request(this.#id, 'WM_CHANGE_STATE', [ICONIC_STATE])
+  }
+
+  #place(): void {
+    if (!this.#mapped || this.#frame.isMaximized()) return
+    const { x, y, width, height } = this.#frame.bounds()
+    const flags = STATIC_GRAVITY | ALL_FOUR_NUMBERS | (FROM_APPLICATION << 12)
+    this.#desk.request(this.#id, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height])
+  }
+
+  #setState(on: boolean, ...names: readonly AtomName[]): void {
+    // a hidden window has no manager that would listen; it gets its states when it is shown
+    if (!this.#mapped) return
+    const [first = 0, second = 0] = names.map((name) => this.#desk.atom(name))
+    this.#desk.request(this.#id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_APPLICATION])
+  }
+
+  #writeStates(): void {
+    const names: AtomName[] = []
+    if (this.#frame.alwaysOnTop) names.push('_NET_WM_STATE_ABOVE')
+    if (this.#options.inTaskbar === false) names.push('_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER')
+    if (this.#frame.isMaximized()) names.push('_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT')
+    this.#desk.write(
+      this.#id,
+      '_NET_WM_STATE',
+      'ATOM',
+      names.map((name) => this.#desk.atom(name)),
+    )
+  }
+}

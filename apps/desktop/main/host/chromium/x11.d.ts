@@ -1,0 +1,52 @@
+/** The few requests that we send; the package brings no types of its own. */
+declare module 'x11' {
+  export type Callback<Value> = (error: Error | null, value: Value) => void
+
+  export interface X11Event {
+    readonly name: string
+    readonly wid: number
+    readonly atom?: number
+  }
+
+  export interface X11Client {
+    on(name: 'event', listener: (event: X11Event) => void): void
+    on(name: 'error', listener: (error: Error) => void): void
+    on(name: 'end', listener: () => void): void
+    InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
+    GetProperty(
+      remove: 0,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      callback: Callback<{ data: Buffer }>,
+    ): void
+    ChangeProperty(mode: 0, window: number, name: number, type: number, unit: 32, data: Buffer): void
+    SendEvent(window: number, propagate: boolean, eventMask: number, event: Buffer): void
+    ChangeWindowAttributes(window: number, values: { eventMask: number }): void
+    GetGeometry(window: number, callback: Callback<{ width: number; height: number }>): void
+    TranslateCoordinates(
+      source: number,
+      target: number,
+      x: number,
+      y: number,
+      callback: Callback<{ destX: number; destY: number }>,
+    ): void
+    QueryPointer(window: number, callback: Callback<{ rootX: number; rootY: number }>): void
+    MapWindow(window: number): void
+    UnmapWindow(window: number): void
+    terminate(): void
+  }
+
+  export interface X11Display {
+    readonly client: X11Client
+    readonly screen: readonly { readonly root: number }[]
+  }
+
+  const x11: {
+    createClient(options: { display: string }, callback: Callback<X11Display>): X11Client
+    readonly eventMask: { readonly StructureNotify: number; readonly PropertyChange: number }
+  }
+  export default x11
+}

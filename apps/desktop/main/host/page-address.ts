@@ -1,0 +1,27 @@
+import type { WindowRoute } from '@kelvaron/shared'
+
+/** Every window shows the one page of the user interface; what follows `#` picks the screen. */
+export class PageAddresses {
+  readonly #builtPage: string
+  readonly #developmentServer: string
+
+  /** `developmentServer` is empty unless pages come from one. */
+  constructor(builtPage: string, developmentServer = '') {
+    this.#builtPage = builtPage
+    this.#developmentServer = developmentServer
+  }
+
+  rendererUrl(route: WindowRoute): string {
+    return this.#developmentServer ? `${this.#developmentServer}/#${route}` : this.fileRendererUrl(route)
+  }
+
+  /** The built page, also when there is a development server. */
+  fileRendererUrl(route: WindowRoute): string {
+    return `${this.#builtPage}#${route}`
+  }
+
+  /** Only our own pages may talk to the main process. */
+  isOwnOrigin(origin: string): boolean {
+    return [this.#builtPage, this.#developmentServer].some((page) => page !== '' && new URL(page).origin === origin)
+  }
+}
