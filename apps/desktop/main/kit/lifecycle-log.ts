@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { OWNER_ONLY } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
 
 export type LifecycleLog = (message: string) => void
@@ -13,7 +14,7 @@ export function createLifecycleLog(dataFolder: string, clock: Clock = systemCloc
   return (message) => {
     try {
       mkdirSync(dataFolder, { recursive: true })
-      appendFileSync(file, `[${new Date(clock.now()).toISOString()}] ${message}\n`)
+      appendFileSync(file, `[${new Date(clock.now()).toISOString()}] ${message}\n`, { mode: OWNER_ONLY })
     } catch {
       // there is no better place to complain
     }

@@ -1,0 +1,84 @@
+import { type BridgeHandlers, cutText } from '@kelvaron/shared'
+import type { HostWindow } from '../host/host.ts'
+import type { AuthSession } from './auth-session.ts'
+import type { BridgeClient } from './bridge-client.ts'
+import type { CloudAuth } from './cloud-auth.ts'
+import { asText } from './cloud-request.ts'
+import type { DeviceIdentity } from './device-identity.ts'
+
+const LONGEST_NAME = 32
+
+export interface AccountDeps {
+  readonly auth: CloudAuth
+  readonly session: AuthSession
+  readonly device: DeviceIdentity
+  readonly relay: Pick<BridgeClient, 'reconnectBridge'>
+  /** What the login page calls this computer. */
+  readonly hostName: string
+}
+
+type AccountMethods =
+  | 'authGetState'
+  | 'authLogin'
+  | 'authLogout'
+  | 'authGetUser'
+  | 'getCloudApiBase'
+  | 'deviceGetInfo'
+  | 'deviceSetName'
+  | 'deviceSetId'
+
+export function accountHandlers(deps: AccountDeps): Pick<BridgeHandlers<HostWindow>, AccountMethods> {
+  const { auth, session, device, relay, hostName } = deps
+
+  /** Answers an error text. The relay registers again, so that cloud and phone see the change at once. */
+  function changeDevice(save: () => void): string | undefined {
+    try {
+      save()
+    } catch (error) {
+      return `保存失败：${messageOf(error)}`
+    }
+    relay.reconnectBridge()
+    return undefined
+  }
+
+  return {
+    authGetState: () => session.checkAuthState(),
+
+    async authLogin() {
+      try {
+        return { ok: true, user: await session.login(hostName) }
+      } catch (error) {
+        console.warn('[Auth] Login failed:', messageOf(error))
+        return { ok: false, error: messageOf(error) || '登录失败' }
+      }
+    },
+
+    authLogout() {
+      session.clearAuthSession()
+      return { ok: true }
+    },
+
+    authGetUser: () => auth.getCurrentUser() ?? null,
+    getCloudApiBase: () => auth.getCloudApiBase(),
+    deviceGetInfo: () => ({ deviceId: device.getDeviceId(), name: device.loadDeviceName() }),
+
+    deviceSetName(payload) {
+      const name = cutText(asText(payload.name).trim(), LONGEST_NAME)
+      if (!name) return { ok: false, error: '名称不能为空' }
+      const error = changeDevice(() => device.saveDeviceName(name))
+      return error ? { ok: false, error } : { ok: true, name }
+    },
+
+    deviceSetId(payload) {
+      const id = asText(payload.id).trim()
+      if (!id) return { ok: false, error: '编号不能为空' }
+      if (!/^[A-Za-z0-9._-]{1,48}$/.test(id)) return { ok: false, error: '编号仅限字母/数字/._-，最长 48 字符' }
+      const error = changeDevice(() => device.saveDeviceIdOverride(id))
+      return error ? { ok: false, error } : { ok: true, id: device.getDeviceId() }
+    },
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,135 @@
+import type { AuthState, AuthUser } from '@kelvaron/shared'
+import type { HostSecrets } from '../host/host.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { type CloudAuth, type LoginResult, parseAuthUser } from './cloud-auth.ts'
+import { CloudClient } from './cloud-request.ts'
+
+const CHECK_TIMEOUT_MS = 8000
+const TOKEN_KEY = 'cloud.auth.token'
+const USER_KEY = 'cloud.auth.user'
+
+/** The settings store, or what stands for it while it is closed. */
+export interface SettingAccess {
+  getSetting(key: string): string | undefined
+  setSetting(key: string, value: string): void
+}
+
+export interface IdentityChange {
+  readonly token: string
+  readonly userId: string
+  /** False when the same user only got a new token. */
+  readonly isOtherUser: boolean
+}
+
+/** The login across restarts: kept in the settings store, checked with the cloud. */
+export class AuthSession {
+  /** Runs after each login and logout. */
+  readonly identityChanged = new Listeners<[change: IdentityChange]>('[Auth] identity')
+  readonly #auth: CloudAuth
+  readonly #cloud: CloudClient
+  readonly #settings: SettingAccess
+  readonly #secrets: HostSecrets
+  /** Whom the listeners know of. */
+  #knownUserId: string
+
+  constructor(auth: CloudAuth, settings: SettingAccess, secrets: HostSecrets) {
+    this.#auth = auth
+    this.#cloud = new CloudClient(auth)
+    this.#settings = settings
+    this.#secrets = secrets
+    this.#knownUserId = auth.getEffectiveUserId()
+  }
+
+  /** Once, after the settings store is open and before anything asks the cloud. Answers whether somebody is logged in. */
+  async restoreAuthSession(): Promise<boolean> {
+    try {
+      const stored = this.#settings.getSetting(TOKEN_KEY)
+      const storedUser = this.#settings.getSetting(USER_KEY)
+      if (!stored || !storedUser) return false
+      const user = parseAuthUser(JSON.parse(storedUser))
+      if (!user) throw new Error('the stored user has no id')
+
+      const opened = await this.#open(stored)
+      this.#auth.setAuthState(opened ?? stored, user)
+      this.#knownUserId = user.id
+      // it was kept in the clear until now
+      if (opened === undefined) await this.#persist({ token: stored, user })
+      console.log(`[Auth] Restored session for ${user.id}`)
+    } catch (error) {
+      console.warn('[Auth] Failed to restore session:', error)
+    }
+    return this.#auth.isLoggedIn()
+  }
+
+  async login(deviceName: string): Promise<AuthUser> {
+    const result = await this.#auth.startFeishuLogin(deviceName)
+    await this.applyAuthSession(result)
+    return result.user
+  }
+
+  async applyAuthSession(result: LoginResult): Promise<void> {
+    this.#auth.setAuthState(result.token, result.user)
+    await this.#persist(result)
+    this.#announce()
+  }
+
+  clearAuthSession(): void {
+    this.#auth.setAuthState(undefined, undefined)
+    try {
+      this.#settings.setSetting(TOKEN_KEY, '')
+      this.#settings.setSetting(USER_KEY, '')
+    } catch (error) {
+      console.warn('[Auth] Failed to clear session:', error)
+    }
+    this.#announce()
+  }
+
+  /** Asks the cloud whether the login still holds. A cloud that can't be reached leaves it as it is. */
+  async checkAuthState(): Promise<AuthState> {
+    const token = this.#auth.getEffectiveToken()
+    if (this.#auth.isLoggedIn() && (await this.#isRefused()) && token === this.#auth.getEffectiveToken()) {
+      this.clearAuthSession()
+    }
+    const user = this.#auth.getCurrentUser()
+    return this.#auth.isLoggedIn() && user ? { loggedIn: true, user } : { loggedIn: false, user: null }
+  }
+
+  async #isRefused(): Promise<boolean> {
+    try {
+      const response = await this.#cloud.send('/api/v1/auth/me', { timeoutMs: CHECK_TIMEOUT_MS })
+      await response.body?.cancel()
+      return !response.ok
+    } catch {
+      return false
+    }
+  }
+
+  /** Nothing for a text that this desktop did not protect. */
+  async #open(stored: string): Promise<string | undefined> {
+    try {
+      return this.#secrets.available() ? await this.#secrets.unprotect(stored) : undefined
+    } catch {
+      return undefined
+    }
+  }
+
+  /** Where nothing can be protected, the login lasts for this run: a token never lies on the disk in the clear. */
+  async #persist({ token, user }: LoginResult): Promise<void> {
+    try {
+      const kept = this.#secrets.available() ? await this.#secrets.protect(token) : ''
+      // somebody may have logged out meanwhile
+      if (this.#auth.getEffectiveToken() !== token) return
+      this.#settings.setSetting(TOKEN_KEY, kept)
+      this.#settings.setSetting(USER_KEY, JSON.stringify(user))
+    } catch (error) {
+      console.warn('[Auth] Failed to persist session:', error)
+    }
+  }
+
+  #announce(): void {
+    const userId = this.#auth.getEffectiveUserId()
+    const isOtherUser = userId !== this.#knownUserId
+    this.#knownUserId = userId
+    this.identityChanged.emit({ token: this.#auth.getEffectiveToken(), userId, isOtherUser })
+  }
+}

@@ -1,0 +1,149 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { BridgeClient } from './bridge-client.ts'
+import { DeviceIdentity } from './device-identity.ts'
+
+let home: string
+let cloud: LocalCloud
+let token: string
+let base: string
+let relay: BridgeClient
+let log: string[]
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'bridge-'))
+  cloud = await startLocalCloud()
+  token = cloud.loginToken()
+  base = cloud.url
+  const access = { getCloudApiBase: () => base, getEffectiveToken: () => token }
+  relay = new BridgeClient(access, new DeviceIdentity(home, 'my.host'))
+  log = []
+  relay.setBridgeLogger((line) => log.push(line))
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(async () => {
+  relay.dispose()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  await cloud.close()
+  rmSync(home, { recursive: true, force: true })
+})
+
+/** Sockets go on in real time; only this program's own waiting is skipped. */
+function holdTimers(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+}
+
+async function connected(): Promise<void> {
+  relay.startBridgeClient()
+  await vi.waitFor(() => expect(log).toContain('[BridgeClient] Registered as desktop-my-host'))
+}
+
+test('registers as this desktop and never writes the token into the log', async () => {
+  await connected()
+  expect(cloud.relay.registrations).toMatchObject([{ deviceId: 'desktop-my-host', name: 'my.host', token }])
+  expect(cloud.relay.registrations[0]?.pairCode).toMatch(/^[0-9A-F]{8}$/)
+  expect(log.join('\n')).not.toContain(token)
+})
+
+test("the phone's decision reaches the handler, and every request gets its answer", async () => {
+  await connected()
+  const decision = { sessionId: 'tsh_1', key: 'y' }
+  expect(await cloud.relay.request('cli:perm:decide', decision)).toEqual({
+    ok: false,
+    error: 'cli perm decide handler not ready',
+  })
+  const decided: unknown[] = []
+  relay.setCliPermDecideHandler((what) => decided.push(what))
+  expect(await cloud.relay.request('cli:perm:decide', decision)).toEqual({ ok: true })
+  expect(decided).toEqual([decision])
+
+  expect(await cloud.relay.request('foo')).toEqual({ ok: false, error: 'Unknown method: foo' })
+  relay.onRequest('fails', () => Promise.reject(new Error('no such terminal')))
+  expect(await cloud.relay.request('fails')).toEqual({ ok: false, error: 'no such terminal' })
+})
+
+test('an answer that would break the connection is replaced by an error', async () => {
+  await connected()
+  relay.onRequest('big', () => 'x'.repeat(1_000_000 - 2))
+  expect(await cloud.relay.request('big')).toEqual({ ok: false, error: '数据过大（977KB），已拒绝发送以免断开连接' })
+  expect(relay.isBridgeConnected()).toBe(true)
+})
+
+test('frames go to whoever listens for their type, broken ones to nobody', async () => {
+  await connected()
+  const plans: unknown[] = []
+  relay.onFrame('plan:deleted', (frame) => plans.push(frame.planId))
+  await cloud.relay.send({ type: 'unheard-of' })
+  await cloud.relay.send(null as never)
+  await cloud.relay.send({ type: 'plan:deleted', planId: 'p1' })
+  await vi.waitFor(() => expect(plans).toEqual(['p1']))
+  expect(relay.isBridgeConnected()).toBe(true)
+})
+
+test('what follows a registration runs once for each connection, not for the repeated registrations', async () => {
+  holdTimers()
+  const runs: boolean[] = []
+  const reconcile = vi.fn()
+  relay.onRegistered(({ isFirstOnConnection }) => runs.push(isFirstOnConnection))
+  relay.afterRegistration(3000, reconcile)
+  await connected()
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(() => expect(runs).toEqual([true, false]))
+  expect(reconcile).toHaveBeenCalledTimes(1)
+
+  relay.reconnectBridge()
+  await vi.waitFor(() => expect(runs).toEqual([true, false, true]))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(reconcile).toHaveBeenCalledTimes(2)
+})
+
+test('a lost connection comes back after 5 s, and events meanwhile are dropped quietly', async () => {
+  holdTimers()
+  await connected()
+  cloud.relay.disconnect()
+  await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 5s...'))
+  relay.sendBridgeEvent({ type: 'task:state' })
+  await vi.advanceTimersByTimeAsync(5000)
+  await vi.waitFor(() => expect(cloud.relay.registrations).toHaveLength(2))
+  expect(cloud.relay.frames).toEqual([])
+})
+
+test('a refused token waits 60 s once; after a mere network failure it is 5 s again', async () => {
+  holdTimers()
+  const mend = cloud.disturb('GET /api/bridge', 401)
+  relay.startBridgeClient()
+  await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 60s...'))
+  mend()
+  cloud.disturb('GET /api/bridge', 'refuse')
+  await vi.advanceTimersByTimeAsync(59_000)
+  expect(log.filter((line) => line.includes('Connecting to'))).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(1000)
+  await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 5s...'))
+  expect(log.filter((line) => line.includes('Reconnecting'))).toHaveLength(2)
+})
+
+test('stopping in the middle of a handshake ends it for good', async () => {
+  const heard: string[] = []
+  const silent = createServer().listen(0, '127.0.0.1')
+  silent.on('upgrade', (_request, socket) => {
+    heard.push('asked')
+    socket.resume().on('error', () => {})
+    socket.on('end', () => socket.end()).on('close', () => heard.push('gone'))
+  })
+  await vi.waitFor(() => expect(silent.listening).toBe(true))
+  base = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`
+  relay.startBridgeClient()
+  await vi.waitFor(() => expect(heard).toEqual(['asked']))
+  relay.stopBridgeClient()
+  relay.reconnectBridge()
+  await vi.waitFor(() => expect(heard).toEqual(['asked', 'gone']))
+  expect(log.filter((line) => line.includes('Reconnecting'))).toEqual([])
+  silent.close()
+})

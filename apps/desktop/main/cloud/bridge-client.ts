@@ -1,0 +1,354 @@
+import { WebSocket } from 'ws'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { BridgeLiveness } from './bridge-liveness.ts'
+import { asRecord, asText, type CloudAccess } from './cloud-request.ts'
+import type { DeviceIdentity } from './device-identity.ts'
+
+const RECONNECT_DELAY_MS = 5000
+/** After a refusal that a quick retry won't change, such as an unknown token. */
+const RECONNECT_DELAY_4XX_MS = 60_000
+const HANDSHAKE_TIMEOUT_MS = 20_000
+const PING_INTERVAL_MS = 30_000
+/** The cloud cuts the connection at a message above 1 MiB. */
+const WS_MAX_FRAME_BYTES = 900 * 1024
+/** Messages from here on are worth a line in the log. */
+const BIG_MESSAGE_LENGTH = 512 * 1024
+/** A server that doesn't answer the goodbye is left alone after this time. */
+const CLOSE_GRACE_MS = 1000
+
+/** One JSON message on the relay connection. */
+export interface BridgeMessage {
+  readonly type: string
+  readonly [field: string]: unknown
+}
+
+export interface Registered {
+  readonly deviceId: string
+  /** The answers to the repeated registrations of a living connection are not the first. */
+  readonly isFirstOnConnection: boolean
+}
+
+/** Answers the body for the phone; what it throws reaches the phone as an error text. */
+export type PhoneRequestHandler = (request: BridgeMessage) => unknown
+
+export type CliPermDecideHandler = (decision: { readonly sessionId: string; readonly key: string }) => unknown
+
+/**
+ * The one connection over which the paired phone reaches this desktop. The desktop opens it, so it works behind any
+ * router. Frames are never queued: whoever must not lose one keeps it and sends again after `onRegistered`.
+ */
+export class BridgeClient {
+  readonly #access: CloudAccess
+  readonly #device: DeviceIdentity
+  readonly #clock: Clock
+  readonly #registered = new Listeners<[registered: Registered]>('[BridgeClient] registered')
+  readonly #frames = new Map<string, Listeners<[frame: BridgeMessage]>>()
+  readonly #requests = new Map<string, PhoneRequestHandler>()
+  readonly #afterRegistration = new Set<NodeJS.Timeout>()
+  #logToFile: (line: string) => void = () => {}
+  #decide: CliPermDecideHandler | undefined
+  #isStarted = false
+  #connection: { readonly socket: WebSocket; liveness: BridgeLiveness; isRegistered: boolean } | undefined
+  #heartbeat: NodeJS.Timeout | undefined
+  #reconnectTimer: NodeJS.Timeout | undefined
+
+  constructor(access: CloudAccess, device: DeviceIdentity, clock: Clock = systemClock) {
+    this.#access = access
+    this.#device = device
+    this.#clock = clock
+    this.onRequest('cli:perm:decide', ({ sessionId, key }) => this.#decidePermission(asText(sessionId), asText(key)))
+  }
+
+  /** Connection events also go there. */
+  setBridgeLogger(log: (line: string) => void): void {
+    this.#logToFile = log
+  }
+
+  setCliPermDecideHandler(handler: CliPermDecideHandler): void {
+    this.#decide = handler
+  }
+
+  /** After each acknowledged registration. */
+  onRegistered(listener: (registered: Registered) => void): () => void {
+    return this.#registered.add(listener)
+  }
+
+  /** Runs `work` that long after the first registration of each connection, also when that is lost meanwhile. */
+  afterRegistration(delayMs: number, work: () => void): () => void {
+    return this.onRegistered(({ isFirstOnConnection }) => {
+      if (!isFirstOnConnection) return
+      const timer = setTimeout(() => {
+        this.#afterRegistration.delete(timer)
+        work()
+      }, delayMs)
+      timer.unref()
+      this.#afterRegistration.add(timer)
+    })
+  }
+
+  /** Frames that the cloud sends on its own, by type. */
+  onFrame(type: string, listener: (frame: BridgeMessage) => void): () => void {
+    const listeners = this.#frames.get(type) ?? new Listeners(`[BridgeClient] ${type}`)
+    this.#frames.set(type, listeners)
+    return listeners.add(listener)
+  }
+
+  /** Answers one kind of phone request. */
+  onRequest(method: string, handler: PhoneRequestHandler): void {
+    this.#requests.set(method, handler)
+  }
+
+  isBridgeConnected(): boolean {
+    return this.#connection?.socket.readyState === WebSocket.OPEN
+  }
+
+  /** Dropped without notice while there is no connection. */
+  sendBridgeEvent(frame: BridgeMessage): void {
+    const socket = this.#connection?.socket
+    if (socket?.readyState !== WebSocket.OPEN) return
+    const text = JSON.stringify(frame)
+    const bytes = Buffer.byteLength(text)
+    if (bytes <= WS_MAX_FRAME_BYTES) {
+      socket.send(text)
+      return
+    }
+    console.warn(`[BridgeClient] 响应过大 ${bytes}B，已拒绝发送（避免 WS 1009 断线）`)
+    const error = `数据过大（${Math.round(bytes / 1024)}KB），已拒绝发送以免断开连接`
+    socket.send(JSON.stringify({ type: 'response', requestId: frame.requestId, body: { ok: false, error } }))
+  }
+
+  startBridgeClient(): void {
+    if (this.#isStarted) return
+    this.#isStarted = true
+    console.log(`[BridgeClient] Starting, device: ${this.#device.getDeviceId()}`)
+    this.#connect()
+  }
+
+  stopBridgeClient(): void {
+    this.#isStarted = false
+    clearTimeout(this.#reconnectTimer)
+    this.#reconnectTimer = undefined
+    const socket = this.#connection?.socket
+    this.#forgetConnection()
+    if (socket) {
+      socket.close()
+      setTimeout(() => socket.terminate(), CLOSE_GRACE_MS).unref()
+    }
+    console.log('[BridgeClient] Stopped')
+  }
+
+  /** So that the cloud sees a new token, name or id at once. Nothing while the client is off. */
+  reconnectBridge(): void {
+    if (!this.#isStarted) return
+    this.stopBridgeClient()
+    this.startBridgeClient()
+  }
+
+  dispose(): void {
+    this.stopBridgeClient()
+    for (const timer of this.#afterRegistration) clearTimeout(timer)
+    this.#afterRegistration.clear()
+  }
+
+  #connect(): void {
+    if (!this.#isStarted || this.#connection) return
+    const base = this.#access.getCloudApiBase()
+    if (!base) {
+      this.#log('No cloud address configured')
+      return
+    }
+
+    const address = `${base.replace(/^http/, 'ws')}/api/bridge?deviceId=${encodeURIComponent(this.#device.getDeviceId())}&token=`
+    this.#log(`Connecting to ${address}***`)
+    let socket: WebSocket
+    try {
+      socket = new WebSocket(address + encodeURIComponent(this.#access.getEffectiveToken()), {
+        handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+        perMessageDeflate: false,
+      })
+    } catch (error) {
+      this.#log(`WS create failed: ${error instanceof Error ? error.message : String(error)}`)
+      this.#reconnectIn(RECONNECT_DELAY_MS)
+      return
+    }
+    this.#connection = { socket, liveness: new BridgeLiveness(this.#clock.now()), isRegistered: false }
+    this.#listenTo(socket)
+  }
+
+  /** A socket that was given up may still say something; only the current one counts. */
+  #listenTo(socket: WebSocket): void {
+    const isCurrent = () => this.#connection?.socket === socket
+
+    socket.on('open', () => {
+      if (isCurrent()) this.#opened()
+    })
+    socket.on('unexpected-response', (_request, response) => {
+      if (!isCurrent()) return socket.terminate()
+      const status = response.statusCode ?? 0
+      const delay = status >= 400 && status <= 499 ? RECONNECT_DELAY_4XX_MS : RECONNECT_DELAY_MS
+      const answer = `HTTP ${status} ${response.statusMessage ?? ''}`
+      this.#log(`Server rejected WS handshake (${answer}) — 将在 ${delay / 1000}s 后重试`)
+      this.#forgetConnection()
+      socket.terminate()
+      this.#reconnectIn(delay)
+    })
+    socket.on('pong', () => {
+      if (isCurrent()) this.#connection?.liveness.inbound(this.#clock.now())
+    })
+    socket.on('message', (data) => {
+      if (isCurrent()) this.#received(String(data))
+    })
+    socket.on('close', (code, reason) => {
+      if (!isCurrent()) return
+      this.#log(`Disconnected (code=${code} reason=${String(reason) || '-'})`)
+      this.#forgetConnection()
+      this.#reconnectIn(RECONNECT_DELAY_MS)
+    })
+    // without this listener a failed connection would end the process
+    socket.on('error', (error) => {
+      if (isCurrent()) this.#log(`WS error: ${error.message}`)
+    })
+  }
+
+  #opened(): void {
+    if (!this.#connection) return
+    this.#connection.liveness = new BridgeLiveness(this.#clock.now())
+    this.#log('Connected, registering...')
+    this.#register()
+    let ticks = 0
+    this.#heartbeat = setInterval(() => {
+      ticks++
+      this.#beat(ticks % 2 === 0)
+    }, PING_INTERVAL_MS)
+    this.#heartbeat.unref()
+  }
+
+  #beat(registerAgain: boolean): void {
+    if (!this.#connection || !this.isBridgeConnected()) return
+    const { socket, liveness } = this.#connection
+    const verdict = liveness.judge(this.#clock.now())
+    if (verdict.kind === 'silent' || verdict.kind === 'unregistered') {
+      this.#log(
+        verdict.kind === 'silent'
+          ? `Still no inbound ${seconds(verdict.probedMs)}s after probe — terminating half-open connection`
+          : `No registration ack for ${seconds(verdict.sinceMs)}s — terminating to force reconnect`,
+      )
+      socket.terminate()
+      return
+    }
+    if (verdict.kind === 'probe') {
+      this.#log(`No inbound from server for ${seconds(verdict.silentMs)}s — sending probe ping (grace 20s)`)
+    }
+    socket.ping()
+    this.sendBridgeEvent({ type: 'ping' })
+    // a cloud that has forgotten this desktop while the connection held learns of it again
+    if (registerAgain) this.#register()
+  }
+
+  #register(): void {
+    this.sendBridgeEvent({
+      type: 'register',
+      deviceId: this.#device.getDeviceId(),
+      token: this.#access.getEffectiveToken(),
+      name: this.#device.loadDeviceName(),
+      pairCode: this.#device.pairCode,
+    })
+  }
+
+  #received(text: string): void {
+    this.#connection?.liveness.inbound(this.#clock.now())
+    if (text.length > BIG_MESSAGE_LENGTH) this.#log(`Inbound message ${Math.round(text.length / 1024)}KB`)
+    try {
+      const content = asRecord(JSON.parse(text))
+      this.#handle({ ...content, type: String(content.type) })
+    } catch (error) {
+      console.warn(`[BridgeClient] Parse error: ${error instanceof Error ? error.message : String(error)}`)
+    }
+  }
+
+  #handle(frame: BridgeMessage): void {
+    switch (frame.type) {
+      case 'registered':
+        this.#acknowledged(asText(frame.deviceId) || this.#device.getDeviceId())
+        break
+      case 'ping':
+        this.sendBridgeEvent({ type: 'pong' })
+        break
+      case 'pong':
+        // like everything that comes in, it has shown that the connection lives
+        break
+      case 'error':
+        this.#log(`Server error message: ${frame.message ?? JSON.stringify(frame).slice(0, 200)}`)
+        break
+      case 'request':
+        void this.#answer(frame)
+        break
+      default: {
+        const listeners = this.#frames.get(frame.type)
+        if (listeners) listeners.emit(frame)
+        else console.log(`[BridgeClient] Unknown message type: ${frame.type}`)
+      }
+    }
+  }
+
+  #acknowledged(deviceId: string): void {
+    if (!this.#connection) return
+    const isFirstOnConnection = !this.#connection.isRegistered
+    this.#connection.isRegistered = true
+    this.#connection.liveness.registered(this.#clock.now())
+    this.#log(`Registered as ${deviceId}`)
+    this.#registered.emit({ deviceId, isFirstOnConnection })
+  }
+
+  async #answer(request: BridgeMessage): Promise<void> {
+    const method = asText(request.method)
+    const { requestId } = request
+    console.log(`[BridgeClient] Request [${requestId}]: ${method}`)
+    let body: unknown
+    try {
+      const handler = this.#requests.get(method)
+      if (!handler) throw new Error(`Unknown method: ${method}`)
+      body = await handler(request)
+    } catch (error) {
+      body = { ok: false, error: (error instanceof Error && error.message) || 'unknown error' }
+    }
+    this.sendBridgeEvent({ type: 'response', requestId, body })
+  }
+
+  async #decidePermission(sessionId: string, key: string): Promise<{ ok: boolean; error?: string }> {
+    if (!this.#decide) return { ok: false, error: 'cli perm decide handler not ready' }
+    await this.#decide({ sessionId, key })
+    return { ok: true }
+  }
+
+  #forgetConnection(): void {
+    this.#connection = undefined
+    clearInterval(this.#heartbeat)
+    this.#heartbeat = undefined
+  }
+
+  #reconnectIn(delayMs: number): void {
+    if (!this.#isStarted || this.#reconnectTimer) return
+    this.#log(`Reconnecting in ${delayMs / 1000}s...`)
+    this.#reconnectTimer = setTimeout(() => {
+      this.#reconnectTimer = undefined
+      this.#connect()
+    }, delayMs)
+    this.#reconnectTimer.unref()
+  }
+
+  #log(message: string): void {
+    const line = `[BridgeClient] ${message}`
+    console.log(line)
+    try {
+      this.#logToFile(line)
+    } catch {
+      // the connection matters more than its log
+    }
+  }
+}
+
+function seconds(ms: number): number {
+  return Math.round(ms / 1000)
+}

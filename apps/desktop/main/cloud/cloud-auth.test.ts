@@ -1,0 +1,251 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { AuthUser } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HostSecrets } from '../host/host.ts'
+import { accountHandlers } from './account-handlers.ts'
+import { AuthSession, type IdentityChange } from './auth-session.ts'
+import { CloudApiConfig } from './cloud-api-config.ts'
+import { CloudAuth, netErrText } from './cloud-auth.ts'
+import { cloudUrl } from './cloud-request.ts'
+import { DeviceIdentity } from './device-identity.ts'
+
+type Answer = { status?: number; body?: unknown } | 'cut'
+
+const user: AuthUser = { id: 'feishu:ou_1', displayName: '小明', avatarUrl: '' }
+
+let home: string
+let server: Server
+let base: string
+/** What the cloud answers, by path; the last answer of a list stays. */
+let answers: Record<string, Answer[]>
+let asked: { path: string; authorization: string | undefined; body: string }[]
+let environment: Record<string, string>
+let settings: Map<string, string>
+let opened: string[]
+let waited: number[]
+let now: number
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'cloud-auth-'))
+  asked = []
+  opened = []
+  waited = []
+  now = 0
+  settings = new Map()
+  answers = { '/api/v1/auth/feishu/login': [{ body: { state: 'a b', authUrl: 'https://login.test/?x=1' } }] }
+  server = createServer(async (request: IncomingMessage, response) => {
+    const body = (await request.setEncoding('utf8').toArray()).join('')
+    asked.push({ path: request.url ?? '', authorization: request.headers.authorization, body })
+    const list = answers[(request.url ?? '').replace(/\?.*/, '')] ?? [{ status: 404 }]
+    const answer = list.length > 1 ? list.shift()! : list[0]!
+    if (answer === 'cut') return request.socket.destroy()
+    response.writeHead(answer.status ?? 200).end(JSON.stringify(answer.body ?? {}))
+  }).listen(0, '127.0.0.1')
+  await vi.waitFor(() => expect(server.listening).toBe(true))
+  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  environment = { KELVARON_CLOUD_API_URL: `${base}//`, KELVARON_CLOUD_API_TOKEN: 'service' }
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  server.closeAllConnections()
+  server.close()
+  rmSync(home, { recursive: true, force: true })
+})
+
+function newAuth(): CloudAuth {
+  return new CloudAuth({
+    config: new CloudApiConfig((keys) => keys.map((key) => environment[key]).find(Boolean)),
+    openExternal: async (url) => void opened.push(url),
+    clock: { now: () => now },
+    async wait(ms) {
+      waited.push(ms)
+      now += ms
+    },
+  })
+}
+
+const secrets: HostSecrets = {
+  available: () => true,
+  protect: async (text) => Buffer.from(`sealed:${text}`).toString('base64'),
+  async unprotect(data) {
+    const text = Buffer.from(data, 'base64').toString()
+    if (!text.startsWith('sealed:')) throw new Error('not ours')
+    return text.slice('sealed:'.length)
+  },
+}
+
+function newSession(auth: CloudAuth, hostSecrets = secrets): AuthSession {
+  const access = {
+    getSetting: (key: string) => settings.get(key),
+    setSetting: (key: string, value: string) => void settings.set(key, value),
+  }
+  return new AuthSession(auth, access, hostSecrets)
+}
+
+test('the login waits through everything that is not yet a decision', async () => {
+  answers['/api/v1/auth/poll'] = [
+    { body: { status: 'pending' } },
+    'cut',
+    { status: 502 },
+    { body: { status: 'completed', user } },
+    { body: { status: 'completed', token: 'mine', user: { displayName: 'no id' } } },
+    { body: { status: 'completed', token: 'mine', user: { id: user.id, displayName: '小明' } } },
+  ]
+  const auth = newAuth()
+  expect(await auth.startFeishuLogin('my-pc')).toEqual({ token: 'mine', user })
+  expect([auth.getEffectiveToken(), auth.getEffectiveUserId(), auth.isLoggedIn()]).toEqual(['mine', user.id, true])
+  expect(opened).toEqual(['https://login.test/?x=1'])
+  expect(asked[0]).toMatchObject({ authorization: undefined, body: '{"platform":"desktop","deviceName":"my-pc"}' })
+  expect(asked[1]).toMatchObject({ authorization: undefined, path: '/api/v1/auth/poll?state=a%20b' })
+  expect(waited).toEqual(Array(6).fill(2000))
+})
+
+test.each<[string, string, Answer[], string]>([
+  ['no answer at all', 'feishu/login', ['cut'], '无法连接登录服务（网络连接失败（ECONNRESET））'],
+  ['a refusal with its reason', 'feishu/login', [{ status: 503, body: { error: '维护中' } }], '维护中'],
+  ['a refusal without', 'feishu/login', [{ status: 500 }], '登录发起失败 (HTTP 500)'],
+  [
+    'an address that starts a program',
+    'feishu/login',
+    [{ body: { state: 's', authUrl: 'file:///bin/x' } }],
+    '地址无效',
+  ],
+  ['the user said no', 'poll', [{ body: { status: 'failed' } }], '用户取消了授权'],
+  ['the page was left open', 'poll', [{ body: { status: 'expired' } }], '登录已过期，请重新发起'],
+  ['nobody decides', 'poll', [{ body: { status: 'pending' } }], '登录超时（授权未完成或网络不稳定），请重试'],
+])('a login fails with a text for the user: %s', async (_case, path, answer, text) => {
+  answers[`/api/v1/auth/${path}`] = answer
+  const auth = newAuth()
+  await expect(auth.startFeishuLogin('my-pc')).rejects.toThrow(text)
+  expect(auth.isLoggedIn()).toBe(false)
+  expect(opened).toHaveLength(path === 'poll' ? 1 : 0)
+})
+
+test('only a start without any answer is tried again', async () => {
+  answers['/api/v1/auth/feishu/login'] = ['cut']
+  await newAuth()
+    .startFeishuLogin('')
+    .catch(() => {})
+  expect(waited).toEqual([700, 1400])
+  expect(asked).toHaveLength(3)
+})
+
+test.each([
+  [new DOMException('The operation was aborted due to timeout', 'TimeoutError'), '连接超时'],
+  [failure('ENOTFOUND', 'getaddrinfo ENOTFOUND cloud'), '域名解析失败（DNS）'],
+  [failure('ECONNREFUSED', ''), '网络连接失败（ECONNREFUSED）'],
+  [new Error('read ECONNRESET'), '网络连接失败（ECONNRESET）'],
+  [failure('DEPTH_ZERO_SELF_SIGNED_CERT', 'self-signed certificate'), 'HTTPS 证书/握手失败'],
+  [new Error('x'.repeat(200)), 'x'.repeat(120)],
+  [new Error(''), '网络错误'],
+])('%s is said as %s', (error, text) => {
+  expect(netErrText(error)).toBe(text)
+})
+
+function failure(code: string, message: string): Error {
+  return new TypeError('fetch failed', { cause: Object.assign(new Error(message), { code }) })
+}
+
+test('a login lasts across restarts, protected on the disk, until the logout', async () => {
+  const session = newSession(newAuth())
+  const changes: IdentityChange[] = []
+  session.identityChanged.add((change) => changes.push(change))
+  await session.applyAuthSession({ token: 'mine', user })
+  expect([...settings.values()].join()).not.toContain('mine')
+
+  const auth = newAuth()
+  const later = newSession(auth)
+  expect(await later.restoreAuthSession()).toBe(true)
+  expect([auth.getEffectiveToken(), auth.getCurrentUser()]).toEqual(['mine', user])
+  later.identityChanged.add((change) => changes.push(change))
+  await later.applyAuthSession({ token: 'newer', user })
+  later.clearAuthSession()
+  expect(changes).toEqual([
+    { token: 'mine', userId: user.id, isOtherUser: true },
+    { token: 'newer', userId: user.id, isOtherUser: false },
+    { token: 'service', userId: 'local-default', isOtherUser: true },
+  ])
+  expect(await newSession(newAuth()).restoreAuthSession()).toBe(false)
+})
+
+test('a token kept in the clear is used and protected at once', async () => {
+  settings.set('cloud.auth.token', 'plain').set('cloud.auth.user', JSON.stringify(user))
+  const auth = newAuth()
+  await newSession(auth).restoreAuthSession()
+  expect(auth.getEffectiveToken()).toBe('plain')
+  expect(await secrets.unprotect(settings.get('cloud.auth.token') ?? '')).toBe('plain')
+})
+
+test('where nothing can be protected the login lasts for this run only', async () => {
+  const auth = newAuth()
+  await newSession(auth, { ...secrets, available: () => false }).applyAuthSession({ token: 'mine', user })
+  expect(auth.isLoggedIn()).toBe(true)
+  expect(settings.get('cloud.auth.token')).toBe('')
+})
+
+test.each<[string, string | undefined, string | undefined]>([
+  ['only a token', 'plain', undefined],
+  ['only a user', undefined, JSON.stringify(user)],
+  ['a damaged user', 'plain', '{"id":'],
+])('%s is no login', async (_case, token, storedUser) => {
+  if (token) settings.set('cloud.auth.token', token)
+  if (storedUser) settings.set('cloud.auth.user', storedUser)
+  const auth = newAuth()
+  expect(await newSession(auth).restoreAuthSession()).toBe(false)
+  expect(auth.getEffectiveToken()).toBe('service')
+})
+
+test.each<[string, Answer, boolean]>([
+  ['accepts it', {}, true],
+  ['refuses it', { status: 401 }, false],
+  ['cannot be reached', 'cut', true],
+])('the login after the cloud %s', async (_case, answer, loggedIn) => {
+  answers['/api/v1/auth/me'] = [answer]
+  const session = newSession(newAuth())
+  await session.applyAuthSession({ token: 'mine', user })
+  expect(await session.checkAuthState()).toEqual({ loggedIn, user: loggedIn ? user : null })
+  expect(asked[0]?.authorization).toBe('Bearer mine')
+})
+
+test('the device answers to its new name and number', () => {
+  const auth = newAuth()
+  const reconnectBridge = vi.fn()
+  writeFileSync(join(home, 'device-name.json'), '{"color": "blue", "id": "  "}')
+  const device = new DeviceIdentity(home, 'DESKTOP-AB_12.local')
+  const pages = accountHandlers({ auth, session: newSession(auth), device, relay: { reconnectBridge }, hostName: 'pc' })
+  const from = {} as never
+  expect(pages.deviceGetInfo(from)).toEqual({ deviceId: 'desktop-DESKTOP-AB-12-local', name: 'DESKTOP-AB_12.local' })
+
+  expect(pages.deviceSetName({ name: '  ' }, from)).toEqual({ ok: false, error: '名称不能为空' })
+  expect(pages.deviceSetName({ name: 'n'.repeat(40) }, from)).toEqual({ ok: true, name: 'n'.repeat(32) })
+  for (const id of ['my pc', 'x'.repeat(49)]) expect(pages.deviceSetId({ id }, from)).toMatchObject({ ok: false })
+  expect(reconnectBridge).toHaveBeenCalledTimes(1)
+  expect(pages.deviceSetId({ id: 'my.pc-01' }, from)).toEqual({ ok: true, id: 'desktop-my.pc-01' })
+  expect(reconnectBridge).toHaveBeenCalledTimes(2)
+  expect(JSON.parse(readFileSync(join(home, 'device-name.json'), 'utf8'))).toMatchObject({ color: 'blue' })
+  expect(new DeviceIdentity(home, 'other').getDeviceId()).toBe('desktop-my.pc-01')
+})
+
+test.each([
+  ['{"pairCode": "AB"}', /^[0-9A-F]{8}$/],
+  ['{"pairCode": "my own"}', /^my own$/],
+  ['broken', /^[0-9A-F]{8}$/],
+])('the pairing code from %s stays the same across restarts', (content, code) => {
+  writeFileSync(join(home, 'pair-code.json'), content)
+  const { pairCode } = new DeviceIdentity(home, 'pc')
+  expect(pairCode).toMatch(code)
+  expect(new DeviceIdentity(home, 'pc').pairCode).toBe(pairCode)
+})
+
+test('the token never leaves for another server, whatever path the cloud names', () => {
+  expect(cloudUrl('http://cloud.test/secret', '/download/1?x=2')).toBe('http://cloud.test/secret/download/1?x=2')
+  for (const path of ['@other.test/x', '.other.test/x', ':81/x', 'https://other.test/']) {
+    expect(() => cloudUrl('http://cloud.test', path)).toThrow('不是云服务的地址')
+  }
+})

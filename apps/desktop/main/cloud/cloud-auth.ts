@@ -1,0 +1,162 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AuthUser } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import type { CloudApiConfig } from './cloud-api-config.ts'
+import { asRecord, asText, type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
+
+/** Who the cloud takes this desktop for while nobody is logged in. */
+export const LOCAL_USER_ID = 'local-default'
+
+const START_ATTEMPTS = 3
+const START_TIMEOUT_MS = 20_000
+const START_RETRY_MS = 700
+const POLL_PAUSE_MS = 2000
+const POLL_TIMEOUT_MS = 8000
+/** How long the user may take to press the button in the browser. */
+const LOGIN_LIMIT_MS = 10 * 60_000
+
+export interface LoginResult {
+  readonly token: string
+  readonly user: AuthUser
+}
+
+export interface CloudAuthOptions {
+  readonly config: CloudApiConfig
+  /** Opens a web address in the user's browser. */
+  readonly openExternal: (url: string) => Promise<void>
+  readonly clock?: Clock
+  readonly wait?: (ms: number) => Promise<unknown>
+}
+
+/** Who is logged in, for the whole process, and the login through the browser. */
+export class CloudAuth implements CloudAccess {
+  readonly #config: CloudApiConfig
+  readonly #openExternal: (url: string) => Promise<void>
+  readonly #clock: Clock
+  readonly #wait: (ms: number) => Promise<unknown>
+  #token: string | undefined
+  #user: AuthUser | undefined
+
+  constructor({ config, openExternal, clock = systemClock, wait = waitQuietly }: CloudAuthOptions) {
+    this.#config = config
+    this.#openExternal = openExternal
+    this.#clock = clock
+    this.#wait = wait
+  }
+
+  getCloudApiBase(): string {
+    return this.#config.getCloudApiBase()
+  }
+
+  getEffectiveToken(): string {
+    return this.#token || this.#config.getCloudApiToken()
+  }
+
+  getEffectiveUserId(): string {
+    return this.#user?.id || LOCAL_USER_ID
+  }
+
+  getCurrentUser(): AuthUser | undefined {
+    return this.#user
+  }
+
+  isLoggedIn(): boolean {
+    return Boolean(this.#token && this.#user)
+  }
+
+  setAuthState(token: string | undefined, user: AuthUser | undefined): void {
+    this.#token = token
+    this.#user = user
+  }
+
+  /** Opens the login page in the browser and waits for the user's decision. Fails with a text for the user. */
+  async startFeishuLogin(deviceName: string): Promise<LoginResult> {
+    const base = this.getCloudApiBase()
+    const started = await this.#start(base, deviceName)
+    const answer = asRecord(await started.json().catch(() => undefined))
+    if (!started.ok) throw new Error(asText(answer.error) || `登录发起失败 (HTTP ${started.status})`)
+
+    // the system's opener also starts programs, and this address came over the network
+    const authUrl = asText(answer.authUrl)
+    if (!/^https?:\/\//i.test(authUrl)) throw new Error('登录服务返回的地址无效')
+    await this.#openExternal(authUrl)
+
+    const result = await this.#poll(
+      cloudUrl(base, `/api/v1/auth/poll?state=${encodeURIComponent(asText(answer.state))}`),
+    )
+    this.setAuthState(result.token, result.user)
+    return result
+  }
+
+  async #start(base: string, deviceName: string): Promise<Response> {
+    const url = cloudUrl(base, '/api/v1/auth/feishu/login')
+    const body = { platform: 'desktop', deviceName }
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await sendJson(url, { method: 'POST', body, timeoutMs: START_TIMEOUT_MS })
+      } catch (error) {
+        const reason = netErrText(error)
+        console.warn(`[cloud-auth] feishu/login attempt ${attempt}/${START_ATTEMPTS} failed: ${reason}`)
+        if (attempt === START_ATTEMPTS) {
+          throw new Error(`无法连接登录服务（${reason}）——请检查网络或 DNS，必要时切换网络后重试`)
+        }
+        await this.#wait(START_RETRY_MS * attempt)
+      }
+    }
+  }
+
+  async #poll(url: string): Promise<LoginResult> {
+    const deadline = this.#clock.now() + LOGIN_LIMIT_MS
+    while (this.#clock.now() < deadline) {
+      await this.#wait(POLL_PAUSE_MS)
+      const answer = asRecord(await pollOnce(url))
+      if (answer.status === 'failed') throw new Error(asText(answer.error) || '用户取消了授权')
+      if (answer.status === 'expired') throw new Error('登录已过期，请重新发起')
+      const token = asText(answer.token)
+      const user = parseAuthUser(answer.user)
+      if (answer.status === 'completed' && token && user) return { token, user }
+    }
+    throw new Error('登录超时（授权未完成或网络不稳定），请重试')
+  }
+}
+
+async function pollOnce(url: string): Promise<unknown> {
+  try {
+    const response = await sendJson(url, { timeoutMs: POLL_TIMEOUT_MS })
+    if (response.ok) return await response.json()
+    await response.body?.cancel()
+  } catch (error) {
+    console.warn('[cloud-auth] poll transient error (retry):', netErrText(error))
+  }
+  return undefined
+}
+
+/** Nothing without an id. */
+export function parseAuthUser(value: unknown): AuthUser | undefined {
+  const { id, displayName, avatarUrl } = asRecord(value)
+  return asText(id) ? { id: asText(id), displayName: asText(displayName), avatarUrl: asText(avatarUrl) } : undefined
+}
+
+function waitQuietly(ms: number): Promise<unknown> {
+  return sleep(ms, undefined, { ref: false })
+}
+
+/** Why no answer came, in the user's words. */
+export function netErrText(error: unknown): string {
+  // fetch wraps the system's failure
+  const failure = error instanceof Error && error.cause instanceof Error ? error.cause : error
+  const message = failure instanceof Error ? failure.message : String(failure ?? '')
+  const ownCode = failure instanceof Error && 'code' in failure ? String(failure.code) : ''
+  // fetch's own name for a connection that the other side cut
+  const code = ownCode === 'UND_ERR_SOCKET' ? 'ECONNRESET' : ownCode
+  const isTimeout = failure instanceof Error && ['TimeoutError', 'AbortError'].includes(failure.name)
+
+  const text = `${code} ${message}`
+  if (isTimeout || /aborted|timeout/i.test(message)) return '连接超时'
+  if (/ENOTFOUND|EAI_AGAIN/.test(text)) return '域名解析失败（DNS）'
+  if (/ECONNRESET|ECONNREFUSED|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH/.test(text)) {
+    return `网络连接失败（${code || 'ECONNRESET'}）`
+  }
+  if (/certificate|SSL|TLS/i.test(message)) return 'HTTPS 证书/握手失败'
+  return message.slice(0, 120) || '网络错误'
+}

@@ -1,0 +1,68 @@
+/** Who asks the cloud, read at each request: the login may have changed since the last one. */
+export interface CloudAccess {
+  getCloudApiBase(): string
+  getEffectiveToken(): string
+}
+
+export interface CloudCall {
+  readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  /** Sent as JSON. */
+  readonly body?: unknown
+  readonly headers?: Readonly<Record<string, string>>
+  /** Counts until the whole answer is read. */
+  readonly timeoutMs: number
+}
+
+/** Requests to the cloud with the bearer token of whoever is logged in. */
+export class CloudClient {
+  readonly #access: CloudAccess
+
+  constructor(access: CloudAccess) {
+    this.#access = access
+  }
+
+  /** `path` may come from an answer of the cloud; the token never goes to another server. Throws when nobody answers. */
+  async send(path: string, call: CloudCall): Promise<Response> {
+    const url = cloudUrl(this.#access.getCloudApiBase(), path)
+    const headers = { Authorization: `Bearer ${this.#access.getEffectiveToken()}`, ...call.headers }
+    return sendJson(url, { ...call, headers })
+  }
+
+  /** The answer's JSON, or nothing: no answer, no success, no JSON. */
+  async json(path: string, call: CloudCall): Promise<unknown> {
+    try {
+      const response = await this.send(path, call)
+      if (response.ok) return await response.json()
+      await response.body?.cancel()
+    } catch {
+      // callers have a local copy or say that the cloud can't be reached
+    }
+    return undefined
+  }
+}
+
+/** Throws when the address would leave the server that `base` names. */
+export function cloudUrl(base: string, path: string): string {
+  if (!base) throw new Error('未配置云服务地址')
+  const url = new URL(base + path)
+  if (!path.startsWith('/') || url.origin !== new URL(base).origin) throw new Error(`不是云服务的地址：${path}`)
+  return url.href
+}
+
+export function sendJson(url: string, { method = 'GET', body, headers, timeoutMs }: CloudCall): Promise<Response> {
+  return fetch(url, {
+    method,
+    headers: body === undefined ? { ...headers } : { 'Content-Type': 'application/json', ...headers },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal: AbortSignal.timeout(timeoutMs),
+  })
+}
+
+export function asRecord(value: unknown): Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null ? { ...value } : {}
+}
+
+/** Empty for everything but a text. */
+export function asText(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}

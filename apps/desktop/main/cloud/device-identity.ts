@@ -1,0 +1,101 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { asRecord, asText } from './cloud-request.ts'
+
+const SHORTEST_PAIR_CODE = 4
+
+/** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
+export function pickHomeDataFolder(home: string, environment = process.env): string {
+  return environment.KELVARON_DATA_DIR || join(home, '.kelvaron')
+}
+
+/** This desktop as the cloud and the phone know it. */
+export class DeviceIdentity {
+  readonly #folder: string
+  readonly #hostName: string
+  readonly #clock: Clock
+  #deviceId: string
+  #pairCode: string | undefined
+
+  constructor(homeDataFolder: string, hostName: string, clock: Clock = systemClock) {
+    this.#folder = homeDataFolder
+    this.#hostName = hostName
+    this.#clock = clock
+    this.#deviceId = this.#computeDeviceId()
+  }
+
+  getDeviceId(): string {
+    return this.#deviceId
+  }
+
+  loadDeviceName(): string {
+    return asText(this.#readDevice().name).trim() || this.#hostName
+  }
+
+  /** Throws when the file can't be written. */
+  saveDeviceName(name: string): void {
+    this.#writeDevice({ name })
+  }
+
+  /** A changed id is a new desktop for the cloud and the phone. Throws when the file can't be written. */
+  saveDeviceIdOverride(id: string): void {
+    this.#writeDevice({ id })
+    this.#deviceId = this.#computeDeviceId()
+  }
+
+  /** What the user types into the phone to link it with this desktop. */
+  get pairCode(): string {
+    this.#pairCode ??= this.#loadPairCode() ?? this.#makePairCode()
+    return this.#pairCode
+  }
+
+  #computeDeviceId(): string {
+    const chosen = asText(this.#readDevice().id).trim()
+    const suffix = chosen ? chosen.replace(/[^A-Za-z0-9._-]/g, '-') : this.#hostName.replace(/[^A-Za-z0-9]/g, '-')
+    return `desktop-${suffix}`
+  }
+
+  #readDevice(): Readonly<Record<string, unknown>> {
+    return this.#readJson('device-name.json')
+  }
+
+  #writeDevice(change: { name: string } | { id: string }): void {
+    const updatedAt = new Date(this.#clock.now()).toISOString()
+    const device = { ...this.#readDevice(), ...change, updatedAt }
+    atomicWrite(this.#path('device-name.json'), JSON.stringify(device, null, 2))
+  }
+
+  #loadPairCode(): string | undefined {
+    const code = asText(this.#readJson('pair-code.json').pairCode)
+    return code.length >= SHORTEST_PAIR_CODE ? code : undefined
+  }
+
+  #makePairCode(): string {
+    const pairCode = randomBytes(4).toString('hex').toUpperCase()
+    console.log('[BridgeClient] New pair code created')
+    try {
+      atomicWrite(this.#path('pair-code.json'), JSON.stringify({ pairCode }), OWNER_ONLY)
+    } catch {
+      // it then serves for this run only
+    }
+    return pairCode
+  }
+
+  /** Missing and damaged files count as empty. */
+  #readJson(name: string): Readonly<Record<string, unknown>> {
+    try {
+      const content: unknown = JSON.parse(readFileSync(join(this.#folder, name), 'utf8'))
+      return Array.isArray(content) ? {} : asRecord(content)
+    } catch {
+      return {}
+    }
+  }
+
+  #path(name: string): string {
+    mkdirSync(this.#folder, { recursive: true })
+    return join(this.#folder, name)
+  }
+}

@@ -1,0 +1,129 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CloudApiConfig } from './cloud-api-config.ts'
+import { CloudAuth } from './cloud-auth.ts'
+import { DeviceIdentity } from './device-identity.ts'
+import { AccountSettingsSync } from './settings-sync.ts'
+
+let home: string
+let cloud: LocalCloud
+const syncs: AccountSettingsSync[] = []
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'settings-sync-'))
+  cloud = await startLocalCloud()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(async () => {
+  for (const sync of syncs.splice(0)) sync.dispose()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  await cloud.close()
+  rmSync(home, { recursive: true, force: true })
+})
+
+/** One of a user's computers, with what its settings store holds. */
+function computer(settings: Record<string, string> = {}) {
+  const auth = new CloudAuth({ config: new CloudApiConfig(() => cloud.url), openExternal: async () => {} })
+  const logIn = (id: string) => auth.setAuthState(cloud.loginToken(id), cloud.user(id))
+  logIn('ming')
+  const sync = new AccountSettingsSync(auth, new DeviceIdentity(home, 'pc'))
+  syncs.push(sync)
+  const applied: string[] = []
+  const access = {
+    getSetting: (key: string) => settings[key],
+    setSetting(key: string, value: string) {
+      settings[key] = value
+    },
+  }
+  const start = () =>
+    sync.initAccountSettingsSync(access, (key, value) => {
+      applied.push(`${key}=${value}`)
+      if (value === 'false') throw new Error('its effect fails')
+    })
+  return { settings, applied, sync, start, logIn }
+}
+
+const puts = () => cloud.requests.filter(({ method }) => method === 'PUT')
+
+test('the first computer seeds the account, the next one takes it over', async () => {
+  const first = computer({ 'ui.theme': 'paper', 'term.sense.cliHooks': 'false', 'ui.bgImage': 'stays here' })
+  await first.start()
+  expect(puts()[0]?.body).toEqual({
+    settings: { 'ui.theme': 'paper', 'term.sense.cliHooks': 'false' },
+    baseUpdatedAt: 0,
+  })
+  expect(puts()[0]?.headers['x-kelvaron-device-id']).toBe('desktop-pc')
+
+  const second = computer({ 'ui.theme': 'dark', 'feishu.report.autoTime': '18:30' })
+  await second.start()
+  expect(second.settings).toMatchObject({
+    'ui.theme': 'paper',
+    'term.sense.cliHooks': 'false',
+    'feishu.report.autoTime': '18:30',
+  })
+  expect(second.applied).toEqual(['ui.theme=paper', 'term.sense.cliHooks=false'])
+  expect(second.settings['account.syncedAt']).toBe(first.settings['account.syncedAt'])
+  expect(puts()).toHaveLength(1)
+})
+
+test('three changes make one push with the last values, a change that stays local makes none', async () => {
+  const { settings, sync, start } = computer()
+  await start()
+  expect(puts()).toHaveLength(0)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  for (const theme of ['light', 'cyber', 'paper']) {
+    settings['ui.theme'] = theme
+    sync.onAccountSettingChanged('ui.theme')
+    vi.advanceTimersByTime(900)
+  }
+  sync.onAccountSettingChanged('ui.bgImage')
+  expect(puts()).toHaveLength(0)
+  vi.advanceTimersByTime(1100)
+  await vi.waitFor(() => expect(settings['account.syncedAt']).toBeDefined())
+  expect(puts().map(({ body }) => body)).toEqual([{ settings: { 'ui.theme': 'paper' }, baseUpdatedAt: 0 }])
+})
+
+test('a value of another kind is passed over', async () => {
+  const body = { settings: { 'ui.theme': 5, 'feishu.report.enabled': 'true' }, updatedAt: 7 }
+  cloud.disturb('GET /api/v1/user-settings', { status: 200, body })
+  const { settings, start } = computer({ 'ui.theme': 'dark' })
+  await start()
+  expect(settings).toMatchObject({ 'ui.theme': 'dark', 'feishu.report.enabled': 'true', 'account.syncedAt': '7' })
+})
+
+test('a copy that this computer knows already changes nothing', async () => {
+  cloud.disturb('GET /api/v1/user-settings', { status: 200, body: { settings: { 'ui.theme': 'light' }, updatedAt: 5 } })
+  const { settings, start } = computer({ 'ui.theme': 'dark', 'account.syncedAt': '5' })
+  await start()
+  expect([settings['ui.theme'], puts().length]).toEqual(['dark', 0])
+})
+
+test("another user's older copy still arrives on a computer that was ahead", async () => {
+  const other = computer({ 'ui.theme': 'cyber' })
+  other.logIn('hong')
+  await other.start()
+  const shared = computer({ 'ui.theme': 'paper' })
+  await shared.start()
+  expect(Number(shared.settings['account.syncedAt'])).toBeGreaterThanOrEqual(Number(other.settings['account.syncedAt']))
+
+  const later = computer(shared.settings)
+  later.logIn('hong')
+  await later.start()
+  expect(later.settings['ui.theme']).toBe('cyber')
+})
+
+test('a change that waits while the application quits never empties the cloud copy', async () => {
+  const { settings, sync, start } = computer({ 'ui.theme': 'paper' })
+  await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  sync.onAccountSettingChanged('ui.theme')
+  sync.dispose()
+  delete settings['ui.theme']
+  vi.advanceTimersByTime(5000)
+  expect(puts()).toHaveLength(1)
+})

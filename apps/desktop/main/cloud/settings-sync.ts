@@ -1,0 +1,139 @@
+import type { SettingAccess } from './auth-session.ts'
+import type { CloudAuth } from './cloud-auth.ts'
+import { asRecord, CloudClient } from './cloud-request.ts'
+import type { DeviceIdentity } from './device-identity.ts'
+
+/** The settings that describe the person and not the computer. */
+export const ACCOUNT_KEYS = [
+  'ui.theme',
+  'feishu.report.enabled',
+  'feishu.report.autoTime',
+  'term.sense.cliHooks',
+] as const
+
+const SYNCED_AT_KEY = 'account.syncedAt'
+/** Whose copy `account.syncedAt` speaks of; another user's copies have times of their own. */
+const SYNCED_USER_KEY = 'account.syncedUser'
+
+const SETTINGS_PATH = '/api/v1/user-settings'
+const GET_TIMEOUT_MS = 5000
+const PUT_TIMEOUT_MS = 6000
+/** Changes often come in pairs, such as two switches of one screen. */
+const PUSH_DELAY_MS = 2000
+
+/** Carries the account settings to the user's other computers. The local store stays the working copy. */
+export class AccountSettingsSync {
+  readonly #auth: CloudAuth
+  readonly #cloud: CloudClient
+  readonly #device: DeviceIdentity
+  #settings: SettingAccess | undefined
+  #pushTimer: NodeJS.Timeout | undefined
+
+  constructor(auth: CloudAuth, device: DeviceIdentity) {
+    this.#auth = auth
+    this.#cloud = new CloudClient(auth)
+    this.#device = device
+  }
+
+  /**
+   * Once, after the login was restored. `apply` runs the immediate effects of each key that comes from the cloud. The
+   * answered promise ends when both sides have been compared; nobody has to wait for it.
+   */
+  async initAccountSettingsSync(
+    settings: SettingAccess,
+    apply: (key: string, value: string) => unknown,
+  ): Promise<void> {
+    if (this.#settings) return
+    this.#settings = settings
+    const userId = this.#auth.getEffectiveUserId()
+    const answer = await this.#cloud.json(SETTINGS_PATH, { timeoutMs: GET_TIMEOUT_MS })
+    // the answer of an account that has been left meanwhile is nobody's business any more
+    if (answer === undefined || this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
+
+    const copy = asRecord(answer)
+    const updatedAt = Number(copy.updatedAt) || 0
+    if (updatedAt > this.#syncedAt(settings)) {
+      await this.#takeOver(settings, asRecord(copy.settings), apply)
+      this.#remember(settings, updatedAt, userId)
+      console.log('[SettingsSync] bootstrapped from cloud (account keys)')
+    } else if (updatedAt === 0 && Object.keys(snapshot(settings)).length > 0) {
+      await this.#push(0)
+    }
+  }
+
+  /** After every write of a setting. */
+  onAccountSettingChanged(key: string): void {
+    if (!isAccountKey(key)) return
+    clearTimeout(this.#pushTimer)
+    this.#pushTimer = setTimeout(() => {
+      if (this.#settings) void this.#push(this.#syncedAt(this.#settings))
+    }, PUSH_DELAY_MS)
+    this.#pushTimer.unref()
+  }
+
+  /** Before the settings store closes: a closed store looks empty, and the cloud must not take that for the truth. */
+  dispose(): void {
+    clearTimeout(this.#pushTimer)
+    this.#settings = undefined
+  }
+
+  async #takeOver(
+    settings: SettingAccess,
+    cloud: Readonly<Record<string, unknown>>,
+    apply: (key: string, value: string) => unknown,
+  ): Promise<void> {
+    for (const key of ACCOUNT_KEYS) {
+      const value = cloud[key]
+      if (typeof value !== 'string') continue
+      settings.setSetting(key, value)
+      try {
+        await apply(key, value)
+      } catch (error) {
+        console.warn(`[SettingsSync] ${key} not applied:`, error)
+      }
+    }
+  }
+
+  async #push(baseUpdatedAt: number): Promise<void> {
+    const settings = this.#settings
+    if (!settings) return
+    const userId = this.#auth.getEffectiveUserId()
+    const answer = asRecord(
+      await this.#cloud.json(SETTINGS_PATH, {
+        method: 'PUT',
+        headers: { 'X-Kelvaron-Device-Id': this.#device.getDeviceId() },
+        body: { settings: snapshot(settings), baseUpdatedAt },
+        timeoutMs: PUT_TIMEOUT_MS,
+      }),
+    )
+    // a refusal means that another computer was faster; the next start takes its copy over
+    if (answer.ok === true && typeof answer.updatedAt === 'number' && this.#settings) {
+      this.#remember(settings, answer.updatedAt, userId)
+    }
+  }
+
+  #syncedAt(settings: SettingAccess): number {
+    const user = settings.getSetting(SYNCED_USER_KEY)
+    if (user && user !== this.#auth.getEffectiveUserId()) return 0
+    return Number(settings.getSetting(SYNCED_AT_KEY)) || 0
+  }
+
+  #remember(settings: SettingAccess, updatedAt: number, userId: string): void {
+    settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
+    settings.setSetting(SYNCED_USER_KEY, userId)
+  }
+}
+
+function isAccountKey(key: string): boolean {
+  return ACCOUNT_KEYS.some((accountKey) => accountKey === key)
+}
+
+/** The account settings that have a value. */
+function snapshot(settings: SettingAccess): Record<string, string> {
+  const values: Record<string, string> = {}
+  for (const key of ACCOUNT_KEYS) {
+    const value = settings.getSetting(key)
+    if (value) values[key] = value
+  }
+  return values
+}
