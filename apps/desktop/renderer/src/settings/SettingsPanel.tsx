@@ -1,5 +1,110 @@
+import type { CSSProperties } from 'react'
+import { TitlebarTools } from '../app/frame-view.tsx'
+import { THEMES } from '../app/ThemeManager.ts'
 import type { Appearance } from '../app/use-appearance.ts'
+import { Segment, Tabs } from '../widgets/choice.tsx'
+import { Icon } from '../widgets/icon.tsx'
+import { PetCards } from './PetCards.tsx'
+import { PhoneAppCard } from './PhoneAppCard.tsx'
+import { usePreferences } from './use-preferences.ts'
+import { Wallpapers } from './Wallpapers.tsx'
+import './settings.css'
 
-export function SettingsPanel(_props: { readonly appearance: Appearance }) {
-  return <div className="sheet" />
+/** What the user decides for this computer: windows, pet and looks. Built anew each time it is shown. */
+export function SettingsPanel({ appearance }: { readonly appearance: Appearance }) {
+  const [preferences, change] = usePreferences()
+
+  return (
+    <div className="sheet scroll">
+      <TitlebarTools>
+        <Tabs
+          label="设置"
+          look="segment"
+          value="general"
+          choices={[{ value: 'general', label: '基础', icon: 'settings' }]}
+          onChange={() => {}}
+        />
+      </TitlebarTools>
+      <div className="page page--form">
+        <section>
+          <header className="group__head">
+            <h2>页面设置</h2>
+          </header>
+          <div className="card">
+            <div className="setting">
+              <Icon name="close" />
+              <span className="grow">关闭窗口</span>
+              <Segment
+                label="关闭窗口"
+                value={preferences['ui.closeBehavior']}
+                choices={[
+                  { value: 'minimize', label: '最小化到托盘' },
+                  { value: 'quit', label: '退出应用' },
+                ]}
+                onChange={(value) => change('ui.closeBehavior', value)}
+              />
+            </div>
+            <div className="setting" title="主面板最小化或收进托盘时，编程任务面板是否跟着一起隐藏">
+              <Icon name="panel-tasks" />
+              <span className="grow">编程任务面板</span>
+              <Segment
+                label="编程任务面板"
+                value={preferences['ui.taskqFollowMain']}
+                choices={[
+                  { value: 'true', label: '跟随主面板' },
+                  { value: 'false', label: '保持独立' },
+                ]}
+                onChange={(value) => change('ui.taskqFollowMain', value)}
+              />
+            </div>
+            <div className="setting">
+              <Icon name="agent" />
+              <span className="grow">悬浮宠物</span>
+              <Segment
+                label="悬浮宠物"
+                value={preferences['ui.showFloatingPet']}
+                choices={[
+                  { value: 'true', label: '显示' },
+                  { value: 'false', label: '隐藏' },
+                ]}
+                onChange={(value) => change('ui.showFloatingPet', value)}
+              />
+            </div>
+          </div>
+          <PhoneAppCard />
+        </section>
+        <section className="group">
+          <header className="group__head">
+            <h2>宠物样式</h2>
+          </header>
+          <PetCards value={preferences['ui.petKind']} onChange={(kind) => change('ui.petKind', kind)} />
+        </section>
+        <section className="group">
+          <header className="group__head">
+            <h2>外观</h2>
+          </header>
+          <div className="tiles">
+            {THEMES.map(({ id, label, family, tokens }) => (
+              <button
+                key={id}
+                type="button"
+                className="tile"
+                aria-pressed={id === appearance.themeId}
+                onClick={() => appearance.changeTheme(id)}
+              >
+                <span className="mini" style={{ '--m-bg': tokens.bg, '--m-surface': tokens.surface } as CSSProperties}>
+                  <i style={{ background: tokens.accent }} />
+                  <i style={{ background: tokens.surface, boxShadow: `0 0 0 1px ${tokens.border}` }} />
+                  <i style={{ background: tokens.accent2 }} />
+                </span>
+                {label}
+                <small>{family === 'dark' ? '暗色系' : '亮色系'}</small>
+              </button>
+            ))}
+          </div>
+          <Wallpapers appearance={appearance} />
+        </section>
+      </div>
+    </div>
+  )
 }

@@ -26,6 +26,12 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
   const [message, setMessage] = useState('')
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
 
+  const nameField = useRef<HTMLInputElement>(null)
+  const loaded = saved !== null
+  useEffect(() => {
+    if (loaded) nameField.current?.focus()
+  }, [loaded])
+
   useEffect(() => {
     let here = true
     void callBridge('deviceGetInfo').then((info) => {
@@ -103,7 +109,7 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
           note="手机端「电脑端」列表的显示名"
           placeholder="如：公司笔记本"
           maxLength={32}
-          data-first-focus
+          ref={nameField}
           value={name}
           disabled={disabled}
           onText={setName}

@@ -41,6 +41,8 @@ export function Dialog({ title, icon, onClose, locked, width, footer, className,
       focusableIn(element).at(-1) ??
       element
     first.focus({ preventScroll: true })
+    // A disabled control takes no focus.
+    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [])
 
   function keepFocusInside(event: KeyboardEvent<HTMLDivElement>) {

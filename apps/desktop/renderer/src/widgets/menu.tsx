@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, type RefObject, useContext, useLayoutEffect, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { IconButton } from './button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
@@ -82,7 +82,8 @@ export function MenuItem({ icon, danger, disabled, checked, note, title, onSelec
       disabled={disabled}
       title={title}
       onClick={() => {
-        close()
+        // The focus is back at the menu's button before anything else opens, which then gives it back there too.
+        flushSync(close)
         onSelect?.()
       }}
     >

@@ -1,0 +1,134 @@
+import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { callBridge } from '../app/bridge.ts'
+import { type BackgroundImageEntry, DEFAULT_WALLPAPERS, downscaleImage, flushBgFrost } from '../app/ThemeManager.ts'
+import type { Appearance } from '../app/use-appearance.ts'
+import { Button, IconButton } from '../widgets/button.tsx'
+import { Empty } from '../widgets/feedback.tsx'
+import { WallpaperList, withMissing } from './wallpaper-list.ts'
+
+const LIST_KEY = 'ui.bgImageList'
+
+const newId = () => crypto.randomUUID()
+
+const createList = () =>
+  new WallpaperList({
+    read: () => callBridge('getSetting', LIST_KEY),
+    write: (text) => void callBridge('setSetting', LIST_KEY, text),
+    newId,
+    defaults: DEFAULT_WALLPAPERS,
+  })
+
+async function convert(files: readonly File[]): Promise<BackgroundImageEntry[]> {
+  const entries: BackgroundImageEntry[] = []
+  for (const file of files) {
+    try {
+      entries.push({ id: newId(), dataUrl: await downscaleImage(file) })
+    } catch (error) {
+      console.error('bg image decode failed', error)
+    }
+  }
+  return entries
+}
+
+/** The pictures to choose a background from, and how clearly it shows. */
+export function Wallpapers({ appearance }: { readonly appearance: Appearance }) {
+  const { bgImage, bgFrost, changeBgImage, changeBgFrost } = appearance
+  const [store] = useState(createList)
+  const [list, setList] = useState<readonly BackgroundImageEntry[] | null>(null)
+  const [converting, setConverting] = useState(false)
+  const picker = useRef<HTMLInputElement>(null)
+  const current = useRef(bgImage)
+  current.current = bgImage
+
+  useEffect(() => void store.load(current.current).then(setList), [store])
+
+  async function add(files: readonly File[]) {
+    if (files.length === 0) return
+    setConverting(true)
+    const added = await convert(files)
+    if (added[0]) {
+      setList(await store.change((now) => [...now, ...added]))
+      if (!current.current) changeBgImage(added[0].dataUrl)
+    }
+    setConverting(false)
+  }
+
+  async function remove(entry: BackgroundImageEntry) {
+    if (entry.dataUrl === bgImage) changeBgImage(null)
+    setList(await store.change((now) => now.filter(({ id }) => id !== entry.id)))
+  }
+
+  return (
+    <>
+      <header className="group__head group__head--sub">
+        <h3>背景图片</h3>
+        <span className="grow" />
+        {bgImage ? (
+          <label className="line" title="背景磨砂程度：往左拖更清晰（0 = 原图，字会难认些），100 = 默认磨砂">
+            磨砂
+            <input
+              className="range range--frost"
+              type="range"
+              min={0}
+              max={100}
+              step={1}
+              value={bgFrost}
+              aria-label="背景磨砂程度"
+              style={{ '--at': `${bgFrost}%` } as CSSProperties}
+              onChange={(event) => changeBgFrost(event.target.valueAsNumber)}
+              onPointerUp={flushBgFrost}
+              onKeyUp={flushBgFrost}
+              onBlur={flushBgFrost}
+            />
+            <span className="num range__value">{bgFrost}</span>
+          </label>
+        ) : null}
+        <IconButton icon="plus" size="s" label="添加背景图" busy={converting} onClick={() => picker.current?.click()} />
+        <input
+          ref={picker}
+          type="file"
+          accept="image/*"
+          multiple
+          hidden
+          onChange={(event) => {
+            const files = [...(event.target.files ?? [])]
+            event.target.value = ''
+            void add(files)
+          }}
+        />
+      </header>
+      {list?.length === 0 ? (
+        <div className="card">
+          <Empty icon="image" title="暂无背景图，点击右上角 + 添加">
+            <Button onClick={async () => setList(await store.change((now) => withMissing(DEFAULT_WALLPAPERS, now)))}>
+              恢复默认壁纸
+            </Button>
+          </Empty>
+        </div>
+      ) : (
+        <div className="tiles">
+          {list?.map((entry, index) => (
+            <div key={entry.id} className="picturebox">
+              <button
+                type="button"
+                className="picture"
+                aria-pressed={entry.dataUrl === bgImage}
+                aria-label={`背景图片 ${index + 1}`}
+                onClick={() => changeBgImage(entry.dataUrl === bgImage ? null : entry.dataUrl)}
+              >
+                <img src={entry.dataUrl} alt="" draggable={false} />
+              </button>
+              <IconButton
+                icon="trash"
+                size="s"
+                label={`删除背景图片 ${index + 1}`}
+                title="删除"
+                onClick={() => remove(entry)}
+              />
+            </div>
+          ))}
+        </div>
+      )}
+    </>
+  )
+}
