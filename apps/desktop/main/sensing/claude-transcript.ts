@@ -1,0 +1,166 @@
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { isJsonObject, type JsonObject } from '../kit/cli-config-io.ts'
+import { readTailLines } from './tail-lines.ts'
+
+/** A transcript holds a whole conversation; one turn is at its end. */
+const TAIL_BYTES = 512 * 1024
+/** The agent reports the end of a turn before its last lines are written. */
+const RETRY_DELAY_MS = 500
+const MAX_ATTEMPTS = 3
+/** Nobody is writing to a file that has rested for this long. */
+const RACE_WINDOW_MS = 5000
+/** The agent's clock entries and the prompt's own time differ a little. */
+const QUESTION_SLACK_MS = 2000
+const MAX_SKIP_NOTES = 500
+
+export interface ClaudeTokens {
+  readonly input: number
+  readonly output: number
+  readonly cacheRead: number
+  readonly cacheCreate: number
+}
+
+export interface ClaudeTurn {
+  readonly text: string
+  readonly model?: string
+  /** Of the last message alone. */
+  readonly tokens?: ClaudeTokens
+  /** Of the whole turn, tool calls included. */
+  readonly turnTokens?: ClaudeTokens & { readonly requests: number }
+  readonly at?: number
+}
+
+/** The last answer in a Claude Code conversation since the question was asked; 0 as the time: of the conversation. */
+export async function readLastAssistantTurn(
+  path: string,
+  questionAt: number,
+  agentSessionId?: string,
+): Promise<ClaudeTurn | undefined> {
+  if (path === '') return undefined
+  if (agentSessionId && basename(path, '.jsonl') !== agentSessionId) {
+    console.warn(`[ClaudeTranscript] transcript 文件名与 session_id 不符（/resume?）：${path} vs ${agentSessionId}`)
+  }
+  let reason = ''
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+    if (attempt > 1) await wait(RETRY_DELAY_MS, undefined, { ref: false })
+    const modifiedAt = await modificationTime(path)
+    if (modifiedAt === undefined) {
+      reason = 'transcript 不存在'
+      continue
+    }
+    try {
+      const { turn, hasMessages } = findTurn(await readTailLines(path, TAIL_BYTES), questionAt)
+      if (turn) return turn
+      reason = hasMessages ? '本轮没有文字收尾（只有工具调用）' : '等不到本轮 assistant 消息'
+      if (hasMessages) break
+      if (Date.now() - modifiedAt > RACE_WINDOW_MS) {
+        reason = '本轮没有新消息（文件已停止写入）'
+        break
+      }
+    } catch (error) {
+      reason = `读取失败 ${String(error instanceof Error ? error.message : error).slice(0, 60)}`
+    }
+  }
+  noteSkip(reason, path, await modificationTime(path))
+  return undefined
+}
+
+async function modificationTime(path: string): Promise<number | undefined> {
+  return stat(path).then(
+    (stats) => stats.mtimeMs,
+    () => undefined,
+  )
+}
+
+/** `lines` run from the newest to the oldest. */
+export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: ClaudeTurn; hasMessages: boolean } {
+  let last: { text: string; model?: string; tokens?: ClaudeTokens; at?: number } | undefined
+  let newestModel: string | undefined
+  let sums: (ClaudeTokens & { requests: number }) | undefined
+  let hasMessages = false
+  const counted = new Set<unknown>()
+
+  for (const line of lines) {
+    if (!line.includes('"assistant"')) continue
+    const entry = parseObject(line)
+    if (entry?.type !== 'assistant') continue
+    const at = typeof entry.timestamp === 'string' ? Date.parse(entry.timestamp) : Number.NaN
+    if (at < questionAt - QUESTION_SLACK_MS) break
+    hasMessages = true
+    const message = isJsonObject(entry.message) ? entry.message : {}
+    const model = modelName(message.model)
+    newestModel ??= model
+    const tokens = isJsonObject(message.usage) ? readUsage(message.usage) : undefined
+    // a message stands on several lines, one for each of its blocks, and each repeats what the whole has used
+    const isRepeated = typeof message.id === 'string' && counted.has(message.id)
+    if (tokens && !isRepeated) sums = addTokens(sums, tokens)
+    counted.add(message.id)
+    const text = last ? '' : readText(message.content)
+    if (text !== '') {
+      last = { text, ...(model && { model }), ...(tokens && { tokens }), ...(Number.isFinite(at) && { at }) }
+    }
+  }
+  if (!last) return { hasMessages }
+  const model = last.model ?? newestModel
+  return { hasMessages, turn: { ...last, ...(model && { model }), ...(sums && { turnTokens: sums }) } }
+}
+
+function parseObject(line: string): JsonObject | undefined {
+  try {
+    const value: unknown = JSON.parse(line)
+    return isJsonObject(value) ? value : undefined
+  } catch {
+    // half written or cut off
+    return undefined
+  }
+}
+
+function modelName(value: unknown): string | undefined {
+  return typeof value === 'string' && value.trim() !== '' && value !== '<synthetic>' ? value : undefined
+}
+
+function readText(content: unknown): string {
+  if (!Array.isArray(content)) return ''
+  return content
+    .flatMap((block) =>
+      isJsonObject(block) && block.type === 'text' && typeof block.text === 'string' ? [block.text] : [],
+    )
+    .filter((text) => text.trim() !== '')
+    .join('\n')
+}
+
+function readUsage(usage: JsonObject): ClaudeTokens {
+  const count = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+  return {
+    input: count(usage.input_tokens),
+    output: count(usage.output_tokens),
+    cacheRead: count(usage.cache_read_input_tokens),
+    cacheCreate: count(usage.cache_creation_input_tokens),
+  }
+}
+
+function addTokens(
+  sums: (ClaudeTokens & { requests: number }) | undefined,
+  tokens: ClaudeTokens,
+): ClaudeTokens & { requests: number } {
+  return {
+    input: (sums?.input ?? 0) + tokens.input,
+    output: (sums?.output ?? 0) + tokens.output,
+    cacheRead: (sums?.cacheRead ?? 0) + tokens.cacheRead,
+    cacheCreate: (sums?.cacheCreate ?? 0) + tokens.cacheCreate,
+    requests: (sums?.requests ?? 0) + 1,
+  }
+}
+
+const skipNotes = new Set<string>()
+
+/** One line for each reason, file and state of the file. */
+function noteSkip(reason: string, path: string, modifiedAt: number | undefined): void {
+  const key = [reason, path, modifiedAt].join('|')
+  if (skipNotes.has(key)) return
+  if (skipNotes.size > MAX_SKIP_NOTES) skipNotes.clear()
+  skipNotes.add(key)
+  console.log(`[ClaudeTranscript] 跳过本轮总结（${reason}）：${path}`)
+}

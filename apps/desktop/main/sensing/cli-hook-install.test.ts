@@ -1,0 +1,201 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { HookInstaller } from './cli-hook-install.ts'
+import { findCodexNotify } from './cli-hook-install-notify.ts'
+
+let root: string
+let home: string
+let claudeFile: string
+let codexFile: string
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  // blanks and signs that a shell would expand
+  root = mkdtempSync(join(tmpdir(), 'hook install $HOME '))
+  home = join(root, 'home')
+  claudeFile = join(home, '.claude', 'settings.json')
+  codexFile = join(home, '.codex', 'config.toml')
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(root, { recursive: true, force: true })
+})
+
+function installer(options: { isPackaged?: boolean; executable?: string; platform?: NodeJS.Platform } = {}) {
+  const { isPackaged = false, executable = process.execPath, ...rest } = options
+  return new HookInstaller({ home, dataFolder: join(root, 'data'), executable, isPackaged, ...rest })
+}
+
+function write(file: string, text: string): void {
+  mkdirSync(join(file, '..'), { recursive: true })
+  writeFileSync(file, text)
+}
+
+const read = (file: string) => readFileSync(file, 'utf8')
+
+const USER_SETTINGS = `{
+  // mine
+  "model": "opus",
+  "env": { "ANTHROPIC_AUTH_TOKEN": "secret" },
+  "hooks": {
+    "Stop": [{ "hooks": [{ "type": "command", "command": "say done" }] }],
+    "PreToolUse": [{ "matcher": "Bash", "hooks": [] }],
+  },
+}`
+
+describe('Claude Code', () => {
+  test('our entries come behind the user’s own and go again without a trace', () => {
+    write(claudeFile, USER_SETTINGS)
+    chmodSync(claudeFile, 0o600)
+    expect(installer().installCliHooks().claudeHooksInstalled).toBe(true)
+
+    const installed = JSON.parse(read(claudeFile))
+    expect(Object.keys(installed.hooks)).toEqual(['Stop', 'PreToolUse', 'UserPromptSubmit', 'SessionEnd'])
+    expect(installed.hooks.Stop).toHaveLength(2)
+    expect(installed.hooks.Stop[0].hooks[0].command).toBe('say done')
+    if (process.platform !== 'win32') expect(statSync(claudeFile).mode & 0o777).toBe(0o600)
+
+    const before = read(claudeFile)
+    installer().installCliHooks()
+    expect(read(claudeFile)).toBe(before)
+
+    installer().uninstallCliHooks()
+    expect(JSON.parse(read(claudeFile))).toEqual({
+      model: 'opus',
+      env: { ANTHROPIC_AUTH_TOKEN: 'secret' },
+      hooks: {
+        Stop: [{ hooks: [{ type: 'command', command: 'say done' }] }],
+        PreToolUse: [{ matcher: 'Bash', hooks: [] }],
+      },
+    })
+    expect(readdirSync(join(root, 'data', 'cli-hooks'))).toEqual(['state.json'])
+  })
+
+  test.each(['{"hooks": ', '[]'])('a file that holds no settings stays as it is: %s', (text) => {
+    vi.spyOn(console, 'warn').mockReturnValue()
+    write(claudeFile, text)
+    expect(installer().installCliHooks().claudeHooksInstalled).toBe(false)
+    installer().uninstallCliHooks()
+    expect(read(claudeFile)).toBe(text)
+  })
+
+  test('switching off what was never on costs the user no comment', () => {
+    write(claudeFile, USER_SETTINGS)
+    installer().uninstallCliHooks()
+    expect(read(claudeFile)).toBe(USER_SETTINGS)
+  })
+})
+
+describe('Codex', () => {
+  test('the notifier stands at the top level and goes again', () => {
+    const config = 'model = "gpt-5"\nprompt = """\n[Rules]\nnotify = ["x"]\n"""\n\n# tools\n[tools]\nnotify = ["y"]\n'
+    write(codexFile, config)
+    expect(installer({ isPackaged: true, executable: '/opt/a "b"/app' }).installCliHooks().codexNotifyInstalled).toBe(
+      true,
+    )
+    expect(read(codexFile)).toBe(
+      config.replace('"""\n\n#', '"""\nnotify = ["/opt/a \\"b\\"/app", "--kelvaron-codex-notify"]\n\n#'),
+    )
+    installer().uninstallCliHooks()
+    expect(read(codexFile)).toBe(config)
+  })
+
+  test.each([
+    ['the user’s own', 'notify = ["notify-send", "Codex"]\n'],
+    ['a list over several lines', 'notify = [\n  "notify-send",\n]\n'],
+    ['single quotes', "notify = ['notify-send']\n"],
+  ])('a notifier that is taken stays alone: %s', (_name, config) => {
+    write(codexFile, config)
+    expect(installer().installCliHooks().codexNotifyInstalled).toBe(false)
+    installer().uninstallCliHooks()
+    expect(read(codexFile)).toBe(config)
+    expect(readdirSync(join(codexFile, '..'))).toEqual(['config.toml'])
+  })
+
+  test.each([
+    ['"C:\\\\Apps\\\\app.exe", "--kelvaron-codex-notify"', []],
+    ['"/opt/app", "--kelvaron-codex-notify"', []],
+    ['"say", "C:\\\\Windows\\\\cmd.exe", "/c", "D:\\\\kelvaron-codex-notify.cmd"', ['"say"']],
+    ['"powershell.exe", "-NoProfile", "-ExecutionPolicy", "Bypass", "-File", "D:\\\\kelvaron-codex-notify.ps1"', []],
+    ['"say", "--kelvaron-codex-notify"', ['"say"']],
+  ])('knows every form that was ever written: %s', (elements, foreign) => {
+    expect(findCodexNotify([`notify = [${elements}]`])?.foreign).toEqual(foreign)
+  })
+
+  test('takes its words out of the user’s notifier, where an earlier version put them', () => {
+    write(codexFile, 'notify = ["say", "C:\\\\app.exe", "--kelvaron-codex-notify"]')
+    installer().uninstallCliHooks()
+    expect(read(codexFile)).toBe('notify = ["say"]')
+  })
+})
+
+test('a start brings back what is missing, refreshes old programs, and removes nothing', () => {
+  write(join(root, 'data', 'cli-hooks', 'kelvaron-claude-hook.cmd'), 'old')
+  expect(installer().reconcileCliHooks(false)).toMatchObject({
+    claudeHooksInstalled: false,
+    codexNotifyInstalled: false,
+  })
+  expect(existsSync(claudeFile)).toBe(false)
+  expect(installer().reconcileCliHooks(true)).toEqual({
+    scriptsInstalled: true,
+    claudeHooksInstalled: true,
+    codexNotifyInstalled: true,
+    detail: '已安装',
+  })
+  expect(read(join(root, 'data', 'cli-hooks', 'kelvaron-claude-hook.cmd'))).not.toBe('old')
+  expect(installer().reconcileCliHooks(false).claudeHooksInstalled).toBe(true)
+})
+
+describe.skipIf(process.platform === 'win32')('the installed programs', () => {
+  const spool = () => join(root, 'data', 'cli-events')
+  const variables = () => ({
+    PATH: process.env.PATH,
+    KELVARON_SESSION_ID: 'tsh_1',
+    KELVARON_SPOOL_DIR: spool(),
+    KELVARON_HOOK_EXE: process.execPath,
+    KELVARON_HOOK_DIR: join(root, 'data', 'cli-hooks'),
+  })
+
+  test('write one line for each event of an agent in our terminals', () => {
+    installer().installCliHooks()
+    const { command } = JSON.parse(read(claudeFile)).hooks.Stop[0].hooks[0]
+    const payload = JSON.stringify({ hook_event_name: 'Stop', text: '完成 %PATH% "q"\n' })
+    execFileSync('sh', ['-c', command], { env: variables(), input: payload })
+
+    const notifier = findCodexNotify(read(codexFile).split('\n'))?.elements?.map((element) => JSON.parse(element)) ?? []
+    const [program, ...rest] = notifier
+    execFileSync(program, [...rest, '{"type":"agent-turn-complete","hook_event_name":"x"}'], { env: variables() })
+
+    const events = read(join(spool(), 'spool-tsh_1.jsonl')).trimEnd().split('\n')
+    expect(events.map((line) => JSON.parse(line))).toMatchObject([
+      { hook_event_name: 'Stop', text: '完成 %PATH% "q"\n', _kelvaronSessionId: 'tsh_1', _at: expect.any(Number) },
+      { hook_event_name: 'CodexNotify', type: 'agent-turn-complete', _kelvaronSessionId: 'tsh_1' },
+    ])
+  })
+
+  test.each([
+    ['without our variables', { KELVARON_SESSION_ID: '' }, '{}'],
+    ['without the program', { KELVARON_HOOK_EXE: '' }, '{}'],
+    ['with a broken report', {}, '{"a":'],
+    ['with a report beyond all measure', {}, `{"a":"${'x'.repeat(1_100_000)}"}`],
+  ])('end quietly %s', (_name, changed, input) => {
+    installer().installCliHooks()
+    const { command } = JSON.parse(read(claudeFile)).hooks.Stop[0].hooks[0]
+    const run = spawnSync('sh', ['-c', command], { env: { ...variables(), ...changed }, input, encoding: 'utf8' })
+    expect(run).toMatchObject({ status: 0, stdout: '', stderr: '' })
+    expect(existsSync(spool())).toBe(false)
+  })
+})

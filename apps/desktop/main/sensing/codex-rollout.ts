@@ -1,0 +1,118 @@
+import { readdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isJsonObject, type JsonObject } from '../kit/cli-config-io.ts'
+import { readFirstLine, readTailLines } from './tail-lines.ts'
+
+/** A session that has just reported a turn has just been written to. */
+const MTIME_WINDOW_MS = 10 * 60 * 1000
+const TAIL_BYTES = 256 * 1024
+/** The first line holds the session's instructions too. */
+const FIRST_LINE_BYTES = 256 * 1024
+const DAY_MS = 24 * 60 * 60 * 1000
+
+export interface CodexTokens {
+  readonly input: number
+  readonly output: number
+  readonly cacheRead?: number
+}
+
+/**
+ * The file in which Codex keeps a session, by the session's thread. A resumed session stays in the folder of the day on
+ * which it began. Codex also runs short threads of its own, such as for a title, and keeps no file of those.
+ */
+export async function findCodexRollout(sessionsFolder: string, threadId: string): Promise<string | undefined> {
+  const ending = `-${threadId}.jsonl`
+  for (const day of await dayFolders(sessionsFolder)) {
+    const name = (await list(day)).find((candidate) => candidate.endsWith(ending))
+    if (name) return join(day, name)
+  }
+  return undefined
+}
+
+/** Newest first: year, month and day are folders within each other. */
+async function dayFolders(sessionsFolder: string): Promise<string[]> {
+  let folders = [sessionsFolder]
+  for (let level = 0; level < 3; level++) {
+    const inner = await Promise.all(
+      folders.map(async (folder) => {
+        const names = (await list(folder)).filter((name) => /^\d+$/.test(name))
+        return names.sort((a, b) => Number(b) - Number(a)).map((name) => join(folder, name))
+      }),
+    )
+    folders = inner.flat()
+  }
+  return folders
+}
+
+async function list(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => [])
+}
+
+/** For a Codex that doesn't name its thread: the session of that folder which was written to around that time. */
+export async function findCodexRolloutByFolder(
+  sessionsFolder: string,
+  cwd: string,
+  at: number,
+): Promise<string | undefined> {
+  if (cwd === '') return undefined
+  for (const day of [at, at - DAY_MS]) {
+    const folder = join(sessionsFolder, ...datePath(new Date(day)))
+    for (const name of await list(folder)) {
+      const file = join(folder, name)
+      if (name.endsWith('.jsonl') && (await isSessionOf(file, cwd, at).catch(() => false))) return file
+    }
+  }
+  return undefined
+}
+
+function datePath(date: Date): [string, string, string] {
+  const twoDigits = (value: number) => String(value).padStart(2, '0')
+  return [String(date.getFullYear()), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())]
+}
+
+async function isSessionOf(file: string, cwd: string, at: number): Promise<boolean> {
+  const { mtimeMs } = await stat(file)
+  if (Math.abs(mtimeMs - at) > MTIME_WINDOW_MS) return false
+  const first: unknown = JSON.parse((await readFirstLine(file, FIRST_LINE_BYTES)) ?? 'null')
+  const payload = isJsonObject(first) && isJsonObject(first.payload) ? first.payload : {}
+  return typeof payload.cwd === 'string' && folderForm(payload.cwd) === folderForm(cwd)
+}
+
+function folderForm(folder: string): string {
+  return folder.replace(/[/\\]+$/, '').toLowerCase()
+}
+
+/** What the session has used since it began. */
+export async function codexRolloutTokens(file: string): Promise<CodexTokens | undefined> {
+  for (const line of await readTailLines(file, TAIL_BYTES)) {
+    if (!line.includes('token_count')) continue
+    const tokens = readCounts(line)
+    if (tokens && (tokens.input > 0 || tokens.output > 0)) return tokens
+  }
+  return undefined
+}
+
+function readCounts(line: string): CodexTokens | undefined {
+  let entry: unknown
+  try {
+    entry = JSON.parse(line)
+  } catch {
+    // half written
+    return undefined
+  }
+  const payload = isJsonObject(entry) ? entry.payload : undefined
+  const info = isJsonObject(payload) ? payload.info : undefined
+  if (!isJsonObject(info)) return undefined
+  const counts = isJsonObject(info.total_token_usage) ? info.total_token_usage : info
+  const cacheRead = firstCount(counts, 'cached_input_tokens', 'cache_read_input_tokens')
+  return {
+    input: firstCount(counts, 'input_tokens', 'prompt_tokens'),
+    output: firstCount(counts, 'output_tokens', 'completion_tokens'),
+    ...(cacheRead > 0 && { cacheRead }),
+  }
+}
+
+function firstCount(counts: JsonObject, ...names: string[]): number {
+  const value = names.map((name) => counts[name]).find((candidate) => typeof candidate === 'number')
+  return typeof value === 'number' ? Math.trunc(value) : 0
+}
