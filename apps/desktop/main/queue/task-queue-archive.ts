@@ -19,6 +19,10 @@ import type { QueueTable } from './task-queue-table.ts'
 /** Changes come in bursts and one save serves them all; yet a hard kill must not cost what the user has just written. */
 const SAVE_DELAY_MS = 50
 
+/** Everything else waits during a save, so saves of huge queues come less often. */
+const PAUSE_PER_SAVE_TIME = 10
+const SAVE_DELAY_MAX_MS = 2000
+
 /** After a save or a read that another program's lock has stopped. */
 const RETRY_DELAY_MS = 3000
 
@@ -47,6 +51,7 @@ export class QueueArchive {
   #isRead = false
   #timer: NodeJS.Timeout | undefined
   #dueAt = 0
+  #saveDelay = SAVE_DELAY_MS
   /** What the file holds, as far as this run has read or written it. Rows of others are never touched. */
   #savedStates = new Map<string, TaskQueueState>()
   #savedOwners = new Map<string, string>()
@@ -72,7 +77,7 @@ export class QueueArchive {
   }
 
   /** The earliest wish counts: a stream of changes must not put the save off for ever. */
-  scheduleSave(delay = SAVE_DELAY_MS): void {
+  scheduleSave(delay = this.#saveDelay): void {
     if (!this.#path) return
     const dueAt = performance.now() + delay
     if (this.#timer && this.#dueAt <= dueAt) return
@@ -112,7 +117,10 @@ export class QueueArchive {
     const changes = this.#changesTo(states, owners)
     if (!Object.values(changes).some((list) => list.length)) return true
 
+    const startedAt = performance.now()
     const outcome = saveQueueStore(this.#path, changes, patienceMs)
+    const pause = (performance.now() - startedAt) * PAUSE_PER_SAVE_TIME
+    this.#saveDelay = Math.min(SAVE_DELAY_MAX_MS, Math.max(SAVE_DELAY_MS, pause))
     if (outcome === 'damaged' && this.#setAside()) return this.#write(patienceMs)
     if (outcome !== 'saved') return false
     this.#savedStates = states

@@ -1,0 +1,115 @@
+import type { CliIdleState, CliPermissionEvent, PermMode, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import type { TaskConsumer } from '../sensing/sensing.ts'
+import { type QueueSensing, type QueueTerminals, TaskQueue } from './task-queue.ts'
+
+/** One terminal and what its screen says, for tests of the queue alone. */
+export interface StageTerminal extends Partial<TerminalSessionInfo> {
+  agent?: CliIdleState
+  isAsking?: boolean
+  isMenuOpen?: boolean
+  hasUnsentInput?: boolean
+  isBareShell?: boolean
+  foreground?: string
+  userTypedAt?: number
+  output?: string
+  permMode?: PermMode
+}
+
+export function queueStage(storePath = '') {
+  const open = new Map<string, StageTerminal>()
+  const written: string[] = []
+  const armed = new Map<string, string>()
+  const published: TaskQueueState[] = []
+  let consumer: TaskConsumer | undefined
+  let onPermission: (event: CliPermissionEvent) => void = () => {}
+  let onRoundEnd: (sessionId: string) => void = () => {}
+
+  const terminals: QueueTerminals = {
+    shellStreamList: () =>
+      [...open].map(([sessionId, terminal]) => ({
+        sessionId,
+        cwd: '/work/app',
+        label: sessionId,
+        permMode: 'confirm',
+        idleTimeoutMs: 0,
+        doneNotify: true,
+        hidden: false,
+        cols: 120,
+        rows: 30,
+        kind: 'cli',
+        providerId: null,
+        effectiveProviderId: null,
+        createdAt: 0,
+        cliState: 'idle',
+        busy: false,
+        ...terminal,
+      })),
+    shellStreamGetKind: (sessionId) => open.get(sessionId) && (open.get(sessionId)?.kind ?? 'cli'),
+    shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
+    shellStreamLastUserStdinAt: (sessionId) => open.get(sessionId)?.userTypedAt ?? 0,
+    shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
+    shellStreamStdin: (sessionId, data) => {
+      if (!open.has(sessionId)) return false
+      written.push(data)
+      return true
+    },
+    shellStreamSetTaskSummary: () => true,
+    shellStreamSummarizeInstruction: () => true,
+  }
+  const sensing: QueueSensing = {
+    getCliIdleState: (sessionId) => open.get(sessionId)?.agent ?? 'unknown',
+    getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
+    isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
+    isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
+    hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
+    looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
+    armCliTask: (sessionId, taskId) => void armed.set(sessionId, taskId),
+    disarmCliTask: (sessionId) => void armed.delete(sessionId),
+    setCliIdleEvents: (events) => {
+      consumer = events
+    },
+    onCliExecutionComplete: (listener) => {
+      onRoundEnd = listener
+      return () => {}
+    },
+    onCliPermissionDetected: (listener) => {
+      onPermission = listener
+      return () => {}
+    },
+  }
+  const queue = new TaskQueue(terminals, sensing)
+  queue.initTaskQueue(storePath)
+  queue.setTaskQueueHandlers({ onState: (_sessionId, state) => published.push(state) })
+
+  return {
+    queue,
+    written,
+    armed,
+    published,
+    /** Opens a terminal, or changes what its screen says. */
+    terminal(sessionId: string, change: StageTerminal = {}): void {
+      open.set(sessionId, { agent: 'idle', ...open.get(sessionId), ...change })
+    },
+    close: (sessionId: string) => void open.delete(sessionId),
+    /** The agent ends the armed task. */
+    finish(sessionId: string, output = ''): void {
+      const taskId = armed.get(sessionId)!
+      armed.delete(sessionId)
+      open.set(sessionId, { ...open.get(sessionId), output: `${output}\nTASK_DONE_${taskId} ok` })
+      consumer?.onTaskDone(sessionId, taskId)
+    },
+    /** The agent looks idle, yet nothing says that it has done the task. */
+    looksFinished(sessionId: string): void {
+      const taskId = armed.get(sessionId)!
+      armed.delete(sessionId)
+      consumer?.onTaskDone(sessionId, taskId)
+    },
+    endRound: (sessionId: string) => onRoundEnd(sessionId),
+    prompt: (sessionId: string) =>
+      onPermission({ sessionId, cliKind: 'claude', promptText: 'Proceed?', options: [], notice: false }),
+  }
+}
+
+export function statuses(state: TaskQueueState): string[] {
+  return state.items.map((task) => `${task.title}:${task.status}`)
+}

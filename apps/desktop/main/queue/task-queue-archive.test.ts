@@ -1,0 +1,273 @@
+import { spawn } from 'node:child_process'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import type { TaskItem } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { queueStage, statuses } from './queue-stage.test-support.ts'
+
+let folder: string
+let store: string
+let stages: ReturnType<typeof queueStage>[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'task-queues-'))
+  store = join(folder, 'data', 'task-queues.sqlite3')
+  stages = []
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => {
+  for (const stage of stages) stage.queue.dispose()
+  rmSync(folder, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+/** Starts the engine on the same file, as the next run of the application does. */
+function nextRun(path = store) {
+  const stage = queueStage(path)
+  stages.push(stage)
+  return stage
+}
+
+function inStore<T>(use: (database: DatabaseSync) => T): T {
+  const database = new DatabaseSync(store)
+  try {
+    return use(database)
+  } finally {
+    database.close()
+  }
+}
+
+const rowIds = () =>
+  inStore((database) =>
+    database
+      .prepare('SELECT session_id AS id FROM task_queues ORDER BY 1')
+      .all()
+      .map((row) => row.id),
+  )
+
+function reportStop(sessionId: string, text: string, at = Date.now()) {
+  mkdirSync(join(folder, 'data', 'cli-events'), { recursive: true })
+  const line = JSON.stringify({
+    hook_event_name: 'Stop',
+    last_assistant_message: text,
+    _kelvaronSessionId: sessionId,
+    _at: at,
+  })
+  appendFileSync(join(folder, 'data', 'cli-events', `spool-${sessionId}.jsonl`), `${line}\n`)
+}
+
+/** Runs `script` with a stage in a process of its own and kills it the hard way after its last line. */
+async function runUntilKilled(script: string): Promise<void> {
+  const support = join(import.meta.dirname, 'queue-stage.test-support.ts')
+  const child = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '--eval',
+      `import { queueStage } from ${JSON.stringify(support)}
+       const stage = queueStage(${JSON.stringify(store)}), { queue } = stage
+       ${script}
+       setTimeout(() => console.error('now'), 150)
+       setInterval(() => {}, 1000)`,
+    ],
+    { stdio: ['ignore', 'ignore', 'pipe'] },
+  )
+  let errors = ''
+  await new Promise<void>((resolve, reject) => {
+    child.stderr.on('data', (data) => {
+      errors += data
+      if (/^now$/m.test(errors)) child.kill('SIGKILL')
+    })
+    child.on('exit', (_code, signal) => (signal === 'SIGKILL' ? resolve() : reject(new Error(errors))))
+  })
+}
+
+test('two hard kills in the middle of a queue lose no task and repeat none that was finished', async () => {
+  await runUntilKilled(`
+    stage.terminal('tsh_a', { presetId: 'p1' })
+    queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }, { title: 'three' }, { title: 'four' }])
+    stage.finish('tsh_a')`)
+  await runUntilKilled(`
+    stage.terminal('tsh_b', { presetId: 'p1' })
+    queue.taskQueueAdoptForSession('tsh_b')
+    queue.taskQueueAdd('tsh_b', { title: 'five' })
+    await new Promise((resolve) => setTimeout(resolve, 1100))`)
+  const { queue, terminal } = nextRun()
+  const [two] = queue.taskQueuePeek('tsh_b')!.items.filter((task) => task.title === 'two')
+  expect(two!.interruptedAt).toBeGreaterThan(0)
+  terminal('tsh_c', { presetId: 'p1' })
+  const state = queue.taskQueueGet('tsh_c')
+  expect(statuses(state)).toEqual(['one:done', 'two:queued', 'three:queued', 'four:queued', 'five:queued'])
+  expect(state.status).toBe('running')
+})
+
+test('a task that the agent finished while nobody listened is done at the next start', () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }])
+  const [one, two] = first.queue.taskQueueGet('tsh_a').items as [TaskItem, TaskItem]
+  first.queue.flushTaskQueue()
+  reportStop('tsh_a', `old run TASK_DONE_${one.id}`, one.startedAt! - 5)
+  reportStop('tsh_a', `all clean\nTASK_DONE_${one.id} renamed the files`)
+  reportStop('tsh_a', `the prefix TASK_DONE_ and the id ${two.id} apart prove nothing`)
+
+  const items = nextRun().queue.taskQueuePeek('tsh_a')!.items
+  expect(items.map((task) => task.status)).toEqual(['done', 'queued'])
+  expect(items[0]!.resultDetail).toContain('all clean')
+})
+
+test('a queue follows its terminal, never a terminal that is still open or was opened by the application', () => {
+  const { queue, terminal, close } = nextRun()
+  terminal('tsh_a', { cwd: 'C:/Work/App/' })
+  queue.taskQueueAdd('tsh_a', { title: 'one' })
+  terminal('tsh_b', { cwd: 'c:\\work\\app' })
+  expect(queue.taskQueueGet('tsh_b').items).toEqual([])
+  close('tsh_a')
+  terminal('tsh_m', { cwd: 'c:\\work\\app' })
+  queue.taskQueueMarkMachineSession('tsh_m')
+  terminal('tsh_h', { cwd: 'c:\\work\\app', hidden: true })
+  expect(queue.taskQueueGet('tsh_m').items).toEqual([])
+  expect(queue.taskQueueGet('tsh_h').items).toEqual([])
+  expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['one:queued'])
+  queue.flushTaskQueue()
+  expect(rowIds()).toEqual(['tsh_b'])
+})
+
+test('a stored queue waits untouched until its terminal is opened again', async () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }])
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+
+  vi.useFakeTimers()
+  try {
+    const { queue, terminal, written } = nextRun()
+    await vi.advanceTimersByTimeAsync(200_000)
+    expect(statuses(queue.taskQueuePeek('tsh_a')!)).toEqual(['one:queued'])
+    terminal('tsh_b')
+    queue.taskQueueAdoptForSession('tsh_b')
+    expect(written).toEqual([])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['one:executing'])
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('a locked store is read and written as soon as the lock is gone', () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAdd('tsh_a', { title: 'one' })
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+
+  const other = new DatabaseSync(store)
+  // without its write-ahead log an exclusive lock keeps readers out as well
+  other.exec('PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE')
+  const second = nextRun()
+  second.terminal('tsh_x', { presetId: 'other' })
+  second.queue.taskQueueAdd('tsh_x', { title: 'new' })
+  second.terminal('tsh_b')
+  expect(second.queue.taskQueueGet('tsh_b').items).toEqual([])
+  other.exec('ROLLBACK')
+  other.close()
+  second.queue.flushTaskQueue()
+  expect(statuses(second.queue.taskQueuePeek('tsh_b')!)).toEqual(['one:queued'])
+  expect(rowIds()).toEqual(['tsh_b', 'tsh_x'])
+})
+
+test.each([
+  ['before the start', (queue: () => void) => [damage(), queue()]],
+  ['while the application runs', (queue: () => void) => [queue(), damage()]],
+])('a store damaged %s is kept beside a new one', (_when, order) => {
+  mkdirSync(join(folder, 'data'))
+  let stage: ReturnType<typeof queueStage>
+  order(() => {
+    stage = nextRun()
+    stage.terminal('tsh_a')
+    stage.queue.taskQueueAdd('tsh_a', { title: 'one' })
+  })
+  stage!.queue.taskQueueAdd('tsh_a', { title: 'two' })
+  stage!.queue.flushTaskQueue()
+  expect(rowIds()).toEqual(['tsh_a'])
+  const kept = readdirSync(join(folder, 'data')).find((name) => name.includes('.broken-'))!
+  expect(readFileSync(join(folder, 'data', kept), 'utf8')).toContain('no database')
+})
+
+function damage() {
+  writeFileSync(store, 'this is no database at all. '.repeat(200))
+}
+
+test('a store that vanished is written again, whole', () => {
+  const { queue, terminal } = nextRun()
+  terminal('tsh_a')
+  terminal('tsh_b', { cwd: '/other' })
+  queue.taskQueueAdd('tsh_a', { title: 'one' })
+  queue.taskQueueAdd('tsh_b', { title: 'two' })
+  queue.flushTaskQueue()
+  rmSync(join(folder, 'data'), { recursive: true })
+  queue.taskQueueAdd('tsh_b', { title: 'three' })
+  queue.flushTaskQueue()
+  expect(rowIds()).toEqual(['tsh_a', 'tsh_b'])
+})
+
+test('the older archive is imported once; what could not be read keeps it', () => {
+  const legacy = join(folder, 'data', 'task-queues.json')
+  const task = { id: 't_1', title: 'old', detail: '', status: 'queued', order: 0, createdAt: 1 }
+  mkdirSync(join(folder, 'data'))
+  const write = (queues: unknown) => writeFileSync(legacy, JSON.stringify({ version: 2, queues, owners: {} }))
+  write({
+    tsh_a: { sessionId: 'tsh_a', items: [task], status: 'idle', updatedAt: 1 },
+    tsh_x: 'broken',
+    tsh_e: { items: [] },
+  })
+  const first = nextRun()
+  expect(statuses(first.queue.taskQueuePeek('tsh_a')!)).toEqual(['old:queued'])
+  expect(existsSync(legacy)).toBe(true)
+  first.queue.flushTaskQueue()
+
+  // its owner becomes known only when the page tells its presets
+  write({ tsh_a: { sessionId: 'tsh_a', items: [{ ...task, title: 'older' }], status: 'idle' } })
+  const second = nextRun()
+  expect(existsSync(legacy)).toBe(false)
+  expect(existsSync(`${legacy}.imported`)).toBe(true)
+  second.queue.taskQueueApplyPresetBinds({ tsh_a: 'p1' })
+  second.queue.flushTaskQueue()
+  const third = nextRun()
+  third.terminal('tsh_b', { presetId: 'p1' })
+  expect(statuses(third.queue.taskQueueGet('tsh_b'))).toEqual(['old:queued'])
+})
+
+test('typed instructions get the answer of their own turn', () => {
+  const { queue, terminal, endRound } = nextRun()
+  terminal('tsh_a', { agent: 'busy' })
+  const answers = () => queue.taskQueueGet('tsh_a').items.map((task) => task.resultDetail)
+  queue.taskQueueLogCliInstruction('tsh_a', 'fix')
+  queue.taskQueueLogCliInstruction('tsh_a', ' explain   this\nfile ')
+  reportStop('tsh_a', 'done. TASK_DONE_t_other_1')
+  endRound('tsh_a')
+  expect(answers()).toEqual([undefined])
+  reportStop('tsh_a', 'it sorts the list')
+  endRound('tsh_a')
+  expect(answers()).toEqual(['it sorts the list'])
+  expect(queue.taskQueueGet('tsh_a')).toMatchObject({
+    status: 'idle',
+    items: [{ title: 'explain this file', status: 'logged', origin: 'cli' }],
+  })
+  for (let n = 0; n < 100; n++) queue.taskQueueLogCliInstruction('tsh_a', `number ${n}`)
+  expect(queue.taskQueueGet('tsh_a').items).toHaveLength(100)
+  expect(queue.taskQueueGet('tsh_a').items[0]!.title).toBe('number 0')
+})

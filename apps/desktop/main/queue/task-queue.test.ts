@@ -1,0 +1,329 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { queueStage, statuses } from './queue-stage.test-support.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000_000 })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const T = 'tsh_1'
+const ESCAPE = '\x1b'
+const ENTER = '\r'
+
+function started(...titles: string[]) {
+  const stage = queueStage()
+  stage.terminal(T)
+  stage.queue.taskQueueAddBulk(
+    T,
+    titles.map((title) => ({ title })),
+  )
+  const id = (title: string) => stage.queue.taskQueueGet(T).items.find((task) => task.title === title)!.id
+  return { ...stage, id, list: () => statuses(stage.queue.taskQueueGet(T)) }
+}
+
+describe('feeding', () => {
+  test('runs the tasks one after the other and keeps what the agent said', async () => {
+    const { queue, written, finish, list } = started('a', 'b')
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    await vi.advanceTimersByTimeAsync(800)
+    expect(written).toHaveLength(2)
+    expect(written[0]).toMatch(/^\x1b\[200~请完成以下任务：[^\x1b]*\x1b\[201~$/)
+    expect(written[1]).toBe(ENTER)
+
+    finish(T, 'renamed three files')
+    expect(list()).toEqual(['a:done', 'b:queued'])
+    expect(queue.taskQueueGet(T).items[0]!.resultDetail).toContain('renamed three files')
+    await vi.advanceTimersByTimeAsync(1500)
+    expect(written).toHaveLength(2)
+    await vi.advanceTimersByTimeAsync(1500)
+    expect(list()).toEqual(['a:done', 'b:executing'])
+    finish(T)
+    expect(queue.taskQueueGet(T).status).toBe('idle')
+    // the check of the last Enter is over as well
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('publishes an added task before the queue runs', () => {
+    const { published } = started('a')
+    expect(published.map((state) => `${state.status} ${statuses(state)}`)).toEqual([
+      'idle a:queued',
+      'running a:queued',
+      'running a:executing',
+    ])
+  })
+
+  test.each([
+    ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission'],
+    ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission'],
+    ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy'],
+    ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy'],
+    ['a typing user', { userTypedAt: 1_000_000_000 }, {}, undefined],
+  ])('waits for %s', async (_what, before, after, reason) => {
+    const { queue, terminal, written, list } = started()
+    terminal(T, before)
+    queue.taskQueueAdd(T, { title: 'a' })
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(written).toEqual([])
+    expect(queue.taskQueueGet(T).blockedReason).toBe(reason)
+    terminal(T, after)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing'])
+    expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+  })
+
+  test.each([
+    ['a plain shell terminal', { kind: 'local' as const, agent: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
+    ['an agent that has ended', { isBareShell: true }, 'CLI 已经退出'],
+    ['a shell whose prompt looks like an input box', { foreground: '-zsh' }, 'CLI 已经退出'],
+  ])('never writes into %s', async (_what, screen, reason) => {
+    const { queue, terminal, written, list } = started()
+    terminal(T, screen)
+    queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(written).toEqual([])
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).items[0]!.result).toContain(reason)
+    expect(queue.taskQueueGet(T).status).toBe('stopped')
+  })
+
+  test('gives up on an agent that never starts after two minutes', async () => {
+    const { queue, terminal, list } = started()
+    terminal(T, { agent: 'unknown' })
+    queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
+    await vi.advanceTimersByTimeAsync(119_000)
+    expect(list()).toEqual(['a:queued', 'b:queued'])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+  })
+
+  test('stops when the terminal closes, and a retry asks the agent to go on', async () => {
+    const { queue, terminal, close, written, id, list } = started('a', 'b')
+    close(T)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).status).toBe('stopped')
+    terminal(T)
+    queue.taskQueueRetry(T, id('a'))
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    expect(written.at(-1)).toContain('【继续上次执行】')
+  })
+
+  test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
+    const { queue, terminal, prompt, list } = started('a')
+    await vi.advanceTimersByTimeAsync(2000)
+    terminal(T, { isAsking: true })
+    prompt(T)
+    expect(list()).toEqual(['a:needs_review'])
+    expect(queue.taskQueueGet(T).blockedReason).toBe('permission')
+    terminal(T, { isAsking: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing'])
+
+    terminal(T, { isAsking: true, permMode: 'auto' })
+    prompt(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:executing'])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:needs_review'])
+  })
+})
+
+describe('Enter', () => {
+  test('is never pressed into a prompt that came up after the paste', async () => {
+    const { terminal, written } = started('a')
+    terminal(T, { isMenuOpen: true })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written).toHaveLength(1)
+    terminal(T, { isMenuOpen: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(written.slice(1)).toEqual([ENTER])
+  })
+
+  test('is never pressed into a shell; the text is taken away from its prompt', async () => {
+    const { queue, terminal, written, list } = started('a', 'b')
+    terminal(T, { foreground: 'bash' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written.slice(1)).toEqual(['\x03'])
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).status).toBe('stopped')
+  })
+
+  test('is pressed again, twice at most, while the text still sits in the box', async () => {
+    const { terminal, written } = started('a')
+    terminal(T, { hasUnsentInput: true })
+    await vi.advanceTimersByTimeAsync(800 + 3500)
+    expect(written.slice(1)).toEqual([ENTER, ENTER])
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(written.slice(1)).toEqual([ENTER, ENTER, ENTER])
+  })
+
+  test('is left to the user who has typed since', async () => {
+    const { terminal, written } = started('a')
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { hasUnsentInput: true, userTypedAt: Date.now() })
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(written.slice(1)).toEqual([ENTER])
+  })
+
+  test('an idle screen does not end a task whose text was never sent', async () => {
+    const { terminal, looksFinished, finish, armed, list } = started('a')
+    terminal(T, { hasUnsentInput: true })
+    await vi.advanceTimersByTimeAsync(2000)
+    looksFinished(T)
+    expect(list()).toEqual(['a:executing'])
+    expect(armed.has(T)).toBe(true)
+    await vi.advanceTimersByTimeAsync(3000)
+    terminal(T, { hasUnsentInput: false })
+    finish(T)
+    expect(list()).toEqual(['a:done'])
+  })
+})
+
+describe('what the user does', () => {
+  test('stop with abort sends one Esc; the task does not come back', async () => {
+    const { queue, written, list, finish } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueStop(T, true)
+    expect(written.slice(2)).toEqual([ESCAPE])
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    finish(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).status).toBe('stopped')
+  })
+
+  test('skip before Enter takes the text back, and the next task follows', async () => {
+    const { queue, written, list } = started('a', 'b')
+    queue.taskQueueSkipCurrent(T)
+    expect(written.slice(1)).toEqual(['\x03'])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:executing'])
+    expect(written).toHaveLength(3)
+  })
+
+  test('a paused queue finishes its task and starts none', async () => {
+    const { queue, finish, list } = started('a', 'b')
+    queue.taskQueuePause(T)
+    finish(T)
+    queue.taskQueueAdd(T, { title: 'c' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:done', 'b:queued', 'c:queued'])
+    queue.taskQueueResume(T)
+    expect(list()).toEqual(['a:done', 'b:executing', 'c:queued'])
+  })
+
+  test('the running task can be neither edited, moved, paused nor removed', () => {
+    const { queue, id, list, published } = started('a', 'b')
+    published.length = 0
+    const [a, b] = [id('a'), id('b')]
+    queue.taskQueueUpdate(T, a, { title: 'x' })
+    queue.taskQueueRemove(T, a)
+    queue.taskQueueMove(T, b, -1)
+    queue.taskQueueMoveTo(T, a, b, 'after')
+    queue.taskQueueSetPaused(T, a, true)
+    queue.taskQueueMarkDone(T, [a])
+    queue.taskQueueMigrate(T, a, 'tsh_2')
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    expect(published).toEqual([])
+  })
+
+  test('moves tasks by one place and by dragging', () => {
+    const { queue, id, list } = started('now', 'a', 'b', 'c')
+    const titles = () =>
+      list()
+        .map((entry) => entry.split(':')[0])
+        .join(' ')
+    queue.taskQueueMove(T, id('a'), 1)
+    expect(titles()).toBe('now b a c')
+    queue.taskQueueMoveTo(T, id('c'), id('b'), 'before')
+    expect(titles()).toBe('now c b a')
+    queue.taskQueueMoveTo(T, id('c'), id('a'), 'after')
+    expect(titles()).toBe('now b a c')
+    queue.taskQueueMove(T, id('c'), 1)
+    expect(titles()).toBe('now b a c')
+  })
+
+  test('a resumed task keeps its place and starts the queue', async () => {
+    const { queue, id, list } = started('now', 'a', 'b')
+    queue.taskQueueSetPaused(T, id('a'), true)
+    queue.taskQueueStop(T)
+    queue.taskQueueSetPaused(T, id('a'), false)
+    // the agent still gets the task that is no longer followed, and then this one
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(list()).toEqual(['now:aborted', 'a:executing', 'b:queued'])
+  })
+
+  test('marking the last waiting task done settles the queue', () => {
+    const { queue, id, list, finish } = started('now', 'a')
+    queue.taskQueuePause(T)
+    finish(T)
+    queue.taskQueueMarkDone(T, id('a'))
+    expect(list()).toEqual(['now:done', 'a:done'])
+    expect(queue.taskQueueGet(T).status).toBe('idle')
+  })
+
+  test('moves a task to another agent and starts it there', () => {
+    const { queue, terminal, id, list } = started('now', 'a')
+    const task = id('a')
+    terminal('tsh_2')
+    terminal('tsh_3', { kind: 'ssh' })
+    expect(queue.taskQueueMigrate(T, task, T).error).toBe('目标终端不能是当前终端')
+    expect(queue.taskQueueMigrate(T, task, 'tsh_9').error).toBe('目标终端已经关闭了')
+    expect(queue.taskQueueMigrate(T, task, 'tsh_3').error).toBe('只能迁移到 AI CLI 终端')
+    expect(queue.taskQueueMigrate(T, 't_9', 'tsh_2').error).toBe('任务不存在（可能已被删除）')
+    expect(queue.taskQueueMigrate(T, task, 'tsh_2').ok).toBe(true)
+    expect(list()).toEqual(['now:executing'])
+    expect(statuses(queue.taskQueueGet('tsh_2'))).toEqual(['a:executing'])
+  })
+
+  test('text between pictures keeps its line breaks; broken pictures go', () => {
+    const { queue } = started('now')
+    const image = { name: ' shot.png ', fileUrl: 'kelvaron-file://attachments/1.png', filePath: '/a/1.png' }
+    const parts = [
+      { kind: 'text', text: 'look' },
+      { kind: 'text', text: '\n' },
+      { kind: 'img', ...image },
+      { kind: 'text', text: '' },
+      { kind: 'img', name: '', fileUrl: 'x', filePath: '' },
+    ] as const
+    const task = queue.taskQueueAdd(T, { title: 'x'.repeat(150), parts, images: [image] }).items[1]!
+    expect(task.title).toHaveLength(120)
+    expect(task.parts).toEqual([...parts.slice(0, 2), { kind: 'img', ...image, name: 'shot.png' }])
+    const edited = queue.taskQueueUpdate(T, task.id, { detail: 'only text' }).items[1]!
+    expect(edited.parts).toBeUndefined()
+    expect(edited.images).toHaveLength(1)
+  })
+})
+
+test('a failing listener neither stops an operation nor the queue', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { queue, terminal } = queueStage()
+  queue.setTaskQueueHandlers({
+    onState: () => {
+      throw new Error('window gone')
+    },
+  })
+  terminal(T)
+  expect(statuses(queue.taskQueueAdd(T, { title: 'a' }))).toEqual(['a:executing'])
+})
+
+test('waitCliReady tells a ready agent from a closed terminal', async () => {
+  const { queue, terminal, close } = queueStage()
+  terminal(T, { agent: 'unknown' })
+  const ready = queue.waitCliReady(T)
+  await vi.advanceTimersByTimeAsync(3000)
+  terminal(T, { agent: 'idle' })
+  await vi.advanceTimersByTimeAsync(1000)
+  await expect(ready).resolves.toBe(true)
+  close(T)
+  const gone = queue.waitCliReady(T)
+  await vi.advanceTimersByTimeAsync(1000)
+  await expect(gone).resolves.toBe(false)
+})
