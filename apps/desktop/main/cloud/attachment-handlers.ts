@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { BridgeHandlers, Outcome } from '@kelvaron/shared'
+import type { Host, HostWindow } from '../host/host.ts'
+import type { AttachmentStore } from './attachment-store.ts'
+import { asText } from './cloud-request.ts'
+
+const GONE = '文件不存在或已被清理'
+
+type AttachmentMethods =
+  'saveAttachment' | 'deleteAttachments' | 'openAttachment' | 'openPath' | 'revealFile' | 'saveAttachmentAs'
+
+export interface AttachmentDeps {
+  readonly store: AttachmentStore
+  readonly host: Pick<Host, 'openPath' | 'showInFolder' | 'dialogs'>
+}
+
+export function attachmentHandlers({
+  store,
+  host,
+}: AttachmentDeps): Pick<BridgeHandlers<HostWindow>, AttachmentMethods> {
+  async function open(findPath: () => string): Promise<Outcome> {
+    try {
+      const path = findPath()
+      if (!existsSync(path)) return { ok: false, error: GONE }
+      const failure = await host.openPath(path)
+      return failure ? { ok: false, error: `打开失败: ${failure}` } : { ok: true }
+    } catch (error) {
+      return { ok: false, error: `打开失败: ${messageOf(error)}` }
+    }
+  }
+
+  return {
+    async saveAttachment(input) {
+      const saved = await store.saveAttachmentLocally(input)
+      if (input.uploadToCdn !== true) return { ...saved, cdnUrl: null }
+      store.queueOssUpload(saved.filePath).then(
+        (address) => console.log(`[Attachment] OSS 已上传：${address}`),
+        () => {
+          // the file itself is saved, and the upload has logged what went wrong
+        },
+      )
+      return saved
+    },
+
+    async deleteAttachments({ urls }) {
+      const wanted = Array.isArray(urls) ? urls.map(asText) : []
+      await store.deleteAttachmentsByUrls(wanted)
+      return { ok: true, deleted: wanted.length }
+    },
+
+    openAttachment: ({ url }) => open(() => store.pathOfUrl(asText(url))),
+
+    async openPath(payload) {
+      const path = asText(payload.path).trim()
+      return path ? open(() => path) : { ok: false, error: '未指定文件路径' }
+    },
+
+    revealFile(payload) {
+      try {
+        const url = asText(payload.url)
+        const path = /^[A-Za-z]:[/\\]/.test(url) ? url : store.pathOfUrl(url)
+        if (!existsSync(path)) return { ok: false, error: GONE }
+        host.showInFolder(path)
+        return { ok: true }
+      } catch (error) {
+        return { ok: false, error: `打开所在文件夹失败: ${messageOf(error)}` }
+      }
+    },
+
+    async saveAttachmentAs({ url }, from) {
+      let path: string
+      try {
+        path = store.pathOfUrl(asText(url))
+      } catch {
+        return { ok: false, error: '文件不存在' }
+      }
+      if (!existsSync(path)) return { ok: false, error: GONE }
+      if (from.isDestroyed()) return { ok: false, error: '无窗口' }
+      try {
+        const savedPath = await host.dialogs.saveFile(from, { title: '另存为', defaultPath: basename(path) })
+        if (!savedPath) return { ok: false, cancelled: true }
+        await copyFile(path, savedPath)
+        return { ok: true, savedPath }
+      } catch (error) {
+        return { ok: false, error: `保存失败: ${messageOf(error)}` }
+      }
+    },
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
