@@ -23,6 +23,7 @@ let frostTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Shows the settings on this page. The stylesheet does the rest from the classes and variables of the root element. */
 export function applyTheme(settings: ThemeSettings): void {
+  const newPicture = applied?.bgImage !== settings.bgImage
   applied = settings
   const root = document.documentElement
   const themeClass = `theme-${settings.themeId}`
@@ -31,7 +32,8 @@ export function applyTheme(settings: ThemeSettings): void {
     root.classList.add(themeClass)
   }
   root.classList.toggle('has-bg-image', Boolean(settings.bgImage))
-  root.style.setProperty('--app-bg-image', pictureStyle(settings.bgImage, document.baseURI))
+  // A picture of the user's own is a text of hundreds of kilobytes: it is not set anew for each step of the slider.
+  if (newPicture) root.style.setProperty('--app-bg-image', pictureStyle(settings.bgImage, document.baseURI))
   root.style.setProperty('--wall-frost', String(clampFrost(settings.bgFrost) / 100))
 }
 
