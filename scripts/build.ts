@@ -57,7 +57,7 @@ function isNewer(path: string, time: number): boolean {
   return (
     entry.isDirectory() &&
     readdirSync(path).some(
-      (name) => name !== 'node_modules' && !name.includes('.test.') && isNewer(join(path, name), time),
+      (name) => name !== 'node_modules' && !name.includes('.test') && isNewer(join(path, name), time),
     )
   )
 }

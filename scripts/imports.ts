@@ -38,7 +38,7 @@ export function findImportFaults(root: string): string[] {
   })
   return files
     .map((file) => file.split(sep).join('/'))
-    .filter((file) => !file.includes('.test.') && !file.startsWith('apps/desktop/test/'))
+    .filter((file) => !file.includes('.test') && !file.startsWith('apps/desktop/test/'))
     .flatMap((file) =>
       importsOf(readFileSync(join(root, file), 'utf8'))
         .map((target) => ({ target, fault: faultOf(file, resolveImport(file, target)) }))

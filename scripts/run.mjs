@@ -12,12 +12,21 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const modules = join(root, 'node_modules')
 const [name, ...args] = process.argv.slice(2)
 
+endWithParent()
 installPackages()
 if (Number.parseInt(process.versions.node, 10) >= NODE_MAJOR) {
   const { run } = await import(pathToFileURL(join(root, 'scripts', `${name}.ts`)).href)
   await run(args)
 } else {
   startAgain(findNode())
+}
+
+/** npm starts its scripts through a shell that keeps signals to itself: who ends `npm start` would end nothing. */
+function endWithParent() {
+  const parent = process.ppid
+  setInterval(() => {
+    if (process.ppid !== parent) process.kill(process.pid, 'SIGTERM')
+  }, 1000).unref()
 }
 
 function installPackages() {
@@ -29,7 +38,8 @@ function installPackages() {
   const command = installed ? ['install', '--no-save'] : ['ci']
   console.log(`npm ${command.join(' ')}`)
   const options = { cwd: root, stdio: 'inherit' }
-  const npmArgs = [...command, '--include=dev', '--include=optional']
+  // Warnings speak of this Node's age, which does not matter.
+  const npmArgs = [...command, '--loglevel=error', '--include=dev', '--include=optional']
   // npm's own Node, since the one that comes with the packages may be replaced just now.
   const { npm_node_execpath: node, npm_execpath: npm } = process.env
   const { status } =
