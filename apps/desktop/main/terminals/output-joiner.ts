@@ -1,4 +1,5 @@
 import type { IPty } from '@lydell/node-pty'
+import { isAlive } from './process-tree.ts'
 
 /** Programs print in pieces of a few hundred bytes; whoever works on output gets them joined over this long. */
 const JOIN_MS = 8
@@ -71,14 +72,5 @@ export class OutputJoiner {
     clearInterval(this.#endCheck)
     this.#endCheck = undefined
     this.#pty.resume()
-  }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
   }
 }

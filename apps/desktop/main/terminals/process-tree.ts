@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 
 /** Programs get this long to end by themselves after the hang-up. */
 const KILL_AFTER_MS = 1000
+const CHECK_MS = 50
 
 export interface ProcessEntry {
   readonly pid: number
@@ -21,14 +22,40 @@ export async function killTree(pid: number, hangUp: () => void): Promise<void> {
   const tree = descendantsOf(pid, listProcesses())
   hangUp()
   for (const { pid } of tree) sendSignal(pid, 'SIGHUP')
-  await new Promise((resolve) => setTimeout(resolve, KILL_AFTER_MS))
+  for (let waited = 0; waited < KILL_AFTER_MS && tree.some(({ pid }) => isAlive(pid)); waited += CHECK_MS) {
+    await new Promise((resolve) => setTimeout(resolve, CHECK_MS))
+  }
   for (const process of survivors(tree, listProcesses())) sendSignal(process.pid, 'SIGKILL')
+}
+
+/** Ends everything that a process has started, but not the process itself. False: it is gone. */
+export function killChildren(pid: number | undefined): boolean {
+  if (pid === undefined) return false
+  const [shell, ...children] = descendantsOf(pid, listProcesses())
+  for (const child of children) sendSignal(child.pid, 'SIGKILL')
+  return shell !== undefined
+}
+
+/** Ends a process with everything that it started, at once. */
+export function killNow(pid: number | undefined): void {
+  if (pid === undefined) return
+  if (process.platform === 'win32') killWindowsTree(pid)
+  else for (const entry of descendantsOf(pid, listProcesses())) sendSignal(entry.pid, 'SIGKILL')
 }
 
 function killWindowsTree(pid: number): void {
   const killer = spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true })
   killer.on('error', () => undefined)
   killer.unref()
+}
+
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
 }
 
 function sendSignal(pid: number, signal: NodeJS.Signals): void {

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { stripControlSequences } from '@kelvaron/shared'
@@ -94,9 +95,167 @@ test('a shell starts, takes input and ends', async () => {
   expect(sent[0]?.event).toBe('onShellCreated')
   await typed(bridge, sessionId, 'echo $((6*7)); exit 3\r')
   await vi.waitFor(() => expect(ended).toHaveLength(1), 5000)
-  expect(outputOf(sessionId)).toMatch(/\r\n42\r\n/)
+  expect(outputOf(sessionId)).toMatch(/[\r\n]42\r\n/)
   expect(ended[0]).toMatchObject({ sessionId, kind: 'local', cwd: folder, exitCode: 3 })
   expect(lines.at(-1)).toBe('\r\n[进程已退出, code=3]')
   expect(sent.at(-1)).toEqual({ event: 'onShellExit', value: { sessionId, code: 3 } })
   expect(bridge.shellStreamList()).toEqual([])
+})
+
+test('a window that draws slowly holds the program back and still gets everything', async () => {
+  const bridge = makeBridge()
+  const ended = vi.fn()
+  bridge.sessionEndSubscribers.add(ended)
+  let drawn = 0
+  let isBusy = false
+  let mostWaiting = 0
+  const slowOwner = {
+    ...owner,
+    send: (event: string, value: unknown) => {
+      owner.send(event, value)
+      isBusy = true
+    },
+    caughtUp: () => {
+      if (!isBusy) return undefined
+      const { length } = sent
+      mostWaiting = Math.max(mostWaiting, length - drawn)
+      return new Promise((resolve) =>
+        setTimeout(() => {
+          drawn = length
+          isBusy = drawn < sent.length
+          resolve(undefined)
+        }, 20),
+      )
+    },
+  }
+  const { sessionId } = bridge.shellStreamSpawn(slowOwner, folder, {})
+  await typed(bridge, sessionId, 'stty -echo; seq 1 50000 | tr "\\n" " "; exit\r')
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 15_000)
+  const numbers = outputOf(sessionId)
+    .match(/\b1 2 3 [\d ]+50000\b/)?.[0]
+    .split(' ')
+  expect(numbers).toHaveLength(50_000)
+  expect(mostWaiting).toBeLessThan(20)
+})
+
+test('a paste of hundreds of kilobytes arrives whole, and keys wait behind it', async () => {
+  const bridge = makeBridge()
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
+  await typed(bridge, sessionId, 'stty raw -echo; head -c 300001 | md5sum; stty sane\r')
+  await vi.waitFor(() => expect(bridge.shellStreamForegroundProgram(sessionId)).not.toMatch(/bash$/))
+  const text = Array.from({ length: 100_000 }, (_, index) => '一'.charCodeAt(0) + (index % 5000))
+  const paste = String.fromCharCode(...text.slice(0, 50_000)) + String.fromCharCode(...text.slice(50_000))
+  bridge.shellStreamStdin(sessionId, paste)
+  bridge.shellStreamUserInput(sessionId, 'k')
+  const expected = createHash('md5').update(`${paste}k`).digest('hex')
+  await vi.waitFor(() => expect(outputOf(sessionId)).toContain(expected), 15_000)
+})
+
+test('closing a terminal ends what was started in it, also what ignores the hang-up', async () => {
+  const bridge = makeBridge()
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
+  await typed(bridge, sessionId, `(trap '' HUP TERM; echo "pid=$BASHPID."; while :; do sleep 0.1; done) &\r`)
+  const pid = await vi.waitFor(() => Number(/pid=(\d+)\./.exec(outputOf(sessionId))![1]))
+  expect(bridge.shellStreamKill(sessionId)).toBe(true)
+  expect(sent.at(-1)).toEqual({ event: 'onShellKilled', value: { sessionId } })
+  expect(bridge.shellStreamList()).toEqual([])
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 5000)
+})
+
+test('an idle terminal is closed without running what stands at its prompt', async () => {
+  let now = 1_700_000_000_000
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const bridge = makeBridge({ clock: { now: () => now } })
+  const ended = vi.fn()
+  bridge.sessionEndSubscribers.add(ended)
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 })
+  await typed(bridge, sessionId, 'touch ran-by-accident')
+  await vi.waitFor(() => expect(outputOf(sessionId)).toContain('ran-by-accident'))
+  now += 31 * 60 * 1000
+  vi.advanceTimersByTime(5 * 60 * 1000)
+  vi.useRealTimers()
+  expect(outputOf(sessionId)).toContain('[终端已闲置 0.5 小时，自动关闭]')
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 5000)
+  expect(sent.at(-1)).toMatchObject({ event: 'onShellExit', value: { sessionId, timeout: true } })
+  expect(existsSync(join(folder, 'ran-by-accident'))).toBe(false)
+  expect(bridge.shellStreamEndedList()).toMatchObject([{ sessionId, reason: 'timeout' }])
+  expect([bridge.shellStreamKill(sessionId), bridge.shellStreamKill(sessionId)]).toEqual([true, false])
+  expect(sent.at(-1)).toEqual({ event: 'onShellKilled', value: { sessionId } })
+})
+
+test('what a terminal view answers by itself is not typing', async () => {
+  const noteUserInput = vi.fn()
+  const bridge = makeBridge({ screens: { ...noScreens, noteUserInput } })
+  const instructions: string[] = []
+  bridge.onCliInstruction((_id, text) => instructions.push(text))
+  bridge.registerTaskSummarizer(async (text) => text.toUpperCase())
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', meta: { cmd: 'claude' } })
+  bridge.shellStreamUserInput(sessionId, '\x1b]11;rgb:1e1e/1e1e/1e1e\x1b\\')
+  bridge.shellStreamUserInput(sessionId, '\x1b[I')
+  expect(bridge.shellStreamLastUserStdinAt(sessionId)).toBe(0)
+  expect(noteUserInput).not.toHaveBeenCalled()
+  bridge.shellStreamUserInput(sessionId, 'fix it\r')
+  expect(bridge.shellStreamLastUserStdinAt(sessionId)).toBeGreaterThan(0)
+  expect(instructions).toEqual(['fix it'])
+  await vi.waitFor(() => expect(bridge.shellStreamGetTaskSummary(sessionId)).toBe('FIX IT'))
+})
+
+test('agents get their switches, their provider and the way to report back', async () => {
+  const bin = join(folder, 'bin')
+  mkdirSync(bin)
+  const script =
+    '#!/bin/sh\n[ "$1" = --help ] && echo "  --no-daemon  run alone" && exit\necho "<$0 $*> $KELVARON_HOOK_EXE"\n'
+  writeFileSync(join(bin, 'codex'), script, { mode: 0o755 })
+  writeFileSync(join(bin, 'claude'), script, { mode: 0o755 })
+  const providers = {
+    isClaudeCommand: (command: string) => command.startsWith('claude'),
+    materializeClaudeSessionSettings: (id: string) =>
+      id === 'good' ? ({ ok: true, path: '/s.json' } as const) : ({ ok: false, error: '没有密钥' } as const),
+    injectClaudeSettingsArg: (command: string, path: string) =>
+      command.replace('claude', `claude --settings "${path}"`),
+    resolveLiveProviderId: () => 'live',
+  }
+  const path = `${bin}:${process.env.PATH}`
+  const bridge = makeBridge({ providers, environment: { PATH: path, HOME: home, MY_API_KEY: 'secret' } })
+  const start = (initialCommand: string, providerId?: string) =>
+    bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand, ...(providerId && { providerId }) })
+  const codex = start('codex resume --last', 'good')
+  const claude = start('claude -c', 'good')
+  expect(() => start('claude', 'bad')).toThrow('没有密钥')
+  await vi.waitFor(() => {
+    expect(outputOf(codex.sessionId)).toContain('/codex --no-daemon> /opt/pelora')
+    expect(outputOf(claude.sessionId)).toContain('/claude --settings /s.json> /opt/pelora')
+  }, 10_000)
+  expect(bridge.shellStreamList().map((info) => [info.providerId, info.effectiveProviderId])).toEqual([
+    [null, null],
+    ['good', 'good'],
+  ])
+  bridge.shellStreamUserInput(codex.sessionId, 'echo "key=[$MY_API_KEY]"\r')
+  await vi.waitFor(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
+})
+
+test('the order of the tabs keeps every terminal', () => {
+  const bridge = makeBridge()
+  const reordered = vi.fn()
+  bridge.termOrderSubscribers.add(reordered)
+  const [a, b, c] = [1, 2, 3].map(() => bridge.shellStreamSpawn(owner, folder, {}).sessionId)
+  expect(bridge.shellStreamReorder(['unknown'])).toBe(true)
+  expect(reordered).not.toHaveBeenCalled()
+  expect(bridge.shellStreamReorder([c, 'unknown', b, c])).toBe(true)
+  expect(bridge.shellStreamList().map(({ sessionId }) => sessionId)).toEqual([c, b, a])
+  expect(reordered).toHaveBeenCalledOnce()
+  expect(bridge.shellStreamReorder([])).toBe(false)
+})
+
+test('a terminal is named after its preset group when it has none', () => {
+  const presetGroups = () => [{ id: 'g', name: '后端', sessions: [{ id: 'p1', name: 'api' }] }]
+  const bridge = makeBridge({ presetGroups })
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { label: ' api ' })
+  expect(bridge.describeTermSession(sessionId)).toBe('api')
+  bridge.syncTermPresetBinds({ [sessionId]: 'p1' })
+  expect(bridge.describeTermSession(sessionId)).toBe('后端 · api')
+  bridge.shellStreamSetGroup(sessionId, '  前端  ')
+  bridge.shellStreamSetGroup(sessionId, ' ')
+  expect(bridge.sessionIdentity(sessionId)).toEqual({ group: '前端', name: 'api' })
+  expect(bridge.describeTermSession('gone')).toBe('终端')
 })

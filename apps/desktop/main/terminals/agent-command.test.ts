@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { cliKeyFromCommand, isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
+
+test.each([
+  ['claude -c', 'claude'],
+  ['claude.cmd', 'claude'],
+  ['& "C:\\Program Files\\Claude\\claude.exe" --resume', 'claude'],
+  ['/usr/local/bin/codex resume', 'codex'],
+  ['npx claude', undefined],
+  ['', undefined],
+])('%s starts %s', (command, cli) => {
+  expect(cliKeyFromCommand(command)).toBe(cli)
+})
+
+test.each([
+  ['claude -c', 'claude'],
+  ['claude -c --model opus', 'claude --model opus'],
+  ['claude -c "fix the  login bug"', 'claude "fix the  login bug"'],
+  ['claude --settings "/a b/s.json" --resume 1b2c', 'claude --settings "/a b/s.json"'],
+  ['claude -r 1b2c "go on"', 'claude "go on"'],
+  ['gemini --resume 3 -p "say -c"', 'gemini -p "say -c"'],
+  ['kimi --yolo -c', 'kimi --yolo'],
+  ['codex resume', 'codex'],
+  ['codex resume --last --model o3', 'codex --model o3'],
+  ['codex resume 0199-ab --yolo', 'codex --yolo'],
+  ['& "C:\\bin\\claude.exe" -c', '& "C:\\bin\\claude.exe"'],
+  ['vim -c set', 'vim -c set'],
+])('%s without its old conversation is %s', (command, bare) => {
+  expect(toBareCommand(command, cliKeyFromCommand(command))).toBe(bare)
+})
+
+test('only codex resumes with a sub-command', () => {
+  expect(isResumeStyleCommand('codex resume')).toBe(true)
+  expect(isResumeStyleCommand('codex -c model=o3')).toBe(false)
+  expect(isResumeStyleCommand('claude --model opus -C')).toBe(true)
+  expect(isResumeStyleCommand('claude -p "hello"')).toBe(false)
+})
+
+test('a switch goes right behind the program and leaves the rest alone', () => {
+  expect(withSwitch('codex resume  "a  b"', '--no-daemon')).toBe('codex --no-daemon resume  "a  b"')
+  expect(withSwitch('codex', '--no-daemon')).toBe('codex --no-daemon')
+})

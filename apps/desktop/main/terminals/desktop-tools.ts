@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { findOnWindowsPath } from './spawn-shell.ts'
+
+const DOWNLOAD_TIMEOUT_MS = 30_000
+
+export interface PlinkOptions {
+  readonly home: string
+  /** A fixed release of PuTTY's `plink.exe`; without it nothing is fetched. */
+  readonly release?: { readonly url: string; readonly sha256: string }
+  readonly platform?: NodeJS.Platform
+}
+
+/** Finds PuTTY's SSH client on Windows, and fetches it where there is none. */
+export class DesktopTools {
+  readonly #options: PlinkOptions
+  readonly #ownCopy: string
+
+  constructor(options: PlinkOptions) {
+    this.#options = options
+    this.#ownCopy = join(options.home, '.kelvaron', 'plink.exe')
+  }
+
+  findPlink(): string | undefined {
+    if (!this.#isWindows()) return undefined
+    const { home } = this.#options
+    const installed = ['C:\\Program Files\\PuTTY\\plink.exe', 'C:\\PuTTY\\plink.exe', this.#ownCopy]
+    // passwords are typed into it, so a file that merely lies around has to prove that it is the real one
+    const lyingAround = [resolve('plink.exe'), join(home, 'plink.exe'), join(home, 'Downloads', 'plink.exe')]
+    return (
+      installed.find((file) => existsSync(file)) ??
+      lyingAround.find((file) => this.#isKnownRelease(file)) ??
+      findOnWindowsPath('plink')
+    )
+  }
+
+  async prewarmPlink(): Promise<void> {
+    if (!this.#isWindows()) return
+    const path = this.findPlink() ?? (await this.#fetchPlink())
+    if (path) console.log('[SSH] plink.exe ready for future use')
+  }
+
+  async #fetchPlink(): Promise<string | undefined> {
+    const { release, home } = this.#options
+    if (!release) return undefined
+    const temporary = `${this.#ownCopy}.download`
+    try {
+      mkdirSync(join(home, '.kelvaron'), { recursive: true })
+      console.log('[SSH] Downloading plink.exe...')
+      const response = await fetch(release.url, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) })
+      if (!response.ok) return undefined
+      writeFileSync(temporary, await response.bytes())
+      if (!this.#isKnownRelease(temporary)) return undefined
+      renameSync(temporary, this.#ownCopy)
+      console.log(`[SSH] plink.exe downloaded to ${this.#ownCopy}`)
+      return this.#ownCopy
+    } catch (error) {
+      console.warn('[SSH] Failed to download plink.exe:', error)
+      return undefined
+    } finally {
+      rmSync(temporary, { force: true })
+    }
+  }
+
+  #isKnownRelease(file: string): boolean {
+    const expected = this.#options.release?.sha256.toLowerCase()
+    if (!expected || !existsSync(file)) return false
+    try {
+      return createHash('sha256').update(readFileSync(file)).digest('hex') === expected
+    } catch {
+      return false
+    }
+  }
+
+  #isWindows(): boolean {
+    return (this.#options.platform ?? process.platform) === 'win32'
+  }
+}

@@ -1,0 +1,33 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { driveRootOf, isPlainPath, listDirsForPicker } from './dir-browse.ts'
+
+test('lists the visible folders below a row that leads up', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browse-'))
+  for (const name of ['src', '.git']) mkdirSync(join(folder, name))
+  const file = join(folder, 'read.me')
+  writeFileSync(file, '')
+  const up = { name: '..', path: dirname(folder), isDir: true }
+  const src = { name: 'src', path: join(folder, 'src'), isDir: true }
+  expect(listDirsForPicker(` ${folder} `)).toEqual({ path: folder, entries: [up, src] })
+  expect(listDirsForPicker(file)).toEqual({ path: file, entries: [{ name: 'read.me', path: file, isDir: false }] })
+  expect(listDirsForPicker(join(folder, 'gone'))).toEqual({ error: 'path not found' })
+  expect(listDirsForPicker(`${folder}/../..`)).toEqual({ error: 'invalid path' })
+  rmSync(folder, { recursive: true })
+})
+
+test('only whole steps up and wildcards are refused', () => {
+  expect(['a/../b', '..\\b', '*.txt', 'a\0'].map(isPlainPath)).toEqual([false, false, false, false])
+  expect(isPlainPath('foo..bar')).toBe(true)
+})
+
+test.each([
+  ['e:', 'E:\\'],
+  ['E:\\', 'E:\\'],
+  ['E:/', 'E:\\'],
+  ['E:\\work', undefined],
+])('%s is the drive %s', (path, root) => {
+  expect(driveRootOf(path)).toBe(root)
+})

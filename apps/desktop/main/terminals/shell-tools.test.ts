@@ -1,0 +1,89 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PipeShells } from './shell-tools.ts'
+
+let folder: string
+let now: number
+let shells: PipeShells
+let sessionId: string
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'pipe-shells-')))
+  mkdirSync(join(folder, 'sub'))
+  now = 1_700_000_000_000
+  shells = new PipeShells(process.env, { now: () => now++ })
+  sessionId = open()
+})
+
+afterEach(() => {
+  shells.dispose()
+  rmSync(folder, { recursive: true })
+})
+
+function open(): string {
+  return /\((.+?)\)/.exec(shells.shellSpawn({ cwd: folder }).output)![1]!
+}
+
+const run = (command: string, timeout?: number) =>
+  shells.shellExec({ sessionId, command, ...(timeout !== undefined && { timeout }) })
+
+test('commands answer with what they printed, and the shell keeps its folder', async () => {
+  expect(await run('echo 你好; echo bad >&2')).toEqual({ success: true, output: '你好' })
+  expect((await run('true')).output).toBe('(命令执行完毕，无输出)')
+  await run('cd sub')
+  expect((await run('pwd')).output).toBe(join(folder, 'sub'))
+  expect(shells.shellSessionList()).toEqual([{ id: sessionId, cwd: join(folder, 'sub'), pending: false }])
+})
+
+test('what cannot run is refused', async () => {
+  const first = run('sleep 0.2')
+  expect(await run('echo no')).toMatchObject({ success: false, error: '上一次命令仍在执行中，请等待完成。' })
+  await first
+  expect((await run(' ')).error).toBe('未提供命令')
+  expect((await shells.shellExec({ sessionId: 'sh_x', command: 'ls' })).error).toContain('终端会话不存在: sh_x')
+})
+
+test.each([
+  ['a program', 'echo before; sleep 30', 'stays'],
+  ['the shell itself', 'echo before; while :; do :; done', ''],
+])('after a time-out of %s the next command runs undisturbed', async (_name, command, state) => {
+  await run('kept=stays')
+  expect((await run(command, 300)).output).toBe('before\n[命令超时，已中断]')
+  expect((await run('echo "[$kept]"; pwd')).output).toBe(`[${state}]\n${folder}`)
+})
+
+test('an interrupted command answers both callers', async () => {
+  const running = run('echo started; sleep 30')
+  await vi.waitFor(() => expect(shells.shellSessionList()[0]?.pending).toBe(true))
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  const killed = shells.shellKill({ sessionId })
+  expect(killed).toEqual({ success: true, output: 'started\n[已中断当前命令]' })
+  expect(await running).toEqual(killed)
+  expect((await run('echo next')).output).toBe('next')
+  expect(shells.shellKill({ sessionId }).output).toBe(`会话 ${sessionId} 已终止。`)
+  expect(shells.shellSessionList()).toEqual([])
+})
+
+test('output without end keeps its newest part', async () => {
+  const { output } = await run(`head -c 60000000 /dev/zero | tr '\\0' x; echo; echo end`)
+  expect(output.length).toBeLessThan(34_000_000)
+  expect(output.startsWith('[输出过长')).toBe(true)
+  expect(output.endsWith('x\nend')).toBe(true)
+})
+
+test('a shell that ends says so', async () => {
+  expect((await run('echo bye; exit 4')).output).toBe('bye\n[Shell 进程已退出 (code 4)]')
+  expect(shells.shellSessionList()).toEqual([])
+})
+
+test('old shells go when nothing runs in them', async () => {
+  const busy = open()
+  const running = shells.shellExec({ sessionId: busy, command: 'sleep 0.3' })
+  now += 31 * 60 * 1000
+  shells.sweep()
+  expect(shells.shellSessionList().map(({ id }) => id)).toEqual([busy])
+  await running
+})

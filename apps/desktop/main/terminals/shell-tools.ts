@@ -1,0 +1,260 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { killChildren, killNow } from './process-tree.ts'
+
+const COMMAND_TIMEOUT_MS = 60_000
+const LIFETIME_MS = 30 * 60 * 1000
+const SWEEP_INTERVAL_MS = 120_000
+/** How long an interrupted command may take to give the shell back before the shell is replaced. */
+const RECOVERY_MS = 2000
+/** Commands like `yes` print without end; the newest part is kept. */
+const OUTPUT_LIMIT = 32 * 1024 * 1024
+
+export interface PipeShellAnswer {
+  readonly success: boolean
+  readonly output: string
+  readonly error?: string
+}
+
+interface RunningCommand {
+  readonly output: CommandOutput
+  readonly timer: NodeJS.Timeout
+  readonly answer: (answer: PipeShellAnswer) => void
+}
+
+interface PipeShell {
+  readonly id: string
+  readonly createdAt: number
+  process: ChildProcessWithoutNullStreams
+  cwd: string
+  running: RunningCommand | undefined
+  /** Gets the shell's output; nobody listens between commands. */
+  listener: ((data: string) => void) | undefined
+  /** Done when the last interrupted command no longer disturbs the next one. */
+  recovered: Promise<void>
+}
+
+/** Shells without a terminal: they take one command at a time and answer with what it printed. */
+export class PipeShells {
+  readonly #shells = new Map<string, PipeShell>()
+  readonly #environment: NodeJS.ProcessEnv
+  readonly #clock: Clock
+  readonly #sweeping: NodeJS.Timeout
+
+  constructor(environment: NodeJS.ProcessEnv, clock: Clock = systemClock) {
+    this.#environment = environment
+    this.#clock = clock
+    this.#sweeping = setInterval(() => this.sweep(), SWEEP_INTERVAL_MS)
+    this.#sweeping.unref()
+  }
+
+  shellSpawn(request: { cwd?: string }): PipeShellAnswer {
+    const cwd = request.cwd?.trim() || process.cwd()
+    const createdAt = this.#clock.now()
+    let unique = createdAt
+    while (this.#shells.has(idOf(unique))) unique++
+    const id = idOf(unique)
+    const shell: PipeShell = {
+      id,
+      createdAt,
+      process: this.#start(id, cwd),
+      cwd,
+      running: undefined,
+      listener: undefined,
+      recovered: Promise.resolve(),
+    }
+    this.#shells.set(id, shell)
+    console.log(`[Shell] ${id}: spawned in ${cwd}`)
+    return { success: true, output: `Shell 会话已创建 (${id})\n工作目录: ${cwd}` }
+  }
+
+  async shellExec(request: { sessionId: string; command: string; timeout?: number }): Promise<PipeShellAnswer> {
+    const { sessionId, command, timeout } = request
+    const shell = this.#shells.get(sessionId)
+    if (!shell) return failure(`终端会话不存在: ${sessionId}。terminal_exec 不传 sessionId 会自动创建新会话。`)
+    if (shell.running) return failure('上一次命令仍在执行中，请等待完成。')
+    if (!command.trim()) return failure('未提供命令')
+
+    const marker = `__SHELL_DONE_${shell.id}_${this.#clock.now()}__`
+    const output = new CommandOutput(marker)
+    return new Promise((answer) => {
+      const timer = setTimeout(() => {
+        this.#finish(shell, '\n[命令超时，已中断]')
+        shell.recovered = this.#recover(shell, output)
+      }, timeout || COMMAND_TIMEOUT_MS)
+      const running = { output, timer, answer }
+      shell.running = running
+      void shell.recovered.then(() => {
+        if (shell.running !== running) return
+        shell.listener = (data) => {
+          if (output.add(data)) this.#completed(shell, running, command)
+        }
+        shell.process.stdin.write(`${command}\n${echo(marker)}\n`)
+      })
+    })
+  }
+
+  shellKill(request: { sessionId: string }): PipeShellAnswer {
+    const shell = this.#shells.get(request.sessionId)
+    if (!shell) return failure(`Session ${request.sessionId} 不存在`)
+    if (!shell.running) {
+      this.#cleanUp(shell, 'killed by user')
+      return { success: true, output: `会话 ${shell.id} 已终止。` }
+    }
+    const { output } = shell.running
+    const text = this.#finish(shell, '\n[已中断当前命令]')
+    shell.recovered = this.#recover(shell, output)
+    return { success: true, output: text }
+  }
+
+  shellSessionList(): { id: string; cwd: string; pending: boolean }[] {
+    return [...this.#shells.values()].map(({ id, cwd, running }) => ({ id, cwd, pending: running !== undefined }))
+  }
+
+  /** The age counts from the creation: whoever needs a shell for longer makes a new one. */
+  sweep(): void {
+    const oldest = this.#clock.now() - LIFETIME_MS
+    for (const shell of this.#shells.values()) {
+      if (!shell.running && shell.createdAt < oldest) this.#cleanUp(shell, 'idle timeout')
+    }
+  }
+
+  dispose(): void {
+    clearInterval(this.#sweeping)
+    for (const shell of this.#shells.values()) {
+      this.#finish(shell, '')
+      killNow(shell.process.pid)
+      this.#cleanUp(shell, 'shutdown')
+    }
+  }
+
+  #start(id: string, cwd: string): ChildProcessWithoutNullStreams {
+    const [program, args] = process.platform === 'win32' ? ['cmd.exe', ['/q']] : ['bash', []]
+    const child = spawn(program, args, { cwd, env: this.#environment, windowsHide: true })
+    const owner = () => {
+      const shell = this.#shells.get(id)
+      return shell?.process === child ? shell : undefined
+    }
+    child.stdout.setEncoding('utf8').on('data', (data: string) => owner()?.listener?.(data))
+    child.stderr.resume()
+    // a write to a shell that has just ended; its end is reported below
+    child.stdin.on('error', () => undefined)
+    child.on('close', (code) => {
+      const shell = owner()
+      if (!shell) return
+      console.log(`[Shell] ${id}: process exited (code ${code})`)
+      this.#finish(shell, `\n[Shell 进程已退出 (code ${code})]`)
+      this.#shells.delete(id)
+    })
+    child.on('error', (error) => {
+      const shell = owner()
+      if (!shell) return
+      console.warn(`[Shell] ${id}: process error`, error.message)
+      this.#finish(shell, `\n[Shell 进程异常: ${error.message}]`)
+      this.#shells.delete(id)
+    })
+    return child
+  }
+
+  #completed(shell: PipeShell, { output, timer, answer }: RunningCommand, command: string): void {
+    clearTimeout(timer)
+    shell.running = undefined
+    shell.listener = undefined
+    const target = /^cd\s+(.+)$/i.exec(command.trim())?.[1]
+    if (target) shell.cwd = resolve(shell.cwd, target.trim())
+    answer({ success: true, output: output.text() || '(命令执行完毕，无输出)' })
+  }
+
+  /** Answers the running command with what it has printed so far. */
+  #finish(shell: PipeShell, notice: string): string {
+    const { running } = shell
+    if (!running) return ''
+    clearTimeout(running.timer)
+    shell.running = undefined
+    shell.listener = undefined
+    const output = running.output.text() + notice
+    running.answer({ success: true, output })
+    return output
+  }
+
+  /**
+   * Ends what the shell still runs and waits until it has caught up, so that nothing old lands in the next answer. A
+   * shell that doesn't come back is replaced.
+   */
+  async #recover(shell: PipeShell, output: CommandOutput): Promise<void> {
+    const isBack = new Promise<boolean>((resolve) => {
+      const timer = setTimeout(() => resolve(false), RECOVERY_MS)
+      shell.listener = (data) => {
+        if (!output.add(data)) return
+        clearTimeout(timer)
+        resolve(true)
+      }
+    })
+    // Windows has no quick way to find a shell's children, and its shell keeps little that could be lost
+    const isReusable = process.platform !== 'win32' && killChildren(shell.process.pid) && (await isBack)
+    shell.listener = undefined
+    if (isReusable || this.#shells.get(shell.id) !== shell) return
+    const old = shell.process
+    shell.process = this.#start(shell.id, existsSync(shell.cwd) ? shell.cwd : process.cwd())
+    killNow(old.pid)
+  }
+
+  #cleanUp(shell: PipeShell, reason: string): void {
+    console.log(`[Shell] ${shell.id}: cleanup (${reason})`)
+    this.#shells.delete(shell.id)
+    shell.process.kill()
+  }
+}
+
+function idOf(ms: number): string {
+  return `sh_${ms.toString(36)}`
+}
+
+function echo(marker: string): string {
+  return process.platform === 'win32' ? `echo ${marker}` : `echo "${marker}"`
+}
+
+function failure(error: string): PipeShellAnswer {
+  return { success: false, output: '', error }
+}
+
+/** What one command prints, up to the marker that the shell writes behind it. */
+class CommandOutput {
+  readonly #marker: string
+  #parts: string[] = []
+  #length = 0
+  #isCut = false
+  #end = ''
+
+  constructor(marker: string) {
+    this.#marker = marker
+  }
+
+  /** True: the marker has come. */
+  add(data: string): boolean {
+    this.#parts.push(data)
+    this.#length += data.length
+    // looked at less often than it grows, since every cut copies it all
+    if (this.#length > OUTPUT_LIMIT * 1.5) this.#cut()
+    const recent = this.#end + data
+    this.#end = recent.slice(-this.#marker.length)
+    return recent.includes(this.#marker)
+  }
+
+  text(): string {
+    if (this.#length > OUTPUT_LIMIT) this.#cut()
+    const output = this.#parts.join('')
+    const end = output.lastIndexOf(this.#marker)
+    const text = (end === -1 ? output : output.slice(0, end)).trim()
+    return this.#isCut ? `[输出过长，只保留最后 32MB]\n${text}` : text
+  }
+
+  #cut(): void {
+    const newest = this.#parts.join('').slice(-OUTPUT_LIMIT)
+    this.#parts = [newest]
+    this.#length = newest.length
+    this.#isCut = true
+  }
+}

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { platformShell, resolveSpawnShell, type ShellRequest, type SshClients } from './spawn-shell.ts'
+
+const both = { openSsh: () => 'ssh', plink: () => 'plink.exe' }
+const onlyOpenSsh = { openSsh: () => 'ssh', plink: () => undefined }
+const onlyPlink = { openSsh: () => undefined, plink: () => 'plink.exe' }
+const meta = { host: ' web-01 ', user: 'deploy' }
+
+test.each<[string, ShellRequest, SshClients, string[]]>([
+  ['the usual port', { meta: { ...meta, port: 22 } }, both, ['ssh', 'deploy@web-01']],
+  ['another port', { meta: { ...meta, port: 2222 } }, both, ['ssh', 'deploy@web-01', '-p', '2222']],
+  ['no user', { meta: { host: 'web-01' } }, both, ['ssh', 'web-01']],
+  [
+    'a stored password, never among the arguments',
+    { meta: { ...meta, port: 2222, password: 'secret' } },
+    both,
+    ['plink.exe', '-ssh', '-P', '2222', 'deploy@web-01'],
+  ],
+  ['a stored password without plink', { meta: { ...meta, password: 'secret' } }, onlyOpenSsh, ['ssh', 'deploy@web-01']],
+  ['no OpenSSH', { meta }, onlyPlink, ['plink.exe', '-ssh', 'deploy@web-01']],
+  ['a program of their own', { meta, shellBin: 'scp', shellArgs: ['a', 'b:c'] }, both, ['scp', 'a', 'b:c']],
+])('logins with %s', (_name, request, clients, expected) => {
+  const { shellBin, shellArgs = [] } = resolveSpawnShell({ kind: 'ssh', ...request }, clients)
+  expect([shellBin, ...shellArgs]).toEqual(expected)
+})
+
+test.each<[ShellRequest, string]>([
+  [{ shellBin: 'cmd.exe' }, '不允许的程序: cmd.exe'],
+  [{ kind: 'ssh', meta: {} }, '缺少主机地址'],
+  [{ kind: 'ssh', meta: { host: '-oProxyCommand=touch /tmp/x' } }, '缺少主机地址'],
+  [{ kind: 'ssh', meta: { host: 'web-01', user: '-l' } }, '缺少主机地址'],
+  [{ kind: 'ssh', meta: { host: 'web 01' } }, '缺少主机地址'],
+])('%j is refused', (request, message) => {
+  expect(() => resolveSpawnShell(request, both)).toThrow(message)
+})
+
+test('a chosen program on Windows gets no arguments of the shell', () => {
+  expect(platformShell({}, 'win32').args).toContain('-NoExit')
+  expect(platformShell({ shellBin: 'ssh.exe' }, 'win32')).toEqual({ file: 'ssh.exe', args: [] })
+})

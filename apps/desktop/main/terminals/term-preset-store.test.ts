@@ -1,0 +1,62 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { initTermPresetStore } from './term-preset-store.ts'
+
+let folder: string
+let file: string
+let settings: Map<string, string>
+const access = {
+  getSetting: async (key: string) => settings.get(key),
+  setSetting: async (key: string, value: string) => settings.set(key, value),
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  folder = mkdtempSync(join(tmpdir(), 'presets-'))
+  file = join(folder, 'term-presets.json')
+  settings = new Map()
+})
+
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('groups are kept with every field, without those that have no name', () => {
+  const group = { id: 'a', name: 'A', sessions: [{ id: 's', name: 'S', sshPasswordEnc: 'x', later: 1 }], more: true }
+  initTermPresetStore(file, access).termPresetGroupsReplace('no list')
+  const store = initTermPresetStore(file, access)
+  store.termPresetGroupsReplace([group, { id: 'b' }, null])
+  store.flush()
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, groups: [group] })
+  expect(initTermPresetStore(file, access).termPresetGroupsGet()).toEqual([group])
+})
+
+test.each([
+  ['no answer', undefined, ['a', 'b'], undefined],
+  ['an empty cloud', { groups: [] }, ['a', 'b'], '1'],
+  ['two groups, one known', { groups: [{ id: 'b', name: 'other' }, { id: 'c' }] }, ['a', 'b', 'c'], '1'],
+])('the cloud gives %s', async (_name, answer, ids, migrated) => {
+  writeFileSync(
+    file,
+    JSON.stringify({
+      groups: [
+        { id: 'a', name: 'A' },
+        { id: 'b', name: 'B' },
+      ],
+    }),
+  )
+  const store = initTermPresetStore(file, access)
+  expect(await store.migrateCloudPresetsToLocal(async () => answer)).toBe(ids.length - 2)
+  expect(store.termPresetGroupsGet().map(({ id }) => id)).toEqual(ids)
+  expect(store.termPresetGroupsGet()[1]?.name).toBe('B')
+  expect(settings.get('presets.deviceLocal.migrated')).toBe(migrated)
+  store.flush()
+})
+
+test('the cloud is asked once only', async () => {
+  settings.set('presets.deviceLocal.migrated', 'yes')
+  const read = vi.fn()
+  expect(await initTermPresetStore(file, access).migrateCloudPresetsToLocal(read)).toBe(0)
+  expect(read).not.toHaveBeenCalled()
+})

@@ -1,0 +1,80 @@
+import type { TermPresetGroup } from '@kelvaron/shared'
+import { JsonStore } from '../kit/json-store.ts'
+
+/** Set once the presets that an earlier version kept in the cloud have been asked for. */
+const MIGRATED_KEY = 'presets.deviceLocal.migrated'
+
+export interface SettingsAccess {
+  getSetting(key: string): Promise<string | null | undefined>
+  setSetting(key: string, value: string): Promise<unknown>
+}
+
+/** The user's saved terminals in their groups. They belong to this machine, so they live in a file of their own. */
+export class TermPresetStore {
+  readonly #store: JsonStore<readonly TermPresetGroup[]>
+  readonly #settings: SettingsAccess | undefined
+
+  constructor(file: string, settings?: SettingsAccess) {
+    this.#settings = settings
+    this.#store = new JsonStore<readonly TermPresetGroup[]>({
+      file,
+      name: '[TermPresets]',
+      parse: (content) => usableGroups(groupsOf(content)),
+      toFile: (groups) => ({ version: 1, groups }),
+    })
+    console.log(`[TermPresets] loaded ${this.#store.value.length} group(s) from ${file}`)
+  }
+
+  termPresetGroupsGet(): readonly TermPresetGroup[] {
+    return this.#store.value
+  }
+
+  termPresetGroupsReplace(groups: unknown): void {
+    this.#store.set(usableGroups(groups))
+  }
+
+  /** Copies the cloud's presets once; asks again at the next start while the cloud doesn't answer. */
+  async migrateCloudPresetsToLocal(readCloud: () => Promise<unknown>): Promise<number> {
+    if (!this.#settings) return 0
+    try {
+      if (await this.#settings.getSetting(MIGRATED_KEY)) return 0
+      const answer = await readCloud()
+      if (answer === undefined || answer === null) return 0
+      const local = this.termPresetGroupsGet()
+      const known = new Set(local.map(({ id }) => id))
+      const imported = recordsWith(groupsOf(answer), ['id']).filter(({ id }) => !known.has(id))
+      if (imported.length > 0) this.#store.set([...local, ...imported])
+      await this.#settings.setSetting(MIGRATED_KEY, '1')
+      if (imported.length > 0) {
+        console.log(`[TermPresets] migrated ${imported.length} group(s) from cloud to local (device-scoped)`)
+      }
+      return imported.length
+    } catch (error) {
+      console.warn('[TermPresets] cloud migration failed (will retry next boot):', error)
+      return 0
+    }
+  }
+
+  /** Writes a change that still waits, such as at quit. */
+  flush(): void {
+    this.#store.flush()
+  }
+}
+
+export function initTermPresetStore(file: string, settings?: SettingsAccess): TermPresetStore {
+  return new TermPresetStore(file, settings)
+}
+
+function groupsOf(content: unknown): unknown {
+  return typeof content === 'object' && content !== null && 'groups' in content ? content.groups : undefined
+}
+
+function usableGroups(groups: unknown): TermPresetGroup[] {
+  return recordsWith(groups, ['id', 'name'])
+}
+
+/** The pages own every other field, so it is kept as it is. */
+function recordsWith(groups: unknown, names: readonly string[]): TermPresetGroup[] {
+  if (!Array.isArray(groups)) return []
+  return groups.filter((group) => typeof group === 'object' && group !== null && names.every((name) => group[name]))
+}

@@ -1,0 +1,81 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TermTape } from './term-tape.ts'
+
+const agent = { kind: 'cli', cmd: 'claude', cwd: '/项目' } as const
+let folder: string
+let now: number
+let tapes: TermTape
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tapes-'))
+  now = 1000
+  tapes = new TermTape(folder, {}, { now: () => now })
+})
+
+afterEach(() => {
+  tapes.dispose()
+  rmSync(folder, { recursive: true })
+})
+
+test('a tape holds the output with its times and gives it back', () => {
+  tapes.tapeOpen('t1', agent)
+  now = 1250
+  tapes.tapeFeed('t1', '你好\x1b[0m')
+  tapes.tapeFeed('t1', ']\n[1 2]')
+  expect(tapes.readTapeTail('t1')).toBe('你好\x1b[0m]\n[1 2]')
+  expect(tapes.readTapeTail('t1', 5)).toBe('[1 2]')
+  tapes.tapeClose('t1')
+  const [header, frame, payload] = readFileSync(join(folder, 't1.tape'), 'utf8').split('\n')
+  expect(header).toBe('{"v":1,"sessionId":"t1","kind":"cli","cmd":"claude","cwd":"/项目","startedAt":1000}')
+  expect([frame, payload]).toEqual(['[250 10]', Buffer.from('你好\x1b[0m').toString('base64')])
+})
+
+test('only agents are taped, unless everything is asked for', () => {
+  tapes.tapeOpen('shell', { kind: 'local', cwd: '/' })
+  expect(tapes.readTapeTail('shell')).toBeUndefined()
+  const all = new TermTape(folder, { KELVARON_TAPE_ALL: '1' })
+  all.tapeOpen('shell', { kind: 'local', cwd: '/' })
+  expect(all.readTapeTail('shell')).toBe('')
+  all.dispose()
+})
+
+test('a tape that is full ends with a mark', () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  tapes.tapeOpen('t1', agent)
+  const megabyte = 'x'.repeat(1024 * 1024)
+  for (let i = 0; i < 13; i++) tapes.tapeFeed('t1', megabyte)
+  tapes.tapeFeed('t1', 'late')
+  tapes.tapeClose('t1')
+  const tape = readFileSync(join(folder, 't1.tape'), 'latin1')
+  expect(tape.length).toBeLessThan(16 * 1024 * 1024)
+  expect(tape).toMatch(/\n\[0 0\] truncated\n$/)
+  expect(tapes.readTapeTail('t1', 20_000_000)).toHaveLength(11 * 1024 * 1024)
+})
+
+test.each([
+  ['header only', '{"v":1}\n', ''],
+  ['half a header', '{"v":1', undefined],
+  ['half a frame line', `{}\n[0 1]\nYQ==\n[5 `, 'a'],
+  ['half a payload', `{}\n[0 6]\nYWJj`, 'abc'],
+])('after a crash: %s', (_name, content, expected) => {
+  writeFileSync(join(folder, 't1.tape'), content)
+  expect(tapes.readTapeTail('t1')).toBe(expected)
+})
+
+test('an id never leads out of the folder', () => {
+  writeFileSync(join(folder, 'secret.tape'), '{}\n[0 1]\nYQ==\n')
+  expect(tapes.readTapeTail(`../${folder.split('/').at(-1)}/secret`)).toBeUndefined()
+})
+
+test('old tapes go, those still written stay', () => {
+  now = Date.now()
+  const old = new Date(now - 3 * 24 * 60 * 60 * 1000 - 1000)
+  tapes.tapeOpen('silent', agent)
+  for (const name of ['old.tape', 'new.tape', 'notes.txt']) writeFileSync(join(folder, name), 'x')
+  for (const name of ['old.tape', 'silent.tape', 'notes.txt']) utimesSync(join(folder, name), old, old)
+  tapes.cleanTapes()
+  expect(readdirSync(folder).sort()).toEqual(['new.tape', 'notes.txt', 'silent.tape'])
+})
