@@ -36,7 +36,7 @@ describe('what is typed into a login', () => {
       [],
     ],
     ['nothing when both come at once', { password }, [{ print: 'root@web:~# cat db.conf\r\npassword: x' }], []],
-    ['yes to an unknown host, then the password', { password }, [{ print: 'Store key in cache? (y/n) ' }], ['y\r']],
+    ['yes to an unknown host', { password }, [{ print: 'Store key in cache? (y/n) ' }], ['y\r']],
     [
       'the first command at the prompt, after the password',
       { password, initialCommand },
