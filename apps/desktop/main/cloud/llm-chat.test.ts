@@ -1,0 +1,113 @@
+import { createServer, type IncomingHttpHeaders, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { LlmChat } from './llm-chat.ts'
+
+interface Received {
+  readonly url?: string
+  readonly headers: IncomingHttpHeaders
+  readonly body: { model: string; messages: { role: string; content: string }[]; max_tokens: number }
+}
+
+let server: Server
+let received: Received[]
+let answer: { status?: number; body: string }
+let environment: Record<string, string>
+
+const chat = () => new LlmChat((keys) => keys.map((key) => environment[key]).find(Boolean))
+const says = (content: unknown) => ({ body: JSON.stringify({ choices: [{ message: { content } }] }) })
+
+beforeEach(async () => {
+  received = []
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  server = createServer(async (request, response) => {
+    let text = ''
+    for await (const chunk of request) text += chunk
+    received.push({ url: request.url!, headers: request.headers, body: JSON.parse(text) })
+    response.writeHead(answer.status ?? 200).end(answer.body)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  environment = { QWEN_API_KEY: 'sk-1', QWEN_BASE_URL: `http://127.0.0.1:${port}/v1///` }
+})
+afterEach(() => {
+  server.close()
+  vi.restoreAllMocks()
+})
+
+describe('summaries', () => {
+  test('ask the configured model and take the quotes off its answer', async () => {
+    answer = says(' 「修复登录页」\n')
+    expect(await chat().summarizeCliInstruction('请把登录页修好')).toBe('修复登录页')
+    expect(received[0]).toMatchObject({
+      url: '/v1/chat/completions',
+      headers: { authorization: 'Bearer sk-1' },
+      body: {
+        model: 'qwen3-max',
+        enable_thinking: false,
+        max_tokens: 40,
+        messages: [{}, { content: '请把登录页修好' }],
+      },
+    })
+    answer = says('"修复登录页"。')
+    expect(await chat().summarizeCliInstruction('x')).toBe('修复登录页"。')
+    expect(await chat().summarizePlanName(['x'])).toBe('修复登录页')
+    answer = says('长'.repeat(500))
+    expect(await chat().summarizeCodingSession('x')).toHaveLength(80)
+    expect(await chat().summarizeRoundCompletion('x')).toHaveLength(400)
+  })
+
+  test.each([
+    ['a refusal', { status: 401, body: '{}' }],
+    ['no JSON', { body: '<html>' }],
+    ['an empty answer', says('')],
+    ['nothing of use', { body: 'null' }],
+  ])('are cut from the input after %s', async (_what, bad) => {
+    answer = bad
+    expect(await chat().summarizeCliInstruction(`fix \n\n it ${'x'.repeat(300)}`)).toBe(`fix it ${'x'.repeat(18)}`)
+    expect(await chat().summarizeRoundCompletion(`${'x'.repeat(200)}\n* **done**\n> \`a\` | b`)).toMatch(/x done a b$/)
+    expect(await chat().distillRoundRequirement('继续', '')).toBe('继续')
+    expect(await chat().summarizePlanName(['修复登录页\n细节', 'b', ' ', 'c'])).toBe('修复登录页等3项')
+    expect(await chat().summarizePlanName([])).toBe('定时任务')
+  })
+
+  test('need no server and no key', async () => {
+    environment = {}
+    expect(await chat().summarizeCodingSession('a  b')).toBe('a b')
+    environment = { QWEN_API_KEY: 'x', QWEN_BASE_URL: 'http://127.0.0.1:1' }
+    expect(await chat().summarizeCodingSession('a  b')).toBe('a b')
+  })
+})
+
+describe('the task list', () => {
+  const parse = () => chat().parseTaskListWithLlm('requirements')
+
+  test('is found in the prose around it, and cut to a length that can be reviewed', async () => {
+    const tasks = Array.from({ length: 35 }, (_, index) => ({ title: ` task ${index}`, detail: 'all of it ' }))
+    answer = says(
+      `Here you are:\n${JSON.stringify({ tasks: [{ title: 'x' }, { title: 'y'.repeat(200) }, ...tasks] })} Enjoy!`,
+    )
+    const drafts = await parse()
+    expect(drafts).toHaveLength(30)
+    expect(drafts[0]).toEqual({ title: 'y'.repeat(120), detail: 'y'.repeat(200) })
+    expect(drafts[1]).toEqual({ title: 'task 0', detail: 'all of it' })
+  })
+
+  test.each([
+    ['a refusal', { status: 401, body: '{}' }],
+    ['no list', says('{"tasks": 3}')],
+    ['a null among the tasks', says('{"tasks": [{"title": "fine"}, null]}')],
+    ['a title that is no text', says('{"tasks": [{"title": 17}]}')],
+    ['no JSON', says('sorry')],
+  ])('is empty after %s', async (_what, bad) => {
+    answer = bad
+    expect(await parse()).toEqual([])
+  })
+
+  test('fails when the model cannot be asked', async () => {
+    environment.QWEN_BASE_URL = 'http://127.0.0.1:1'
+    await expect(parse()).rejects.toThrow('fetch failed')
+    environment = {}
+    await expect(parse()).rejects.toThrow('DashScope key not found')
+  })
+})

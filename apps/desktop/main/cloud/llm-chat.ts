@@ -1,0 +1,212 @@
+import { collapseSpace, cutText, type TaskDraft } from '@kelvaron/shared'
+import type { EnvReader } from '../kit/env-utils.ts'
+import {
+  CLI_TASK_SUMMARY_SYSTEM_PROMPT,
+  CODING_SESSION_SUMMARY_PROMPT,
+  PLAN_NAME_PROMPT,
+  ROUND_COMPLETION_SUMMARY_PROMPT,
+  ROUND_REQUIREMENT_PROMPT,
+  taskListPrompt,
+} from './llm-chat-prompts.ts'
+
+const DEFAULT_BASE_URL = 'https://dashscope.aliyuncs.com/compatible-mode/v1'
+const DEFAULT_MODEL = 'qwen3-max'
+
+/** A label that comes later than this is of no use any more. */
+const SUMMARY_TIMEOUT_MS = 8000
+const TASK_LIST_TIMEOUT_MS = 30_000
+
+const MATERIAL_MAX = 8000
+const DRAFTS_MAX = 30
+
+export interface QwenConfig {
+  readonly apiKey: string
+  readonly baseUrl: string
+  readonly model: string
+}
+
+interface ChatRequest {
+  readonly messages: readonly { readonly role: 'system' | 'user'; readonly content: string }[]
+  readonly temperature: number
+  readonly maxTokens: number
+  readonly timeoutMs: number
+}
+
+interface Summary {
+  readonly prompt: string
+  readonly input: string
+  readonly temperature: number
+  readonly maxTokens: number
+  readonly maxLength: number
+  readonly fallback: string
+  /** Begins the error text and the console line. */
+  readonly failed: readonly [error: string, line: string]
+  readonly unquote?: (answer: string) => string
+}
+
+/**
+ * Short texts made by a language model, one request each. A summary always comes: without the model it is cut from the
+ * input.
+ */
+export class LlmChat {
+  readonly #readEnv: EnvReader
+
+  constructor(readEnv: EnvReader) {
+    this.#readEnv = readEnv
+  }
+
+  /** Read afresh each time, so that a key counts as soon as it is there. */
+  getQwenConfig(): QwenConfig {
+    const apiKey = this.#readEnv(['DASHSCOPE_API_KEY', 'QWEN_API_KEY'])
+    if (!apiKey) throw new Error('DashScope key not found. Configure DASHSCOPE_API_KEY or QWEN_API_KEY.')
+    const baseUrl = this.#readEnv(['DASHSCOPE_BASE_URL', 'QWEN_BASE_URL']) ?? DEFAULT_BASE_URL
+    const model = this.#readEnv(['QWEN_VOICE_MODEL', 'KELVARON_QWEN_LLM_MODEL', 'KELVARON_VOICE_LLM_MODEL'])
+    return { apiKey, baseUrl: baseUrl.replace(/\/+$/, ''), model: model ?? DEFAULT_MODEL }
+  }
+
+  /** The label of an agent terminal. */
+  summarizeCliInstruction(text: string): Promise<string> {
+    return this.#summarize({
+      prompt: CLI_TASK_SUMMARY_SYSTEM_PROMPT,
+      input: cutText(text, 2000),
+      temperature: 0.1,
+      maxTokens: 40,
+      maxLength: 30,
+      fallback: cutText(collapseSpace(text), 25),
+      failed: ['task summary API error', '[CliTask] summarize failed'],
+    })
+  }
+
+  summarizeCodingSession(material: string): Promise<string> {
+    return this.#summarize({
+      prompt: CODING_SESSION_SUMMARY_PROMPT,
+      input: cutText(material, 4500),
+      temperature: 0.2,
+      maxTokens: 80,
+      maxLength: 80,
+      fallback: cutText(collapseSpace(material), 60),
+      failed: ['coding session summary API error', '[Report] coding session summary failed'],
+    })
+  }
+
+  /** What one working round of an agent has solved. */
+  summarizeRoundCompletion(answer: string): Promise<string> {
+    return this.#summarize({
+      prompt: ROUND_COMPLETION_SUMMARY_PROMPT,
+      input: cutText(answer, 3000),
+      temperature: 0.2,
+      maxTokens: 300,
+      maxLength: 400,
+      // agents end with their conclusion
+      fallback: collapseSpace(answer.replace(/[`*#>|]/g, ' ')).slice(-150),
+      failed: ['round summary API error', '[Report] round summary failed'],
+    })
+  }
+
+  /** What a very short instruction such as "go on" asks for. */
+  distillRoundRequirement(question: string, context: string): Promise<string> {
+    const background = context ? `\n【上下文】${cutText(context, 500)}` : ''
+    return this.#summarize({
+      prompt: ROUND_REQUIREMENT_PROMPT,
+      input: `【本轮指令】${cutText(question, 200)}${background}`,
+      temperature: 0.1,
+      maxTokens: 40,
+      maxLength: 30,
+      fallback: cutText(collapseSpace(question), 25),
+      failed: ['round requirement API error', '[Report] round requirement distill failed'],
+    })
+  }
+
+  summarizePlanName(tasks: readonly string[]): Promise<string> {
+    const texts = tasks.map((task) => String(task ?? '').trim()).filter(Boolean)
+    return this.#summarize({
+      prompt: PLAN_NAME_PROMPT,
+      input: cutText(texts.map((text, index) => `${index + 1}. ${text}`).join('\n'), 3000),
+      temperature: 0.1,
+      maxTokens: 30,
+      maxLength: 30,
+      fallback: planNameFallback(texts),
+      failed: ['plan name API error', '[PlanName] summarize failed'],
+      unquote: (answer) => answer.replace(/^["'`「『]+/, '').replace(/["'`」』。.!！]+$/, ''),
+    })
+  }
+
+  /** Splits a document into tasks. Throws when the model can't be asked; an answer of no use gives no drafts. */
+  async parseTaskListWithLlm(content: string): Promise<TaskDraft[]> {
+    const response = await this.#ask({
+      messages: [{ role: 'user', content: taskListPrompt(cutText(content, MATERIAL_MAX)) }],
+      temperature: 0.1,
+      maxTokens: 2500,
+      timeoutMs: TASK_LIST_TIMEOUT_MS,
+    })
+    if (!response.ok) return []
+    try {
+      return readDrafts(answerIn(await response.json()))
+    } catch {
+      // no JSON, or not the JSON that was asked for
+      return []
+    }
+  }
+
+  async #summarize(summary: Summary): Promise<string> {
+    const [error, line] = summary.failed
+    try {
+      const response = await this.#ask({
+        messages: [
+          { role: 'system', content: summary.prompt },
+          { role: 'user', content: summary.input },
+        ],
+        temperature: summary.temperature,
+        maxTokens: summary.maxTokens,
+        timeoutMs: SUMMARY_TIMEOUT_MS,
+      })
+      if (!response.ok) throw new Error(`${error} ${response.status}`)
+      const { unquote = withoutQuotes } = summary
+      return cutText(unquote(answerIn(await response.json())), summary.maxLength) || summary.fallback
+    } catch (failure) {
+      console.warn(`${line}, using local fallback:`, failure)
+      return summary.fallback
+    }
+  }
+
+  async #ask(request: ChatRequest): Promise<Response> {
+    const { apiKey, baseUrl, model } = this.getQwenConfig()
+    return fetch(`${baseUrl}/chat/completions`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify({
+        model,
+        messages: request.messages,
+        temperature: request.temperature,
+        max_tokens: request.maxTokens,
+        enable_thinking: false,
+      }),
+      signal: AbortSignal.timeout(request.timeoutMs),
+    })
+  }
+}
+
+function answerIn(body: unknown): string {
+  const { choices } = (body ?? {}) as { choices?: readonly { message?: { content?: unknown } }[] }
+  const content = choices?.[0]?.message?.content
+  return typeof content === 'string' ? content.trim() : ''
+}
+
+function withoutQuotes(answer: string): string {
+  return answer.replace(/^["'`「『]/, '').replace(/["'`」』]$/, '')
+}
+
+function planNameFallback(texts: readonly string[]): string {
+  const first = cutText(collapseSpace(texts[0]?.split('\n')[0] ?? ''), 18)
+  return cutText(texts.length > 1 ? `${first}等${texts.length}项` : first, 24) || '定时任务'
+}
+
+/** Throws for anything but the list that was asked for. */
+function readDrafts(answer: string): TaskDraft[] {
+  const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
+  const { tasks } = JSON.parse(json) as { tasks: readonly { title?: string; detail?: string }[] }
+  return tasks
+    .filter((task) => task.title && task.title.trim().length > 1)
+    .map(({ title = '', detail }) => ({ title: cutText(title.trim(), 120), detail: (detail || title).trim() }))
+    .slice(0, DRAFTS_MAX)
+}
