@@ -1,0 +1,267 @@
+import {
+  makeId,
+  type PermMode,
+  type ProjectPresetRef,
+  type ProjectRecord,
+  type TermPresetGroup,
+  type TermPresetSession,
+} from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { JsonStore } from '../kit/json-store.ts'
+import type { SettingsAccess } from '../terminals/term-preset-store.ts'
+import { absoluteFolder, folderName, rootKey } from './project-store-folders.ts'
+
+/** Set once the presets from before there were projects have been read. */
+const MIGRATED_KEY = 'projects.derived.migrated'
+
+export interface ProjectStoreOptions {
+  readonly file: string
+  readonly settings: SettingsAccess
+  readonly getDeviceId: () => string
+  readonly platform?: NodeJS.Platform
+  readonly clock?: Clock
+}
+
+type ProjectPatch = Partial<Pick<ProjectRecord, 'name' | 'root' | 'defaultCli' | 'deployTargetId' | 'profile'>>
+
+/** One project for each folder that the user works in. Nobody enters them: presets and started agents make them. */
+export class ProjectStore {
+  readonly #options: ProjectStoreOptions
+  readonly #platform: NodeJS.Platform
+  readonly #clock: Clock
+  readonly #store: JsonStore<readonly ProjectRecord[]>
+
+  constructor(options: ProjectStoreOptions) {
+    this.#options = options
+    this.#platform = options.platform ?? process.platform
+    this.#clock = options.clock ?? systemClock
+    this.#store = new JsonStore<readonly ProjectRecord[]>({
+      file: options.file,
+      name: '[Projects]',
+      parse: (content) => readProjects(content, this.#platform),
+      toFile: (projects) => ({ version: 1, projects }),
+    })
+    console.log(`[Projects] loaded ${this.#store.value.length} project(s) from ${options.file}`)
+  }
+
+  projectList(): readonly ProjectRecord[] {
+    return this.#store.value
+  }
+
+  projectGet(id: string): ProjectRecord | undefined {
+    return this.projectList().find((project) => project.id === id)
+  }
+
+  projectByRoot(folder: string): ProjectRecord | undefined {
+    if (!folder.trim()) return undefined
+    const key = rootKey(folder, this.#platform)
+    return this.projectList().find((project) => rootKey(project.root, this.#platform) === key)
+  }
+
+  /** The folder's project, made when it is missing. A known name or command stays; nothing without a folder. */
+  projectEnsure(input: {
+    readonly root: string
+    readonly name?: string
+    readonly cliCmd?: string
+    readonly preset?: ProjectPresetRef
+  }): ProjectRecord | undefined {
+    if (!input.root.trim()) return undefined
+    const project = this.projectByRoot(input.root) ?? this.#newProject(input.root, input.name)
+    const { preset } = input
+    const isNewPreset = preset && !project.presets.some(({ id }) => id === preset.id)
+    return this.#put({
+      ...project,
+      deviceId: this.#options.getDeviceId() || project.deviceId,
+      defaultCli: project.defaultCli || input.cliCmd || '',
+      presets: isNewPreset ? [...project.presets, preset] : project.presets,
+    })
+  }
+
+  /** For a known folder this renames its project. */
+  projectCreate(input: {
+    readonly root: string
+    readonly name?: string
+    readonly defaultCli?: string
+  }): ProjectRecord | undefined {
+    const { root, name, defaultCli } = input
+    const project = this.projectEnsure({ root, ...(name && { name }), ...(defaultCli && { cliCmd: defaultCli }) })
+    return project && this.#put({ ...project, ...(name && { name }), ...(defaultCli && { defaultCli }) })
+  }
+
+  projectUpdate(id: string, patch: ProjectPatch): ProjectRecord | undefined {
+    const project = this.projectGet(id)
+    if (!project) return undefined
+    const root = String(patch.root ?? '').trim()
+    return this.#put({
+      ...project,
+      name: String(patch.name ?? '').trim() || project.name,
+      root: root ? absoluteFolder(root, this.#platform) : project.root,
+      ...('defaultCli' in patch && { defaultCli: String(patch.defaultCli ?? '') }),
+      ...('deployTargetId' in patch && { deployTargetId: patch.deployTargetId }),
+      ...('profile' in patch && { profile: patch.profile }),
+    })
+  }
+
+  projectRemove(id: string): boolean {
+    if (!this.projectGet(id)) return false
+    this.#store.set(this.projectList().filter((project) => project.id !== id))
+    return true
+  }
+
+  /** Brings each folder's presets up to date. Projects that no preset names stay: they may hold the user's own choices. */
+  projectSyncFromPresets(groups: unknown): number {
+    const folders = presetsByFolder(groups, this.#platform)
+    for (const { root, cliCmd, presets, labels } of folders) {
+      const project = this.projectEnsure({ root, cliCmd })
+      if (project) this.#put({ ...project, presets, labels })
+    }
+    return folders.length
+  }
+
+  projectDropPreset(presetId: string): void {
+    for (const project of this.projectList()) {
+      const presets = project.presets.filter(({ id }) => id !== presetId)
+      if (presets.length < project.presets.length) this.#put({ ...project, presets })
+    }
+  }
+
+  /** After the user saved the presets. */
+  followPresets(groups: unknown): void {
+    try {
+      this.projectSyncFromPresets(groups)
+      const known = new Set(presetsIn(groups).map(({ preset }) => preset.id))
+      const gone = this.projectList().flatMap(({ presets }) => presets.filter(({ id }) => !known.has(id)))
+      for (const { id } of gone) this.projectDropPreset(id)
+    } catch (error) {
+      console.warn('[Projects] sync from presets failed:', error)
+    }
+  }
+
+  /** Once: presets are older than projects. */
+  async migrateProjectsFromPresets(getGroups: () => readonly TermPresetGroup[]): Promise<number> {
+    const { settings } = this.#options
+    if (await settings.getSetting(MIGRATED_KEY).catch(() => undefined)) return 0
+    try {
+      const count = this.projectSyncFromPresets(getGroups())
+      await settings.setSetting(MIGRATED_KEY, '1')
+      if (count > 0) console.log(`[Projects] derived ${count} project(s) from existing presets`)
+      return count
+    } catch (error) {
+      console.warn('[Projects] preset→project derivation failed (will retry next boot):', error)
+      return 0
+    }
+  }
+
+  /** The project of a new terminal. Only agents in a folder have one. */
+  deriveProjectId(
+    cwd: string | undefined,
+    kind: string | undefined,
+    cliCmd?: string,
+    presetId?: string,
+    presetName?: string,
+  ): string | undefined {
+    const root = cwd?.trim()
+    if (!root || kind !== 'cli') return undefined
+    try {
+      const command = cliCmd ?? ''
+      const preset = presetId ? { id: presetId, name: presetName || presetId, cliCmd: command } : undefined
+      return this.projectEnsure({ root, cliCmd: command, ...(preset && { preset }) })?.id
+    } catch (error) {
+      console.warn('[Projects] derive on spawn failed:', error)
+      return undefined
+    }
+  }
+
+  /** Writes a change that still waits, such as at quit. */
+  flush(): void {
+    this.#store.flush()
+  }
+
+  #newProject(folder: string, name: string | undefined): ProjectRecord {
+    const now = this.#clock.now()
+    const root = absoluteFolder(folder, this.#platform)
+    const project = {
+      id: makeId('pj', 6, now),
+      name: name || folderName(root, this.#platform),
+      root,
+      defaultCli: '',
+      presets: [],
+      labels: [],
+      deviceId: '',
+      createdAt: now,
+      updatedAt: now,
+    }
+    console.log(`[Projects] created project ${project.id} (${project.name}) root=${root}`)
+    return project
+  }
+
+  #put(changed: ProjectRecord): ProjectRecord {
+    const project = { ...changed, updatedAt: this.#clock.now() }
+    const projects = this.projectList()
+    const index = projects.findIndex(({ id }) => id === project.id)
+    this.#store.set(index < 0 ? [...projects, project] : projects.with(index, project))
+    return project
+  }
+}
+
+function readProjects(content: unknown, platform: NodeJS.Platform): ProjectRecord[] {
+  const projects = (content as { projects?: unknown } | undefined)?.projects
+  if (!Array.isArray(projects)) return []
+  return projects.flatMap((value: Partial<ProjectRecord> | null) => {
+    if (!value?.id || !value.root) return []
+    return {
+      ...value,
+      id: value.id,
+      root: value.root,
+      name: value.name || folderName(value.root, platform),
+      defaultCli: value.defaultCli || '',
+      presets: listOf<ProjectPresetRef>(value.presets).filter((preset) => preset?.id),
+      labels: listOf<unknown>(value.labels).filter(
+        (label): label is string => typeof label === 'string' && label !== '',
+      ),
+      deviceId: value.deviceId ?? '',
+      createdAt: value.createdAt ?? 0,
+      updatedAt: value.updatedAt ?? 0,
+    }
+  })
+}
+
+interface PresetFolder {
+  readonly root: string
+  cliCmd: string
+  readonly presets: ProjectPresetRef[]
+  readonly labels: string[]
+}
+
+function presetsByFolder(groups: unknown, platform: NodeJS.Platform): PresetFolder[] {
+  const folders = new Map<string, PresetFolder>()
+  for (const { preset, label } of presetsIn(groups)) {
+    const root = textOf(preset.cwd).trim()
+    if (!root) continue
+    const key = rootKey(root, platform)
+    const folder = folders.get(key) ?? { root, cliCmd: '', presets: [], labels: [] }
+    folders.set(key, folder)
+    const cliCmd = textOf(preset.cliCmd)
+    const permMode = textOf(preset.permMode) as PermMode | ''
+    folder.presets.push({ id: preset.id, name: preset.name || preset.id, cliCmd, ...(permMode && { permMode }) })
+    folder.cliCmd ||= cliCmd
+    if (label && !folder.labels.includes(label)) folder.labels.push(label)
+  }
+  return [...folders.values()]
+}
+
+function presetsIn(groups: unknown): { preset: TermPresetSession; label: string }[] {
+  return listOf<TermPresetGroup | null>(groups).flatMap((group) =>
+    listOf<TermPresetSession | null>(group?.sessions).flatMap((preset) =>
+      preset?.id ? [{ preset, label: textOf(group?.name).trim() }] : [],
+    ),
+  )
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function listOf<T>(value: unknown): readonly T[] {
+  return Array.isArray(value) ? value : []
+}
