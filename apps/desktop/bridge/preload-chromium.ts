@@ -53,8 +53,8 @@ function createTransport(say: (word: PageWord) => void): PageTransport & { recei
   }
 }
 
-// frames inside a page get no bridge
-if (window === window.top && !('kelvaron' in window)) {
+// neither frames inside a page nor the empty page before it get a bridge
+if (window === window.top && location.protocol !== 'about:' && !('kelvaron' in window)) {
   const port = (globalThis as unknown as Record<string, (text: string) => void>)[PORT_BINDING]
   const transport = createTransport((word) => port?.(JSON.stringify(word)))
   Object.defineProperty(window, PORT_RECEIVER, { value: (text: string) => transport.receive(JSON.parse(text)) })

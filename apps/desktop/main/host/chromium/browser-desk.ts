@@ -5,6 +5,7 @@ import type { DevTools, DevToolsEvent } from './devtools.ts'
 import { PAGE_ORIGIN } from './page-server.ts'
 
 const DESK_PAGE = `${PAGE_ORIGIN}/desk`
+export const DESK_TITLE = 'pelora-desk'
 const DESK_BINDING = 'peloraDesk'
 
 /** A browser that opens no window for this long will not do it any more. */
@@ -87,7 +88,7 @@ export class BrowserDesk {
     }
     if (sessionId === undefined || sessionId !== this.#sessionId) return false
     if (method === 'Fetch.requestPaused') {
-      const body = Buffer.from('<!doctype html><title>Pelora</title>').toString('base64')
+      const body = Buffer.from(`<!doctype html><title>${DESK_TITLE}</title>`).toString('base64')
       const responseHeaders = [{ name: 'content-type', value: 'text/html' }]
       const { requestId } = params
       this.#devtools.tell('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body }, sessionId)

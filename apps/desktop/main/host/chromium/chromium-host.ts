@@ -18,12 +18,13 @@ import type {
 } from '../host.ts'
 import { PageAddresses } from '../page-address.ts'
 import type { VirtualDesk } from '../virtual-frame.ts'
-import { BrowserDesk } from './browser-desk.ts'
+import { BrowserDesk, DESK_TITLE } from './browser-desk.ts'
 import { BrowserProcess } from './browser-process.ts'
 import { ChromiumWindow, type OpenedPage, type WindowSurroundings } from './chromium-window.ts'
 import type { DevToolsEvent } from './devtools.ts'
 import { DevToolsMirror } from './devtools-mirror.ts'
-import { createDialogs } from './dialogs.ts'
+import { createDialogs, type DialogPage } from './dialogs.ts'
+import { openDriverDoor, takeDoorFlag } from './driver-door.ts'
 import { findBrowser } from './find-browser.ts'
 import { InstanceLock } from './instance-lock.ts'
 import { PAGE_ORIGIN, readPageFile } from './page-server.ts'
@@ -54,9 +55,13 @@ export class ChromiumHost implements Host {
   readonly dialogs: HostDialogs
   readonly secrets = new ProtectedTexts(() => this.#needDataFolder())
   readonly life: AppLife
+  /** For tests, which play the user: the answers of the next dialogs, and what was shown. */
+  readonly dialogAnswers: string[] = []
+  readonly notifications: { readonly title: string; readonly body: string; readonly onClick?: () => void }[] = []
 
   readonly #program: string
   readonly #x11: X11Desk | undefined
+  readonly #isDriven: boolean
   readonly #opener = new SystemOpener()
   readonly #addresses: PageAddresses
   readonly #desk: VirtualDesk = { displays: [], stack: [] }
@@ -69,7 +74,8 @@ export class ChromiumHost implements Host {
   #serveAttachment: ((url: string) => Promise<SchemeAnswer>) | undefined
   #ending = false
 
-  private constructor(program: string, hasDisplay: boolean, x11: X11Desk | undefined) {
+  private constructor(program: string, hasDisplay: boolean, x11: X11Desk | undefined, isDriven: boolean) {
+    this.#isDriven = isDriven
     this.#program = program
     this.#x11 = x11
     this.#addresses = new PageAddresses(`${PAGE_ORIGIN}/index.html`, process.env.KELVARON_RENDERER_URL)
@@ -86,20 +92,7 @@ export class ChromiumHost implements Host {
       matching: (rect) => matchingDisplay(this.#desk.displays, rect),
       cursor: () => this.cursor(),
     }
-    this.dialogs = createDialogs(
-      {
-        prompt: async (text, proposal) => {
-          const { desk } = await this.#startedBrowser()
-          const answer = await desk.evaluate(`prompt(${JSON.stringify(text)}, ${JSON.stringify(proposal)})`)
-          return typeof answer === 'string' ? answer : undefined
-        },
-        alert: async (text) => {
-          const { desk } = await this.#startedBrowser()
-          await desk.evaluate(`alert(${JSON.stringify(text)})`)
-        },
-      },
-      hasDisplay,
-    )
+    this.dialogs = isDriven ? this.#drivenDialogs() : createDialogs(this.#dialogPage(), hasDisplay)
     this.#surroundings = {
       desk: this.#desk,
       addresses: this.#addresses,
@@ -116,9 +109,12 @@ export class ChromiumHost implements Host {
     if (!program) {
       throw new Error('找不到可以显示窗口的浏览器。请安装 Chromium，或用 PELORA_BROWSER 指定一个浏览器。')
     }
+    const isDriven = takeDoorFlag()
     const x11 = process.env.DISPLAY ? await X11Desk.connect(process.env.DISPLAY) : undefined
     const hasDisplay = process.platform === 'linux' ? x11 !== undefined : true
-    return new ChromiumHost(program, hasDisplay, x11)
+    const host = new ChromiumHost(program, hasDisplay, x11, isDriven)
+    if (isDriven) openDriverDoor(host)
+    return host
   }
 
   createWindow(options: WindowOptions): ChromiumWindow {
@@ -140,9 +136,13 @@ export class ChromiumHost implements Host {
     return undefined
   }
 
-  notify({ title, body, onClick }: { title: string; body: string; onClick?: () => void }): void {
+  notify(notification: { title: string; body: string; onClick?: () => void }): void {
+    if (this.#isDriven) {
+      this.notifications.push(notification)
+      return
+    }
     this.#startedBrowser().then(
-      ({ desk }) => desk.notify(title, body, onClick),
+      ({ desk }) => desk.notify(notification.title, notification.body, notification.onClick),
       (error) => console.warn('[Host] notification:', error),
     )
   }
@@ -207,6 +207,23 @@ export class ChromiumHost implements Host {
     }
   }
 
+  #dialogPage(): DialogPage {
+    const evaluate = async (expression: string) => (await this.#startedBrowser()).desk.evaluate(expression)
+    return {
+      prompt: async (text, proposal) => {
+        const answer = await evaluate(`prompt(${JSON.stringify(text)}, ${JSON.stringify(proposal)})`)
+        return typeof answer === 'string' ? answer : undefined
+      },
+      alert: async (text) => void (await evaluate(`alert(${JSON.stringify(text)})`)),
+    }
+  }
+
+  #drivenDialogs(): HostDialogs {
+    const answer = async () => this.dialogAnswers.shift() ?? ''
+    const error = async (title: string, text: string) => console.error(`${title}: ${text}`)
+    return { openFolder: answer, openFile: answer, saveFile: answer, error }
+  }
+
   #needDataFolder(): string {
     if (this.#dataFolder === undefined) throw new Error('The data folder is not set yet')
     return this.#dataFolder
@@ -231,6 +248,7 @@ export class ChromiumHost implements Host {
     browser.devtools.events.add((event) => this.#handle(desk, event))
     void browser.ended.then(({ code }) => this.#browserEnded(code ?? 1))
     await desk.start()
+    await this.#x11?.hide(DESK_TITLE)
     return { process: browser, desk }
   }
 

@@ -71,6 +71,7 @@ export class ChromiumWindow implements HostWindow {
   #url = ''
   /** The main process itself sends the page somewhere, so nobody needs to be asked. */
   #ownNavigation = false
+  #isLoaded = false
   #wasReady = false
   #crashed = false
   #destroyed = false
@@ -107,6 +108,17 @@ export class ChromiumWindow implements HostWindow {
 
   url(): string {
     return this.#url
+  }
+
+  /** The page has loaded and still stands. */
+  isLoaded(): boolean {
+    return this.#isLoaded
+  }
+
+  /** Speaks to the page's browser directly. */
+  async devtools(method: string, params: object): Promise<unknown> {
+    const { devtools, sessionId } = await this.#opening
+    return devtools.send(method, params, sessionId)
   }
 
   reload(): void {
@@ -240,6 +252,7 @@ export class ChromiumWindow implements HostWindow {
   pageCrashed(reason: string, exitCode: number): void {
     if (this.#destroyed || this.#crashed) return
     this.#crashed = true
+    this.#isLoaded = false
     this.#link?.close()
     this.#listeners.emit('pageGone', { reason, exitCode })
   }
@@ -281,6 +294,7 @@ export class ChromiumWindow implements HostWindow {
       const { devtools, sessionId } = await this.#reopened()
       if (this.#destroyed) return
       this.#crashed = false
+      this.#isLoaded = false
       this.#ownNavigation = true
       const loaded = this.#nextLoad()
       const { errorText } = await devtools.send<{ errorText?: string }>('Page.navigate', { url }, sessionId)
@@ -314,6 +328,7 @@ export class ChromiumWindow implements HostWindow {
     if (this.#destroyed || !page || !this.#url) return
     // a browser asks a page before it closes it only after the user has touched it
     page.devtools.tell('Runtime.evaluate', { expression: '0', userGesture: true }, page.sessionId)
+    this.#isLoaded = true
     this.#listeners.emit('loaded')
     if (this.#wasReady) return
     this.#wasReady = true

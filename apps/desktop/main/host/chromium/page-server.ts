@@ -28,7 +28,8 @@ const NOT_FOUND: SchemeAnswer = { status: 404, contentType: 'text/plain', body: 
 /** Answers a file of the built pages. */
 export async function readPageFile(folder: string, url: string): Promise<SchemeAnswer> {
   try {
-    const path = join(folder, decodeURIComponent(new URL(url).pathname))
+    const { pathname } = new URL(url)
+    const path = join(folder, pathname === '/favicon.ico' ? 'logo.png' : decodeURIComponent(pathname))
     if (!path.startsWith(folder + sep)) return NOT_FOUND
     const contentType = CONTENT_TYPES[extname(path)] ?? 'application/octet-stream'
     return { status: 200, contentType, body: await readFile(path) }

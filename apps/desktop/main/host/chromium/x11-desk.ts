@@ -88,7 +88,7 @@ export class X11Desk {
   ): Promise<FrameMirror> {
     const title = `pelora-${page.targetId}`
     await page.devtools.send('Runtime.evaluate', { expression: `document.title = '${title}'` }, page.sessionId)
-    const id = await this.find(title)
+    const id = await this.#find(title)
     const mirror = new X11Mirror(this, id, page.frame, options, () => this.#mirrors.delete(id))
     this.#mirrors.set(id, mirror)
     this.#client.ChangeWindowAttributes(id, {
@@ -97,7 +97,11 @@ export class X11Desk {
     return mirror
   }
 
-  async find(title: string): Promise<number> {
+  async hide(title: string): Promise<void> {
+    this.unmap(await this.#find(title))
+  }
+
+  async #find(title: string): Promise<number> {
     for (let tries = 0; tries < FIND_TRIES; tries++) {
       for (const window of await this.numbers(this.#root, '_NET_CLIENT_LIST')) {
         const name = await this.#property(window, '_NET_WM_NAME').catch(() => undefined) // it has just gone

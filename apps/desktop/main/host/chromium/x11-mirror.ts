@@ -17,7 +17,7 @@ const FROM_APPLICATION = 1
 const FROM_USER = 2
 
 const MOTIF_DECORATIONS = 2
-const MOTIF_BORDER_AND_HANDLES = 2 | 4
+const MOTIF_BORDER_ONLY = 2
 
 /** One window of the browser and its frame, each following the other. */
 export class X11Mirror implements FrameMirror {
@@ -41,7 +41,7 @@ export class X11Mirror implements FrameMirror {
     this.#onDispose = onDispose
     if (!options.frame) {
       // resizable windows keep the thin border that the user can pull
-      const decorations = options.resizable === false ? 0 : MOTIF_BORDER_AND_HANDLES
+      const decorations = options.resizable === false ? 0 : MOTIF_BORDER_ONLY
       desk.write(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [MOTIF_DECORATIONS, 0, decorations, 0, 0])
     }
     // the browser shows every new window; this one may have to wait, and only a hidden one takes its states at once

@@ -1,0 +1,220 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { KelvaronMemoryStore } from '@kelvaron/server'
+import type { WindowRoute } from '@kelvaron/shared'
+import type { DriverWindow } from '../../main/host/chromium/driver-door.ts'
+import { AppWindow } from './app-window.ts'
+import { DriverChannel } from './driver-channel.ts'
+import { waitFor } from './wait-for.ts'
+
+const MAIN_FILE = join(import.meta.dirname, '../../dist/main/main.js')
+
+/** An application that was asked to end and is still there is ended the hard way. */
+const END_MS = 10_000
+
+/** The only names that reach the application from whoever runs the tests. */
+const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'SHELL', 'USER', 'LOGNAME', 'TMPDIR', 'TERM', 'PELORA_BROWSER']
+
+const TEMPORARY = 'pelora-test-'
+
+export interface LaunchOptions {
+  /** Home and data folder are temporary ones, and go with the run, unless they are given. */
+  readonly home?: string
+  readonly dataFolder?: string
+  readonly env?: Readonly<Record<string, string>>
+  /** Folders that are searched for programs first, such as that of the fake agents. */
+  readonly path?: readonly string[]
+  /** Starts with a user logged in; on unless switched off. */
+  readonly loggedIn?: boolean
+  /** The cloud of an earlier run, which then stays open at the end of this one. */
+  readonly cloud?: LocalCloud
+  readonly args?: readonly string[]
+}
+
+/** Starts the real application without a display, beside a cloud of its own. Nothing of it outlives the run. */
+export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
+  if (!existsSync(MAIN_FILE)) throw new Error('Pelora is not built yet: npm run build')
+  removeLeftovers()
+  const folder = mkdtempSync(join(tmpdir(), `${TEMPORARY}${process.pid}-`))
+  const home = options.home ?? join(folder, 'home')
+  const dataFolder = options.dataFolder ?? join(folder, 'data')
+  for (const path of [home, dataFolder, join(folder, 'bin')]) mkdirSync(path, { recursive: true })
+
+  const cloud = options.cloud ?? (await startLocalCloud())
+  if (options.loggedIn ?? true) logIn(dataFolder, cloud)
+
+  const openedFile = join(folder, 'opened')
+  writeFileSync(join(folder, 'bin', 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 })
+
+  const inherited = Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]))
+  const child = spawn(process.execPath, [MAIN_FILE, ...(options.args ?? [])], {
+    cwd: home,
+    env: {
+      ...inherited,
+      HOME: home,
+      KELVARON_USER_DATA_DIR: dataFolder,
+      KELVARON_CLOUD_API_URL: cloud.url,
+      PELORA_DRIVER: '1',
+      ...options.env,
+      PATH: [join(folder, 'bin'), ...(options.path ?? []), process.env.PATH].join(delimiter),
+    },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
+  return new RunningApp({ child, cloud, ownsCloud: !options.cloud, folder, home, dataFolder, openedFile })
+}
+
+interface AppParts {
+  readonly child: ChildProcess
+  readonly cloud: LocalCloud
+  readonly ownsCloud: boolean
+  readonly folder: string
+  readonly home: string
+  readonly dataFolder: string
+  readonly openedFile: string
+}
+
+export interface AppEnd {
+  readonly code: number | null
+  readonly signal: NodeJS.Signals | null
+}
+
+export class RunningApp {
+  readonly cloud: LocalCloud
+  readonly home: string
+  readonly dataFolder: string
+  readonly pid: number
+  /** Settles when the process has ended, for whatever reason. */
+  readonly ended: Promise<AppEnd>
+  readonly #parts: AppParts
+  readonly #channel: DriverChannel
+  #output = ''
+
+  constructor(parts: AppParts) {
+    this.#parts = parts
+    this.cloud = parts.cloud
+    this.home = parts.home
+    this.dataFolder = parts.dataFolder
+    const { child } = parts
+    this.pid = child.pid ?? 0
+    this.#channel = new DriverChannel(child)
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.#output += text
+      })
+    }
+    this.ended = new Promise((resolve, reject) => {
+      child.once('error', reject)
+      child.once('exit', (code, signal) => resolve({ code, signal }))
+    })
+    this.ended.catch(() => {}) // whoever waits for it hears of it
+  }
+
+  /** Waits for the window of this route and its page. */
+  async window(route: WindowRoute): Promise<AppWindow> {
+    const { id } = await waitFor(
+      async () => (await this.windows()).find((window) => window.route === route && window.loaded),
+      () => `the window ${route}; the application said:\n${this.#output}`,
+    )
+    return new AppWindow(this.#channel, id)
+  }
+
+  windows(): Promise<DriverWindow[]> {
+    return this.#channel.ask({ ask: 'windows' })
+  }
+
+  /** The lifecycle log. */
+  log(): string {
+    const file = join(this.dataFolder, 'main-lifecycle.log')
+    return existsSync(file) ? readFileSync(file, 'utf8') : ''
+  }
+
+  /** What the application wrote to its console. */
+  output(): string {
+    return this.#output
+  }
+
+  /** Addresses, files and folders that were handed to the system's opener, oldest first. */
+  opened(): string[] {
+    const { openedFile } = this.#parts
+    return existsSync(openedFile) ? readFileSync(openedFile, 'utf8').trimEnd().split('\n') : []
+  }
+
+  /** What the user picks in the next folder, open and save dialogs; without it they are cancelled. */
+  answerDialogs(...paths: string[]): Promise<void> {
+    return this.#channel.ask({ ask: 'answerDialogs', paths })
+  }
+
+  notifications(): Promise<{ title: string; body: string }[]> {
+    return this.#channel.ask({ ask: 'notifications' })
+  }
+
+  clickNotification(index: number): Promise<void> {
+    return this.#channel.ask({ ask: 'clickNotification', index })
+  }
+
+  /** The system's own quit, such as its quit key. */
+  async quit(): Promise<AppEnd> {
+    this.#channel.ask({ ask: 'quit' }).catch(() => {}) // it may end before it answers
+    return this.#waitForEnd()
+  }
+
+  /** A termination signal. */
+  async terminate(): Promise<AppEnd> {
+    this.#parts.child.kill('SIGTERM')
+    return this.#waitForEnd()
+  }
+
+  /** Ends it on the spot, as a power cut would. */
+  async kill(): Promise<AppEnd> {
+    this.#parts.child.kill('SIGKILL')
+    return this.#waitForEnd()
+  }
+
+  /** Ends everything that this run has started and removes its folders. */
+  async dispose(): Promise<void> {
+    const { child, cloud, ownsCloud, folder } = this.#parts
+    if (child.exitCode === null && child.signalCode === null) await this.quit()
+    if (ownsCloud) await cloud.close()
+    // the browser may still write its last lines
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  }
+
+  [Symbol.asyncDispose](): Promise<void> {
+    return this.dispose()
+  }
+
+  async #waitForEnd(): Promise<AppEnd> {
+    const timer = setTimeout(() => this.#parts.child.kill('SIGKILL'), END_MS)
+    const end = await this.ended
+    clearTimeout(timer)
+    return end
+  }
+}
+
+/** As after a login of an earlier run. */
+function logIn(dataFolder: string, cloud: LocalCloud): void {
+  const store = new KelvaronMemoryStore(join(dataFolder, 'kelvaron-memory.sqlite'), 'test')
+  store.setSetting('cloud.auth.token', cloud.loginToken())
+  store.setSetting('cloud.auth.user', JSON.stringify(cloud.user()))
+  store.close()
+}
+
+/** Folders of runs that were ended before they could tidy up. */
+function removeLeftovers(): void {
+  for (const name of readdirSync(tmpdir())) {
+    const pid = Number(name.startsWith(TEMPORARY) && name.slice(TEMPORARY.length).split('-')[0])
+    if (pid && !isRunning(pid)) rmSync(join(tmpdir(), name), { recursive: true, force: true })
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
