@@ -57,6 +57,10 @@ export interface Sensing extends ScreenWatch {
   promptSignature(sessionId: string): string
   onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void
   markCliSessionAnswered(sessionId: string): void
+  /** A notice that only wants to be told to go on is still on the screen. */
+  isCliNoticePending(sessionId: string): boolean
+  /** Writes the bottom of the screen to the console, for looking into an answer that didn't work. */
+  dumpCliSessionScreen(sessionId: string): void
 
   /** A menu or question is up: nobody may paste or press Enter now. */
   isMenuOpen(sessionId: string): boolean

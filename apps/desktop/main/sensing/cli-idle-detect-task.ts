@@ -1,0 +1,168 @@
+import { TASK_DONE_PREFIX } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import type { ScreenModel } from './cli-screen.ts'
+
+/** The pasted prompt is echoed within about a second; a marker found this early counts only from a working agent. */
+const SENTINEL_GRACE_MS = 5000
+const SENTINEL_SETTLE_MS = 4000
+const SENTINEL_QUIET_MS = 1500
+/** So long only the marker and the agent's own end-of-turn report count where reports are expected. */
+const HOOKS_ONLY_MS = 600_000
+/** An idle input box after this time ends the task even if the agent was never seen working: it failed at once. */
+const IDLE_GRACE_MS = 5000
+/** The echo of a paste looks busy for under a second. */
+const MIN_BUSY_MS = 3000
+const FREEZE_IDLE_MS = 10_000
+const FREEZE_UNKNOWN_MS = 30_000
+const TURN_END_RECHECK_MS = 3000
+
+/** Enough for the marker's prefix and any task id. */
+const OVERLAP = 64
+const MARKER = new RegExp(`${TASK_DONE_PREFIX}([A-Za-z0-9_-]+)`, 'g')
+
+/** What the end of a task depends on beside the marker. */
+export interface TaskSurroundings {
+  readonly sessionId: string
+  readonly screen: ScreenModel
+  readonly clock: Clock
+  readonly lastDataAt: () => number
+  /** The agent works, or waits for an answer. */
+  readonly isOccupied: () => boolean
+  /** Reports of the agent's hooks are expected. */
+  readonly hasHooks: () => boolean
+  readonly complete: (way: string, reportsIdle: boolean) => void
+}
+
+/** One queued task in an agent's hands: finds out when it has ended. Made for each arming, so no late timer ends the next. */
+export class ArmedTask {
+  readonly id: string
+  readonly armedAt: number
+  sawWork = false
+  readonly #around: TaskSurroundings
+  #tail = ''
+  /** 0: no work was seen since the arming. */
+  #busySince = 0
+  /** When the marker was found; 0 without one. */
+  #markerAt = 0
+  /** Markers of an earlier run of the same task that are still on screen. */
+  #oldMarkers: number
+  #timers = new Set<NodeJS.Timeout>()
+
+  constructor(id: string, around: TaskSurroundings) {
+    this.id = id
+    this.#around = around
+    this.armedAt = around.clock.now()
+    this.#oldMarkers = this.#countOnScreen()
+  }
+
+  get sawBusy(): boolean {
+    return this.#busySince > 0
+  }
+
+  /** The screen doesn't look idle; that may also be the echo of the paste. */
+  noteBusy(): void {
+    this.#busySince ||= this.#around.clock.now()
+  }
+
+  /** The agent says that it works, or shows it. */
+  noteWork(): void {
+    this.noteBusy()
+    this.sawWork = true
+  }
+
+  /** Looks for the marker in output that the screen hasn't taken in yet. */
+  searchOutput(data: string): void {
+    const text = this.#tail + data
+    this.#tail = text.slice(-OVERLAP)
+    // an agent that redraws its conversation prints the marker of an earlier run again
+    if (this.#oldMarkers === 0 && text.includes(TASK_DONE_PREFIX) && countMarkers(text, this.id) > 0)
+      this.#foundMarker()
+  }
+
+  /** Full-screen agents skip cells that already hold the right letter, so the output may never hold the whole marker. */
+  searchScreen(): void {
+    const count = this.#countOnScreen()
+    if (count > this.#oldMarkers) this.#foundMarker()
+    else this.#oldMarkers = count
+  }
+
+  /** The agent waits at its input box. */
+  idleScreen(): void {
+    if (this.#waitsForHooks()) return
+    const now = this.#around.clock.now()
+    const hasWorked = this.sawBusy && now - this.#busySince >= MIN_BUSY_MS
+    if (hasWorked || now - this.armedAt > IDLE_GRACE_MS) this.#around.complete('idle-prompt', true)
+  }
+
+  /** Nothing has moved on the screen for this long. `hasSaidSo`: the agent itself reports that its turn is over. */
+  stillScreen(stillMs: number, isIdle: boolean, hasSaidSo: boolean): void {
+    if (!this.sawBusy || (this.#waitsForHooks() && !hasSaidSo)) return
+    if (stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
+      this.#around.complete(`freeze ${Math.round(stillMs / 1000)}s`, true)
+    }
+  }
+
+  /** The agent's hooks reported the end of a turn whose last words hold the marker. */
+  turnEnded(): void {
+    if (!this.#around.isOccupied()) this.#around.complete('l2-stop', true)
+    else {
+      this.#later(TURN_END_RECHECK_MS, () => {
+        if (!this.#around.isOccupied()) this.#around.complete('l2-stop-recheck', true)
+      })
+    }
+  }
+
+  dispose(): void {
+    for (const timer of this.#timers) clearTimeout(timer)
+    this.#timers.clear()
+  }
+
+  #waitsForHooks(): boolean {
+    return this.#around.hasHooks() && this.#around.clock.now() - this.armedAt < HOOKS_ONLY_MS
+  }
+
+  #countOnScreen(): number {
+    const { screen } = this.#around
+    return countMarkers(screen.view().join('\n'), this.id)
+  }
+
+  #foundMarker(): void {
+    const now = this.#around.clock.now()
+    const isEcho = !this.sawBusy && now - this.armedAt <= SENTINEL_GRACE_MS
+    if (isEcho || this.#markerAt > 0) return
+    this.#markerAt = now
+    console.log(`[CliIdle] sentinel candidate ${TASK_DONE_PREFIX}${this.id} on ${this.#around.sessionId}, settling…`)
+    this.#later(SENTINEL_SETTLE_MS, () => this.#settle())
+  }
+
+  #settle(): void {
+    const { clock, sessionId, lastDataAt, isOccupied, complete } = this.#around
+    const isQuiet = clock.now() - lastDataAt() >= SENTINEL_QUIET_MS
+    if (isQuiet && !isOccupied()) {
+      console.log(`[CliIdle] sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
+      complete('sentinel', false)
+      return
+    }
+    const waited = clock.now() - this.#markerAt
+    const candidate = `[CliIdle] sentinel candidate ${this.id} on ${sessionId}`
+    if (waited > HOOKS_ONLY_MS) {
+      this.#markerAt = 0
+      console.log(`${candidate} abandoned: never settled in ${Math.round(waited / 1000)}s`)
+      return
+    }
+    console.log(`${candidate} not settled yet (quiet=${isQuiet}), rechecking…`)
+    this.#later(SENTINEL_SETTLE_MS, () => this.#settle())
+  }
+
+  #later(delay: number, run: () => void): void {
+    const timer = setTimeout(() => {
+      this.#timers.delete(timer)
+      run()
+    }, delay).unref()
+    this.#timers.add(timer)
+  }
+}
+
+function countMarkers(text: string, id: string): number {
+  return Array.from(text.matchAll(MARKER)).filter((match) => match[1] === id).length
+}

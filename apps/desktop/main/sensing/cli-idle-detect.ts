@@ -1,0 +1,337 @@
+import { type CliIdleState, stripControlSequences } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import { RoundReader } from './cli-idle-detect-round.ts'
+import { ArmedTask } from './cli-idle-detect-task.ts'
+import type { PromptWatch } from './cli-permission-watch.ts'
+import type { ScreenModel, ScreenSize } from './cli-screen.ts'
+import {
+  findInputBox,
+  findPromptLine,
+  hasBusyHint,
+  hasOpenMenu,
+  isBareShell,
+  isCodexBox,
+  isIdlePrompt,
+  SPINNER_LINES,
+} from './cli-screen-reading.ts'
+import type { AgentReports, AgentWord } from './cli-screen-report.ts'
+import type { RoundDelta } from './sensing.ts'
+
+/** Output arrives in many small pieces: the screen is read once they pause. */
+const ANALYZE_DEBOUNCE_MS = 300
+/** While the user types, the input line looks like work. */
+const COMPOSING_GRACE_MS = 2000
+/** An agent that never pauses is looked at while it draws. */
+const STREAMING_MS = 2000
+/** A working agent redraws its screen at least once a second. */
+const FREEZE_IDLE_MS = 3000
+/** A program that was started and takes no pastes yet is still loading. */
+const LOADING_MS = 30_000
+/** After so long a silence an agent's word that it works is no longer believed. */
+const STALE_WORD_MS = 30_000
+/** Codex says when it is ready. Versions that never say it are believed after this long. */
+const CODEX_WORD_MS = 15_000
+
+const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
+
+export interface IdleEvents {
+  stateChanged(sessionId: string, state: CliIdleState): void
+  /** The agent went from working to waiting; the round's text is there. */
+  roundEnded(sessionId: string): void
+  agentIdle(sessionId: string): void
+  taskDone(sessionId: string, taskId: string): void
+}
+
+/** Tells whether the agent of one terminal works or waits, and when its queued task has ended. */
+export class IdleWatch {
+  readonly #sessionId: string
+  readonly #screen: ScreenModel
+  readonly #reports: AgentReports
+  readonly #prompts: PromptWatch
+  readonly #clock: Clock
+  readonly #hooksInstalled: () => boolean
+  readonly #events: IdleEvents
+  readonly #rounds: RoundReader
+  #state: CliIdleState = 'unknown'
+  #task: ArmedTask | undefined
+  #lastRound: RoundDelta | undefined
+  #analysis: NodeJS.Timeout | undefined
+  #lastDataAt: number
+  #lastTypedAt = 0
+  #lastChangeAt: number
+  #lastView: readonly string[] = []
+  #hasHooks = false
+  /** A shell took pastes here, so a program that doesn't is still loading. */
+  #hadPastes = false
+  #sawShell = false
+  /** When Codex first showed its input box without calling itself ready; 0: it didn't. */
+  #codexBoxSince = 0
+
+  constructor(options: {
+    readonly sessionId: string
+    readonly screen: ScreenModel
+    readonly reports: AgentReports
+    readonly prompts: PromptWatch
+    readonly clock: Clock
+    readonly hooksInstalled: () => boolean
+    readonly events: IdleEvents
+  }) {
+    this.#sessionId = options.sessionId
+    this.#screen = options.screen
+    this.#reports = options.reports
+    this.#prompts = options.prompts
+    this.#clock = options.clock
+    this.#hooksInstalled = options.hooksInstalled
+    this.#events = options.events
+    this.#rounds = new RoundReader(options.screen)
+    this.#lastDataAt = options.clock.now()
+    this.#lastChangeAt = this.#lastDataAt
+  }
+
+  get state(): CliIdleState {
+    return this.#state
+  }
+
+  get armedTaskId(): string {
+    return this.#task?.id ?? ''
+  }
+
+  get lastRound(): RoundDelta | undefined {
+    return this.#lastRound
+  }
+
+  get isMenuOpen(): boolean {
+    return this.#word() === 'asking' || hasOpenMenu(this.#screen.view())
+  }
+
+  get hasUnsentInput(): boolean {
+    const isAgentThere = !isBareShell(this.#screen.bottomLines(1))
+    return isAgentThere && !this.#isWorking() && !this.isMenuOpen && this.#boxText() !== ''
+  }
+
+  /** Without output, work or a task nothing can change, and nobody needs to look. */
+  get needsSampling(): boolean {
+    const isMoving = this.#clock.now() - this.#lastDataAt < STREAMING_MS
+    return isMoving || this.#state === 'busy' || this.#task !== undefined || this.#isSilentCodex()
+  }
+
+  /** Call it before the screen is fed with the same data. */
+  outputComes(data: string): void {
+    this.#lastDataAt = this.#clock.now()
+    this.#task?.searchOutput(data)
+    clearTimeout(this.#analysis)
+    this.#analysis = setTimeout(() => this.#analyze('pause'), ANALYZE_DEBOUNCE_MS).unref()
+  }
+
+  agentReported(): void {
+    if (this.#reports.word !== 'working') return
+    this.#task?.noteWork()
+    this.#setState('busy')
+  }
+
+  beforeResize(size: ScreenSize): void {
+    this.#rounds.beforeResize(size.cols === this.#screen.size.cols)
+  }
+
+  noteUserInput(data: string): void {
+    const now = this.#clock.now()
+    if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
+    // who types may also be answering a question, or writing the next message while the agent works on
+    if (!this.#task && this.#state === 'busy' && !this.#isOccupied()) this.#setState('idle')
+  }
+
+  noteExternalBusy(): void {
+    this.#hasHooks = true
+    this.#setState('busy')
+  }
+
+  noteExternalIdle(): void {
+    this.#hasHooks = true
+    if (this.#task) this.#task.turnEnded()
+    // an agent that calls itself working is about to say that it has finished
+    else if (this.#state === 'busy' && this.#word() !== 'working') this.#setState('idle')
+  }
+
+  arm(taskId: string): void {
+    this.#task?.dispose()
+    this.#hasHooks ||= this.#hooksInstalled()
+    const now = this.#clock.now()
+    this.#lastChangeAt = now
+    this.#lastDataAt = now
+    this.#task = new ArmedTask(taskId, {
+      sessionId: this.#sessionId,
+      screen: this.#screen,
+      clock: this.#clock,
+      lastDataAt: () => this.#lastDataAt,
+      isOccupied: () => this.#isOccupied(),
+      hasHooks: () => this.#hasHooks,
+      complete: (way, reportsIdle) => this.#complete(way, reportsIdle),
+    })
+    console.log(`[CliIdle] armed ${this.#sessionId} for task ${taskId}`)
+    this.#setState('busy')
+  }
+
+  disarm(): void {
+    this.#task?.dispose()
+    this.#task = undefined
+    console.log(`[CliIdle] disarmed ${this.#sessionId}`)
+  }
+
+  /** Once a second while `needsSampling`. */
+  sample(): void {
+    const now = this.#clock.now()
+    const view = this.#screen.view()
+    if (view !== this.#lastView) {
+      if (view.join('\n') !== this.#lastView.join('\n')) this.#lastChangeAt = now
+      this.#lastView = view
+    }
+    if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
+    const stillMs = now - this.#lastChangeAt
+    if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
+    if (this.#isOccupied()) return
+    if (this.#task) {
+      if (this.#isUnsent(this.#task)) return
+      const hasSaidSo = this.#word() === 'ready' && this.#reports.at > this.#task.armedAt
+      this.#task.stillScreen(stillMs, this.#looksIdle(), hasSaidSo)
+    } else if (
+      (this.#state === 'busy' || this.#isSilentCodex()) &&
+      !this.#isCodexStarting() &&
+      (stillMs >= LOADING_MS || !this.#isLoading())
+    ) {
+      console.log(`[CliIdle] screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
+      this.#setState('idle')
+    }
+  }
+
+  dispose(): void {
+    clearTimeout(this.#analysis)
+    this.#task?.dispose()
+    this.#task = undefined
+  }
+
+  /** `sample`: the screen may be caught in the middle of a redraw. */
+  #analyze(reason: 'pause' | 'sample'): void {
+    const bottom = this.#screen.bottomLines(SPINNER_LINES)
+    const isShell = isBareShell(bottom)
+    // an agent that was killed can't take back its last word
+    if (isShell) this.#reports.forget()
+    this.#hadPastes ||= this.#screen.takesPastes
+    this.#task?.searchScreen()
+    const isIdle = this.#looksIdle()
+    if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
+    const isComposing = !this.#task && this.#clock.now() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.#isOccupied()
+    if (isDebugging) {
+      console.log(
+        `[CliIdle][debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${bottom[0]?.slice(0, 40) ?? ''}"`,
+      )
+    }
+    if (isIdle || isComposing) {
+      const isCertain = reason === 'pause' || this.#word() === 'ready'
+      if (!isCertain) return
+      if (this.#task) this.#task.idleScreen()
+      else this.#setState('idle')
+      return
+    }
+    if (this.#state === 'unknown' && !this.#isWorking() && this.#isBeforeFirstScreen(isShell)) return
+    // an agent that has left isn't at work, nor is one whose user opened a list of models
+    if (this.#state === 'idle' && (isShell || this.#hasMenuOfUser())) return
+    if (this.#isWorking()) this.#task?.noteWork()
+    else this.#task?.noteBusy()
+    this.#setState('busy')
+  }
+
+  /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
+  #isBeforeFirstScreen(isShell: boolean): boolean {
+    const isFreshShell = isShell && !this.#sawShell
+    this.#sawShell ||= isShell
+    return isFreshShell || this.#isLoading() || this.#isCodexStarting() || this.#isAsking()
+  }
+
+  /** The agent's own word on what it does, as long as it can be believed. */
+  #word(): AgentWord | undefined {
+    const { word } = this.#reports
+    const isStale = word === 'working' && this.#clock.now() - this.#lastDataAt > STALE_WORD_MS
+    return isStale ? undefined : word
+  }
+
+  #isWorking(): boolean {
+    const word = this.#word()
+    return word ? word === 'working' : hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))
+  }
+
+  #isOccupied(): boolean {
+    return this.#isWorking() || this.#isAsking()
+  }
+
+  #isAsking(): boolean {
+    return this.#prompts.isPending || this.isMenuOpen
+  }
+
+  #hasMenuOfUser(): boolean {
+    return this.#word() !== 'asking' && !this.#prompts.isPending && hasOpenMenu(this.#screen.view())
+  }
+
+  #looksIdle(): boolean {
+    const view = this.#screen.view()
+    if (hasOpenMenu(view) || this.#isCodexStarting()) return false
+    const word = this.#word()
+    if (word) {
+      const isFresh = !this.#task || (this.#reports.at > this.#task.armedAt && !this.#isUnsent(this.#task))
+      return word === 'ready' && isFresh
+    }
+    const bottom = this.#screen.bottomLines(SPINNER_LINES)
+    if (isIdlePrompt(bottom)) return true
+    return !this.#task && !hasBusyHint(bottom) && findInputBox(view) !== undefined
+  }
+
+  /** The pasted task still waits for its Enter. */
+  #isUnsent(task: ArmedTask): boolean {
+    return !task.sawWork && this.#boxText() !== ''
+  }
+
+  /** Its input box is there seconds before it takes a prompt, and a question may still come. */
+  #isCodexStarting(): boolean {
+    if (this.#reports.word || !isCodexBox(this.#screen.bottomLines(SPINNER_LINES))) return false
+    this.#codexBoxSince ||= this.#clock.now()
+    return this.#clock.now() - this.#codexBoxSince < CODEX_WORD_MS
+  }
+
+  /** Nothing more may be drawn before it counts as ready. */
+  #isSilentCodex(): boolean {
+    return this.#state === 'unknown' && this.#codexBoxSince > 0
+  }
+
+  #isLoading(): boolean {
+    return this.#hadPastes && !this.#screen.takesPastes
+  }
+
+  /** What stands in the agent's input box; empty where only its placeholder does. */
+  #boxText(): string {
+    const view = this.#screen.view()
+    const box = findInputBox(view) ?? findPromptLine(view)
+    if (!box) return ''
+    const { row, column } = this.#screen.cursor
+    return row === box.row && column <= box.column ? '' : box.text
+  }
+
+  #complete(way: string, reportsIdle: boolean): void {
+    const taskId = this.armedTaskId
+    console.log(`[CliIdle] ${way} completion on ${this.#sessionId} (task ${taskId})`)
+    // cleared first: whoever hears of the end may arm the next task at once
+    this.#task?.dispose()
+    this.#task = undefined
+    this.#setState('idle')
+    if (reportsIdle) this.#events.agentIdle(this.#sessionId)
+    this.#events.taskDone(this.#sessionId, taskId)
+  }
+
+  #setState(state: CliIdleState): void {
+    const before = this.#state
+    if (state === before) return
+    this.#state = state
+    this.#events.stateChanged(this.#sessionId, state)
+    if (before !== 'busy' || state !== 'idle') return
+    this.#lastRound = this.#rounds.takeRound(this.#clock.now())
+    this.#events.roundEnded(this.#sessionId)
+  }
+}

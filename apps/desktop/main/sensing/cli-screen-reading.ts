@@ -1,0 +1,136 @@
+/** A line that holds nothing but one prompt, the input box of an agent that waits. */
+const BARE_PROMPT = /^\s*([>›]|你?[::：]|[$❯])\s*$/
+
+/** The shortcut line under an idle input box. Only the bottom line counts, so an answer may speak of shortcuts. */
+const SHORTCUT_LINES = [/[?？›]\s*(for|show)\s+shortcuts?/i, /[?？]\s*(查看|显示)?快捷键/]
+
+/** Input boxes that hold nothing but their placeholder. */
+const PLACEHOLDER_BOXES = [/^\s*›\s*Ask Codex to do anything\s*$/, /^\s*>\s+Type your message or @path\/to\/file\s*$/]
+
+const BUSY_FOOTERS = [
+  /(?:esc|ctrl\+?c)\s*(?:键)?\s*(?:to|即可)?\s*(?:interrupt|中断|打断)/i,
+  // the same hint cut short by a narrow terminal
+  /\besc\s+to\b/i,
+  /\d+\s*(?:个)?\s*(?:sub-?agents?|子代理|子任务|后台任务|并行任务|background\s+tasks?)/i,
+  // agents keep their normal input box while background shells run
+  /[·•]\s*\d+\s+(?:个\s*)?shells?\b|\b\d+\s+(?:个\s*)?shells?\s*[·•]/i,
+  /[·•]\s*(?:almost\s+done\s+)?thinking\s*\)/i,
+  /[·•]\s*[A-Za-z][\w'-]*…\s*\(\s*\d+[msh]/i,
+  /[↑↓]\s*[\d.]+[kM]?\s*tokens?\b/i,
+]
+const BUSY_FOOTER_LINES = 7
+
+/** Spinners stand above the input box, further up than footers. */
+const SPINNERS = [
+  /^\s*[*✻✶✢✽✳]\s*[A-Za-z][\w'-]*…/,
+  // the running time tells it from a bulleted line of an answer
+  /^\s*[·•]\s*[A-Za-z][\w'-]*…\s*\(\s*\d+[msh]/i,
+  /\(esc to cancel,\s*\d+/i,
+  /^\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏]\s+\S/,
+]
+export const SPINNER_LINES = 10
+
+const BARE_SHELL = /^(?:PS\s+[^>]{1,140}>|[A-Za-z]:\\[^>]{0,140}>|[^\s@]{1,60}@[\w.-]{1,80}:[^$#]{0,140}[$#])\s*$/
+
+const WAITING_MENU = /❯\s*[1-9][.)]/
+
+/** Menus of today's agents; also the unnumbered ones, which name the keys that leave them. */
+const TODAYS_MENUS = [
+  /^\s*›\s*\d+[.)]\s|│\s*●\s*\d+[.)]\s/m,
+  /^\s*❯\s+\S[^\n]*\n[\s\S]*\besc to (?:cancel|exit|close)\b/im,
+  /^\s*(?:.*·\s*)?(?:enter (?:select|continue)\s*·\s*esc back\b|enter to (?:select|confirm)\b)/im,
+  /\(press esc to close\)|use enter to select/i,
+]
+
+/** All lines here are given with the bottom one first and without blank ones. */
+export function hasBusyHint(bottom: readonly string[]): boolean {
+  const footers = bottom.slice(0, BUSY_FOOTER_LINES)
+  const spinners = bottom.slice(0, SPINNER_LINES)
+  return matchesAny(BUSY_FOOTERS, footers) || matchesAny(SPINNERS, spinners)
+}
+
+export function isIdlePrompt(bottom: readonly string[]): boolean {
+  if (hasBusyHint(bottom)) return false
+  return (
+    matchesAny(SHORTCUT_LINES, bottom.slice(0, 1)) ||
+    matchesAny([BARE_PROMPT], bottom.slice(0, 3)) ||
+    matchesAny(PLACEHOLDER_BOXES, bottom.slice(0, 6))
+  )
+}
+
+/** The agent has left the terminal to its shell. */
+export function isBareShell(bottom: readonly string[]): boolean {
+  return BARE_SHELL.test(bottom[0]?.trim() ?? '')
+}
+
+/** Codex draws its input box seconds before it takes a prompt. */
+export function isCodexBox(bottom: readonly string[]): boolean {
+  return matchesAny(PLACEHOLDER_BOXES.slice(0, 1), bottom.slice(0, 6))
+}
+
+export interface InputBox {
+  /** Index of the upper edge, or of the prompt where there is no edge. */
+  readonly top: number
+  /** What stands behind the prompt; a placeholder counts as nothing. */
+  readonly text: string
+  /** Where the text begins. */
+  readonly row: number
+  readonly column: number
+}
+
+const BOX_EDGE = /^\s*[─▄▀]{10,}/
+/** Status lines under an input box. */
+const LINES_UNDER_BOX = 6
+const PROMPT_LINE = /^(\s*(?:│\s*)?[>›❯]\s?)(.*?)(?:\s*│)?\s*$/
+
+/** Today's input boxes lie between two ruled lines near the bottom. */
+export function findInputBox(view: readonly string[]): InputBox | undefined {
+  const lower = view.findLastIndex((line) => BOX_EDGE.test(line))
+  const under = view.slice(lower + 1).filter((line) => line.trim() !== '')
+  if (lower < 2 || under.length > LINES_UNDER_BOX || under.some((line) => /^\s*[╭│╰]/.test(line))) return undefined
+  const upper = view.findLastIndex((line, index) => index < lower && BOX_EDGE.test(line))
+  if (upper < 0 || upper + 1 >= lower) return undefined
+  // some have a status line above, between a hint and another edge; the blank lines over it are redrawn with the box
+  let top = BOX_EDGE.test(view[upper - 2] ?? '') ? Math.max(0, upper - 3) : upper
+  while (top > 0 && view[top - 1]?.trim() === '') top--
+  return promptAt(view, upper + 1, top)
+}
+
+/** The lowest line that begins like an input box, for agents that draw theirs differently. */
+export function findPromptLine(view: readonly string[]): InputBox | undefined {
+  const row = view.findLastIndex((line) => PROMPT_LINE.test(line))
+  return row < 0 ? undefined : promptAt(view, row, row)
+}
+
+function promptAt(view: readonly string[], row: number, top: number): InputBox | undefined {
+  const line = view[row] ?? ''
+  const [, prompt, text] = PROMPT_LINE.exec(line) ?? []
+  if (prompt === undefined || text === undefined) return undefined
+  const isPlaceholder = PLACEHOLDER_BOXES.some((pattern) => pattern.test(line))
+  return { top, text: isPlaceholder ? '' : text.trim(), row, column: prompt.length }
+}
+
+/** A selection menu waits for the user. A numbered list in an answer has no cursor before a number. */
+export function hasOpenMenu(view: readonly string[]): boolean {
+  // a message that begins with a number looks the same, above the input box and in it
+  if (findInputBox(view)) return false
+  const text = view.join('\n')
+  return WAITING_MENU.test(text) || TODAYS_MENUS.some((pattern) => pattern.test(text))
+}
+
+/** Blank lines count here. */
+const LINES_TO_PROMPT = 6
+
+/** The first line of the idle input box, its upper border where it has one. */
+export function findInputTop(lines: readonly string[]): number | undefined {
+  const box = findInputBox(lines)
+  if (box) return box.top
+  const from = Math.max(0, lines.length - LINES_TO_PROMPT)
+  const prompt = lines.findLastIndex((line, index) => index >= from && BARE_PROMPT.test(line))
+  if (prompt < 0) return undefined
+  return /^\s*[╭┌╔]/.test(lines[prompt - 1] ?? '') ? prompt - 1 : prompt
+}
+
+function matchesAny(patterns: readonly RegExp[], lines: readonly string[]): boolean {
+  return patterns.some((pattern) => lines.some((line) => pattern.test(line)))
+}

@@ -1,0 +1,61 @@
+/** What an agent says of itself. `ready`: it waits for the next prompt. `asking`: it waits for an answer. */
+export type AgentWord = 'working' | 'ready' | 'asking'
+
+const STATES: Readonly<Record<string, AgentWord>> = {
+  idle: 'ready',
+  done: 'ready',
+  error: 'ready',
+  working: 'working',
+  blocked: 'asking',
+}
+
+const TITLES: readonly (readonly [RegExp, AgentWord])[] = [
+  [/^◇\s+Ready\b/, 'ready'],
+  [/^✦\s+Working\b/, 'working'],
+  [/^✋\s+Action Required\b/, 'asking'],
+]
+
+/** The control sequence with which agents report their state. */
+export const STATE_REPORT_CODE = 7501
+export const STATE_REPORT_QUERY = '?'
+/** Claude Code reports its state to a terminal that gives this answer to its query. */
+export const STATE_REPORT_ANSWER =
+  '\x1b]7501;?:states=idle,working,done,blocked,error:kinds=permission,question,auth\x1b\\'
+
+/** Keeps an agent's last word about itself, from its state reports or its window title. */
+export class AgentReports {
+  /** Questions that come up beside the agent's own state carry an id. */
+  readonly #words = new Map<string, AgentWord>()
+  /** When the last report came; 0 without one. */
+  at = 0
+
+  get word(): AgentWord | undefined {
+    return [...this.#words.values()].includes('asking') ? 'asking' : this.#words.get('')
+  }
+
+  /** False: the text is no report. */
+  readState(data: string, now: number): boolean {
+    const field = (name: string) => new RegExp(`(?:^|:)${name}=([^:]*)`).exec(data)?.[1] ?? ''
+    const state = field('state')
+    const id = field('id')
+    const word = STATES[state]
+    if (word) this.#words.set(id, word)
+    else if (state === 'clear') this.#words.delete(id)
+    else return false
+    this.at = now
+    return true
+  }
+
+  readTitle(title: string, now: number): boolean {
+    const word = TITLES.find(([pattern]) => pattern.test(title))?.[1]
+    if (!word) return false
+    this.#words.set('', word)
+    this.at = now
+    return true
+  }
+
+  forget(): void {
+    this.#words.clear()
+    this.at = 0
+  }
+}

@@ -1,0 +1,143 @@
+import xterm, { type IMarker } from '@xterm/headless'
+
+const SCROLLBACK = 5000
+
+/** Output that the model hasn't taken in yet. Beyond this the program has to wait, or memory grows with what it prints. */
+const BACKLOG_LENGTH = 1024 * 1024
+
+export interface ScreenSize {
+  readonly cols: number
+  readonly rows: number
+}
+
+/** The size of the pseudo-terminal, as far as one can be worked with. */
+export function modelSize(cols: number, rows: number): ScreenSize {
+  return { cols: Math.max(20, Math.floor(cols)), rows: Math.max(10, Math.floor(rows)) }
+}
+
+/**
+ * What one terminal shows. Agents draw with cursor movements, so only a rendered screen holds their text in order. Lines
+ * count from the first line of the scrollback. The model takes in what it is fed a moment later.
+ */
+export class ScreenModel {
+  readonly #terminal: InstanceType<typeof xterm.Terminal>
+  #backlog = 0
+  #waiting: { promise: Promise<void>; resolve: () => void } | undefined
+  #revision = 0
+  #view: { revision: number; lines: readonly string[] } | undefined
+
+  constructor(size: ScreenSize) {
+    this.#terminal = new xterm.Terminal({ ...size, scrollback: SCROLLBACK, allowProposedApi: true })
+  }
+
+  feed(data: string): void {
+    this.#backlog += data.length
+    this.#terminal.write(data, () => {
+      this.#revision++
+      this.#backlog -= data.length
+      if (this.#backlog < BACKLOG_LENGTH / 2) this.#release()
+    })
+  }
+
+  /** A promise while more output waits than should. */
+  caughtUp(): Promise<void> | undefined {
+    if (this.#backlog > BACKLOG_LENGTH) this.#waiting ??= Promise.withResolvers<void>()
+    return this.#waiting?.promise
+  }
+
+  onTitle(listener: (title: string) => void): void {
+    this.#terminal.onTitleChange(listener)
+  }
+
+  onOsc(code: number, listener: (data: string) => void): void {
+    this.#terminal.parser.registerOscHandler(code, (data) => {
+      listener(data)
+      return true
+    })
+  }
+
+  get size(): ScreenSize {
+    return { cols: this.#terminal.cols, rows: this.#terminal.rows }
+  }
+
+  resize({ cols, rows }: ScreenSize): void {
+    this.#terminal.resize(cols, rows)
+    this.#revision++
+  }
+
+  /** Changes with whatever the terminal shows. */
+  get revision(): number {
+    return this.#revision
+  }
+
+  get lineCount(): number {
+    return this.#terminal.buffer.active.length
+  }
+
+  /** Full-screen programs draw on a screen of their own, without scrollback. */
+  get isFullScreen(): boolean {
+    return this.#terminal.buffer.active.type === 'alternate'
+  }
+
+  /** The program in front has asked for pastes in brackets. */
+  get takesPastes(): boolean {
+    return this.#terminal.modes.bracketedPasteMode
+  }
+
+  line(index: number): string {
+    return this.#terminal.buffer.active.getLine(index)?.translateToString(true) ?? ''
+  }
+
+  lines(from: number, to: number): string[] {
+    return Array.from({ length: Math.max(0, to - from) }, (_, i) => this.line(from + i))
+  }
+
+  /** The lines on screen. */
+  view(): readonly string[] {
+    if (this.#view?.revision !== this.#revision) {
+      this.#view = { revision: this.#revision, lines: this.lines(this.firstVisible, this.lineCount) }
+    }
+    return this.#view!.lines
+  }
+
+  get firstVisible(): number {
+    return Math.max(0, this.lineCount - this.#terminal.rows)
+  }
+
+  /** The last lines of scrollback and screen together. */
+  tail(count: number): string[] {
+    return this.lines(Math.max(0, this.lineCount - count), this.lineCount)
+  }
+
+  /** The last lines that aren't blank, the bottom one first. */
+  bottomLines(count: number): string[] {
+    const found: string[] = []
+    for (let index = this.lineCount - 1; index >= 0 && found.length < count; index--) {
+      const line = this.line(index)
+      if (line.trim() !== '') found.push(line)
+    }
+    return found
+  }
+
+  /** Where the next letter goes: a row of `view()` and a column. */
+  get cursor(): { row: number; column: number } {
+    const { cursorX, cursorY } = this.#terminal.buffer.active
+    return { row: cursorY, column: cursorX }
+  }
+
+  /** Follows a line while the scrollback moves. A full-screen program's lines can't be followed. */
+  mark(line: number): IMarker | undefined {
+    const { baseY, cursorY } = this.#terminal.buffer.active
+    return this.#terminal.registerMarker(line - baseY - cursorY)
+  }
+
+  dispose(): void {
+    this.#terminal.dispose()
+    this.#release()
+  }
+
+  #release(): void {
+    this.#waiting?.resolve()
+    this.#waiting = undefined
+  }
+}

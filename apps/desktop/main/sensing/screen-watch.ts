@@ -1,0 +1,281 @@
+import type { CliIdleState, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { IdleWatch } from './cli-idle-detect.ts'
+import { PromptWatch } from './cli-permission-watch.ts'
+import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
+import { isBareShell } from './cli-screen-reading.ts'
+import { AgentReports, STATE_REPORT_ANSWER, STATE_REPORT_CODE, STATE_REPORT_QUERY } from './cli-screen-report.ts'
+import type { HookStateReader, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
+
+const SAMPLE_MS = 1000
+const DEFAULT_SIZE: ScreenSize = { cols: 160, rows: 50 }
+
+interface WatchedTerminal {
+  readonly screen: ScreenModel
+  readonly prompts: PromptWatch
+  /** Only agent terminals have one. */
+  readonly idle: IdleWatch | undefined
+  /** A task was armed before the terminal printed anything, so its size isn't known yet. */
+  isSizeKnown: boolean
+}
+
+export interface ScreenWatcherOptions {
+  /** Writes to a terminal's program, as a terminal answers queries; nobody typed it. */
+  readonly reply: (sessionId: string, data: string) => void
+  readonly hookState: HookStateReader
+  readonly clock?: Clock
+}
+
+/** Reads the screens of all terminals with an agent in them: is it busy, idle or asking? */
+export class ScreenWatcher implements Sensing {
+  readonly #reply: ScreenWatcherOptions['reply']
+  readonly #hookState: HookStateReader
+  readonly #clock: Clock
+  readonly #terminals = new Map<string, WatchedTerminal>()
+  readonly #stateListeners = new Listeners<[sessionId: string, state: CliIdleState]>('[CliIdle] state')
+  readonly #roundListeners = new Listeners<[sessionId: string]>('[CliIdle] round')
+  readonly #promptListeners = new Listeners<[event: CliPermissionEvent]>('[CliPerm] prompt')
+  #consumer: TaskConsumer | undefined
+  #sampler: NodeJS.Timeout | undefined
+
+  constructor(options: ScreenWatcherOptions) {
+    this.#reply = options.reply
+    this.#hookState = options.hookState
+    this.#clock = options.clock ?? systemClock
+  }
+
+  feed(
+    sessionId: string,
+    data: string,
+    terminal: { kind: TerminalKind; cols: number; rows: number; noticesOnly: boolean },
+  ): void {
+    const size = modelSize(terminal.cols || DEFAULT_SIZE.cols, terminal.rows || DEFAULT_SIZE.rows)
+    const watched = this.#terminals.get(sessionId) ?? this.#watch(sessionId, terminal.kind, size)
+    if (!watched.isSizeKnown) {
+      watched.isSizeKnown = true
+      watched.screen.resize(size)
+    }
+    watched.prompts.outputCame(terminal.noticesOnly)
+    watched.idle?.outputComes(data)
+    watched.screen.feed(data)
+    if (watched.idle) this.#keepSampling()
+  }
+
+  caughtUp(sessionId: string): Promise<unknown> | undefined {
+    return this.#terminals.get(sessionId)?.screen.caughtUp()
+  }
+
+  resize(sessionId: string, cols: number, rows: number): void {
+    const watched = this.#terminals.get(sessionId)
+    const size = modelSize(cols, rows)
+    if (!watched || (size.cols === watched.screen.size.cols && size.rows === watched.screen.size.rows)) return
+    watched.idle?.beforeResize(size)
+    watched.screen.resize(size)
+  }
+
+  noteUserInput(sessionId: string, data: string): void {
+    this.#idle(sessionId)?.noteUserInput(data)
+  }
+
+  unwatch(sessionId: string): void {
+    const watched = this.#terminals.get(sessionId)
+    if (!watched) return
+    this.#terminals.delete(sessionId)
+    watched.idle?.dispose()
+    watched.prompts.dispose()
+    watched.screen.dispose()
+  }
+
+  dispose(): void {
+    for (const sessionId of [...this.#terminals.keys()]) this.unwatch(sessionId)
+    clearInterval(this.#sampler)
+    this.#sampler = undefined
+  }
+
+  idleState(sessionId: string): CliIdleState {
+    return this.getCliIdleState(sessionId)
+  }
+
+  getCliIdleState(sessionId: string): CliIdleState {
+    return this.#idle(sessionId)?.state ?? 'unknown'
+  }
+
+  looksLikeBareShell(sessionId: string): boolean {
+    const watched = this.#terminals.get(sessionId)
+    return watched?.idle !== undefined && isBareShell(watched.screen.bottomLines(1))
+  }
+
+  getArmedTaskId(sessionId: string): string {
+    return this.#idle(sessionId)?.armedTaskId ?? ''
+  }
+
+  getLastRoundDelta(sessionId: string): RoundDelta | undefined {
+    return this.#idle(sessionId)?.lastRound
+  }
+
+  getCliOutputTail(sessionId: string, maxLines = 160, maxChars = 2400): string {
+    const watched = this.#terminals.get(sessionId)
+    if (!watched?.idle) return ''
+    return watched.screen.tail(maxLines).join('\n').trimEnd().slice(-maxChars).trim()
+  }
+
+  armCliTask(sessionId: string, taskId: string): void {
+    let watched = this.#terminals.get(sessionId)
+    if (!watched) {
+      watched = this.#watch(sessionId, 'cli', DEFAULT_SIZE)
+      watched.isSizeKnown = false
+    }
+    watched.idle?.arm(taskId)
+    this.#keepSampling()
+  }
+
+  disarmCliTask(sessionId: string): void {
+    this.#idle(sessionId)?.disarm()
+  }
+
+  setCliIdleEvents(consumer: TaskConsumer): void {
+    this.#consumer = consumer
+  }
+
+  onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void {
+    return this.#stateListeners.add(listener)
+  }
+
+  onCliExecutionComplete(listener: (sessionId: string) => void): () => void {
+    return this.#roundListeners.add(listener)
+  }
+
+  noteExternalBusy(sessionId: string): void {
+    this.#idle(sessionId)?.noteExternalBusy()
+    this.#keepSampling()
+  }
+
+  noteExternalIdle(sessionId: string): void {
+    this.#idle(sessionId)?.noteExternalIdle()
+  }
+
+  isCliPromptPending(sessionId: string): boolean {
+    return this.#terminals.get(sessionId)?.prompts.isPending ?? false
+  }
+
+  isCliNoticePending(sessionId: string): boolean {
+    return this.#terminals.get(sessionId)?.prompts.isNoticePending ?? false
+  }
+
+  promptSignature(sessionId: string): string {
+    return this.#terminals.get(sessionId)?.prompts.signature ?? ''
+  }
+
+  onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void {
+    return this.#promptListeners.add(listener)
+  }
+
+  markCliSessionAnswered(sessionId: string): void {
+    this.#terminals.get(sessionId)?.prompts.markAnswered()
+  }
+
+  dumpCliSessionScreen(sessionId: string): void {
+    this.#terminals.get(sessionId)?.prompts.dump('post-approve')
+  }
+
+  isMenuOpen(sessionId: string): boolean {
+    return this.#idle(sessionId)?.isMenuOpen ?? false
+  }
+
+  hasUnsentInput(sessionId: string): boolean {
+    return this.#idle(sessionId)?.hasUnsentInput ?? false
+  }
+
+  #idle(sessionId: string): IdleWatch | undefined {
+    return this.#terminals.get(sessionId)?.idle
+  }
+
+  #watch(sessionId: string, kind: TerminalKind, size: ScreenSize): WatchedTerminal {
+    const isAgentTerminal = kind === 'cli'
+    const screen = new ScreenModel(size)
+    const clock = this.#clock
+    const onPrompt = (event: CliPermissionEvent) => this.#promptListeners.emit(event)
+    const prompts = new PromptWatch({ sessionId, screen, isAgentTerminal, clock, onPrompt })
+    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, prompts) : undefined
+    const watched = { screen, prompts, idle, isSizeKnown: true }
+    this.#terminals.set(sessionId, watched)
+    console.log(`[CliIdle] watching session ${sessionId} (kind=${kind}, cols=${size.cols} rows=${size.rows})`)
+    return watched
+  }
+
+  #watchAgent(sessionId: string, screen: ScreenModel, prompts: PromptWatch): IdleWatch {
+    const reports = new AgentReports()
+    const idle = new IdleWatch({
+      sessionId,
+      screen,
+      reports,
+      prompts,
+      clock: this.#clock,
+      hooksInstalled: () => this.#hooksInstalled(),
+      events: {
+        stateChanged: (id, state) => {
+          this.#tellConsumer((consumer) => consumer.onStateChange(id, state))
+          this.#stateListeners.emit(id, state)
+        },
+        roundEnded: (id) => this.#roundListeners.emit(id),
+        agentIdle: (id) => this.#tellConsumer((consumer) => consumer.onIdle(id)),
+        taskDone: (id, taskId) => this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId)),
+      },
+    })
+    const reported = (read: () => boolean) => {
+      const wasAsking = reports.word === 'asking'
+      if (!read()) return
+      if (reports.word === 'asking') prompts.agentAsks()
+      else if (wasAsking) prompts.agentGoesOn()
+      idle.agentReported()
+    }
+    screen.onTitle((title) => reported(() => reports.readTitle(title, this.#clock.now())))
+    screen.onOsc(STATE_REPORT_CODE, (data) => {
+      if (data === STATE_REPORT_QUERY) this.#reply(sessionId, STATE_REPORT_ANSWER)
+      else reported(() => reports.readState(data, this.#clock.now()))
+    })
+    return idle
+  }
+
+  /** Read at every arming, as the user may switch the hooks on and off. */
+  #hooksInstalled(): boolean {
+    try {
+      const { claudeHooksInstalled, codexNotifyInstalled } = this.#hookState()
+      return claudeHooksInstalled || codexNotifyInstalled
+    } catch {
+      // then the screen decides
+      return false
+    }
+  }
+
+  /** It runs inside timers, where an error would end the application. */
+  #tellConsumer(tell: (consumer: TaskConsumer) => void): void {
+    if (!this.#consumer) return
+    try {
+      tell(this.#consumer)
+    } catch (error) {
+      console.warn('[CliIdle] task consumer failed:', error)
+    }
+  }
+
+  #keepSampling(): void {
+    this.#sampler ??= setInterval(() => this.#sample(), SAMPLE_MS).unref()
+  }
+
+  #sample(): void {
+    let isNeeded = false
+    for (const [sessionId, { idle }] of [...this.#terminals]) {
+      if (!idle?.needsSampling) continue
+      isNeeded = true
+      try {
+        idle.sample()
+      } catch (error) {
+        console.warn(`[CliIdle] reading the screen of ${sessionId} failed:`, error)
+      }
+    }
+    if (isNeeded) return
+    clearInterval(this.#sampler)
+    this.#sampler = undefined
+  }
+}
