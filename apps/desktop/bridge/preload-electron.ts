@@ -1,5 +1,6 @@
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
 import { createPageBridge } from './page-bridge.ts'
+import { RECEIPT_CHANNEL } from './receipt.ts'
 
 const bridge = createPageBridge({
   invoke: (method, args) => ipcRenderer.invoke(method, ...args),
@@ -14,3 +15,4 @@ const bridge = createPageBridge({
 })
 
 contextBridge.exposeInMainWorld('kelvaron', bridge)
+ipcRenderer.on(RECEIPT_CHANNEL, () => ipcRenderer.send(RECEIPT_CHANNEL))

@@ -44,7 +44,7 @@ export interface HostApp {
   readonly version: string
   readonly isPackaged: boolean
   readonly resourcesFolder: string
-  /** The program that a hook may start to reach this application again. */
+  /** The application's own program. With `ELECTRON_RUN_AS_NODE=1` it runs a script file, which is how hooks use it. */
   readonly executable: string
   /** The per-user folder for application data; throws when the desktop has none. */
   appDataFolder(): string
@@ -206,12 +206,18 @@ export interface HostWindow {
   readonly id: number
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): () => void
 
+  /** Settles when the page has loaded, or when it failed to: then `loadFailed` says why. */
   load(route: WindowRoute, options?: { localBuild?: boolean }): Promise<void>
   url(): string
   reload(): void
   repaint(): void
   /** Pushes an event to the page; nothing happens when the page is gone or doesn't listen. */
   send(event: string, value: unknown): void
+  /**
+   * Undefined while the page keeps up with what is sent. Otherwise whoever produces much waits for this: it settles when
+   * the page has caught up, or is gone, or has taken nothing for a second.
+   */
+  catchingUp(): Promise<void> | undefined
 
   show(): void
   showInactive(): void

@@ -20,6 +20,11 @@ export class PageAddresses {
     return `${this.#builtPage}#${route}`
   }
 
+  isOwnPage(url: string): boolean {
+    const [page = ''] = url.split('#')
+    return page === this.#builtPage || (this.#developmentServer !== '' && this.isOwnOrigin(new URL(url).origin))
+  }
+
   /** Only our own pages may talk to the main process. */
   isOwnOrigin(origin: string): boolean {
     return [this.#builtPage, this.#developmentServer].some((page) => page !== '' && new URL(page).origin === origin)

@@ -1,4 +1,3 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { appFolder, appVersion } from '../app-folder.ts'
@@ -173,14 +172,11 @@ export class ChromiumHost implements Host {
 
   #createApp(): HostApp {
     const { life } = this
-    const host = this
     return {
       version: appVersion,
       isPackaged: false,
       resourcesFolder: appFolder,
-      get executable() {
-        return writeLauncher(host.#needDataFolder())
-      },
+      executable: process.execPath,
       appDataFolder,
       setDataFolder: (folder) => {
         this.#dataFolder = folder
@@ -312,21 +308,4 @@ function appDataFolder(): string {
   }
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
   return XDG_CONFIG_HOME && isAbsolute(XDG_CONFIG_HOME) ? XDG_CONFIG_HOME : join(homedir(), '.config')
-}
-
-/** Hooks start one program by its path, and here the application is Node with a file. */
-function writeLauncher(dataFolder: string): string {
-  const main = process.argv[1] ?? ''
-  const folder = join(dataFolder, 'bin')
-  mkdirSync(folder, { recursive: true })
-  if (process.platform === 'win32') {
-    const path = join(folder, 'pelora.cmd')
-    writeFileSync(path, `@"${process.execPath}" "${main}" %*\r\n`)
-    return path
-  }
-  const path = join(folder, 'pelora')
-  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
-  writeFileSync(path, `#!/bin/sh\nexec ${quote(process.execPath)} ${quote(main)} "$@"\n`)
-  chmodSync(path, 0o755)
-  return path
 }

@@ -204,6 +204,8 @@ export class MemoryWindow implements HostWindow {
   localBuild = false
   reloads = 0
   repaints = 0
+  /** Set it to play a page that falls behind. */
+  behind: Promise<void> | undefined
   readonly #listeners = new WindowListeners()
   #destroyed = false
 
@@ -254,6 +256,10 @@ export class MemoryWindow implements HostWindow {
 
   send(event: string, value: unknown): void {
     if (!this.#destroyed) this.sent.push({ event, value: structuredClone(value) })
+  }
+
+  catchingUp(): Promise<void> | undefined {
+    return this.behind
   }
 
   show(): void {
