@@ -7,7 +7,7 @@ import {
   THEME_STORAGE_KEYS,
   type ValueOf,
 } from '@kelvaron/shared'
-import { demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
+import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
 
 /**
  * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
@@ -68,7 +68,11 @@ function demoAnswers(scene: URLSearchParams): Answers {
     },
     mainVisibilityGet: () => ({ visible: true }),
     deployActiveGet: () => ({ count: 0, changed: false }),
-    appMobileLatest: () => ({ ok: false, error: '尚未发布' }),
+    appMobileLatest: () =>
+      empty
+        ? { ok: false, error: '尚未发布' }
+        : { ok: true, version: '1.8.2', fileSize: 48_234_496, url: 'https://example.org/app.apk', qr: demoCode },
+    appMobileDownload: () => ({ ok: true, path: '/home/lin/下载/pelora-1.8.2.apk' }),
 
     shellList: () => ({ sessions: terminals }),
     shellReplayTape: () => demoTape,

@@ -112,3 +112,11 @@ export const demoPermission: CliPermRequest = {
   terminalLabel: '移动端',
   terminalKind: 'cli',
 }
+
+/** Looks like a code to scan; nothing reads it. */
+export const demoCode = `data:image/svg+xml,${encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 25 25" shape-rendering="crispEdges">${Array.from(
+    { length: 625 },
+    (_, at) => ((at * 7919) % 97 < 46 ? `<path d="M${at % 25} ${Math.floor(at / 25)}h1v1h-1z"/>` : ''),
+  ).join('')}</svg>`,
+)}`
