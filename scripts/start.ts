@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { findRunningCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import { readEnvValue } from '../apps/desktop/main/kit/env-utils.ts'
 import { build } from './build.ts'
@@ -13,6 +14,8 @@ const CLOUD_ADDRESS = 'KELVARON_CLOUD_API_URL'
 
 /** A second Ctrl+C ends Pelora the hard way, but npm passes the first one on once more. */
 const IMPATIENCE_MS = 1_000
+
+const LAST_LINES_MS = 3_000
 
 const root = join(import.meta.dirname, '..')
 const desktop = join(root, 'apps/desktop')
@@ -45,7 +48,7 @@ async function provideCloud(env: Environment): Promise<{ close(): Promise<void> 
 }
 
 /** Runs until Pelora ends, and answers its exit code. */
-function runDesktop(electron: string | undefined, env: Environment): Promise<number> {
+async function runDesktop(electron: string | undefined, env: Environment): Promise<number> {
   const command = electron ? [...sandboxFlag(), desktop] : [join(desktop, 'dist/main/main.js')]
   const isWindows = process.platform === 'win32'
   const app = spawn(electron ?? process.execPath, [...command, '--show'], {
@@ -64,10 +67,26 @@ function runDesktop(electron: string | undefined, env: Environment): Promise<num
     }
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
-  return new Promise((resolve, reject) => {
+  const code = await new Promise<number | null>((resolve, reject) => {
     app.on('error', reject)
-    app.on('exit', (code) => resolve(code ?? (endingSince ? 0 : 1)))
+    app.on('exit', resolve)
   })
+  if (app.pid && !isWindows) await endGroup(app.pid)
+  return code ?? (endingSince ? 0 : 1)
+}
+
+/** The browser ends after the application and still writes its last lines. */
+async function endGroup(group: number): Promise<void> {
+  const deadline = Date.now() + LAST_LINES_MS
+  try {
+    while (Date.now() < deadline) {
+      process.kill(-group, 0)
+      await wait(50)
+    }
+    process.kill(-group, 'SIGKILL')
+  } catch {
+    // nobody is left
+  }
 }
 
 /** Electron does not start as root without it. */
