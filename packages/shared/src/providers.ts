@@ -27,13 +27,26 @@ export interface ProviderPublicView {
   readonly hasKey: boolean
 }
 
+/** A vendor from which a new entry can start. */
+export interface ProviderTemplate {
+  readonly key: string
+  readonly label: string
+  /** Empty: the user types it. */
+  readonly baseUrl: string
+  readonly model: string
+  /** Where the vendor's keys are made. */
+  readonly apiKeyUrl?: string
+  readonly hint: string
+  readonly kimiType?: string
+}
+
 export interface ProviderListAnswer {
   readonly providers: readonly ProviderPublicView[]
   readonly state: Readonly<Record<CliKind, { readonly activeId: string | null; readonly status: ProviderSwitchStatus }>>
   /** Per agent that uses another endpoint than its own: that address. */
   readonly live: Readonly<Partial<Record<CliKind, string>>>
   readonly liveProviderId: Readonly<Record<CliKind, string | null>>
-  readonly templates: readonly unknown[]
+  readonly templates: Readonly<Record<CliKind, readonly ProviderTemplate[]>>
   readonly claudeAliasKeys: readonly string[]
   readonly kimiLegacy: boolean
   readonly safeStorageAvailable: boolean

@@ -1,0 +1,60 @@
+import type { DecryptedProvider } from './cli-provider-store.ts'
+import { splitModelDecl } from './cli-provider-switch-shared.ts'
+
+const TIERS = ['SONNET', 'OPUS', 'HAIKU', 'FABLE'] as const
+
+/** The models that Claude Code asks for by tier, each with the name that it shows. */
+export const CLAUDE_ALIAS_RE = /^ANTHROPIC_DEFAULT_(?:SONNET|OPUS|HAIKU|FABLE)_MODEL(?:_NAME)?$/
+
+const BIG_WINDOW_DECL_RE = /\[[12]m\]/i
+export const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
+/**
+ * In tokens. Without it a declared window of a million lets a conversation grow to the provider's hard limit, where
+ * even the request to shorten it is refused.
+ */
+export const AUTO_COMPACT_WINDOW_CAP = 700_000
+
+export interface ClaudeTarget {
+  /** For the `env` part of Claude Code's settings, in order. */
+  readonly keys: Readonly<Record<string, string>>
+  readonly aliasMap: Readonly<Record<string, string>>
+  readonly declaredModels: readonly string[]
+}
+
+export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
+  const { aliasModels = {}, model } = entry
+  const table = Object.keys(aliasModels).length > 0 ? aliasModels : deriveClaudeTiers(model)
+  const aliasMap = Object.fromEntries(
+    Object.entries(table)
+      .map(([key, value]) => [key, value.trim()] as const)
+      .filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== ''),
+  )
+  const declaredModels = [model, ...Object.values(table)].filter((name) => name !== '')
+  return {
+    keys: {
+      ANTHROPIC_BASE_URL: entry.baseUrl,
+      ANTHROPIC_AUTH_TOKEN: entry.apiKey,
+      ...(model && { ANTHROPIC_MODEL: model }),
+      ...aliasMap,
+      ...(declaredModels.some(declaresBigWindow) && { [AUTO_COMPACT_WINDOW_KEY]: String(AUTO_COMPACT_WINDOW_CAP) }),
+    },
+    aliasMap,
+    declaredModels,
+  }
+}
+
+/** Without these the agent would ask the provider for its built-in model names. */
+export function deriveClaudeTiers(model: string): Record<string, string> {
+  const { base, decl } = splitModelDecl(model)
+  if (base === '') return {}
+  return Object.fromEntries(
+    TIERS.flatMap((tier) => [
+      [`ANTHROPIC_DEFAULT_${tier}_MODEL`, base + decl],
+      [`ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`, base],
+    ]),
+  )
+}
+
+export function declaresBigWindow(model: string): boolean {
+  return BIG_WINDOW_DECL_RE.test(model)
+}

@@ -1,0 +1,62 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { claudeTargetEnv } from './claude-target-env.ts'
+import type { CliProviderStore } from './cli-provider-store.ts'
+
+export type SessionSettings =
+  | { readonly ok: true; readonly path: string; readonly providerName: string; readonly model: string }
+  | { readonly ok: false; readonly error: string }
+
+/**
+ * Writes the settings file with which a single Claude Code uses a provider of its own. The agent lays it over its global
+ * settings, so everything that names a provider has to be in it.
+ */
+export function materializeClaudeSessionSettings(
+  store: CliProviderStore,
+  providerId: string,
+  folder: string,
+): SessionSettings {
+  const refuse = (error: string): SessionSettings => ({ ok: false, error })
+  const entry = store.providerGetDecrypted(providerId)
+  if (!entry) return refuse('供应商不存在，或密钥无法解密（换机/系统用户变更后请重新填写 API Key）')
+  const { name, cli, model } = entry
+  if (cli !== 'claude') return refuse(`「${name}」不是 Claude Code 供应商（${cli}）`)
+  if (entry.apiKey === '') return refuse(`「${name}」还没有配置 API Key，请先在「设置 › 模型」里填写`)
+  if (model === '') {
+    const reason = '单终端覆盖必须写模型，否则 CLI 会把内置 Claude 模型名发到第三方端点并报 model not found'
+    return refuse(`「${name}」没有填写模型名。${reason}`)
+  }
+  try {
+    mkdirSync(folder, { recursive: true })
+    const path = join(folder, settingsFileName(providerId))
+    atomicWrite(path, `${JSON.stringify({ env: claudeTargetEnv(entry).keys }, null, 2)}\n`, OWNER_ONLY)
+    return { ok: true, path, providerName: name, model }
+  } catch (error) {
+    return refuse(`写入终端模型配置失败：${error instanceof Error ? error.message : String(error)}`)
+  }
+}
+
+export function settingsFileName(providerId: string): string {
+  return `provider-${providerId.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 80) || 'provider'}.json`
+}
+
+/** The program of a command line, as written; PowerShell calls a quoted one with `&`. */
+const FIRST_WORD = /^(\s*(?:&\s+)?)("[^"]*"|'[^']*'|\S+)/
+
+export function isClaudeCommand(command: string): boolean {
+  const program = FIRST_WORD.exec(command)?.[2] ?? ''
+  const name = program
+    .replace(/^["']|["']$/g, '')
+    .split(/[\\/]/)
+    .at(-1)
+  return /^claude(?:\.(?:cmd|exe|bat|ps1|com))?$/i.test(name ?? '')
+}
+
+/** Right behind the program, where no other switch can take it for its value. */
+export function injectClaudeSettingsArg(command: string, settingsPath: string, platform = process.platform): string {
+  const [start] = FIRST_WORD.exec(command) ?? []
+  if (start === undefined) return command
+  const path = platform === 'win32' ? settingsPath.replace(/[`$"]/g, '`$&') : settingsPath.replace(/[\\`$"]/g, '\\$&')
+  return `${start} --settings "${path}"${command.slice(start.length)}`
+}

@@ -1,0 +1,259 @@
+import { CLI_KINDS, type CliKind, type ProviderPublicView, type ProviderSource, randomTail } from '@kelvaron/shared'
+import { OWNER_ONLY } from '../kit/atomic-write.ts'
+import { isJsonObject } from '../kit/cli-config-io.ts'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { JsonStore } from '../kit/json-store.ts'
+import { type ProviderWriteState, protectWriteState, readWriteStateRecord } from './cli-provider-write-state.ts'
+import type { ProviderCrypto } from './provider-crypto.ts'
+
+/** One model provider for one agent. */
+export interface ProviderEntry extends Omit<ProviderPublicView, 'hasKey'> {
+  /** Protected; empty without a key. */
+  readonly apiKeyEnc: string
+}
+
+/** With its key in plain text: for the length of one request, and never for a page. */
+export type DecryptedProvider = ProviderEntry & { readonly apiKey: string }
+
+/** An absent field clears what was stored, except for the key, the model aliases and the source. */
+export interface ProviderUpsertInput {
+  readonly id?: string
+  readonly cli: CliKind
+  readonly name?: string
+  readonly baseUrl?: string
+  readonly model?: string
+  readonly kimiType?: string
+  readonly kimiMaxContext?: number
+  readonly aliasModels?: Readonly<Record<string, string>>
+  readonly source?: ProviderSource
+  readonly apiKeyPlain?: string
+}
+
+export type ProviderResult =
+  { readonly ok: true; readonly entry: ProviderEntry } | { readonly ok: false; readonly error: string }
+
+interface StoreFile {
+  readonly version: 1
+  readonly providers: readonly ProviderEntry[]
+  /** What the switch last wrote into each agent's files, its values protected. */
+  readonly state: Readonly<Partial<Record<CliKind, unknown>>>
+  readonly ccSwitchAutoImportAt?: string
+  readonly ccSwitchDismissed?: readonly string[]
+}
+
+/**
+ * The model providers of this machine. They are never synced: a key opens only here. Every change is on disk before the
+ * operation answers, since only what stands there can later undo a switch.
+ */
+export class CliProviderStore {
+  readonly #file: JsonStore<StoreFile>
+  readonly #crypto: ProviderCrypto
+  readonly #clock: Clock
+
+  constructor(file: string, crypto: ProviderCrypto, clock: Clock = systemClock) {
+    this.#crypto = crypto
+    this.#clock = clock
+    this.#file = new JsonStore({ file, name: '[CliProviders]', parse: parseStore, mode: OWNER_ONLY, clock })
+    console.log(`[CliProviders] loaded ${this.providerList().length} provider(s) from ${file}`)
+  }
+
+  providerCryptoAvailable(): boolean {
+    return this.#crypto.available()
+  }
+
+  /** In display order. */
+  providerList(): readonly ProviderEntry[] {
+    return this.#file.value.providers
+  }
+
+  providerGet(id: string): ProviderEntry | null {
+    return this.providerList().find((entry) => entry.id === id) ?? null
+  }
+
+  /** Nothing for an entry whose key doesn't open. */
+  providerGetDecrypted(id: string): DecryptedProvider | null {
+    const entry = this.providerGet(id)
+    if (!entry) return null
+    if (entry.apiKeyEnc === '') return { ...entry, apiKey: '' }
+    try {
+      return { ...entry, apiKey: this.#crypto.decrypt(entry.apiKeyEnc) }
+    } catch (error) {
+      console.warn('[CliProviders] 密钥解密失败（DPAPI 换机/换用户？）:', error)
+      return null
+    }
+  }
+
+  /** With an id: changes that entry; an empty key then keeps the stored one. */
+  providerUpsert(input: ProviderUpsertInput): ProviderResult {
+    if (!CLI_KINDS.includes(input.cli)) return refuse('未知的 CLI 类型')
+    const name = asText(input.name)
+    const baseUrl = asText(input.baseUrl).replace(/\/+$/, '')
+    if (name === '') return refuse('名称必填')
+    if (!/^https?:\/\/./.test(baseUrl)) return refuse('Base URL 必须以 http(s):// 开头')
+    const key = asText(input.apiKeyPlain)
+    if (key !== '' && !this.#crypto.available()) return refuse('系统安全存储不可用，无法保存 API Key')
+    let apiKeyEnc: string | undefined
+    try {
+      apiKeyEnc = key === '' ? undefined : this.#crypto.encrypt(key)
+    } catch (error) {
+      return refuse(`API Key 加密失败：${messageOf(error)}`)
+    }
+
+    const old = input.id ? this.providerGet(input.id) : null
+    if (input.id && !old) return refuse('条目不存在')
+    const now = new Date(this.#clock.now()).toISOString()
+    const entry: ProviderEntry = withoutUnset({
+      id: old?.id ?? this.#newId(),
+      cli: input.cli,
+      name,
+      baseUrl,
+      apiKeyEnc: apiKeyEnc ?? old?.apiKeyEnc ?? '',
+      model: asText(input.model),
+      kimiType: input.kimiType,
+      kimiMaxContext: input.kimiMaxContext,
+      aliasModels: input.aliasModels === undefined ? old?.aliasModels : normalizeAliasModels(input.aliasModels),
+      source: input.source ?? old?.source,
+      createdAt: old?.createdAt ?? now,
+      updatedAt: now,
+    })
+    const providers = old
+      ? this.providerList().map((candidate) => (candidate === old ? entry : candidate))
+      : [...this.providerList(), entry]
+    return this.#change({ providers }) ?? { ok: true, entry }
+  }
+
+  /** The copy stands behind the original, with the same key. */
+  providerDuplicate(id: string): ProviderResult {
+    const original = this.providerGet(id)
+    if (!original) return refuse('条目不存在')
+    const { source: _source, ...fields } = original
+    const now = new Date(this.#clock.now()).toISOString()
+    const entry = { ...fields, id: this.#newId(), name: `${original.name}（复制）`, createdAt: now, updatedAt: now }
+    const list = this.providerList()
+    return this.#change({ providers: list.toSpliced(list.indexOf(original) + 1, 0, entry) }) ?? { ok: true, entry }
+  }
+
+  /** The agents' files are the caller's business. */
+  providerRemove(id: string): { readonly ok: boolean; readonly error?: string } {
+    const providers = this.providerList().filter((entry) => entry.id !== id)
+    return this.#change({ providers }) ?? { ok: true }
+  }
+
+  /** Entries of other agents keep their places. */
+  providerReorder(cli: CliKind, ids: readonly string[]): { readonly ok: boolean; readonly error?: string } {
+    const own = this.providerList().filter((entry) => entry.cli === cli)
+    const named = [...new Set(ids)].flatMap((id) => own.filter((entry) => entry.id === id))
+    const ordered = [...named, ...own.filter((entry) => !named.includes(entry))].values()
+    const providers = this.providerList().map((entry) => (entry.cli === cli ? (ordered.next().value ?? entry) : entry))
+    return this.#change({ providers }) ?? { ok: true }
+  }
+
+  readWriteState(cli: CliKind): ProviderWriteState | null {
+    return readWriteStateRecord(this.#file.value.state[cli], this.#crypto)
+  }
+
+  /** Null: the agent's files hold nothing of ours. The agent's files are written already, so this is never taken back. */
+  writeWriteState(cli: CliKind, state: ProviderWriteState | null): void {
+    const { [cli]: _old, ...others } = this.#file.value.state
+    const next = state ? { ...others, [cli]: protectWriteState(state, this.#crypto) } : others
+    this.#file.set({ ...this.#file.value, state: next })
+    try {
+      this.#file.saveNow()
+    } catch (error) {
+      console.warn('[CliProviders] persist failed:', error)
+      this.#file.save()
+    }
+  }
+
+  getCcSwitchAutoImportAt(): string | null {
+    return this.#file.value.ccSwitchAutoImportAt ?? null
+  }
+
+  markCcSwitchAutoImported(time: string): void {
+    this.#change({ ccSwitchAutoImportAt: time })
+  }
+
+  getCcSwitchDismissed(): readonly string[] {
+    return this.#file.value.ccSwitchDismissed ?? []
+  }
+
+  dismissCcSwitchCandidates(keys: readonly unknown[]): void {
+    const added = keys.map(asText).filter((key) => key !== '')
+    this.#change({ ccSwitchDismissed: [...new Set([...this.getCcSwitchDismissed(), ...added])] })
+  }
+
+  /** Answers the refusal when the change couldn't be written; it is then taken back. */
+  #change(changed: Partial<StoreFile>): { readonly ok: false; readonly error: string } | undefined {
+    const before = this.#file.value
+    this.#file.set({ ...before, ...changed })
+    try {
+      this.#file.saveNow()
+      return undefined
+    } catch (error) {
+      console.warn('[CliProviders] persist failed:', error)
+      this.#file.set(before)
+      return refuse(`写入失败：${messageOf(error)}`)
+    }
+  }
+
+  #newId(): string {
+    return `p-${this.#clock.now().toString(36)}${randomTail(6)}`
+  }
+}
+
+function parseStore(content: unknown): StoreFile {
+  if (content === undefined) return { version: 1, providers: [], state: {} }
+  if (!isJsonObject(content)) throw new Error('not a provider store')
+  const { providers, state, ccSwitchAutoImportAt: importedAt, ccSwitchDismissed: dismissed } = content
+  return {
+    version: 1,
+    providers: Array.isArray(providers) ? providers.filter(isEntry).map(completeEntry) : [],
+    state: isJsonObject(state) ? state : {},
+    ...(typeof importedAt === 'string' && { ccSwitchAutoImportAt: importedAt }),
+    ...(Array.isArray(dismissed) && { ccSwitchDismissed: dismissed.filter((key) => typeof key === 'string') }),
+  }
+}
+
+function isEntry(value: unknown): value is ProviderEntry {
+  return isJsonObject(value) && typeof value.id === 'string' && CLI_KINDS.some((kind) => kind === value.cli)
+}
+
+function completeEntry(entry: ProviderEntry): ProviderEntry {
+  const { name, baseUrl, model, apiKeyEnc } = entry
+  return {
+    ...entry,
+    name: asText(name),
+    baseUrl: asText(baseUrl),
+    model: asText(model),
+    apiKeyEnc: asText(apiKeyEnc),
+  }
+}
+
+export function normalizeAliasModels(map: unknown): Record<string, string> | undefined {
+  if (!isJsonObject(map)) return undefined
+  const pairs = Object.entries(map)
+    .map(([key, value]) => [key.trim(), String(value ?? '').trim()] as const)
+    .filter(([key, value]) => key !== '' && value !== '')
+  return pairs.length > 0 ? Object.fromEntries(pairs) : undefined
+}
+
+export function toPublicView({ apiKeyEnc, ...entry }: ProviderEntry): ProviderPublicView {
+  return { ...entry, hasKey: apiKeyEnc !== '' }
+}
+
+/** Pages may send anything. */
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+function withoutUnset<Value extends object>(value: Value): Value {
+  return Object.fromEntries(Object.entries(value).filter(([, field]) => field !== undefined)) as Value
+}
+
+function refuse(error: string): { readonly ok: false; readonly error: string } {
+  return { ok: false, error }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

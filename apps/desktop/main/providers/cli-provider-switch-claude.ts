@@ -1,0 +1,186 @@
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { ProviderSwitchStatus } from '@kelvaron/shared'
+import {
+  atomicWrite,
+  backupFile,
+  isJsonObject,
+  type JsonObject,
+  OWNER_ONLY,
+  parseJsonLoose,
+  readTextIfExists,
+} from '../kit/cli-config-io.ts'
+import {
+  AUTO_COMPACT_WINDOW_CAP,
+  AUTO_COMPACT_WINDOW_KEY,
+  CLAUDE_ALIAS_RE,
+  claudeTargetEnv,
+} from './claude-target-env.ts'
+import type { DecryptedProvider } from './cli-provider-store.ts'
+import {
+  attemptSwitch,
+  holdsAll,
+  nothingToRestore,
+  type ProviderSwitchResult,
+  restoredText,
+  SwitchRefusal,
+  type SwitchTools,
+  succeed,
+} from './cli-provider-switch-shared.ts'
+import { type ProviderWriteState, restoreStep, WriteRecord } from './cli-provider-write-state.ts'
+
+/** What points Claude Code to a provider, whoever has written it. */
+const MANAGED_KEYS = new Set([
+  'ANTHROPIC_BASE_URL',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_MODEL',
+  AUTO_COMPACT_WINDOW_KEY,
+])
+const BACKUP_HINT = '（备份为 .kelvaron-bak-*）'
+
+export function applyClaude(
+  tools: SwitchTools,
+  entry: DecryptedProvider,
+  stripAliasModels: boolean,
+): ProviderSwitchResult {
+  return attemptSwitch('claude', 'claude 切换失败', () => {
+    const file = tools.paths.claudeSettings
+    mkdirSync(dirname(file), { recursive: true })
+    const text = readTextIfExists(file)
+    const settings = text === undefined ? {} : parseJsonLoose(text)
+    if (!isJsonObject(settings)) throw new SwitchRefusal('settings.json 解析失败，未改动（请手动检查文件）')
+    const hadHooks = 'hooks' in settings
+    const env = settings.env === undefined ? {} : settings.env
+    if (!isJsonObject(env)) throw new SwitchRefusal('settings.json 的 env 段不是对象，未改动')
+
+    const target = claudeTargetEnv(entry)
+    const record = new WriteRecord(tools.store.readWriteState('claude'))
+    for (const [key, value] of Object.entries(target.keys)) {
+      record.notePrior(key, textOf(env[key]), value)
+      env[key] = value
+      record.noteWritten(key, value)
+    }
+    for (const key of Object.keys(record.previous?.writtenKeys ?? {})) {
+      if (record.isStale(key)) putBack(env, key, record.priorOf(key))
+    }
+    if (stripAliasModels) {
+      for (const key of aliasKeysOf(env).filter((alias) => !(alias in target.aliasMap))) {
+        record.notePrior(key, textOf(env[key]))
+        delete env[key]
+      }
+    }
+    settings.env = env
+    writeSettings(file, settings)
+    verify(file, target.keys, hadHooks)
+
+    tools.store.writeWriteState('claude', record.finish(entry.id, tools.clock.now()))
+    const tiers = Object.keys(target.aliasMap).length
+    const notes = [
+      '已写入 settings.json —— 新开 claude 会话生效',
+      tiers > 0 ? `，含分档模型 ${tiers} 项` : '',
+      AUTO_COMPACT_WINDOW_KEY in target.keys ? `，自动压缩上限 ${Math.round(AUTO_COMPACT_WINDOW_CAP / 10_000)} 万` : '',
+      stripAliasModels ? '（已清理其余模型别名键）' : '',
+    ]
+    return succeed('claude', notes.join(''), claudeStatus(tools))
+  })
+}
+
+function verify(file: string, keys: Readonly<Record<string, string>>, hadHooks: boolean): void {
+  const settings = parseJsonLoose(readTextIfExists(file) ?? '')
+  const env = isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : {}
+  const wrong = Object.keys(keys).find((key) => env[key] !== keys[key])
+  if (wrong === 'ANTHROPIC_BASE_URL' || wrong === 'ANTHROPIC_AUTH_TOKEN') {
+    throw new SwitchRefusal(`已写入但读回验证失败，请检查 settings.json${BACKUP_HINT}`)
+  }
+  if (hadHooks && !(isJsonObject(settings) && 'hooks' in settings)) {
+    throw new SwitchRefusal('已写入但 hooks 段丢失（不应发生），请从 .kelvaron-bak-* 备份恢复')
+  }
+  if (wrong) {
+    const label = CLAUDE_ALIAS_RE.test(wrong) ? `分档键 ${wrong}` : wrong
+    throw new SwitchRefusal(`已写入但 ${label} 读回不一致，请检查 settings.json${BACKUP_HINT}`)
+  }
+}
+
+export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
+  const state = tools.store.readWriteState('claude')
+  return state
+    ? attemptSwitch('claude', 'claude 恢复失败', () => undoSwitch(tools, state))
+    : attemptSwitch('claude', '清理 claude 配置失败', () => cleanUp(tools))
+}
+
+function undoSwitch(tools: SwitchTools, state: ProviderWriteState): ProviderSwitchResult {
+  const file = tools.paths.claudeSettings
+  const text = readTextIfExists(file)
+  if (text === undefined) return nothingToRestore(tools, 'claude', 'settings.json 不存在，已清除状态')
+  const settings = parseJsonLoose(text)
+  if (!isJsonObject(settings)) throw new SwitchRefusal('settings.json 解析失败，未改动（状态保留）')
+  const env = isJsonObject(settings.env) ? settings.env : {}
+  const skipped: string[] = []
+  for (const key of Object.keys(state.priorValues)) {
+    const step = restoreStep(state, key, textOf(env[key]))
+    if (step === 'skip') skipped.push(key)
+    else if (step !== 'keep') putBack(env, key, step.to)
+  }
+  setEnv(settings, env)
+  writeSettings(file, settings)
+  tools.store.writeWriteState('claude', null)
+  return succeed('claude', restoredText(skipped, '跳过被外部修改的键'), 'off')
+}
+
+/** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. */
+function cleanUp(tools: SwitchTools): ProviderSwitchResult {
+  const file = tools.paths.claudeSettings
+  const settings = parseJsonLoose(readTextIfExists(file) ?? '{}')
+  const env = isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : {}
+  const keys = Object.keys(env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIAS_RE.test(key))
+  if (!isJsonObject(settings) || keys.length === 0) {
+    return nothingToRestore(tools, 'claude', '当前没有激活的供应商（claude）')
+  }
+  for (const key of keys) delete env[key]
+  setEnv(settings, env)
+  writeSettings(file, settings)
+  const detail = `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
+  return nothingToRestore(tools, 'claude', detail)
+}
+
+/** Changed in place, so that the file keeps its order. */
+function setEnv(settings: JsonObject, env: JsonObject): void {
+  if (Object.keys(env).length > 0) settings.env = env
+  else delete settings.env
+}
+
+function writeSettings(file: string, settings: JsonObject): void {
+  backupFile(file)
+  atomicWrite(file, `${JSON.stringify(settings, null, 2)}\n`, OWNER_ONLY)
+}
+
+export function claudeStatus(tools: SwitchTools): ProviderSwitchStatus {
+  const state = tools.store.readWriteState('claude')
+  if (!state) return 'off'
+  const env = readClaudeEnv(tools.paths.claudeSettings)
+  const isOurs = env !== undefined && Object.keys(state.writtenKeys).length > 0
+  return isOurs && holdsAll(state, (key) => textOf(env[key])) ? 'active' : 'external'
+}
+
+/** The `env` part of Claude Code's settings, if there is one. */
+export function readClaudeEnv(file: string): JsonObject | undefined {
+  const text = readTextIfExists(file)
+  const settings = text ? parseJsonLoose(text) : undefined
+  return isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : undefined
+}
+
+export function aliasKeysOf(env: JsonObject): string[] {
+  return Object.keys(env).filter((key) => CLAUDE_ALIAS_RE.test(key))
+}
+
+function putBack(env: JsonObject, key: string, prior: unknown): void {
+  if (typeof prior === 'string' && prior !== '') env[key] = prior
+  else delete env[key]
+}
+
+/** Numbers and switches are written bare at times; the agent reads their text. */
+function textOf(value: unknown): string | null {
+  if (value === undefined || value === null) return null
+  return typeof value === 'string' ? value : JSON.stringify(value)
+}

@@ -1,0 +1,204 @@
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import type { ProviderSwitchStatus } from '@kelvaron/shared'
+import {
+  atomicWrite,
+  backupFile,
+  envGetValue,
+  envKeys,
+  envRemoveKeys,
+  envSetKey,
+  isJsonObject,
+  type JsonObject,
+  OWNER_ONLY,
+  parseJsonLoose,
+  readLinesIfExists,
+  readTextIfExists,
+} from '../kit/cli-config-io.ts'
+import type { DecryptedProvider } from './cli-provider-store.ts'
+import {
+  attemptSwitch,
+  holdsAll,
+  nothingToRestore,
+  type ProviderSwitchResult,
+  restoredText,
+  SwitchRefusal,
+  type SwitchTools,
+  succeed,
+} from './cli-provider-switch-shared.ts'
+import { restoreStep, WriteRecord } from './cli-provider-write-state.ts'
+
+/** Any of these may lead the agent elsewhere, so a switch clears them all. */
+const GEMINI_MANAGED_EXACT = new Set([
+  'GEMINI_API_KEY',
+  'GEMINI_MODEL',
+  'GEMINI_API_KEY_AUTH_MECHANISM',
+  'GEMINI_CLI_CUSTOM_HEADERS',
+  'GEMINI_DEFAULT_AUTH_TYPE',
+  'GEMINI_CLI_USE_COMPUTE_ADC',
+  'CODE_ASSIST_ENDPOINT',
+  'CODE_ASSIST_API_VERSION',
+])
+
+/** Stand before the keys of a write state: one state holds the values of both files. */
+const IN_ENV = 'env.'
+const IN_JSON = 'json.'
+
+const AUTH_TYPE = 'security.auth.selectedType'
+const MODEL_NAME = 'model.name'
+const OFFICIAL_AUTH_TYPE = 'oauth-personal'
+
+export function isGeminiManagedKey(key: string): boolean {
+  return key.startsWith('GOOGLE_') || GEMINI_MANAGED_EXACT.has(key)
+}
+
+export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+  return attemptSwitch('gemini', 'gemini 切换失败', () => {
+    const { geminiFolder, geminiEnv, geminiSettings } = tools.paths
+    mkdirSync(geminiFolder, { recursive: true })
+    const before = readLinesIfExists(geminiEnv)
+    const text = readTextIfExists(geminiSettings)
+    const settings = text === undefined ? {} : parseJsonLoose(text)
+    if (!isJsonObject(settings)) {
+      throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
+    }
+    const record = new WriteRecord(tools.store.readWriteState('gemini'))
+
+    const lines = writeEnv(before, entry, record)
+    writeJsonKeys(settings, entry, record)
+
+    backupFile(geminiEnv)
+    backupFile(geminiSettings)
+    saveEnv(geminiEnv, lines)
+    atomicWrite(geminiSettings, `${JSON.stringify(settings, null, 2)}\n`)
+
+    const written = readLinesIfExists(geminiEnv)
+    const isWritten =
+      envGetValue(written, 'GEMINI_API_KEY') === entry.apiKey &&
+      envGetValue(written, 'GOOGLE_GEMINI_BASE_URL') === entry.baseUrl
+    if (!isWritten) throw new SwitchRefusal('已写入但读回验证失败，请检查 ~/.gemini/.env')
+    tools.store.writeWriteState('gemini', record.finish(entry.id, tools.clock.now()))
+    const detail =
+      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env 会遮蔽全局配置）'
+    return succeed('gemini', detail, geminiStatus(tools))
+  })
+}
+
+function writeEnv(before: readonly string[], entry: DecryptedProvider, record: WriteRecord): string[] {
+  const values = {
+    GEMINI_API_KEY: entry.apiKey,
+    GOOGLE_GEMINI_BASE_URL: entry.baseUrl,
+    ...(entry.model && { GEMINI_MODEL: entry.model }),
+  }
+  for (const key of envKeys(before).filter(isGeminiManagedKey)) record.notePrior(IN_ENV + key, envGetValue(before, key))
+  let lines = envRemoveKeys(before, isGeminiManagedKey)
+  for (const [key, value] of Object.entries(values)) {
+    record.notePrior(IN_ENV + key, null)
+    if (record.priorOf(IN_ENV + key) === value) record.forgetPrior(IN_ENV + key)
+    lines = envSetKey(lines, key, value)
+    record.noteWritten(IN_ENV + key, value)
+  }
+  const priorModel = record.priorOf(`${IN_ENV}GEMINI_MODEL`)
+  if (record.isStale(`${IN_ENV}GEMINI_MODEL`) && typeof priorModel === 'string' && priorModel !== '') {
+    lines = envSetKey(lines, 'GEMINI_MODEL', priorModel)
+  }
+  return lines
+}
+
+function writeJsonKeys(settings: JsonObject, entry: DecryptedProvider, record: WriteRecord): void {
+  const authType = 'gemini-api-key'
+  record.notePrior(IN_JSON + AUTH_TYPE, textAt(settings, AUTH_TYPE))
+  setDeep(settings, AUTH_TYPE, authType)
+  record.noteWritten(IN_JSON + AUTH_TYPE, authType)
+  if (entry.model) {
+    record.notePrior(IN_JSON + MODEL_NAME, textAt(settings, MODEL_NAME), entry.model)
+    setDeep(settings, MODEL_NAME, entry.model)
+    record.noteWritten(IN_JSON + MODEL_NAME, entry.model)
+  } else if (record.isStale(IN_JSON + MODEL_NAME)) {
+    const prior = record.priorOf(IN_JSON + MODEL_NAME)
+    setDeep(settings, MODEL_NAME, typeof prior === 'string' ? prior : null)
+  }
+}
+
+export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
+  return attemptSwitch('gemini', 'gemini 恢复失败', () => {
+    const { geminiEnv, geminiSettings } = tools.paths
+    const state = tools.store.readWriteState('gemini')
+    if (!state) return nothingToRestore(tools, 'gemini', '当前没有激活的供应商（gemini）')
+    const skipped: string[] = []
+    const keysIn = (place: string) =>
+      Object.keys(state.priorValues)
+        .filter((key) => key.startsWith(place))
+        .map((key) => key.slice(place.length))
+
+    if (existsSync(geminiEnv)) {
+      let lines = readLinesIfExists(geminiEnv)
+      for (const key of keysIn(IN_ENV)) {
+        const step = restoreStep(state, IN_ENV + key, envGetValue(lines, key))
+        if (step === 'skip') skipped.push(key)
+        else if (step !== 'keep') {
+          lines = step.to ? envSetKey(lines, key, step.to) : envRemoveKeys(lines, (candidate) => candidate === key)
+        }
+      }
+      backupFile(geminiEnv)
+      saveEnv(geminiEnv, lines)
+    }
+
+    const text = readTextIfExists(geminiSettings)
+    const settings = text === undefined ? {} : parseJsonLoose(text)
+    if (isJsonObject(settings)) {
+      const old = JSON.stringify(settings)
+      for (const key of keysIn(IN_JSON)) {
+        const step = restoreStep(state, IN_JSON + key, textAt(settings, key))
+        if (step === 'skip') skipped.push(key === AUTH_TYPE ? 'selectedType' : key)
+        else if (step !== 'keep') setDeep(settings, key, step.to ?? (key === AUTH_TYPE ? OFFICIAL_AUTH_TYPE : null))
+      }
+      if (JSON.stringify(settings) !== old) {
+        backupFile(geminiSettings)
+        atomicWrite(geminiSettings, `${JSON.stringify(settings, null, 2)}\n`)
+      }
+    } else skipped.push('settings.json(解析失败)')
+
+    tools.store.writeWriteState('gemini', null)
+    return succeed('gemini', restoredText(skipped), 'off')
+  })
+}
+
+export function geminiStatus(tools: SwitchTools): ProviderSwitchStatus {
+  const state = tools.store.readWriteState('gemini')
+  if (!state) return 'off'
+  const lines = readLinesIfExists(tools.paths.geminiEnv)
+  const settings = parseJsonLoose(readTextIfExists(tools.paths.geminiSettings) ?? '{}')
+  const read = (key: string) =>
+    key.startsWith(IN_ENV) ? envGetValue(lines, key.slice(IN_ENV.length)) : textAt(settings, key.slice(IN_JSON.length))
+  return holdsAll(state, read) ? 'active' : 'external'
+}
+
+/** The file holds a key now, so it is for its owner only. */
+function saveEnv(file: string, lines: readonly string[]): void {
+  const text = lines.join('\n')
+  atomicWrite(file, text === '' || text.endsWith('\n') ? text : `${text}\n`, OWNER_ONLY)
+  try {
+    chmodSync(file, OWNER_ONLY)
+  } catch {
+    // not every file system has owners
+  }
+}
+
+function textAt(value: unknown, path: string): string | null {
+  const found = path.split('.').reduce((at: unknown, key) => (isJsonObject(at) ? at[key] : undefined), value)
+  return typeof found === 'string' ? found : null
+}
+
+/** Null removes the value, and whatever holds nothing without it. */
+function setDeep(at: JsonObject, path: string, value: string | null): void {
+  const [key = '', ...rest] = path.split('.')
+  if (rest.length === 0) {
+    if (value === null) delete at[key]
+    else at[key] = value
+    return
+  }
+  const inner = isJsonObject(at[key]) ? at[key] : {}
+  setDeep(inner, rest.join('.'), value)
+  if (value === null && Object.keys(inner).length === 0) delete at[key]
+  else at[key] = inner
+}

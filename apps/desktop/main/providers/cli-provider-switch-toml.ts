@@ -1,0 +1,197 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { ProviderSwitchStatus } from '@kelvaron/shared'
+import {
+  atomicWrite,
+  backupFile,
+  OWNER_ONLY,
+  readLinesIfExists,
+  tomlEscape,
+  tomlFindSection,
+  tomlGetSectionKey,
+  tomlGetTopKey,
+  tomlHasArrayTable,
+  tomlRemoveSection,
+  tomlReplaceSection,
+  tomlSetTopKey,
+} from '../kit/cli-config-io.ts'
+import type { DecryptedProvider } from './cli-provider-store.ts'
+import {
+  attemptSwitch,
+  holdsAll,
+  nothingToRestore,
+  type ProviderSwitchResult,
+  restoredText,
+  SwitchRefusal,
+  type SwitchTools,
+  sidOf,
+  succeed,
+} from './cli-provider-switch-shared.ts'
+import { restoreStep, WriteRecord } from './cli-provider-write-state.ts'
+
+const DEFAULT_KIMI_CONTEXT = 131_072
+const READ_BACK_FAILED = '已写入但读回验证失败，请检查 config.toml（备份为 .kelvaron-bak-*）'
+
+type TomlCli = 'codex' | 'kimi'
+
+interface TomlTable {
+  readonly name: string
+  /** As it is written in the file and named to the user. */
+  readonly header: string
+  readonly body: readonly string[]
+}
+
+/** What a provider means to an agent with a TOML file: top-level keys that point to tables of ours. */
+interface TomlTarget {
+  readonly keys: Readonly<Record<string, string>>
+  readonly tables: readonly TomlTable[]
+  readonly arrayTableText: string
+  /** How the user can write a key that can't be rewritten. */
+  readonly keyExample: (key: string) => string
+  isWritten(lines: readonly string[]): boolean
+}
+
+export function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+  const sid = sidOf(entry.id)
+  const name = `model_providers.${sid}`
+  return applyToml(tools, 'codex', entry, {
+    keys: { model_provider: sid, ...(entry.model && { model: entry.model }) },
+    tables: [
+      table(name, `[${name}]`, {
+        name: entry.name,
+        base_url: entry.baseUrl,
+        // the only one that today's Codex speaks
+        wire_api: 'responses',
+        experimental_bearer_token: entry.apiKey,
+      }),
+    ],
+    arrayTableText: `config.toml 存在 [[${name}]] 数组表形态，无法安全改写，请手动处理`,
+    keyExample: (key) => `（多行/非双引号字符串），请手动改成 ${key} = "..." 单行形态后重试`,
+    isWritten: (lines) =>
+      tomlGetTopKey(lines, 'model_provider')?.value === sid &&
+      tomlGetSectionKey(lines, name, 'base_url') === entry.baseUrl &&
+      tomlGetSectionKey(lines, name, 'experimental_bearer_token') === entry.apiKey,
+  })
+}
+
+export function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+  const { model } = entry
+  if (!model) {
+    const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
+    return { ok: false, detail, cli: 'kimi' }
+  }
+  const sid = sidOf(entry.id)
+  const alias = `${sid}/${model}`
+  const context = Number.isFinite(entry.kimiMaxContext) ? Number(entry.kimiMaxContext) : DEFAULT_KIMI_CONTEXT
+  const provider = table(`providers.${sid}`, `[providers.${sid}]`, {
+    type: entry.kimiType || 'openai',
+    base_url: entry.baseUrl,
+    api_key: entry.apiKey,
+  })
+  const models = table(`models.${alias}`, `[models."${tomlEscape(alias)}"]`, { provider: sid, model })
+  return applyToml(tools, 'kimi', entry, {
+    keys: { default_model: alias },
+    tables: [provider, { ...models, body: [...models.body, `max_context_size = ${Math.max(1, Math.floor(context))}`] }],
+    arrayTableText: 'config.toml 存在同名 [[数组表]] 形态，无法安全改写，请手动处理',
+    keyExample: (key) => `（多行/非双引号字符串），请手动改成单行 ${key} = "..." 后重试`,
+    isWritten: (lines) =>
+      tomlGetTopKey(lines, 'default_model')?.value === alias &&
+      tomlGetSectionKey(lines, provider.name, 'base_url') === entry.baseUrl &&
+      tomlGetSectionKey(lines, models.name, 'model') === model,
+  })
+}
+
+function table(name: string, header: string, values: Readonly<Record<string, string>>): TomlTable {
+  const body = Object.entries(values).map(([key, value]) => `${key} = "${tomlEscape(value)}"`)
+  return { name, header, body: [header, ...body] }
+}
+
+function applyToml(
+  tools: SwitchTools,
+  cli: TomlCli,
+  entry: DecryptedProvider,
+  target: TomlTarget,
+): ProviderSwitchResult {
+  return attemptSwitch(cli, `${cli} 切换失败`, () => {
+    const file = configOf(tools, cli)
+    mkdirSync(dirname(file), { recursive: true })
+    let lines = readLinesIfExists(file)
+    const record = new WriteRecord(tools.store.readWriteState(cli))
+    if (target.tables.some(({ name }) => tomlHasArrayTable(lines, name))) throw new SwitchRefusal(target.arrayTableText)
+
+    for (const [key, value] of Object.entries(target.keys)) {
+      const found = tomlGetTopKey(lines, key)
+      if (found?.value === null) throw new SwitchRefusal(`config.toml 顶层 ${key} 形态复杂${target.keyExample(key)}`)
+      record.notePrior(key, found?.value ?? null, value)
+      record.noteWritten(key, value)
+    }
+    for (const [key, value] of Object.entries(target.keys)) {
+      lines = orRefuse(tomlSetTopKey(lines, key, value), `config.toml 顶层 ${key} 写入被拒（形态复杂），未改动`)
+    }
+    for (const key of Object.keys(record.previous?.writtenKeys ?? {}).filter((old) => record.isStale(old))) {
+      const prior = record.priorOf(key)
+      const back = tomlSetTopKey(lines, key, typeof prior === 'string' ? prior : null)
+      lines = orRefuse(back, `config.toml 顶层 ${key} 回滚被拒（形态复杂）`)
+    }
+    for (const { name, header, body } of target.tables) {
+      lines = orRefuse(tomlReplaceSection(lines, name, body), `config.toml 写入 ${header} 段被拒，未改动`)
+    }
+    const sections = target.tables.map(({ name }) => name)
+    // the key of the provider before must not stay in the file
+    for (const old of record.previous?.sections ?? []) {
+      if (!sections.includes(old)) lines = tomlRemoveSection(lines, old) ?? lines
+    }
+
+    backupFile(file)
+    atomicWrite(file, lines.join('\n'), OWNER_ONLY)
+    if (!target.isWritten(readLinesIfExists(file))) throw new SwitchRefusal(READ_BACK_FAILED)
+    tools.store.writeWriteState(cli, record.finish(entry.id, tools.clock.now(), sections))
+    return succeed(cli, `已写入 config.toml —— 新开 ${cli} 会话生效`, tomlStatus(tools, cli))
+  })
+}
+
+function orRefuse(lines: string[] | null, text: string): string[] {
+  if (!lines) throw new SwitchRefusal(text)
+  return lines
+}
+
+export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchResult {
+  return attemptSwitch(cli, `${cli} 恢复失败`, () => {
+    const state = tools.store.readWriteState(cli)
+    const file = configOf(tools, cli)
+    if (!state) return nothingToRestore(tools, cli, `当前没有激活的供应商（${cli}）`)
+    if (!existsSync(file)) return nothingToRestore(tools, cli, '配置文件不存在，已清除状态')
+
+    let lines = readLinesIfExists(file)
+    const skipped: string[] = []
+    const change = (name: string, changed: string[] | null) => {
+      if (changed) lines = changed
+      else skipped.push(name)
+    }
+    for (const key of Object.keys(state.writtenKeys)) {
+      const found = tomlGetTopKey(lines, key)
+      const isComplex = found?.value === null
+      const step = isComplex ? 'skip' : restoreStep(state, key, found?.value ?? null)
+      if (step !== 'keep') change(key, step === 'skip' ? null : tomlSetTopKey(lines, key, step.to))
+    }
+    // whatever was changed inside: the name says that it is ours
+    for (const name of state.sections ?? []) change(name, tomlRemoveSection(lines, name))
+
+    backupFile(file)
+    atomicWrite(file, lines.join('\n'), OWNER_ONLY)
+    tools.store.writeWriteState(cli, null)
+    return succeed(cli, restoredText(skipped), 'off')
+  })
+}
+
+export function tomlStatus(tools: SwitchTools, cli: TomlCli): ProviderSwitchStatus {
+  const state = tools.store.readWriteState(cli)
+  if (!state) return 'off'
+  const lines = readLinesIfExists(configOf(tools, cli))
+  const hasTables = (state.sections ?? []).every((name) => tomlFindSection(lines, name))
+  return hasTables && holdsAll(state, (key) => tomlGetTopKey(lines, key)?.value ?? null) ? 'active' : 'external'
+}
+
+function configOf({ paths }: SwitchTools, cli: TomlCli): string {
+  return cli === 'codex' ? paths.codexConfig : paths.kimiConfig
+}

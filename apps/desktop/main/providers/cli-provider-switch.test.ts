@@ -1,0 +1,167 @@
+import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
+import type { CliKind } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Providers } from './providers.ts'
+import { addProvider, TestHome } from './test-home.ts'
+
+let home: TestHome
+let providers: Providers
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  home = new TestHome()
+  providers = await home.open()
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  home.remove()
+})
+
+const apply = (id: string) => providers.providerSwitch.applyProvider(id, { stripAliasModels: true })
+const restore = (cli: CliKind) => providers.providerSwitch.applyProvider(null, { cli })
+
+/** Each agent's files as a user has them, in the form in which they are written back. */
+const FILES: Record<CliKind, Record<string, string>> = {
+  claude: {
+    '.claude/settings.json': `${JSON.stringify(
+      {
+        model: 'opus',
+        env: {
+          ANTHROPIC_MODEL: 'mine',
+          ANTHROPIC_DEFAULT_OPUS_MODEL: 'my-opus',
+          ANTHROPIC_AUTH_TOKEN: 'sk-mine',
+          OTHER: '1',
+        },
+        hooks: { Stop: [] },
+      },
+      null,
+      2,
+    )}\n`,
+  },
+  codex: {
+    '.codex/config.toml': `# mine
+model = "gpt-5"
+model_provider = "local"
+notify = ["say"]
+prompt = """
+[Rules]
+model = "no key"
+"""
+
+# the local server
+[model_providers.local]
+base_url = "http://127.0.0.1/v1"
+`,
+  },
+  gemini: {
+    '.gemini/.env': 'OTHER=1\n# mine\nGEMINI_MODEL=flash\n',
+    '.gemini/settings.json': `${JSON.stringify({ security: { auth: { selectedType: 'vertex-ai' } }, ui: {} }, null, 2)}\n`,
+  },
+  kimi: { '.kimi-code/config.toml': 'default_model = "own/k2"\n\n[providers.own]\ntype = "kimi"\n' },
+}
+
+describe.each(Object.keys(FILES) as CliKind[])('%s', (cli) => {
+  const files = FILES[cli]
+  const names = Object.keys(files)
+
+  test('one provider, another, and back: the files are as they were before the first', () => {
+    for (const [name, text] of Object.entries(files)) home.write(name, text)
+    const first = addProvider(providers, cli, { model: 'deep-1[1M]' })
+    const second = addProvider(providers, cli, {
+      baseUrl: 'https://other.test',
+      apiKeyPlain: 'sk "other" #1\\',
+      model: cli === 'kimi' ? 'o.1' : '',
+    })
+    expect(apply(first)).toMatchObject({ ok: true, cli, status: 'active' })
+    expect(providers.localConfigs.resolveLiveProviderId(cli)).toBe(first)
+    expect(apply(second)).toMatchObject({ ok: true, status: 'active' })
+    expect(providers.localConfigs.detectLiveConfig(cli)?.baseUrl).toBe('https://other.test')
+    for (const name of names) expect(home.read(name)).not.toContain('sk-deep')
+
+    expect(restore(cli)).toEqual({ ok: true, cli, status: 'off', detail: '已恢复官方默认 —— 新开会话生效' })
+    for (const [name, text] of Object.entries(files)) expect(sortEnv(home.read(name))).toEqual(sortEnv(text))
+  })
+
+  test('starts from nothing, with files that only their owner can read', () => {
+    const id = addProvider(providers, cli, { model: 'm' })
+    expect(apply(id).status).toBe('active')
+    const withKey = names[0]!
+    expect(home.read(withKey)).toContain('sk-deep')
+    if (process.platform !== 'win32') expect(statSync(home.path(withKey)).mode & 0o777).toBe(0o600)
+    expect(restore(cli).ok).toBe(true)
+    expect(home.read(withKey)).not.toMatch(/sk-deep|deep\.test/)
+  })
+
+  test('what somebody else has changed since is theirs', () => {
+    apply(addProvider(providers, cli, { model: 'm' }))
+    const pointer = { claude: 'm', codex: 'm', gemini: 'm', kimi: 'kelvaron-' }[cli]
+    const name = names[0]!
+    home.write(name, home.read(name).replace(new RegExp(`((?:MODEL|model)"?(?:: |\\s*=\\s*)"?)${pointer}`), '$1theirs'))
+    expect(providers.providerSwitch.detectStatus(cli)).toBe('external')
+    expect(restore(cli).detail).toMatch(/跳过被外部修改.*model/i)
+    expect(home.read(name)).toContain('theirs')
+  })
+})
+
+/** The order within Claude Code's `env` and the place of a dotenv line have no meaning. */
+function sortEnv(text: string): unknown {
+  if (!text.startsWith('{')) return text.includes('OTHER=') ? text.trim().split('\n').sort() : text
+  return JSON.parse(text)
+}
+
+test('a provider set by hand is taken over and goes with the way back', () => {
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_BASE_URL": "https://deep.test/v1", "X": "1"}}')
+  apply(addProvider(providers, 'claude'))
+  restore('claude')
+  expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ env: { X: '1' } })
+})
+
+test('a declared big window brings the tiers and a cap', () => {
+  const { detail } = apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
+  expect(detail).toBe(
+    '已写入 settings.json —— 新开 claude 会话生效，含分档模型 8 项，自动压缩上限 70 万（已清理其余模型别名键）',
+  )
+  expect(JSON.parse(home.read('.claude/settings.json')).env).toMatchObject({
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: 'flash[1M]',
+    ANTHROPIC_DEFAULT_HAIKU_MODEL_NAME: 'flash',
+    CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
+  })
+})
+
+test('without a switch of ours, the way back clears what another tool has set', () => {
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "x"}, "hooks": {}}')
+  expect(restore('claude').detail).toContain('1 个键')
+  expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ hooks: {} })
+  expect(restore('claude').detail).toBe('当前没有激活的供应商（claude）')
+})
+
+test.each<[CliKind, string, string, string]>([
+  ['claude', '.claude/settings.json', '{"env": ', '解析失败'],
+  ['claude', '.claude/settings.json', '{"env": []}', 'env 段不是对象'],
+  ['codex', '.codex/config.toml', "model = 'single'\n", '顶层 model 形态复杂'],
+  ['codex', '.codex/config.toml', '"model_provider" = "quoted"\n', '顶层 model_provider 形态复杂'],
+  ['kimi', '.kimi-code/config.toml', 'default_model = """\nx"""\n', '顶层 default_model 形态复杂'],
+  ['gemini', '.gemini/settings.json', '[]', '.env 也未写'],
+])('%s: %s with %j is left alone', (cli, name, text, reason) => {
+  home.write(name, text)
+  const result = apply(addProvider(providers, cli, { model: 'm' }))
+  expect(result).toEqual({ ok: false, cli, detail: expect.stringContaining(reason) })
+  expect(home.read(name)).toBe(text)
+  expect(readdirSync(home.path(name.split('/')[0]!))).toHaveLength(1)
+  expect(providers.store.readWriteState(cli)).toBeNull()
+})
+
+test('what can’t be applied at all', () => {
+  expect(apply('p-gone').detail).toMatch(/^条目不存在/)
+  expect(apply(addProvider(providers, 'codex', { apiKeyPlain: '' })).detail).toMatch(/^该供应商未配置 API Key/)
+  expect(apply(addProvider(providers, 'kimi')).detail).toMatch(/^Kimi CLI 必须指定模型名/)
+  expect(providers.providerSwitch.applyProvider(null).ok).toBe(false)
+  expect(existsSync(home.path('.codex'))).toBe(false)
+})
+
+test.skipIf(process.platform === 'win32')('a settings file keeps its own rights', () => {
+  home.write('.claude/settings.json', '{}')
+  chmodSync(home.path('.claude/settings.json'), 0o640)
+  apply(addProvider(providers, 'claude'))
+  expect(statSync(home.path('.claude/settings.json')).mode & 0o777).toBe(0o640)
+})

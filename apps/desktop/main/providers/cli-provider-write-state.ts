@@ -1,0 +1,130 @@
+import { isJsonObject } from '../kit/cli-config-io.ts'
+import type { ProviderCrypto } from './provider-crypto.ts'
+
+/** A stored value that doesn't open for this user. It equals no text, and is kept as it stands. */
+export interface UnreadableValue {
+  readonly stored: string
+}
+
+export type WrittenValue = string | UnreadableValue
+/** Null: the key was absent. */
+export type PriorValue = WrittenValue | null
+
+/** What a switch has written into an agent's files, and what stood there before. Every way back rests on this. */
+export interface ProviderWriteState {
+  readonly activeId: string
+  readonly writtenKeys: Readonly<Record<string, WrittenValue>>
+  /** From before the first switch, however many followed. */
+  readonly priorValues: Readonly<Record<string, PriorValue>>
+  /** Tables of a TOML file that are ours. */
+  readonly sections?: readonly string[]
+  readonly at: string
+}
+
+/** Tells a protected value in the store's file from a plain one. */
+const PROTECTED = 'kelvaron-protected:'
+
+/** The values may be keys, so none of them is stored in plain text. */
+export function protectWriteState(state: ProviderWriteState, crypto: ProviderCrypto): ProviderWriteState {
+  const protect = (value: PriorValue): string | null => {
+    if (value === null) return null
+    if (typeof value !== 'string') return value.stored
+    try {
+      return PROTECTED + crypto.encrypt(value)
+    } catch {
+      // better lost than readable
+      return PROTECTED
+    }
+  }
+  const { writtenKeys, priorValues } = state
+  return {
+    ...state,
+    writtenKeys: mapValues(writtenKeys, (value) => protect(value) ?? ''),
+    priorValues: mapValues(priorValues, protect),
+  }
+}
+
+export function readWriteStateRecord(stored: unknown, crypto: ProviderCrypto): ProviderWriteState | null {
+  if (!isJsonObject(stored) || typeof stored.activeId !== 'string' || stored.activeId === '') return null
+  const open = (value: unknown): PriorValue => {
+    if (typeof value !== 'string') return null
+    if (!value.startsWith(PROTECTED)) return value
+    try {
+      return crypto.decrypt(value.slice(PROTECTED.length))
+    } catch {
+      return { stored: value }
+    }
+  }
+  const { writtenKeys, priorValues, sections, at } = stored
+  return {
+    activeId: stored.activeId,
+    writtenKeys: mapValues(isJsonObject(writtenKeys) ? writtenKeys : {}, (value) => open(value) ?? ''),
+    priorValues: mapValues(isJsonObject(priorValues) ? priorValues : {}, open),
+    ...(Array.isArray(sections) && { sections: sections.filter((name) => typeof name === 'string') }),
+    at: typeof at === 'string' ? at : '',
+  }
+}
+
+function mapValues<From, To>(map: Readonly<Record<string, From>>, change: (value: From) => To): Record<string, To> {
+  return Object.fromEntries(Object.entries(map).map(([key, value]) => [key, change(value)]))
+}
+
+/** Collects what one switch writes. */
+export class WriteRecord {
+  /** Of the switch before, if the agent is switched already. */
+  readonly previous: ProviderWriteState | null
+  readonly #written: Record<string, string> = {}
+  readonly #prior: Record<string, PriorValue>
+
+  constructor(previous: ProviderWriteState | null) {
+    this.previous = previous
+    this.#prior = { ...previous?.priorValues }
+  }
+
+  /**
+   * Remembers what a key held before our first switch. A value that we were about to write anyway was a provider set by
+   * hand and is now taken over: the way back removes it.
+   */
+  notePrior(key: string, current: string | null, next?: string): void {
+    if (!(key in this.#prior)) this.#prior[key] = current === next ? null : current
+  }
+
+  priorOf(key: string): PriorValue {
+    return this.#prior[key] ?? null
+  }
+
+  forgetPrior(key: string): void {
+    this.#prior[key] = null
+  }
+
+  noteWritten(key: string, value: string): void {
+    this.#written[key] = value
+  }
+
+  /** The provider before wrote this key and this one doesn't. */
+  isStale(key: string): boolean {
+    return this.previous !== null && key in this.previous.writtenKeys && !(key in this.#written)
+  }
+
+  finish(activeId: string, now: number, sections?: readonly string[]): ProviderWriteState {
+    return {
+      activeId,
+      writtenKeys: this.#written,
+      priorValues: this.#prior,
+      ...(sections && { sections }),
+      at: new Date(now).toISOString(),
+    }
+  }
+}
+
+export type RestoreStep = { readonly to: string | null } | 'keep' | 'skip'
+
+/** What the way back does to one key: only a value that is still ours is changed. `skip`: someone else has changed it. */
+export function restoreStep(state: ProviderWriteState, key: string, current: string | null): RestoreStep {
+  const prior = state.priorValues[key] ?? null
+  const written = state.writtenKeys[key]
+  if (current === prior) return 'keep'
+  if (prior !== null && typeof prior !== 'string') return 'skip'
+  const isOurs = written === undefined ? current === null : current === written
+  return isOurs ? { to: prior } : 'skip'
+}

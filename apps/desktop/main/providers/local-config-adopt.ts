@@ -1,0 +1,125 @@
+import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
+import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
+import type { SwitchPaths } from './cli-provider-switch-shared.ts'
+import { detectLiveConfig, type LocalConfigCandidate } from './local-config-detect.ts'
+
+/** The order in which configurations found on this machine are offered. */
+const SCAN_ORDER: readonly CliKind[] = ['claude', 'codex', 'kimi', 'gemini']
+
+export interface LiveEndpoint {
+  readonly cli: CliKind
+  readonly baseUrl: string
+}
+
+/** A configuration as a page sees it: whether it has a key, never the key. */
+export interface LocalConfigView {
+  readonly cli: CliKind
+  readonly key: string
+  readonly name: string
+  readonly baseUrl: string
+  readonly model: string
+  readonly hasKey: boolean
+  readonly aliasCount: number
+}
+
+export interface KnownEndpoints {
+  readonly endpoints?: ReadonlySet<string>
+  readonly ccCandidates?: readonly LiveEndpoint[]
+}
+
+export interface AdoptionResult {
+  readonly ok: true
+  readonly created: number
+  readonly kept: number
+  readonly failed: readonly { readonly cli: CliKind; readonly why: string }[]
+}
+
+/** What the agents' own files use now. They are only read, and read anew at each question. */
+export class LocalConfigs {
+  readonly #store: CliProviderStore
+  readonly #paths: SwitchPaths
+
+  constructor(store: CliProviderStore, paths: SwitchPaths) {
+    this.#store = store
+    this.#paths = paths
+  }
+
+  detectLiveConfig(cli: CliKind): LocalConfigCandidate | undefined {
+    return detectLiveConfig(cli, this.#paths)
+  }
+
+  /** Candidates are those that `known` doesn't cover. */
+  detectLocalConfigs(known: KnownEndpoints = {}): {
+    readonly candidates: readonly LocalConfigCandidate[]
+    readonly live: readonly LiveEndpoint[]
+  } {
+    const found = SCAN_ORDER.flatMap((cli) => this.detectLiveConfig(cli) ?? [])
+    const covered = new Set([...(known.endpoints ?? []), ...(known.ccCandidates ?? []).map(endpointSignature)])
+    return {
+      candidates: found.filter((config) => !covered.has(endpointSignature(config))),
+      live: found.map(({ cli, baseUrl }) => ({ cli, baseUrl })),
+    }
+  }
+
+  /**
+   * The entry that an agent uses now, by address and key: two accounts of one vendor have the same address. Null where
+   * it can't be told, so that nothing is shown as on and nothing is cleared for the wrong entry.
+   */
+  resolveLiveProviderId(cli: CliKind): string | null {
+    const live = this.detectLiveConfig(cli)
+    if (!live) return null
+    const key = live.apiKeyPlain.trim()
+    const sameAddress = this.#store
+      .providerList()
+      .filter((entry) => entry.cli === cli && normalizeUrl(entry.baseUrl) === normalizeUrl(live.baseUrl))
+
+    const activeId = this.#store.readWriteState(cli)?.activeId
+    const active = sameAddress.find((entry) => entry.id === activeId)
+    const activeKey = active && this.#keyOf(active)
+    if (active && activeKey !== undefined && (key === '' || activeKey === '' || activeKey === key)) return active.id
+
+    const sameKey = key === '' ? [] : sameAddress.filter((entry) => this.#keyOf(entry) === key)
+    const matches = sameKey.length > 0 ? sameKey : sameAddress
+    return matches.length === 1 ? (matches[0]?.id ?? null) : null
+  }
+
+  #keyOf(entry: ProviderEntry): string | undefined {
+    return this.#store.providerGetDecrypted(entry.id)?.apiKey.trim()
+  }
+
+  /** Makes entries of what the agents use; switches nothing on. */
+  importLocalConfigs(clis: readonly CliKind[] = []): AdoptionResult {
+    const wanted = clis.length > 0 ? clis : CLI_KINDS
+    const failed: { cli: CliKind; why: string }[] = []
+    let created = 0
+    let kept = 0
+    for (const config of this.detectLocalConfigs().candidates.filter(({ cli }) => wanted.includes(cli))) {
+      const { key: _key, ...fields } = config
+      const isAdopted = this.#store
+        .providerList()
+        .some(({ source }) => source?.tool === 'local-config' && source.id === config.cli)
+      if (isAdopted) {
+        kept++
+        continue
+      }
+      const result = this.#store.providerUpsert({ ...fields, source: { tool: 'local-config', id: config.cli } })
+      if (result.ok) created++
+      else failed.push({ cli: config.cli, why: result.error })
+    }
+    return { ok: true, created, kept, failed }
+  }
+}
+
+/** The same endpoint, however it was written. */
+export function normalizeUrl(address: string): string {
+  return address.trim().replace(/\/+$/, '').toLowerCase()
+}
+
+export function endpointSignature({ cli, baseUrl }: LiveEndpoint): string {
+  return `${cli}|${normalizeUrl(baseUrl)}`
+}
+
+export function redactLocal(config: LocalConfigCandidate): LocalConfigView {
+  const { cli, key, name, baseUrl, model, apiKeyPlain, aliasModels = {} } = config
+  return { cli, key, name, baseUrl, model, hasKey: apiKeyPlain !== '', aliasCount: Object.keys(aliasModels).length }
+}

@@ -1,0 +1,140 @@
+import type { CliKind } from '@kelvaron/shared'
+import {
+  envGetValue,
+  isJsonObject,
+  parseJsonLoose,
+  readLinesIfExists,
+  readTextIfExists,
+  tomlFindSectionKey,
+  tomlGetTopKey,
+  tomlIndex,
+} from '../kit/cli-config-io.ts'
+import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
+import type { SwitchPaths } from './cli-provider-switch-shared.ts'
+import { vendorOf } from './vendor-hosts.ts'
+
+/** The provider that an agent's own files point to, whoever wrote them. Holds a plain key: never for a page. */
+export interface LocalConfigCandidate {
+  readonly cli: CliKind
+  readonly key: string
+  readonly name: string
+  readonly baseUrl: string
+  readonly apiKeyPlain: string
+  readonly model: string
+  readonly aliasModels?: Readonly<Record<string, string>>
+  readonly kimiType?: string
+  readonly kimiMaxContext?: number
+}
+
+type Found = Omit<LocalConfigCandidate, 'cli' | 'key' | 'name'>
+
+/** Nothing for an agent on its vendor's own endpoint, and for files that can't be read. */
+export function detectLiveConfig(cli: CliKind, paths: SwitchPaths): LocalConfigCandidate | undefined {
+  const detect = { claude: detectClaude, codex: detectCodex, gemini: detectGemini, kimi: detectKimi }[cli]
+  try {
+    const found = detect?.(paths)
+    return found && { cli, key: `local|${cli}`, name: friendlyName(found.baseUrl), ...found }
+  } catch {
+    // unreadable files say nothing
+    return undefined
+  }
+}
+
+function friendlyName(baseUrl: string): string {
+  const host = URL.parse(baseUrl)?.host
+  return host ? `${vendorOf(host)}（本机配置）` : '本机配置'
+}
+
+function isUsable(address: string): boolean {
+  return /^https?:\/\/./.test(address)
+}
+
+function detectClaude(paths: SwitchPaths): Found | undefined {
+  const settings = parseJsonLoose(readTextIfExists(paths.claudeSettings) || '{}')
+  const env = isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : {}
+  const baseUrl = asText(env.ANTHROPIC_BASE_URL)
+  if (!isUsable(baseUrl)) return undefined
+  const aliases = Object.entries(env)
+    .map(([key, value]) => [key, asText(value)] as const)
+    .filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== '')
+  return {
+    baseUrl,
+    apiKeyPlain: asText(env.ANTHROPIC_AUTH_TOKEN) || asText(env.ANTHROPIC_API_KEY),
+    model: asText(env.ANTHROPIC_MODEL),
+    ...(aliases.length > 0 && { aliasModels: Object.fromEntries(aliases) }),
+  }
+}
+
+function detectCodex(paths: SwitchPaths): Found | undefined {
+  const lines = readLinesIfExists(paths.codexConfig)
+  const pointer = tomlGetTopKey(lines, 'model_provider')?.value
+  const tables = tablesUnder(lines, 'model_providers.')
+  for (const name of new Set([...(pointer ? [pointer] : []), ...tables])) {
+    const section = `model_providers.${name}`
+    const baseUrl = rawSectionValue(lines, section, 'base_url')
+    if (!isUsable(baseUrl)) continue
+    const key = rawSectionValue(lines, section, 'experimental_bearer_token')
+    const model = (tomlGetTopKey(lines, 'model')?.value ?? '').trim()
+    return { baseUrl, apiKeyPlain: key || codexLoginKey(paths), model }
+  }
+  return undefined
+}
+
+function codexLoginKey(paths: SwitchPaths): string {
+  const text = readTextIfExists(paths.codexAuth)
+  const login = text ? parseJsonLoose(text) : undefined
+  return isJsonObject(login) ? asText(login.OPENAI_API_KEY) : ''
+}
+
+function detectKimi(paths: SwitchPaths): Found | undefined {
+  const lines = readLinesIfExists(paths.kimiConfig)
+  const defaultModel = tomlGetTopKey(lines, 'default_model')?.value ?? ''
+  const [, wanted = defaultModel, model = defaultModel] = /^([^/]*)\/(.*)$/s.exec(defaultModel) ?? []
+  const names = tablesUnder(lines, 'providers.')
+  const ordered = names.includes(wanted) ? [...new Set([wanted, ...names])] : names
+  for (const name of ordered) {
+    const section = `providers.${name}`
+    const baseUrl = rawSectionValue(lines, section, 'base_url')
+    if (!isUsable(baseUrl)) continue
+    const type = rawSectionValue(lines, section, 'type')
+    const context = Number(rawSectionValue(lines, `models.${name}/${model}`, 'max_context_size'))
+    return {
+      baseUrl,
+      apiKeyPlain: rawSectionValue(lines, section, 'api_key').trim(),
+      model,
+      kimiType: type === 'anthropic' || type === 'kimi' ? type : 'openai',
+      ...(context > 0 && { kimiMaxContext: context }),
+    }
+  }
+  return undefined
+}
+
+function detectGemini(paths: SwitchPaths): Found | undefined {
+  const lines = readLinesIfExists(paths.geminiEnv)
+  const value = (key: string) => (envGetValue(lines, key) ?? '').trim()
+  const baseUrl = value('GOOGLE_GEMINI_BASE_URL')
+  if (!isUsable(baseUrl)) return undefined
+  return { baseUrl, apiKeyPlain: value('GEMINI_API_KEY'), model: value('GEMINI_MODEL') || geminiSettingsModel(paths) }
+}
+
+function geminiSettingsModel(paths: SwitchPaths): string {
+  const settings = parseJsonLoose(readTextIfExists(paths.geminiSettings) || '{}')
+  return isJsonObject(settings) && isJsonObject(settings.model) ? asText(settings.model.name) : ''
+}
+
+function tablesUnder(lines: readonly string[], prefix: string): string[] {
+  return tomlIndex(lines)
+    .sections.filter((section) => !section.isArray && section.name.startsWith(prefix))
+    .map((section) => section.name.slice(prefix.length))
+}
+
+/** Reads more forms than an edit may touch: bare values, single quotes, comments behind the value. */
+export function rawSectionValue(lines: readonly string[], section: string, key: string): string {
+  const raw = tomlFindSectionKey(lines, section, key)?.raw ?? ''
+  const quoted = /^"((?:[^"\\]|\\.)*)"\s*(?:#.*)?$|^'([^']*)'\s*(?:#.*)?$/.exec(raw)
+  return quoted ? (quoted[1] ?? quoted[2] ?? '') : raw.replace(/(?<=.)#.*$/, '').trim()
+}
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : ''
+}

@@ -1,0 +1,83 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { HostSecrets } from '../host/host.ts'
+import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { type Clock, systemClock } from '../kit/clock.ts'
+
+/** Protects the providers' keys, at once and as often as asked. */
+export interface ProviderCrypto {
+  available(): boolean
+  /** Base64 text; throws when it can't be protected. */
+  encrypt(text: string): string
+  /** Throws for a text of another user or machine. */
+  decrypt(data: string): string
+}
+
+const CIPHER = 'aes-256-gcm'
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+
+/**
+ * The desktop protects texts for this user only, but answers later; a switch or a terminal's start needs its key at
+ * once. So the desktop protects one random key, read here, and that key protects all others.
+ */
+export async function openProviderCrypto(
+  secrets: HostSecrets,
+  keyFile: string,
+  clock: Clock = systemClock,
+): Promise<ProviderCrypto> {
+  let key: Buffer | undefined
+  /** A new key gets its file with the first text that needs it. */
+  let unsaved = ''
+  if (secrets.available()) {
+    key = await readKey(secrets, keyFile)
+    if (!key) {
+      key = randomBytes(32)
+      unsaved = await secrets.protect(key.toString('base64')).catch(() => '')
+      if (unsaved === '') key = undefined
+    }
+  }
+
+  const openKey = (): Buffer => {
+    if (!key || !secrets.available()) throw new Error('protected storage is not available')
+    return key
+  }
+  const saveKey = () => {
+    if (unsaved === '') return
+    // another user's or machine's, or one that only failed to open today
+    if (existsSync(keyFile)) renameSync(keyFile, `${keyFile}.broken-${clock.now()}`)
+    mkdirSync(dirname(keyFile), { recursive: true })
+    atomicWrite(keyFile, unsaved, OWNER_ONLY)
+    unsaved = ''
+  }
+
+  return {
+    available: () => key !== undefined && secrets.available(),
+    encrypt(text) {
+      const nonce = randomBytes(NONCE_BYTES)
+      const cipher = createCipheriv(CIPHER, openKey(), nonce)
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      saveKey()
+      return Buffer.concat([nonce, cipher.getAuthTag(), body]).toString('base64')
+    },
+    decrypt(data) {
+      const bytes = Buffer.from(data, 'base64')
+      if (bytes.length < NONCE_BYTES + TAG_BYTES) throw new Error('not a protected text')
+      const decipher = createDecipheriv(CIPHER, openKey(), bytes.subarray(0, NONCE_BYTES))
+      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES))
+      const body = bytes.subarray(NONCE_BYTES + TAG_BYTES)
+      return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8')
+    },
+  }
+}
+
+async function readKey(secrets: HostSecrets, keyFile: string): Promise<Buffer | undefined> {
+  try {
+    const key = Buffer.from(await secrets.unprotect(readFileSync(keyFile, 'utf8')), 'base64')
+    return key.length === 32 ? key : undefined
+  } catch {
+    // none yet, or none that opens here
+    return undefined
+  }
+}

@@ -1,0 +1,182 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, statSync } from 'node:fs'
+import type { CliKind } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { HostWindow } from '../host/host.ts'
+import { injectClaudeSettingsArg, isClaudeCommand, settingsFileName } from './cli-provider-session.ts'
+import { rawSectionValue } from './local-config-detect.ts'
+import { providerHandlers } from './provider-requests.ts'
+import type { Providers } from './providers.ts'
+import { addProvider, TestHome } from './test-home.ts'
+
+let home: TestHome
+let providers: Providers
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  home = new TestHome()
+  providers = await home.open()
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  home.remove()
+})
+
+const page = {} as HostWindow
+
+test('the list tells what is on, and never a key', async () => {
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_DEFAULT_OPUS_MODEL": "x"}}')
+  home.write('.codex/config.toml', '[model_providers.x]\nbase_url = "https://Deep.test/v1/"\n')
+  home.write('.kimi/config.toml', '')
+  const kimi = addProvider(providers, 'kimi', { model: 'm' })
+  const codex = addProvider(providers, 'codex', { apiKeyPlain: '' })
+  providers.providerSwitch.applyProvider(kimi)
+  const list = await providerHandlers(providers).cliProviderList(page)
+  expect(JSON.stringify(list)).not.toMatch(/sk-deep|apiKeyEnc/)
+  expect(list).toMatchObject({
+    providers: [
+      { id: kimi, hasKey: true },
+      { id: codex, hasKey: false },
+    ],
+    state: { claude: { activeId: null, status: 'off' }, kimi: { activeId: kimi, status: 'active' } },
+    live: { codex: 'https://Deep.test/v1/', kimi: 'https://deep.test/v1' },
+    liveProviderId: { claude: null, codex, gemini: null, kimi },
+    claudeAliasKeys: ['ANTHROPIC_DEFAULT_OPUS_MODEL'],
+    kimiLegacy: true,
+    safeStorageAvailable: true,
+  })
+})
+
+test('deleting: an entry in use gives the agent its own settings back first', async () => {
+  const handlers = providerHandlers(providers)
+  const used = addProvider(providers, 'claude')
+  const twin = providers.store.providerDuplicate(used)
+  providers.providerSwitch.applyProvider(used)
+  expect(await handlers.cliProviderDelete({ id: twin.ok ? twin.entry.id : '' }, page)).toEqual({ ok: true })
+  expect(home.read('.claude/settings.json')).toContain('sk-deep')
+
+  const settings = home.read('.claude/settings.json')
+  home.write('.claude/settings.json', '{')
+  expect(await handlers.cliProviderDelete({ id: used }, page)).toMatchObject({ ok: false })
+  expect(providers.store.providerGet(used)).not.toBeNull()
+
+  home.write('.claude/settings.json', settings)
+  expect(await handlers.cliProviderDelete({ id: used }, page)).toEqual({ ok: true })
+  expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({})
+})
+
+describe('which entry is on', () => {
+  const settings = (key: string) =>
+    home.write(
+      '.claude/settings.json',
+      `{"env": {"ANTHROPIC_BASE_URL": "https://deep.test/v1/", "ANTHROPIC_API_KEY": "${key}"}}`,
+    )
+  const live = () => providers.localConfigs.resolveLiveProviderId('claude')
+
+  test('two accounts of one vendor are told apart by their keys', () => {
+    const first = addProvider(providers, 'claude')
+    settings('changed by hand')
+    expect(live()).toBe(first)
+    const second = addProvider(providers, 'claude', { apiKeyPlain: 'sk-2' })
+    expect(live()).toBeNull()
+    settings('sk-2')
+    expect(live()).toBe(second)
+    providers.store.providerDuplicate(second)
+    expect(live()).toBeNull()
+  })
+})
+
+test.each<[CliKind, Record<string, string>, object]>([
+  [
+    'codex',
+    {
+      '.codex/config.toml':
+        'model = "m"\nmodel_provider = "a"\n[model_providers.a]\nname = "x"\n[model_providers.b]\nbase_url = "http://b" # mine\n',
+      '.codex/auth.json': '{"OPENAI_API_KEY": " sk "}',
+    },
+    { name: 'b（本机配置）', baseUrl: 'http://b', apiKeyPlain: 'sk', model: 'm' },
+  ],
+  [
+    'kimi',
+    {
+      '.kimi-code/config.toml':
+        'default_model = "p/m/1"\n[providers.p]\n[providers.q]\nbase_url = "https://api.moonshot.cn/v1"\napi_key = "a#b"\n[models."q/m/1"]\nmax_context_size = 200000\n',
+    },
+    { name: 'Kimi（本机配置）', apiKeyPlain: 'a#b', model: 'm/1', kimiType: 'openai', kimiMaxContext: 200_000 },
+  ],
+  [
+    'gemini',
+    {
+      '.gemini/.env': 'GOOGLE_GEMINI_BASE_URL=http://g # relay\nGEMINI_API_KEY="k" # mine\n',
+      '.gemini/settings.json': '{"model": {"name": "pro"}}',
+    },
+    { baseUrl: 'http://g', apiKeyPlain: 'k', model: 'pro' },
+  ],
+])('a provider set by hand for %s is found and adopted once', async (cli, files, expected) => {
+  for (const [name, text] of Object.entries(files)) home.write(name, text)
+  expect(providers.localConfigs.detectLiveConfig(cli)).toMatchObject(expected)
+  const adopt = () => providerHandlers(providers).cliProviderImportLocal({ clis: [cli] }, page)
+  expect(await adopt()).toEqual({ ok: true, created: 1, kept: 0, failed: [] })
+  expect(await adopt()).toMatchObject({ created: 0, kept: 1 })
+  expect(providers.localConfigs.resolveLiveProviderId(cli)).toBe(providers.store.providerList()[0]?.id)
+  for (const [name, text] of Object.entries(files)) expect(home.read(name)).toBe(text)
+})
+
+test.each([
+  ['x = "a#b" # c', 'a#b'],
+  ["x = 'a#b'", 'a#b'],
+  ['x = 200000 # c', '200000'],
+])('%s', (line, value) => expect(rawSectionValue(['[s]', line], 's', 'x')).toBe(value))
+
+describe('one terminal with a provider of its own', () => {
+  test.each([
+    ['claude', true],
+    ['  CLAUDE.CMD -c', true],
+    ['"C:\\my tools\\claude.cmd" -c', true],
+    ['& "C:\\tools\\claude.ps1"', true],
+    ["'/opt/my tools/claude'", true],
+    ['claudex', false],
+    ['npx claude', false],
+    ['', false],
+  ])('%s', (command, expected) => expect(isClaudeCommand(command)).toBe(expected))
+
+  test.each([
+    ['claude -p "hi"', 'claude --settings "C:\\a`$b" -p "hi"'],
+    [' & "C:\\claude.ps1"', ' & "C:\\claude.ps1" --settings "C:\\a`$b"'],
+    ['', ''],
+  ])('the switch stands right behind the program: %s', (command, expected) => {
+    expect(injectClaudeSettingsArg(command, 'C:\\a$b', 'win32')).toBe(expected)
+  })
+
+  test.skipIf(process.platform === 'win32')('whatever the folder’s name, the agent gets its file', () => {
+    const id = addProvider(providers, 'claude', { model: 'flash[2m]' })
+    const folder = home.path('a "b" $HOME `id` \\ c')
+    const settings = providers.sessions.materializeClaudeSessionSettings(id, folder)
+    if (!settings.ok) throw new Error(settings.error)
+    home.write('claude', '#!/bin/sh\ncat "$2"\n')
+    chmodSync(home.path('claude'), 0o755)
+    const command = providers.sessions.injectClaudeSettingsArg(`${home.path('claude')} -c`, settings.path)
+    const seen = JSON.parse(execFileSync('bash', ['-c', command], { encoding: 'utf8' }))
+    expect(seen.env).toMatchObject({
+      ANTHROPIC_AUTH_TOKEN: 'sk-deep',
+      ANTHROPIC_MODEL: 'flash[2m]',
+      CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
+    })
+    expect(statSync(settings.path).mode & 0o777).toBe(0o600)
+  })
+
+  test('what can’t work is refused before the terminal starts', () => {
+    const refusal = (id: string) => providers.sessions.materializeClaudeSessionSettings(id, home.path('s'))
+    expect(refusal('p-gone')).toMatchObject({ ok: false, error: expect.stringContaining('供应商不存在') })
+    expect(refusal(addProvider(providers, 'codex'))).toMatchObject({
+      error: '「Deep」不是 Claude Code 供应商（codex）',
+    })
+    expect(refusal(addProvider(providers, 'claude', { apiKeyPlain: '' }))).toMatchObject({
+      error: expect.stringContaining('没有配置 API Key'),
+    })
+    expect(refusal(addProvider(providers, 'claude'))).toMatchObject({
+      error: expect.stringContaining('没有填写模型名'),
+    })
+    expect(settingsFileName('../中')).toBe('provider-provider.json')
+  })
+})

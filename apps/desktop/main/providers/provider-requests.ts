@@ -1,0 +1,124 @@
+import {
+  type BridgeHandlers,
+  CLI_KINDS,
+  type CliKind,
+  type ProviderListAnswer,
+  type ProviderSwitchStatus,
+} from '@kelvaron/shared'
+import type { HostWindow } from '../host/host.ts'
+import type { CliProviderStore, ProviderUpsertInput } from './cli-provider-store.ts'
+import { toPublicView } from './cli-provider-store.ts'
+import type { CliProviderSwitch } from './cli-provider-switch.ts'
+import type { LocalConfigs } from './local-config-adopt.ts'
+import { PROVIDER_TEMPLATES } from './provider-templates.ts'
+
+export interface ProviderServices {
+  readonly store: CliProviderStore
+  readonly providerSwitch: CliProviderSwitch
+  readonly localConfigs: LocalConfigs
+}
+
+type ProviderMethod =
+  | 'cliProviderList'
+  | 'cliProviderSave'
+  | 'cliProviderDelete'
+  | 'cliProviderDuplicate'
+  | 'cliProviderActivate'
+  | 'cliProviderStatus'
+  | 'cliProviderRevealKey'
+  | 'cliProviderReorder'
+  | 'cliProviderDismissCcSwitch'
+  | 'cliProviderImportLocal'
+
+export function providerHandlers(services: ProviderServices): Pick<BridgeHandlers<HostWindow>, ProviderMethod> {
+  const { store, providerSwitch, localConfigs } = services
+  return {
+    cliProviderList: () => listProviders(services),
+    // the store checks every field
+    cliProviderSave: (payload) => withId(store.providerUpsert({ ...payload } as unknown as ProviderUpsertInput)),
+    cliProviderDelete: ({ id }) => deleteProvider(services, id),
+    cliProviderDuplicate: ({ id }) =>
+      isId(id) ? withId(store.providerDuplicate(id)) : { ok: false, error: '参数不合法' },
+    cliProviderActivate: ({ id, cli, stripAliasModels }) => ({
+      ...providerSwitch.applyProvider(isId(id) ? id : null, {
+        cli: isCliKind(cli) ? cli : undefined,
+        stripAliasModels: stripAliasModels === true,
+      }),
+    }),
+    cliProviderStatus: () => forEachKind((cli) => providerSwitch.detectStatus(cli)),
+    cliProviderRevealKey: ({ id }) => revealKey(store, id),
+    cliProviderReorder: ({ cli, ids }) =>
+      isCliKind(cli) && Array.isArray(ids)
+        ? store.providerReorder(cli, ids.filter(isId))
+        : { ok: false, error: '参数不合法' },
+    cliProviderDismissCcSwitch: ({ keys }) => {
+      store.dismissCcSwitchCandidates(Array.isArray(keys) ? keys : [])
+      return { ok: true }
+    },
+    cliProviderImportLocal: ({ clis }) => {
+      try {
+        return { ...localConfigs.importLocalConfigs(Array.isArray(clis) ? clis.filter(isCliKind) : []) }
+      } catch (error) {
+        return { ok: false, created: 0, kept: 0, failed: [{ cli: '-', why: messageOf(error) }] }
+      }
+    },
+  }
+}
+
+/** For pages and the phone: every entry without its key, and what each agent uses now. */
+export function listProviders({ store, providerSwitch, localConfigs }: ProviderServices): ProviderListAnswer {
+  return {
+    providers: store.providerList().map(toPublicView),
+    state: forEachKind<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({
+      activeId: store.readWriteState(cli)?.activeId ?? null,
+      status: providerSwitch.detectStatus(cli),
+    })),
+    live: Object.fromEntries(localConfigs.detectLocalConfigs().live.map(({ cli, baseUrl }) => [cli, baseUrl])),
+    liveProviderId: forEachKind((cli) => localConfigs.resolveLiveProviderId(cli)),
+    templates: PROVIDER_TEMPLATES,
+    claudeAliasKeys: providerSwitch.detectClaudeAliasKeys(),
+    kimiLegacy: providerSwitch.detectKimiLegacy(),
+    safeStorageAvailable: store.providerCryptoAvailable(),
+  }
+}
+
+/** An agent that uses the entry gets its own settings back first; where that fails, the entry stays. */
+function deleteProvider({ store, providerSwitch, localConfigs }: ProviderServices, id: string) {
+  const entry = store.providerGet(id)
+  if (!entry) return { ok: false, error: '条目不存在' }
+  const { cli } = entry
+  if (localConfigs.resolveLiveProviderId(cli) === id || store.readWriteState(cli)?.activeId === id) {
+    const restored = providerSwitch.applyProvider(null, { cli })
+    if (!restored.ok) return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
+  }
+  return store.providerRemove(id)
+}
+
+function revealKey(store: CliProviderStore, id: unknown): { ok: boolean; apiKey?: string; error?: string } {
+  const refuse = (error: string) => ({ ok: false, error })
+  if (!isId(id)) return refuse('参数不合法')
+  if (!store.providerCryptoAvailable()) return refuse('系统安全存储不可用：本机存的密钥读不出来')
+  const entry = store.providerGetDecrypted(id)
+  if (!entry) return refuse('密钥解密失败（DPAPI 换机/换用户？）——重新填写一次即可')
+  return entry.apiKey === '' ? refuse('这条没有保存密钥') : { ok: true, apiKey: entry.apiKey }
+}
+
+function withId(result: ReturnType<CliProviderStore['providerUpsert']>) {
+  return result.ok ? { ok: true, id: result.entry.id } : result
+}
+
+function forEachKind<Value>(read: (cli: CliKind) => Value): Record<CliKind, Value> {
+  return Object.fromEntries(CLI_KINDS.map((cli) => [cli, read(cli)])) as Record<CliKind, Value>
+}
+
+function isCliKind(value: unknown): value is CliKind {
+  return CLI_KINDS.some((kind) => kind === value)
+}
+
+function isId(value: unknown): value is string {
+  return typeof value === 'string' && value !== ''
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

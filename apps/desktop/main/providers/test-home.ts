@@ -1,0 +1,55 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { CliKind } from '@kelvaron/shared'
+import type { ProviderUpsertInput } from './cli-provider-store.ts'
+import { openProviders, type Providers } from './providers.ts'
+
+/** For tests: a home folder of their own, with the provider services over it. */
+export class TestHome {
+  readonly folder = mkdtempSync(join(tmpdir(), 'providers-'))
+  secretsAvailable = true
+  /** Another user or machine can't open what this one has protected. */
+  user = 'ann'
+
+  open(): Promise<Providers> {
+    return openProviders({
+      home: this.folder,
+      dataFolder: this.path('data'),
+      environment: {},
+      secrets: {
+        available: () => this.secretsAvailable,
+        protect: async (text) => `${this.user}:${text}`,
+        unprotect: async (data) => {
+          if (!data.startsWith(`${this.user}:`)) throw new Error('not yours')
+          return data.slice(this.user.length + 1)
+        },
+      },
+    })
+  }
+
+  path(name: string): string {
+    return join(this.folder, name)
+  }
+
+  write(name: string, text: string): void {
+    mkdirSync(dirname(this.path(name)), { recursive: true })
+    writeFileSync(this.path(name), text)
+  }
+
+  read(name: string): string {
+    return readFileSync(this.path(name), 'utf8')
+  }
+
+  remove(): void {
+    rmSync(this.folder, { recursive: true, force: true })
+  }
+}
+
+/** Saves an entry and answers its id. */
+export function addProvider({ store }: Providers, cli: CliKind, fields: Partial<ProviderUpsertInput> = {}): string {
+  const input = { cli, name: 'Deep', baseUrl: 'https://deep.test/v1', apiKeyPlain: 'sk-deep', ...fields }
+  const result = store.providerUpsert(input)
+  if (!result.ok) throw new Error(result.error)
+  return result.entry.id
+}

@@ -1,0 +1,32 @@
+/** The vendors' public hosts, in the order in which an address is compared with them. */
+export const VENDOR_HOSTS = {
+  deepseek: 'api.deepseek.com',
+  zhipu: 'open.bigmodel.cn',
+  moonshot: 'api.moonshot.cn',
+  kimiCoding: 'api.kimi.com',
+  dashscope: 'dashscope.aliyuncs.com',
+  anthropic: 'api.anthropic.com',
+  openai: 'api.openai.com',
+  stepfun: 'api.stepfun.com',
+  gemini: 'generativelanguage.googleapis.com',
+  codeAssist: 'cloudcode-pa.googleapis.com',
+} as const
+
+const VENDOR_LABELS: Readonly<Record<keyof typeof VENDOR_HOSTS, string>> = {
+  deepseek: 'DeepSeek',
+  zhipu: '智谱 GLM',
+  moonshot: 'Kimi',
+  kimiCoding: 'Kimi',
+  dashscope: '千问',
+  anthropic: 'Claude 官方',
+  openai: 'OpenAI 官方',
+  stepfun: '阶跃星辰',
+  gemini: 'Google 官方',
+  codeAssist: 'Google 官方',
+}
+
+/** The vendor's name where the host is known, else the host itself. */
+export function vendorOf(host: string): string {
+  const vendor = Object.entries(VENDOR_HOSTS).find(([, known]) => known === host.toLowerCase())
+  return vendor ? VENDOR_LABELS[vendor[0] as keyof typeof VENDOR_HOSTS] : host
+}
