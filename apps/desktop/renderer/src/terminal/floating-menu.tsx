@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { moveFocus, useEscape } from '../widgets/layers.ts'
+import { moveFocus, useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { type ListPlacement, placeList } from '../widgets/placement.ts'
 
 interface FloatingMenuProps {
@@ -29,6 +29,7 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
   const [placement, setPlacement] = useState<ListPlacement | null>(null)
   const menu = useRef<HTMLDivElement>(null)
   useEscape(open, onRequestClose)
+  useFocusReturn(open)
 
   useLayoutEffect(() => {
     if (!open) return

@@ -69,8 +69,10 @@ export function focusableIn(element: Element): HTMLElement[] {
 /** While `open`, remembers who had the focus before and gives it back at the end. */
 export function useFocusReturn(open: boolean): void {
   const before = useRef<Element | null>(null)
+  const wasOpen = useRef(false)
   // Read while drawing: once the layer stands, the focus may already be inside it.
-  if (open) before.current ??= document.activeElement
+  if (open && !wasOpen.current) before.current = document.activeElement
+  wasOpen.current = open
   useEffect(() => {
     if (!open) return
     return () => {
@@ -78,7 +80,6 @@ export function useFocusReturn(open: boolean): void {
       // Somebody who took the focus meanwhile on purpose keeps it.
       const free = document.activeElement === null || document.activeElement === document.body
       if (free && back instanceof HTMLElement && back.isConnected) back.focus({ preventScroll: true })
-      if (free) before.current = null
     }
   }, [open])
 }
