@@ -151,11 +151,11 @@ describe('one terminal with a provider of its own', () => {
   test.skipIf(process.platform === 'win32')('whatever the folder’s name, the agent gets its file', () => {
     const id = addProvider(providers, 'claude', { model: 'flash[2m]' })
     const folder = home.path('a "b" $HOME `id` \\ c')
-    const settings = providers.sessions.materializeClaudeSessionSettings(id, folder)
+    const settings = providers.materializeClaudeSessionSettings(id, folder)
     if (!settings.ok) throw new Error(settings.error)
     home.write('claude', '#!/bin/sh\ncat "$2"\n')
     chmodSync(home.path('claude'), 0o755)
-    const command = providers.sessions.injectClaudeSettingsArg(`${home.path('claude')} -c`, settings.path)
+    const command = providers.injectClaudeSettingsArg(`${home.path('claude')} -c`, settings.path)
     const seen = JSON.parse(execFileSync('bash', ['-c', command], { encoding: 'utf8' }))
     expect(seen.env).toMatchObject({
       ANTHROPIC_AUTH_TOKEN: 'sk-deep',
@@ -166,7 +166,7 @@ describe('one terminal with a provider of its own', () => {
   })
 
   test('what can’t work is refused before the terminal starts', () => {
-    const refusal = (id: string) => providers.sessions.materializeClaudeSessionSettings(id, home.path('s'))
+    const refusal = (id: string) => providers.materializeClaudeSessionSettings(id, home.path('s'))
     expect(refusal('p-gone')).toMatchObject({ ok: false, error: expect.stringContaining('供应商不存在') })
     expect(refusal(addProvider(providers, 'codex'))).toMatchObject({
       error: '「Deep」不是 Claude Code 供应商（codex）',

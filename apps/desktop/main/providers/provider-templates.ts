@@ -193,3 +193,10 @@ export const PROVIDER_TEMPLATES: Readonly<Record<CliKind, readonly ProviderTempl
     },
   ],
 }
+
+/** Where the vendors' keys are made. */
+export const KEY_PAGE_LINKS: ReadonlySet<string> = new Set(
+  Object.values(PROVIDER_TEMPLATES)
+    .flat()
+    .flatMap(({ apiKeyUrl }) => (apiKeyUrl?.startsWith('https://') ? [apiKeyUrl] : [])),
+)

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { CliKind } from '@kelvaron/shared'
 import type { HostSecrets } from '../host/host.ts'
 import {
   injectClaudeSettingsArg,
@@ -11,22 +12,26 @@ import { CliProviderSwitch } from './cli-provider-switch.ts'
 import type { Environment } from './cli-provider-switch-shared.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
 import { openProviderCrypto } from './provider-crypto.ts'
-import type { ProviderServices } from './provider-requests.ts'
+import { type ProviderServices, providerHandlers } from './provider-requests.ts'
+import { KEY_PAGE_LINKS } from './provider-templates.ts'
 
 export interface Providers extends ProviderServices {
-  /** What a terminal needs to give one Claude Code a provider of its own. */
-  readonly sessions: {
-    isClaudeCommand(command: string): boolean
-    materializeClaudeSessionSettings(providerId: string, folder: string): SessionSettings
-    injectClaudeSettingsArg(command: string, settingsPath: string): string
-    resolveLiveProviderId: LocalConfigs['resolveLiveProviderId']
-  }
+  // what a terminal needs to give one Claude Code a provider of its own
+  isClaudeCommand(command: string): boolean
+  materializeClaudeSessionSettings(providerId: string, folder: string): SessionSettings
+  injectClaudeSettingsArg(command: string, settingsPath: string): string
+  resolveLiveProviderId(cli: CliKind): string | null
+
+  handlers(): ReturnType<typeof providerHandlers>
+  /** The vendors' pages for making keys: pages may open these. */
+  readonly keyPages: ReadonlySet<string>
 }
 
 /** Comes before the first window and the first terminal. */
 export async function openProviders(options: {
   readonly home: string
   readonly dataFolder: string
+  /** Some agents' folders are named in it. */
   readonly environment: Environment
   readonly secrets: HostSecrets
 }): Promise<Providers> {
@@ -39,11 +44,11 @@ export async function openProviders(options: {
     store,
     providerSwitch,
     localConfigs,
-    sessions: {
-      isClaudeCommand,
-      injectClaudeSettingsArg: (command, settingsPath) => injectClaudeSettingsArg(command, settingsPath),
-      materializeClaudeSessionSettings: (id, folder) => materializeClaudeSessionSettings(store, id, folder),
-      resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
-    },
+    isClaudeCommand,
+    injectClaudeSettingsArg: (command, settingsPath) => injectClaudeSettingsArg(command, settingsPath),
+    materializeClaudeSessionSettings: (id, folder) => materializeClaudeSessionSettings(store, id, folder),
+    resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
+    handlers: () => providerHandlers({ store, providerSwitch, localConfigs }),
+    keyPages: KEY_PAGE_LINKS,
   }
 }

@@ -51,7 +51,6 @@ beforeEach(() => {
   })
   sense.onTermSenseRound(({ roundId, at: _at, sessionId: _id, ...round }) => out.push({ [roundId]: round }))
   sense.onTermSenseRoundUpsert((roundId, patch) => out.push({ [`${roundId} again`]: patch }))
-  sense.initTermSense()
 })
 afterEach(() => {
   sense.dispose()

@@ -74,23 +74,19 @@ export class TermSense {
   readonly #upsertListeners = new Listeners<[roundId: string, patch: RoundPatch]>('[TermSense] upsert')
   /** Its last events are still read when it has already left the table of terminals. */
   #endingSession = ''
-  #unsubscribe: (() => void)[] = []
+  readonly #unsubscribe: readonly (() => void)[]
 
+  /** Comes before the event spool starts, as do the listeners of rounds. */
   constructor(options: TermSenseOptions) {
     this.#options = options
+    const { sensing, spool, terminals } = options
     this.#clock = options.clock ?? systemClock
     this.#codexSessions = join(options.home, '.codex', 'sessions')
-  }
-
-  /** Comes after the listeners of rounds and before the event spool starts. */
-  initTermSense(): void {
-    const { sensing, spool, terminals } = this.#options
     this.#unsubscribe = [
       sensing.onCliExecutionComplete((sessionId) => this.#onScreenRound(sessionId)),
       spool.onCliHookEvent((event) => this.#onHookEvent(event)),
       terminals.sessionEndSubscribers.add((sessionId) => this.#onSessionEnd(sessionId)),
     ]
-    console.log('[TermSense] initialized (L1 watermark + L2 claude hooks + codex notify)')
   }
 
   dispose(): void {
