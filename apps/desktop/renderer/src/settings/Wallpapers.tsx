@@ -1,3 +1,4 @@
+import { randomTail } from '@kelvaron/shared'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { type BackgroundImageEntry, DEFAULT_WALLPAPERS, downscaleImage, flushBgFrost } from '../app/ThemeManager.ts'
@@ -8,7 +9,8 @@ import { WallpaperList, withMissing } from './wallpaper-list.ts'
 
 const LIST_KEY = 'ui.bgImageList'
 
-const newId = () => crypto.randomUUID()
+/** Pages from an address that the browser does not trust have no random UUIDs. */
+const newId = () => crypto.randomUUID?.() ?? `${Date.now()}-${randomTail(8)}`
 
 const createList = () =>
   new WallpaperList({
