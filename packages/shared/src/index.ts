@@ -1,4 +1,5 @@
 export * from './account.ts'
+export * from './agent-command.ts'
 export * from './attachments.ts'
 export * from './bridge.ts'
 export * from './ids.ts'

@@ -1,5 +1,6 @@
+import { cliKeyFromCommand } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { cliKeyFromCommand, isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
+import { isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
 
 test.each([
   ['claude -c', 'claude'],

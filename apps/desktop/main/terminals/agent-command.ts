@@ -1,4 +1,4 @@
-import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand } from '@kelvaron/shared'
 
 const RESUME_SWITCHES = new Set(['-c', '--continue', '-r', '--resume'])
 /** These name the conversation in the word behind them. */
@@ -21,18 +21,6 @@ function splitCommand(command: string): CommandLine | undefined {
 /** As written, with their quotes. */
 function wordsOf(text: string): string[] {
   return text.match(/(?:"(?:\\[\s\S]|[^"\\])*"?|'[^']*'?|[^\s"'])+/g) ?? []
-}
-
-/** The agent that a command line starts, whatever path or wrapper names it. */
-export function cliKeyFromCommand(command: string): CliKind | undefined {
-  const program = splitCommand(command)?.program.replace(/^&\s+/, '')
-  const name = program
-    ?.replace(/^["']|["']$/g, '')
-    .replaceAll('\\', '/')
-    .replace(/^.*\//s, '')
-    .toLowerCase()
-    .replace(/\.(?:cmd|exe|bat|ps1|com)$/, '')
-  return CLI_KINDS.find((kind) => kind === name)
 }
 
 export function isResumeStyleCommand(command: string, cli = cliKeyFromCommand(command)): boolean {

@@ -1,6 +1,6 @@
-import { type CliKind, stripControlSequences } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { cliKeyFromCommand, isResumeStyleCommand, toBareCommand } from './agent-command.ts'
+import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 import { hasCliHistory } from './cli-history.ts'
 
 const CHECKPOINTS_MS = [1500, 4000, 8000, 12_000]

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
-import { cliKeyFromCommand, programOf, withSwitch } from './agent-command.ts'
+import { cliKeyFromCommand } from '@kelvaron/shared'
+import { programOf, withSwitch } from './agent-command.ts'
 import { platformShell } from './spawn-shell.ts'
 
 const HELP_TIMEOUT_MS = 5000
