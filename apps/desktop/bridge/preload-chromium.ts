@@ -53,12 +53,29 @@ function createTransport(say: (word: PageWord) => void): PageTransport & { recei
   }
 }
 
+/** A page that goes somewhere by itself says so this long before it leaves, at most. */
+const LEAVING_MS = 500
+
+/**
+ * The main process is asked before a window closes, and "leave this page?" is how a browser lets itself be asked. It
+ * must not ask when the page only goes elsewhere: that is judged by the address.
+ */
+function askBeforeClosing(): void {
+  let leavingAt = Number.NEGATIVE_INFINITY
+  navigation.addEventListener('navigate', ({ destination }) => {
+    if (!destination.sameDocument) leavingAt = performance.now()
+  })
+  addEventListener('beforeunload', (event) => {
+    if (performance.now() - leavingAt > LEAVING_MS) event.preventDefault()
+    leavingAt = Number.NEGATIVE_INFINITY
+  })
+}
+
 // neither frames inside a page nor the empty page before it get a bridge
-if (window === window.top && location.protocol !== 'about:' && !('kelvaron' in window)) {
+if (window === window.top && location.protocol !== 'about:' && !Object.hasOwn(window, 'kelvaron')) {
   const port = (globalThis as unknown as Record<string, (text: string) => void>)[PORT_BINDING]
   const transport = createTransport((word) => port?.(JSON.stringify(word)))
   Object.defineProperty(window, PORT_RECEIVER, { value: (text: string) => transport.receive(JSON.parse(text)) })
   Object.defineProperty(window, 'kelvaron', { value: Object.freeze(createPageBridge(transport)), enumerable: true })
-  // the desktop asks the main process before it closes a window, and this is how a browser lets itself be asked
-  window.addEventListener('beforeunload', (event) => event.preventDefault())
+  askBeforeClosing()
 }

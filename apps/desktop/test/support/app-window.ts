@@ -1,9 +1,16 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { Rect } from '@kelvaron/shared'
+import type { PageBridge, Rect } from '@kelvaron/shared'
 import type { DriverWindow } from '../../main/host/chromium/driver-door.ts'
 import type { DriverChannel } from './driver-channel.ts'
 import { waitFor } from './wait-for.ts'
+
+declare global {
+  interface Window {
+    /** In pages, so that tests can call it in `evaluate`. */
+    readonly kelvaron: PageBridge
+  }
+}
 
 interface Evaluation {
   readonly result: { readonly value?: unknown }

@@ -32,11 +32,14 @@ export interface LaunchOptions {
   /** The cloud of an earlier run, which then stays open at the end of this one. */
   readonly cloud?: LocalCloud
   readonly args?: readonly string[]
+  /** Another program on the same desktop host. */
+  readonly mainFile?: string
 }
 
 /** Starts the real application without a display, beside a cloud of its own. Nothing of it outlives the run. */
 export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
-  if (!existsSync(MAIN_FILE)) throw new Error('Pelora is not built yet: npm run build')
+  const mainFile = options.mainFile ?? MAIN_FILE
+  if (!existsSync(mainFile)) throw new Error('Pelora is not built yet: npm run build')
   removeLeftovers()
   const folder = mkdtempSync(join(tmpdir(), `${TEMPORARY}${process.pid}-`))
   const home = options.home ?? join(folder, 'home')
@@ -50,7 +53,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
   writeFileSync(join(folder, 'bin', 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 })
 
   const inherited = Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]))
-  const child = spawn(process.execPath, [MAIN_FILE, ...(options.args ?? [])], {
+  const child = spawn(process.execPath, [mainFile, ...(options.args ?? [])], {
     cwd: home,
     env: {
       ...inherited,
@@ -114,10 +117,10 @@ export class RunningApp {
 
   /** Waits for the window of this route and its page. */
   async window(route: WindowRoute): Promise<AppWindow> {
-    const { id } = await waitFor(
-      async () => (await this.windows()).find((window) => window.route === route && window.loaded),
-      () => `the window ${route}; the application said:\n${this.#output}`,
-    )
+    const find = async () => (await this.windows()).find((window) => window.route === route && window.loaded)
+    const { id } = await waitFor(find, `the window ${route}`).catch((error) => {
+      throw new Error(`${error.message}. It wrote:\n${this.#output}`)
+    })
     return new AppWindow(this.#channel, id)
   }
 

@@ -1,0 +1,168 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AppWindow } from '../../../test/support/app-window.ts'
+import { type LaunchOptions, launchApp, type RunningApp } from '../../../test/support/launch-app.ts'
+import { waitFor } from '../../../test/support/wait-for.ts'
+
+declare global {
+  interface Window {
+    early: string
+    seen: unknown[]
+  }
+}
+
+const PAGE = `<!doctype html><title>page</title>
+<script>window.early = typeof kelvaron; window.seen = []</script>
+<iframe srcdoc="<script>parent.inner = typeof kelvaron</script>"></iframe>
+<img src="kelvaron-file://attachments/a.svg"><button onclick="seen.push('clicked')">Press</button><input>`
+
+let server: Server
+let app: RunningApp
+let page: AppWindow
+
+function launchBare(options: LaunchOptions = {}): Promise<RunningApp> {
+  const { port } = server.address() as AddressInfo
+  return launchApp({
+    mainFile: join(import.meta.dirname, '../../../test/support/bare-host.ts'),
+    loggedIn: false,
+    env: { KELVARON_RENDERER_URL: `http://127.0.0.1:${port}` },
+    ...options,
+  })
+}
+
+const command = (name: string, value?: unknown) =>
+  page.evaluate((...args) => window.kelvaron.setSetting(...args) as Promise<unknown>, name, value)
+const said = (words: string) => waitFor(() => app.output().includes(words), `the output ${words}`)
+
+beforeAll(async () => {
+  server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(PAGE))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  app = await launchBare()
+  page = await app.window('/main')
+})
+
+afterAll(async () => {
+  await app?.dispose()
+  server.close()
+})
+
+test('the bridge is there before the first script, and only in the page itself', async () => {
+  expect(await page.evaluate(() => [window.early, (window as unknown as { inner: string }).inner])).toEqual([
+    'object',
+    'undefined',
+  ])
+})
+
+test('requests carry plain data both ways; a missing value stays missing, and a failure says why', async () => {
+  const value = { text: 'é\u2028</script>', list: [1, null] }
+  expect(await command('echo', value)).toEqual(value)
+  expect(await page.evaluate(async () => (await window.kelvaron.setSetting('echo', undefined)) === undefined)).toBe(
+    true,
+  )
+  await expect(command('fail')).rejects.toThrow('not today')
+  await page.evaluate(() => window.kelvaron.debugLog('hello'))
+  await said('"message":"hello"')
+})
+
+test('a page that falls behind gets every event in order, and its sender waits for it', async () => {
+  await page.evaluate(() => {
+    window.kelvaron.onShellStdout(({ sessionId }) => window.seen.push(sessionId))
+  })
+  expect(await command('flood', 1000)).toBeGreaterThan(0)
+  await page.until(() => window.seen.length === 1000)
+  expect(await page.evaluate(() => window.seen.every((id, index) => id === String(index)))).toBe(true)
+})
+
+test('a page that hangs holds its sender up for a second at most', async () => {
+  await page.evaluate(() => {
+    const end = () => {
+      const start = Date.now()
+      while (Date.now() - start < 3000);
+    }
+    setTimeout(end, 50)
+    void window.kelvaron.setSetting('flood', 1000).then(() => window.kelvaron.debugLog('flood over'))
+  })
+  const start = Date.now()
+  await page.until(() => window.seen.length >= 2000)
+  expect(Date.now() - start).toBeLessThan(8000)
+})
+
+test('a person can click, type and see attachments', async () => {
+  await page.click('Press')
+  await page.click('input')
+  await page.type('你好')
+  await page.press('ArrowLeft')
+  await page.press('x')
+  expect(
+    await page.evaluate(() => [
+      window.seen.at(-1),
+      document.querySelector('input')?.value,
+      document.querySelector('img')?.naturalHeight,
+    ]),
+  ).toEqual(['clicked', '你x好', 7])
+})
+
+test('the main process is asked before a page leaves, opens a window or is closed', async () => {
+  await page.evaluate(() => void window.open('https://elsewhere.invalid/new'))
+  await said('"open" "https://elsewhere.invalid/new"')
+  await page.evaluate(() => {
+    location.href = 'https://elsewhere.invalid/gone'
+  })
+  await said('"navigate" "https://elsewhere.invalid/gone"')
+  await page.evaluate(() => window.close())
+  await said('"close"')
+  expect(await command('echo', 'still here')).toBe('still here')
+  expect(await app.windows()).toHaveLength(1)
+})
+
+test('a crashed page can be loaded again, and so can all pages after the browser has died', async () => {
+  page.devtools('Page.crash').catch(() => {}) // never answers
+  await said('"page gone"')
+  page = await app.window('/main')
+  expect(await command('echo', 1)).toBe(1)
+
+  const browser = Number(readdirSync('/proc').find((pid) => isBrowserOf(pid, app.dataFolder)))
+  process.kill(browser, 'SIGKILL')
+  await said('"child gone" "Browser"')
+  page = await app.window('/main')
+  expect(await command('echo', 2)).toBe(2)
+})
+
+test('protected texts need the key of this data folder', async () => {
+  const secret = await command('protect', '密码')
+  expect(String(secret)).not.toContain('密码')
+  expect(await command('unprotect', secret)).toBe('密码')
+  const key = join(app.dataFolder, 'protected-texts.key')
+  expect(statSync(key).mode & 0o777).toBe(0o600)
+  expect(readFileSync(key)).toHaveLength(32)
+  await expect(command('unprotect', Buffer.alloc(40).toString('base64'))).rejects.toThrow()
+})
+
+test('a later start hands over; after a hard kill the next start gets the folder, and no browser is left', async () => {
+  const again = { home: app.home, dataFolder: app.dataFolder, cloud: app.cloud }
+  const later = await launchBare(again)
+  expect(await later.ended).toEqual({ code: 0, signal: null })
+  await later.dispose()
+  await said('"later start"')
+
+  await app.kill()
+  await waitFor(() => !readdirSync('/proc').some((pid) => isBrowserOf(pid, app.dataFolder)), 'the browser to end')
+  const next = await launchBare(again)
+  page = await next.window('/main')
+  await page.evaluate(() => window.kelvaron.setSetting('allowClose', true))
+  expect(await next.terminate()).toEqual({ code: 0, signal: null })
+  expect(next.output()).toMatch(/"before quit"\n"close"\n"quit" 0/)
+  await next.dispose()
+})
+
+function isBrowserOf(pid: string, dataFolder: string): boolean {
+  try {
+    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+    return command.includes(`--user-data-dir=${dataFolder}`) && command.includes('--remote-debugging-pipe')
+  } catch {
+    return false // no process, or it has just ended
+  }
+}
