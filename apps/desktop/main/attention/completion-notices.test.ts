@@ -18,7 +18,7 @@ function openNotices({ summary = '', doneNotify = true, popupFails = false } = {
       describeTermSession: () => '后端 · api',
     },
     sensing: { getCliIdleState: () => agent.state, getArmedTaskId: () => agent.armed },
-    queue: { taskQueuePeek: () => undefined },
+    queue: { taskQueuePeek: () => null },
     popup: {
       sendTaskDoneToPopup: (card) => {
         if (popupFails) throw new Error('no window')

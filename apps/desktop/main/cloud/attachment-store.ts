@@ -60,6 +60,15 @@ export class AttachmentStore {
     return join(this.folder, extractAttachFileName(url))
   }
 
+  /** The file that a task's picture stands for; nothing for an address that is not an attachment's. */
+  taskFileOf(url: string): string | undefined {
+    try {
+      return url.startsWith(ATTACHMENT_URL) ? this.pathOfUrl(url) : undefined
+    } catch {
+      return undefined // a broken escape names no file
+    }
+  }
+
   async saveAttachmentLocally({ base64, mimeType, name }: AttachmentInput): Promise<SavedAttachment> {
     const unique = `${this.#clock.now()}_${randomBytes(4).toString('hex')}`
     const fileName = `${unique}_${newAttachmentName(asText(name), asText(mimeType) || 'image/png')}`

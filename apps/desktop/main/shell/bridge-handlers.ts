@@ -45,7 +45,7 @@ export const FEATURES_TO_COME = {
   providerManagement: [
     'cliProviderScanCcSwitch',
     'cliProviderImportCcSwitch',
-    'cliProviderDismissCcSwitch',
+    'cliProviderScanLocal',
     'cliProviderTest',
     'cliProviderModels',
     'cliProviderBalance',

@@ -1,5 +1,6 @@
 import type { KelvaronMemoryStore } from '@kelvaron/server'
 import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
+import type { SettingAccess } from '../cloud/auth-session.ts'
 import type { Host } from '../host/host.ts'
 import { type AppState, parseCloseBehavior } from './app-state.ts'
 import type { Handlers } from './bridge-handlers.ts'
@@ -19,7 +20,7 @@ export interface SettingsSurfaceDeps {
 }
 
 /** The user's choices: texts under dotted keys, and what writing each of them means. */
-export class SettingsSurface {
+export class SettingsSurface implements SettingAccess {
   readonly #deps: SettingsSurfaceDeps
   #store: KelvaronMemoryStore | undefined
 
@@ -37,11 +38,11 @@ export class SettingsSurface {
   }
 
   /** Direct reading and writing for the rooms of the main process. */
-  read(key: string): string | undefined {
+  getSetting(key: string): string | undefined {
     return this.#store?.getSetting(key) || undefined
   }
 
-  write(key: string, value: string): void {
+  setSetting(key: string, value: string): void {
     this.#store?.setSetting(key, value)
   }
 
@@ -51,29 +52,29 @@ export class SettingsSurface {
 
   /** Agents report to us unless the user switched that off. */
   cliHooksEnabled(): boolean {
-    return this.read(HOOKS_KEY) !== 'false'
+    return this.getSetting(HOOKS_KEY) !== 'false'
   }
 
   loadLiveSettings(): void {
     const { state } = this.#deps
-    state.closeBehavior = parseCloseBehavior(this.read('ui.closeBehavior')) ?? 'minimize'
-    state.taskqFollowMain = this.read('ui.taskqFollowMain') === 'true'
-    state.showFloatingPet = this.read('ui.showFloatingPet') !== 'false'
+    state.closeBehavior = parseCloseBehavior(this.getSetting('ui.closeBehavior')) ?? 'minimize'
+    state.taskqFollowMain = this.getSetting('ui.taskqFollowMain') === 'true'
+    state.showFloatingPet = this.getSetting('ui.showFloatingPet') !== 'false'
   }
 
   handlers(): Pick<Handlers, 'getSetting' | 'setSetting' | 'uiThemePreview' | 'listAuditEntries'> {
     return {
-      getSetting: (key) => (key === 'cloud.auth.token' ? null : (this.read(key) ?? null)),
-      setSetting: (key, value) => this.#setSetting(String(key), value),
+      getSetting: (key) => (key === 'cloud.auth.token' ? null : (this.getSetting(key) ?? null)),
+      setSetting: (key, value) => this.#setFromPage(String(key), value),
       uiThemePreview: (patch) => this.#broadcastUiTheme(cleanThemePatch(patch)),
       listAuditEntries: ({ limit }) => this.listAuditEntries(limit || 30),
     }
   }
 
-  #setSetting(key: string, value: unknown): void {
+  #setFromPage(key: string, value: unknown): void {
     if (LOGIN_KEYS.has(key)) return
     const text = settingText(value)
-    this.write(key, text)
+    this.setSetting(key, text)
     this.#broadcastUiTheme(themePatchOf(key, text))
     this.#deps.onAccountSettingChanged(key)
     this.applyAccountSettingSideEffects(key, text)

@@ -19,7 +19,6 @@ export interface ShellRequestsDeps {
   readonly taskWindow: TaskWindow
   readonly mainWindow: () => HostWindow | undefined
   readonly findPreset: (presetId: string) => TermPresetSession | undefined
-  readonly setPresetBinds: (binds: Readonly<Record<string, string>>) => void
   readonly readTapeTail: (sessionId: string) => string | undefined | Promise<string | undefined>
   /** The vendors' pages where a user gets a key: the only addresses that a page may open by itself. */
   readonly keyPages: ReadonlySet<string>
@@ -157,8 +156,7 @@ export function shellHandlers(deps: ShellRequestsDeps) {
       return { ok: lists.length > 0 }
     },
     syncTermPresetBinds: (binds) => {
-      const table = Object.entries(isRecord(binds) ? binds : {}).filter(([id, preset]) => id && preset)
-      deps.setPresetBinds(Object.fromEntries(table))
+      terminals.syncTermPresetBinds(binds)
       try {
         queue.taskQueueApplyPresetBinds(binds)
       } catch (error) {
@@ -193,10 +191,6 @@ async function outcomeOf(action: () => Promise<unknown>): Promise<{ ok: boolean;
 
 function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function messageOf(error: unknown): string {

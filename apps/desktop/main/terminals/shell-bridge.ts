@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import {
   type CliKind,
   collapseSpace,
+  type EventMethod,
   isTerminalReport,
   type PermMode,
   type TerminalKind,
@@ -9,6 +10,7 @@ import {
   type TerminalSpawnAnswer,
   type TerminalSpawnRequest,
   type TermPresetGroup,
+  type ValueOf,
 } from '@kelvaron/shared'
 import { type IPty, spawn } from '@lydell/node-pty'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -82,7 +84,7 @@ export interface ShellBridgeOptions {
   readonly sshClients: SshClients
   readonly presetGroups: () => readonly TermPresetGroup[]
   /** To every window. */
-  readonly broadcast: (event: string, value: unknown) => void
+  readonly broadcast: <Event extends EventMethod>(event: Event, value: ValueOf<Event>) => void
   readonly clock?: Clock
 }
 

@@ -1,0 +1,170 @@
+import { execFileSync } from 'node:child_process'
+import { homedir } from 'node:os'
+import { dirname } from 'node:path'
+import { appFolder } from '../host/app-folder.ts'
+import { openHost } from '../host/choose-host.ts'
+import type { Host } from '../host/host.ts'
+import { pickDataFolder } from '../kit/data-folder.ts'
+import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
+import { createLifecycleLog, type LifecycleLog } from '../kit/lifecycle-log.ts'
+import { AppState } from './app-state.ts'
+import { type App, runReadySequence } from './ready-sequence.ts'
+
+/** What the whole run stands on, known before the first window. */
+export interface Run {
+  readonly host: Host
+  readonly dataFolder: string
+  readonly home: string
+  /** Where `.env.local` and `.env` lie. */
+  readonly kelvaronRoot: string
+  readonly environment: Readonly<Record<string, string | undefined>>
+  readonly readEnv: EnvReader
+  readonly lifecycleLog: LifecycleLog
+  readonly state: AppState
+  /** Pages come from a development server. */
+  readonly devServer: boolean
+  /** The one way to quit: no window refuses to close after it. */
+  requestQuit(): void
+}
+
+/** `--show`: whoever starts Pelora by hand wants to see it; a start with the system stays in the tray. */
+const SHOW_FLAG = '--show'
+
+/** From the first instruction to the running application. A second instance ends in here. */
+export async function startApp(): Promise<void> {
+  switchConsoleToUtf8()
+  const environment = { ...process.env }
+  // programs in terminals inherit what stands in the process's own environment
+  delete process.env.KELVARON_CLOUD_API_URL
+
+  const host = await openHost()
+  const home = homedir()
+  const picked = pickDataFolder({ environment, appDataFolder: appDataFolder(host), home })
+  if (picked.warning) console.warn(picked.warning)
+  host.app.setDataFolder(picked.folder)
+  const lifecycleLog = createLifecycleLog(picked.folder)
+  const kelvaronRoot = host.app.isPackaged ? host.app.resourcesFolder : dirname(dirname(appFolder))
+  const readEnv: EnvReader = (keys) => readEnvValue(kelvaronRoot, keys, environment)
+
+  const runsBesideOthers = readEnv(['KELVARON_AGENT_BRIDGE_PORT']) !== undefined
+  if (!runsBesideOthers && !(await host.app.takeInstanceLock())) {
+    lifecycleLog(`SECOND_INSTANCE exit pid=${process.pid} — 已有实例在运行`)
+    console.log('[main] 已有Pelora桌面实例在运行，本实例退出（并行调试请设 KELVARON_AGENT_BRIDGE_PORT）')
+    host.app.exit(0)
+    return
+  }
+
+  const state = new AppState()
+  let quitTrace = ''
+  const run: Run = {
+    host,
+    dataFolder: picked.folder,
+    home,
+    kelvaronRoot,
+    environment,
+    readEnv,
+    lifecycleLog,
+    state,
+    devServer: Boolean(environment.KELVARON_RENDERER_URL),
+    requestQuit: () => {
+      quitTrace ||= innermostFrames()
+      state.isQuitting = true
+      host.app.quit()
+    },
+  }
+  let app: App | undefined
+
+  lifecycleLog(
+    `START pid=${process.pid} v=${host.app.version} env=${environment.NODE_ENV || 'prod'} argv=${process.argv.slice(2).join(' ')}`,
+  )
+  try {
+    host.app.startCrashReporter()
+    lifecycleLog(`crashReporter started, dumps=${host.app.crashDumpsFolder()}`)
+  } catch (error) {
+    lifecycleLog(`crashReporter start failed: ${error}`)
+  }
+
+  host.app.onBeforeQuit(() => {
+    lifecycleLog(`before-quit trace=${quitTrace || innermostFrames()}`)
+    // also for a quit that the system asked for, or the windows would refuse to close
+    state.isQuitting = true
+    app?.shutDown()
+  })
+  host.app.onWillQuit(() => lifecycleLog('will-quit'))
+  host.app.onQuit((code) => lifecycleLog(`quit code=${code}`))
+  host.app.onChildProcessGone(({ type, reason, exitCode, name = '' }) =>
+    lifecycleLog(`child-process-gone type=${type} reason=${reason} exitCode=${exitCode} name=${name}`),
+  )
+  containFaults(host, lifecycleLog)
+
+  host.app.onLaterStart(() => {
+    lifecycleLog('second-instance → reveal main')
+    app?.reveal()
+  })
+
+  // not awaited: the desktop may wait for this module before it gets ready
+  void host.app.whenReady().then(async () => {
+    try {
+      app = await runReadySequence(run)
+      if (process.argv.includes(SHOW_FLAG) || !host.capabilities.tray) app.reveal()
+    } catch (error) {
+      await failStart(run, error)
+    }
+  })
+}
+
+/** Without a tray and a window nobody could end this process, and every new start would only poke it. */
+async function failStart({ host, lifecycleLog }: Run, error: unknown): Promise<void> {
+  lifecycleLog(`UNHANDLED_REJECTION ${textOf(error)}`)
+  console.error('[main] start failed:', error)
+  await host.dialogs
+    .error('Pelora 无法启动', error instanceof Error ? error.message : String(error))
+    .catch(() => undefined)
+  host.app.exit(1)
+}
+
+function containFaults(host: Host, lifecycleLog: LifecycleLog): void {
+  process.on('exit', (code) => lifecycleLog(`process exit code=${code}`))
+  process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
+    lifecycleLog(`UNCAUGHT ${textOf(error)}`)
+    // whoever reads our console is slow or gone; that is no reason to stop
+    const isConsoleTrouble = error?.code === 'EAGAIN' || error?.code === 'EPIPE'
+    try {
+      if (isConsoleTrouble) console.warn('[main] transient stream write error ignored:', error.code)
+      else console.error('[main] uncaughtException:', error)
+    } catch {
+      // the console is the very thing that fails
+    }
+    if (!isConsoleTrouble) host.app.exit(1)
+  })
+  process.on('unhandledRejection', (reason) => {
+    lifecycleLog(`UNHANDLED_REJECTION ${textOf(reason)}`)
+    console.warn('[main] unhandled rejection:', reason)
+  })
+}
+
+function textOf(error: unknown): string {
+  return error instanceof Error ? (error.stack ?? error.message) : String(error)
+}
+
+function appDataFolder(host: Host): string {
+  try {
+    return host.app.appDataFolder()
+  } catch {
+    return '' // the data folder rule has its own way out
+  }
+}
+
+function innermostFrames(): string {
+  const frames = new Error().stack?.split('\n').slice(2, 7) ?? []
+  return frames.map((frame) => frame.trim()).join(' | ')
+}
+
+function switchConsoleToUtf8(): void {
+  if (process.platform !== 'win32') return
+  try {
+    execFileSync('cmd.exe', ['/d', '/c', 'chcp 65001 > nul'], { windowsHide: true, stdio: 'ignore' })
+  } catch {
+    // Chinese texts then look wrong in an old console; nothing else suffers
+  }
+}
