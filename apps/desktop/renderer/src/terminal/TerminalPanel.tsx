@@ -1,5 +1,14 @@
+import './terminal.css'
 import type { ScheduleDraft } from '@kelvaron/shared'
-import { Empty } from '../widgets/feedback.tsx'
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useBridgeEvent } from '../app/bridge.ts'
+import { NewTerminalDialog } from './NewTerminalDialog.tsx'
+import { PresetManagerDialog } from './PresetManagerDialog.tsx'
+import { PanelStore } from './panel-store.ts'
+import type { PaneRecord } from './panes.ts'
+import { type PresetDraft, presetDraftFromSession } from './preset-types.ts'
+import { TermGrid } from './TermGrid.tsx'
+import { TermTabs } from './TermTabs.tsx'
 
 export interface TerminalPanelProps {
   /** Told whether at least one terminal is open. */
@@ -8,6 +17,77 @@ export interface TerminalPanelProps {
   readonly onGotoStats: () => void
 }
 
-export function TerminalPanel(_props: TerminalPanelProps) {
-  return <Empty icon="terminal" title="终端即将就绪" />
+/** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
+export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalPanelProps) {
+  const [store] = useState(() => new PanelStore())
+  const state = useSyncExternalStore(store.subscribe, store.state)
+  const panel = useRef<HTMLDivElement>(null)
+  const [isChoosing, setIsChoosing] = useState(false)
+  const [arePresetsOpen, setArePresetsOpen] = useState(false)
+  /** The terminal that is being saved as a preset. */
+  const [saving, setSaving] = useState<{ sessionId: string; draft: PresetDraft } | null>(null)
+
+  useEffect(() => store.start(), [store])
+
+  const hasPanes = state.panes.length > 0
+  const activeChange = useRef(onActiveChange)
+  activeChange.current = onActiveChange
+  useEffect(() => activeChange.current(hasPanes), [hasPanes])
+  useBridgeEvent('onTaskWindowConvertSchedule', (draft) => {
+    if (draft.items.length > 0) onConvertToSchedule(draft)
+  })
+
+  // Whoever has only a keyboard gets from terminal to terminal, and out of one: it takes all other keys for itself.
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isHere = panel.current?.contains(event.target as Node)
+      if (!isHere || !event.ctrlKey || (event.key !== 'Tab' && event.key !== 'F6')) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (event.key === 'Tab') store.selectNeighbour(event.shiftKey ? -1 : 1)
+      else (event.target as Element).closest('.pane')?.querySelector('button')?.focus()
+    }
+    window.addEventListener('keydown', onKeyDown, true)
+    return () => window.removeEventListener('keydown', onKeyDown, true)
+  }, [store])
+
+  const saveToGroup = useCallback(
+    (pane: PaneRecord) => {
+      const { groups, draft, createdGroup } = presetDraftFromSession(store.state().presets, pane)
+      if (createdGroup) store.editPresets((current) => (current.length > 0 ? current : groups))
+      setSaving({ sessionId: pane.sessionId, draft })
+      setArePresetsOpen(true)
+    },
+    [store],
+  )
+  const closePresets = useCallback(() => {
+    setArePresetsOpen(false)
+    setSaving(null)
+  }, [])
+  const openNew = useCallback(() => setIsChoosing(true), [])
+  const openPresets = useCallback(() => setArePresetsOpen(true), [])
+
+  return (
+    <div ref={panel} className="termpanel">
+      <TermTabs store={store} state={state} presetsOpen={arePresetsOpen} onNew={openNew} onPresets={openPresets} />
+      <TermGrid store={store} state={state} onNew={openNew} onPresets={openPresets} onSaveToGroup={saveToGroup} />
+      {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
+      <PresetManagerDialog
+        open={arePresetsOpen}
+        presets={state.presets}
+        onChange={store.editPresets}
+        onOpenPreset={(preset) => {
+          closePresets()
+          void store.openPreset(preset)
+        }}
+        initialDraft={saving?.draft}
+        onSessionCreated={(preset) => {
+          if (!saving) return
+          store.bindPreset(saving.sessionId, preset.id)
+          closePresets()
+        }}
+        onClose={closePresets}
+      />
+    </div>
+  )
 }

@@ -1,10 +1,19 @@
-import { createContext, type ReactNode, type RefObject, useContext, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  createContext,
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { IconButton } from './button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
 import { focusableIn, moveFocus, useEscape, useFocusReturn, useOutsidePress } from './layers.ts'
-import { placeMenu } from './placement.ts'
+import { placeMenu, type Size } from './placement.ts'
 
 const CloseMenu = createContext<() => void>(() => {})
 
@@ -13,13 +22,17 @@ interface MenuProps {
   readonly onClose: () => void
   readonly label: string
   readonly side?: 'below' | 'right'
+  /** Places the menu where neither below nor right will do. */
+  readonly placeAt?: (anchor: DOMRect, menu: Size) => CSSProperties
+  readonly className?: string
   readonly children: ReactNode
 }
 
 /** A menu of actions. Closes by itself: on a choice, on Escape and on a press elsewhere. Draw it only while it is open. */
-export function Menu({ anchorRef, onClose, label, side, children }: MenuProps) {
+export function Menu({ anchorRef, onClose, label, side, placeAt, className, children }: MenuProps) {
   const menu = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState({ left: 0, top: 0 })
+  const [place, setPlace] = useState<CSSProperties>({ left: 0, top: 0 })
+  const ownPlace = useRef(placeAt)
   useFocusReturn(true)
   useEscape(true, onClose)
   useOutsidePress(true, [menu, anchorRef], onClose)
@@ -29,7 +42,9 @@ export function Menu({ anchorRef, onClose, label, side, children }: MenuProps) {
     const anchor = anchorRef.current?.getBoundingClientRect()
     if (!element || !anchor) return
     const size = { width: element.offsetWidth, height: element.offsetHeight }
-    setPlace(placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side))
+    setPlace(
+      ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side),
+    )
     focusableIn(element)[0]?.focus({ preventScroll: true })
   }, [anchorRef, side])
 
@@ -37,7 +52,7 @@ export function Menu({ anchorRef, onClose, label, side, children }: MenuProps) {
     <div
       ref={menu}
       data-sf-menu=""
-      className="menu menu--floating"
+      className={classNames('menu menu--floating', className)}
       role="menu"
       aria-label={label}
       tabIndex={-1}
@@ -65,11 +80,13 @@ interface MenuItemProps {
   /** A second, quiet line. */
   readonly note?: ReactNode
   readonly title?: string
+  /** The menu stays open, for several changes at once. */
+  readonly stay?: boolean
   readonly onSelect?: () => void
   readonly children: ReactNode
 }
 
-export function MenuItem({ icon, danger, disabled, checked, note, title, onSelect, children }: MenuItemProps) {
+export function MenuItem({ icon, danger, disabled, checked, note, title, stay, onSelect, children }: MenuItemProps) {
   const close = useContext(CloseMenu)
   const choice = checked !== undefined
   return (
@@ -83,7 +100,7 @@ export function MenuItem({ icon, danger, disabled, checked, note, title, onSelec
       title={title}
       onClick={() => {
         // The focus is back at the menu's button before anything else opens, which then gives it back there too.
-        flushSync(close)
+        if (!stay) flushSync(close)
         onSelect?.()
       }}
     >
@@ -99,6 +116,8 @@ export function MenuItem({ icon, danger, disabled, checked, note, title, onSelec
 
 interface MenuButtonProps {
   readonly label: string
+  /** The button's tooltip, where it says more than the label. */
+  readonly title?: string
   readonly icon?: IconName
   readonly size?: 's' | 'm' | 'l'
   readonly side?: 'below' | 'right'
@@ -110,7 +129,7 @@ interface MenuButtonProps {
 
 /** An icon button with its menu, as at the end of rows. */
 export function MenuButton(props: MenuButtonProps) {
-  const { label, icon = 'more', size = 's', side, disabled, className, children } = props
+  const { label, title, icon = 'more', size = 's', side, disabled, className, children } = props
   const [open, setOpen] = useState(false)
   const anchor = useRef<HTMLButtonElement>(null)
   return (
@@ -119,6 +138,7 @@ export function MenuButton(props: MenuButtonProps) {
         ref={anchor}
         icon={icon}
         label={label}
+        title={title}
         size={size}
         disabled={disabled}
         className={className}

@@ -1,0 +1,159 @@
+import { type FormEvent, useEffect, useId, useState } from 'react'
+import { callBridge } from '../app/bridge.ts'
+import { readPageValue, writePageValue } from '../app/page-storage.ts'
+import { Button, IconButton } from '../widgets/button.tsx'
+import { Dialog } from '../widgets/dialog.tsx'
+import { TextField } from '../widgets/fields.tsx'
+import type { PanelStore } from './panel-store.ts'
+import { CLI_COMMAND_PRESETS } from './preset-types.ts'
+
+const FOLDER_KEY = 'kelvaron-term-new-cwd'
+const AGENT_KEY = 'kelvaron-term-new-cli'
+
+const OFFERED = ['claude', 'codex', 'gemini', 'kimi']
+const AGENTS = CLI_COMMAND_PRESETS.filter(({ key }) => OFFERED.includes(key)).map(({ key, label, commands }) => ({
+  command: commands[0]?.cmd ?? key,
+  label,
+}))
+const PLAIN_SHELL = 'shell'
+
+/** The agents found on this machine; undefined while nobody knows. */
+async function findAgents(): Promise<ReadonlySet<string> | undefined> {
+  const runtimes = (await callBridge('cliProviderRuntimes'))?.runtimes
+  if (!Array.isArray(runtimes) || runtimes.length === 0) return undefined
+  const found = runtimes as readonly { readonly command?: unknown; readonly installed?: unknown }[]
+  return new Set(found.flatMap(({ command, installed }) => (installed === true ? [String(command)] : [])))
+}
+
+/** Of the last check, so that a dialog opened again doesn't flicker. */
+let lastFound: ReadonlySet<string> | undefined
+
+interface NewTerminalDialogProps {
+  readonly store: PanelStore
+  readonly onClose: () => void
+}
+
+export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
+  const formId = useId()
+  const [folder, setFolder] = useState(() => readPageValue(FOLDER_KEY) ?? '')
+  const [installed, setInstalled] = useState(lastFound)
+  const [wanted, setWanted] = useState(() => {
+    const last = readPageValue(AGENT_KEY)?.split(' ')[0] ?? ''
+    return OFFERED.includes(last) ? last : 'claude'
+  })
+  const isMissing = (command: string) => installed !== undefined && !installed.has(command)
+  const chosen = wanted !== PLAIN_SHELL && isMissing(wanted) ? '' : wanted
+
+  useEffect(() => {
+    void findAgents().then((found) => {
+      lastFound = found
+      setInstalled(found)
+    })
+  }, [])
+
+  function changeFolder(path: string) {
+    setFolder(path)
+    writePageValue(FOLDER_KEY, path)
+  }
+
+  async function browse() {
+    const answer = await callBridge('pickDirectory')
+    if (answer?.path) changeFolder(answer.path)
+  }
+
+  function launch(choice: string) {
+    if (!choice) return
+    onClose()
+    if (choice === PLAIN_SHELL) {
+      void store.openLocalTerminal(folder)
+      return
+    }
+    writePageValue(AGENT_KEY, choice)
+    void store.openCliTerminal(choice, folder)
+  }
+
+  return (
+    <Dialog
+      title="新建终端"
+      width={440}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="l" onClick={onClose}>
+            取消
+          </Button>
+          <Button
+            size="l"
+            look="primary"
+            type="submit"
+            form={formId}
+            title="启动选中的项（双击面板也可以）"
+            disabled={!chosen}
+          >
+            开启
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="form"
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault()
+          launch(chosen)
+        }}
+      >
+        <TextField
+          label="工作路径"
+          mono
+          value={folder}
+          placeholder="留空使用应用默认路径"
+          onText={changeFolder}
+          after={<IconButton size="l" icon="folder" label="浏览选择目录" onClick={() => void browse()} />}
+        />
+        <div>
+          <span className="label">AI CLI</span>
+          <div className="launch">
+            {AGENTS.map(({ command, label }) => (
+              <span
+                key={command}
+                title={
+                  isMissing(command) ? `未检测到该 CLI 安装（${label}）` : `${command}（启动新会话）。双击直接开启`
+                }
+              >
+                <Button
+                  size="l"
+                  icon="agent"
+                  on={chosen === command}
+                  aria-pressed={chosen === command}
+                  disabled={isMissing(command)}
+                  onClick={() => setWanted(command)}
+                  onDoubleClick={() => launch(command)}
+                >
+                  {label}
+                  {installed?.has(command) ? <span className="dot dot--idle" /> : <span className="dot" />}
+                </Button>
+              </span>
+            ))}
+          </div>
+        </div>
+        <div>
+          <span className="label">其它</span>
+          <div className="launch">
+            <Button
+              size="l"
+              icon="shell"
+              on={chosen === PLAIN_SHELL}
+              aria-pressed={chosen === PLAIN_SHELL}
+              title="开一个普通 PowerShell 终端（非 AI CLI）。双击直接开启"
+              onClick={() => setWanted(PLAIN_SHELL)}
+              onDoubleClick={() => launch(PLAIN_SHELL)}
+            >
+              普通终端
+            </Button>
+          </div>
+        </div>
+      </form>
+    </Dialog>
+  )
+}

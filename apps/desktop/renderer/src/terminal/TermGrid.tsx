@@ -1,0 +1,69 @@
+import { Icon } from '../widgets/icon.tsx'
+import { Lines } from '../widgets/lines.tsx'
+import { type PanelState, type PanelStore, statusOf } from './panel-store.ts'
+import { type PaneRecord, visiblePanes } from './panes.ts'
+import { findPreset, groupOfPreset } from './preset-types.ts'
+import { TermPane } from './TermPane.tsx'
+
+interface TermGridProps {
+  readonly store: PanelStore
+  readonly state: PanelState
+  readonly onNew: () => void
+  readonly onPresets: () => void
+  readonly onSaveToGroup: (pane: PaneRecord) => void
+}
+
+/** All terminals, in tabs or in a grid. Those that are not shown are only hidden and lose nothing. */
+export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup }: TermGridProps) {
+  const { panes, gridSize, selectedId, presets, presetsLoaded, refreshing, focusId, focusTurn } = state
+  if (panes.length === 0) {
+    return (
+      <div className="start">
+        <Lines />
+        <b aria-hidden="true">
+          &gt;<i>_</i>
+        </b>
+        <p>
+          点击「
+          <button type="button" onClick={onNew}>
+            新建
+          </button>
+          」或「
+          <button type="button" onClick={onPresets}>
+            会话
+          </button>
+          」打开终端
+        </p>
+      </div>
+    )
+  }
+  const visible = visiblePanes(panes, gridSize, selectedId)
+  return (
+    <div className={`panes panes--${gridSize}`}>
+      {panes.map((pane) => {
+        const isSelected = pane.sessionId === selectedId
+        return (
+          <TermPane
+            key={pane.sessionId}
+            store={store}
+            pane={pane}
+            groupLabel={groupOfPreset(presets, pane.presetId)?.name ?? pane.group ?? ''}
+            status={statusOf(state, pane)}
+            visible={visible.includes(pane.sessionId)}
+            selected={gridSize !== 0 && isSelected}
+            focusTurn={pane.sessionId === focusId ? focusTurn : 0}
+            unsavedToGroup={!pane.presetId || (presetsLoaded && !findPreset(presets, pane.presetId))}
+            configPending={refreshing.has(pane.sessionId)}
+            onSaveToGroup={onSaveToGroup}
+          />
+        )
+      })}
+      {visible.length === 0 ? (
+        <div className="start start--out">
+          <Icon name="ban" size={24} />
+          <p>所有终端都被设为「不参与多屏显示」——点终端标题栏的方格图标恢复</p>
+        </div>
+      ) : null}
+    </div>
+  )
+}

@@ -1,0 +1,538 @@
+import {
+  type CliIdleState,
+  isClaudeCommand,
+  type PermMode,
+  type TerminalCreated,
+  type TerminalSpawnAnswer,
+} from '@kelvaron/shared'
+import { callBridge, onBridgeEvent } from '../app/bridge.ts'
+import { readPageJson, writePageJson } from '../app/page-storage.ts'
+import { showToast } from '../widgets/toasts.ts'
+import { type OpenRequest, requestForAgent, requestForPane, requestForPreset } from './open-requests.ts'
+import {
+  addPane,
+  changePane,
+  type GridSize,
+  movePane,
+  type PaneRecord,
+  paneFromAnswer,
+  paneFromInfo,
+  replacePane,
+  selectionAfter,
+  visiblePanes,
+} from './panes.ts'
+import { countPresetUse, forgetPresetUse, type PresetUses, prunePresetUses, readPresetUses } from './preset-freq.ts'
+import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from './preset-sync.ts'
+import { findPreset, type PresetEdit, type PresetGroup, type SessionPreset } from './preset-types.ts'
+import { SessionOutput } from './session-output.ts'
+
+const FREQUENT_KEY = 'kelvaron-term-preset-freq'
+
+/** A terminal counts as working until it has been silent for this long. */
+const PRINTING_MS = 800
+/** Tabs are still on the move: the main process hears the order afterwards. */
+const REORDER_MS = 400
+/** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
+const REFRESH_MS = 400
+const LOAD_RETRY_MS = 2000
+const MOST_COUNTED = 500
+
+/** What is known of an agent, and how a session ended. */
+export type AgentState = CliIdleState | 'timeout' | 'exited'
+
+/** A provider was changed in the models view. */
+interface ProviderUpdate {
+  readonly id?: string
+  readonly cli?: string
+  /** The agent's own configuration has changed with it. */
+  readonly global?: boolean
+}
+
+export interface PanelState {
+  readonly panes: readonly PaneRecord[]
+  /** Empty without panes. */
+  readonly selectedId: string
+  /** The terminal that has the keyboard, or gets it back when the user returns to the terminals. */
+  readonly focusId: string
+  /** Grows whenever that terminal is to take the keyboard again. */
+  readonly focusTurn: number
+  readonly gridSize: GridSize
+  /** Terminals with output just now. */
+  readonly printing: ReadonlySet<string>
+  readonly agentStates: ReadonlyMap<string, AgentState>
+  /** Terminals that restart with a changed provider once they are idle. */
+  readonly refreshing: ReadonlySet<string>
+  readonly presets: readonly PresetGroup[]
+  readonly presetsLoaded: boolean
+  readonly presetUses: PresetUses
+}
+
+export function isPaneBusy(state: PanelState, { sessionId, kind }: PaneRecord): boolean {
+  const agent = kind === 'cli' ? state.agentStates.get(sessionId) : undefined
+  return agent && agent !== 'unknown' ? agent === 'busy' : state.printing.has(sessionId)
+}
+
+export type TerminalStatus = 'busy' | 'idle' | 'timeout'
+
+export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
+  if (state.agentStates.get(pane.sessionId) === 'timeout') return 'timeout'
+  return isPaneBusy(state, pane) ? 'busy' : 'idle'
+}
+
+function without<Value>(set: ReadonlySet<Value>, value: Value): ReadonlySet<Value> {
+  return set.has(value) ? new Set([...set].filter((other) => other !== value)) : set
+}
+
+/** The terminals of the main window: in step with the main process, which owns them, plus how they are laid out. */
+export class PanelStore {
+  readonly output = new SessionOutput((sessionId) => this.#notePrinting(sessionId))
+  #state: PanelState
+  readonly #listeners = new Set<() => void>()
+  readonly #binds = new PresetBinds()
+  /** How each terminal was opened, as long as this page lives. */
+  readonly #opened = new Map<string, OpenRequest>()
+  /** The end of these sessions doesn't take their panes away. */
+  readonly #restarting = new Set<string>()
+  readonly #counted = new Set<string>()
+  readonly #silence = new Map<string, ReturnType<typeof setTimeout>>()
+  /** Changes made before the stored presets are known; they are made again on those. */
+  #earlyEdits: PresetEdit[] = []
+  #isListed = false
+  #activeTold: string | undefined
+  #reorderTimer: ReturnType<typeof setTimeout> | undefined
+  #refreshTimer: ReturnType<typeof setTimeout> | undefined
+  #loadTimer: ReturnType<typeof setTimeout> | undefined
+
+  constructor() {
+    this.#state = {
+      panes: [],
+      selectedId: '',
+      focusId: '',
+      focusTurn: 1,
+      gridSize: 0,
+      printing: new Set(),
+      agentStates: new Map(),
+      refreshing: new Set(),
+      presets: readPresetCache(),
+      presetsLoaded: false,
+      presetUses: readPresetUses(readPageJson(FREQUENT_KEY)),
+    }
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  readonly state = (): PanelState => this.#state
+
+  /** Follows the main process until the returned function is called. */
+  start(): () => void {
+    const onProviderUpdate = (event: Event) => this.#providerUpdated((event as CustomEvent<ProviderUpdate>).detail)
+    window.addEventListener('kelvaron:cli-provider-updated', onProviderUpdate)
+    const stops = [
+      this.output.start(),
+      onBridgeEvent('onShellCreated', (info) => this.#created(info)),
+      onBridgeEvent('onShellKilled', ({ sessionId }) => this.#killed(sessionId)),
+      onBridgeEvent('onShellExit', ({ sessionId, timeout }) => {
+        this.#endPrinting(sessionId)
+        this.#setAgentState(sessionId, timeout ? 'timeout' : 'exited')
+      }),
+      onBridgeEvent('onShellRenamed', ({ sessionId, label }) => this.#changePane(sessionId, { label })),
+      onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.#changePane(sessionId, { summary })),
+      onBridgeEvent('onShellPermChanged', ({ sessionId, permMode }) => this.#permModeChanged(sessionId, permMode)),
+      onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#setAgentState(sessionId, state)),
+      onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
+      () => window.removeEventListener('kelvaron:cli-provider-updated', onProviderUpdate),
+    ]
+    void this.#list()
+    void this.#loadPresets()
+    return () => {
+      for (const stop of stops) stop()
+      for (const timer of this.#silence.values()) clearTimeout(timer)
+      this.#silence.clear()
+      clearTimeout(this.#reorderTimer)
+      clearTimeout(this.#refreshTimer)
+      clearTimeout(this.#loadTimer)
+    }
+  }
+
+  // Layout
+
+  /** Selects a terminal and gives it the keyboard. */
+  select(sessionId: string): void {
+    if (!this.#pane(sessionId)) return
+    this.#set({ selectedId: sessionId, focusId: sessionId, focusTurn: this.#state.focusTurn + 1 })
+  }
+
+  /** Selects a terminal; the keyboard stays where it is. */
+  mark(sessionId: string): void {
+    if (this.#pane(sessionId)) this.#set({ selectedId: sessionId })
+  }
+
+  /** Selects a terminal that the user wants to see now, also when the grid has no cell for it. */
+  showPane(sessionId: string): void {
+    const { panes, gridSize } = this.#state
+    if (!this.#pane(sessionId)) return
+    if (gridSize !== 0 && !visiblePanes(panes, gridSize, sessionId).includes(sessionId)) this.#set({ gridSize: 0 })
+    this.select(sessionId)
+  }
+
+  /** The next or previous of the terminals, in their order; in a grid, of those that it shows. */
+  selectNeighbour(step: 1 | -1): void {
+    const { panes, gridSize, selectedId } = this.#state
+    const ids = gridSize === 0 ? panes.map((pane) => pane.sessionId) : visiblePanes(panes, gridSize, selectedId)
+    const next = ids[(ids.indexOf(selectedId) + step + ids.length) % ids.length]
+    if (next) this.select(next)
+  }
+
+  setGridSize(gridSize: GridSize): void {
+    const { gridSize: current, focusTurn } = this.#state
+    this.#set({ gridSize: gridSize === current ? 0 : gridSize, focusTurn: focusTurn + 1 })
+  }
+
+  movePane(from: number, to: number): void {
+    const panes = movePane(this.#state.panes, from, to)
+    if (panes === this.#state.panes) return
+    this.#set({ panes })
+    clearTimeout(this.#reorderTimer)
+    this.#reorderTimer = setTimeout(() => {
+      void callBridge(
+        'shellReorder',
+        this.#state.panes.map((pane) => pane.sessionId),
+      )
+    }, REORDER_MS)
+  }
+
+  // Opening
+
+  /** Opens the preset's terminal, or shows it when it is open. Answers whether it is there. */
+  async openPreset(preset: SessionPreset): Promise<boolean> {
+    const running = (await callBridge('shellList'))?.sessions.filter((session) => session.presetId === preset.id) ?? []
+    const newest = running.toSorted((a, b) => b.createdAt - a.createdAt)[0]
+    if (newest && this.#pane(newest.sessionId)) {
+      this.showPane(newest.sessionId)
+      return true
+    }
+    const sessionId = await this.#open(requestForPreset(preset, this.#state.presets))
+    if (sessionId) this.#countUse(preset.id, sessionId)
+    return sessionId !== ''
+  }
+
+  async openPresets(presets: readonly SessionPreset[]): Promise<void> {
+    for (const preset of presets) await this.openPreset(preset)
+  }
+
+  async openLocalTerminal(folder: string): Promise<void> {
+    await this.#open({ cwd: folder.trim(), opts: { kind: 'local' } })
+  }
+
+  async openCliTerminal(command: string, folder: string): Promise<void> {
+    await this.#open(requestForAgent(command, folder, this.#state.presets))
+  }
+
+  async #open(request: OpenRequest): Promise<string> {
+    const answer = await callBridge('shellSpawn', request.cwd, request.opts)
+    if (!answer?.sessionId) {
+      console.log('[terminal] spawn failed:', answer?.error)
+      notify('终端创建失败', answer?.error)
+      return ''
+    }
+    this.#opened.set(answer.sessionId, request)
+    this.#set({ panes: addPane(this.#state.panes, paneFromAnswer(answer, request.opts)) })
+    this.showPane(answer.sessionId)
+    return answer.sessionId
+  }
+
+  /** Opens the same terminal again, in its place. `keepFocus` leaves selection and keyboard where they are. */
+  async restartTerminal(sessionId: string, keepFocus = false): Promise<void> {
+    const pane = this.#pane(sessionId)
+    if (!pane || this.#restarting.has(sessionId)) return
+    this.#restarting.add(sessionId)
+    await callBridge('shellKill', sessionId)
+    const current = this.#pane(sessionId) ?? pane
+    const request = requestForPane(current, this.#opened.get(sessionId), this.#state.presets)
+    const answer = await callBridge('shellSpawn', request.cwd, request.opts)
+    this.#restarting.delete(sessionId)
+    if (answer?.sessionId) this.#restarted(current, answer, request, keepFocus)
+    else notify('终端重启失败', answer?.error || '未知错误')
+  }
+
+  #restarted(old: PaneRecord, answer: TerminalSpawnAnswer, request: OpenRequest, keepFocus: boolean): void {
+    const { panes, selectedId, focusId } = this.#state
+    const { sessionId } = answer
+    this.#opened.set(sessionId, request)
+    this.#opened.delete(old.sessionId)
+    const place = panes.findIndex((pane) => pane.sessionId === old.sessionId)
+    const fresh = { ...paneFromAnswer(answer, request.opts), cols: old.cols, rows: old.rows }
+    this.#set({
+      panes: replacePane(panes, old, fresh, place < 0 ? panes.length : place),
+      selectedId: selectedId === old.sessionId ? sessionId : selectedId,
+      focusId: focusId === old.sessionId ? sessionId : focusId,
+    })
+    if (!keepFocus) this.select(sessionId)
+  }
+
+  // Closing and settings of one terminal
+
+  closePane(sessionId: string): void {
+    void callBridge('shellKill', sessionId)
+    this.#removePane(sessionId)
+  }
+
+  closeAllPanes(): void {
+    for (const { sessionId } of this.#state.panes) this.closePane(sessionId)
+    this.#set({ gridSize: 0 })
+  }
+
+  rename(sessionId: string, label: string): void {
+    void callBridge('shellRename', sessionId, label)
+    this.#changePane(sessionId, { label })
+  }
+
+  setPermMode(sessionId: string, permMode: PermMode): void {
+    if (this.#pane(sessionId)?.permMode === permMode) return
+    void callBridge('shellPermMode', sessionId, permMode)
+    this.#permModeChanged(sessionId, permMode)
+  }
+
+  setIdleTimeout(sessionId: string, idleTimeoutMs: number): void {
+    this.#changePane(sessionId, { idleTimeoutMs })
+    void callBridge('shellSetIdleTimeout', sessionId, idleTimeoutMs)
+  }
+
+  setDoneNotify(sessionId: string, doneNotify: boolean): void {
+    this.#changePane(sessionId, { doneNotify })
+    void callBridge('shellSetDoneNotify', sessionId, doneNotify)
+  }
+
+  toggleGridExcluded(sessionId: string): void {
+    this.#changePane(sessionId, { gridExcluded: !this.#pane(sessionId)?.gridExcluded })
+  }
+
+  /** Which model provider the terminal uses; null follows the settings. Takes effect at its next start. */
+  applyPaneProvider(sessionId: string, providerId: string | null, restartNow: boolean): void {
+    this.#changePane(sessionId, { providerId })
+    if (restartNow) void this.restartTerminal(sessionId)
+  }
+
+  // Presets
+
+  readonly editPresets = (edit: PresetEdit): void => {
+    const presets = edit(this.#state.presets)
+    if (presets === this.#state.presets) return
+    this.#set({ presets })
+    if (this.#state.presetsLoaded) savePresets(presets)
+    else this.#earlyEdits.push(edit)
+  }
+
+  /** The terminal was saved as a preset. */
+  bindPreset(sessionId: string, presetId: string): void {
+    this.#changePane(sessionId, { presetId })
+  }
+
+  forgetPresetUse(presetId: string): void {
+    this.#set({ presetUses: forgetPresetUse(this.#state.presetUses, presetId) })
+  }
+
+  async #loadPresets(): Promise<void> {
+    const loaded = await loadTermPresets()
+    if (!loaded) {
+      this.#loadTimer = setTimeout(() => void this.#loadPresets(), LOAD_RETRY_MS)
+      return
+    }
+    const presets = this.#earlyEdits.reduce((groups, edit) => edit(groups), loaded)
+    this.#earlyEdits = []
+    this.#set({ presets, presetsLoaded: true })
+    if (presets !== loaded) savePresets(presets)
+  }
+
+  /** However many notices there are of one opened terminal, it counts once. */
+  #countUse(presetId: string, sessionId: string): void {
+    if (this.#counted.has(sessionId)) return
+    if (this.#counted.size > MOST_COUNTED) this.#counted.clear()
+    this.#counted.add(sessionId)
+    this.#set({ presetUses: countPresetUse(this.#state.presetUses, presetId, Date.now()) })
+  }
+
+  // What the main process tells
+
+  async #list(): Promise<void> {
+    const answer = await callBridge('shellList')
+    if (!answer) return
+    this.#isListed = true
+    const listed = answer.sessions.filter((session) => !session.hidden)
+    this.#set({ panes: listed.map((info) => this.#paneOf(info)).reduce(addPane, this.#state.panes) })
+  }
+
+  #created(info: TerminalCreated): void {
+    this.#set({ panes: addPane(this.#state.panes, this.#paneOf(info)) })
+    if (!info.group || !info.label) return
+    const { presets } = this.#state
+    const namesake = presets.find(({ name }) => name === info.group)?.sessions.find(({ name }) => name === info.label)
+    const preset = findPreset(presets, info.presetId) ?? namesake
+    if (preset) this.#countUse(preset.id, info.sessionId)
+  }
+
+  #paneOf(info: TerminalCreated): PaneRecord {
+    const pane = paneFromInfo(info)
+    return { ...pane, presetId: pane.presetId || this.#binds.presetOf(pane.sessionId) }
+  }
+
+  #killed(sessionId: string): void {
+    if (!this.#restarting.has(sessionId)) this.#removePane(sessionId)
+  }
+
+  #removePane(sessionId: string): void {
+    this.#set({ panes: this.#state.panes.filter((pane) => pane.sessionId !== sessionId) })
+  }
+
+  #permModeChanged(sessionId: string, permMode: PermMode): void {
+    const pane = this.#pane(sessionId)
+    if (!pane || pane.permMode === permMode) return
+    this.#changePane(sessionId, { permMode })
+    this.editPresets((groups) => withPermMode(groups, pane.presetId, permMode))
+  }
+
+  // Working or not
+
+  #setAgentState(sessionId: string, state: AgentState): void {
+    if (this.#state.agentStates.get(sessionId) === state) return
+    this.#set({ agentStates: new Map(this.#state.agentStates).set(sessionId, state) })
+  }
+
+  async #askAgentState(sessionId: string): Promise<void> {
+    const answer = await callBridge('cliIdleStateGet', sessionId)
+    if (answer && !this.#state.agentStates.has(sessionId)) this.#setAgentState(sessionId, answer.state)
+  }
+
+  #notePrinting(sessionId: string): void {
+    clearTimeout(this.#silence.get(sessionId))
+    this.#silence.set(
+      sessionId,
+      setTimeout(() => this.#endPrinting(sessionId), PRINTING_MS),
+    )
+    if (!this.#state.printing.has(sessionId)) this.#set({ printing: new Set(this.#state.printing).add(sessionId) })
+  }
+
+  #endPrinting(sessionId: string): void {
+    clearTimeout(this.#silence.get(sessionId))
+    this.#silence.delete(sessionId)
+    this.#set({ printing: without(this.#state.printing, sessionId) })
+  }
+
+  // Changed model providers
+
+  /** An agent reads its provider when it starts, so the terminals concerned restart, each as soon as it is idle. */
+  #providerUpdated(update: ProviderUpdate | undefined): void {
+    if (!update?.id || update.cli !== 'claude') return
+    const concerned = this.#state.panes.filter(
+      ({ sessionId, kind, meta, providerId }) =>
+        kind === 'cli' &&
+        isClaudeCommand(meta?.cmd ?? '') &&
+        (providerId ? providerId === update.id : update.global === true) &&
+        !this.#restarting.has(sessionId),
+    )
+    if (concerned.length === 0) return
+    this.#set({ refreshing: new Set([...this.#state.refreshing, ...concerned.map((pane) => pane.sessionId)]) })
+    this.#refreshIdle()
+  }
+
+  #refreshIdle(): void {
+    for (const sessionId of this.#state.refreshing) {
+      const pane = this.#pane(sessionId)
+      if (!pane || isPaneBusy(this.#state, pane)) continue
+      this.#set({ refreshing: without(this.#state.refreshing, sessionId) })
+      void this.restartTerminal(sessionId, true)
+    }
+  }
+
+  // State
+
+  #pane(sessionId: string): PaneRecord | undefined {
+    return this.#state.panes.find((pane) => pane.sessionId === sessionId)
+  }
+
+  #changePane(sessionId: string, change: Partial<PaneRecord>): void {
+    if (this.#pane(sessionId)) this.#set({ panes: changePane(this.#state.panes, sessionId, change) })
+  }
+
+  #set(change: Partial<PanelState>): void {
+    const before = this.#state
+    const next = { ...before, ...change }
+    this.#state = next.panes === before.panes ? next : this.#withPanes(before, next)
+    this.#follow(before)
+    for (const listener of this.#listeners) listener()
+  }
+
+  /** What is known of a terminal goes with its pane. */
+  #withPanes(before: PanelState, next: PanelState): PanelState {
+    const live = new Set(next.panes.map((pane) => pane.sessionId))
+    const gone = before.panes.filter((pane) => !live.has(pane.sessionId)).map((pane) => pane.sessionId)
+    const selectedId = selectionAfter(before.panes, next.panes, next.selectedId)
+    const focusId = selectedId === next.selectedId ? next.focusId : selectedId
+    if (gone.length === 0) return { ...next, selectedId, focusId }
+    const stays = (sessionId: string) => !gone.includes(sessionId)
+    return {
+      ...next,
+      selectedId,
+      focusId,
+      printing: new Set([...next.printing].filter(stays)),
+      refreshing: new Set([...next.refreshing].filter(stays)),
+      agentStates: new Map([...next.agentStates].filter(([sessionId]) => stays(sessionId))),
+    }
+  }
+
+  /** Tells the main process what it has to know of a change, and looks after what waits for one. */
+  #follow(before: PanelState): void {
+    const { panes, presets, selectedId, presetsLoaded, presetUses } = this.#state
+    if (panes !== before.panes) {
+      for (const { kind, sessionId } of panes) {
+        const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)
+        if (isNew && kind === 'cli' && !this.#state.agentStates.has(sessionId)) void this.#askAgentState(sessionId)
+      }
+    }
+    if ((panes !== before.panes || presets !== before.presets) && this.#isListed && panes.length > 0) {
+      this.#binds.update(panes, presets)
+    }
+    if (selectedId !== this.#activeTold && (selectedId || this.#activeTold)) {
+      this.#activeTold = selectedId
+      void callBridge('taskqActiveSession', selectedId)
+    }
+    if (presetsLoaded && (presets !== before.presets || presetUses !== before.presetUses || !before.presetsLoaded)) {
+      const kept = prunePresetUses(presetUses, presets)
+      this.#state = { ...this.#state, presetUses: kept }
+      if (kept !== before.presetUses) writePageJson(FREQUENT_KEY, kept)
+    }
+    if (this.#state.refreshing.size > 0) {
+      clearTimeout(this.#refreshTimer)
+      this.#refreshTimer = setTimeout(() => this.#refreshIdle(), REFRESH_MS)
+    }
+  }
+}
+
+function withPermMode(
+  groups: readonly PresetGroup[],
+  presetId: string | undefined,
+  permMode: PermMode,
+): readonly PresetGroup[] {
+  const isConcerned = (preset: SessionPreset) => preset.id === presetId && preset.permMode !== permMode
+  if (!groups.some(({ sessions }) => sessions.some(isConcerned))) return groups
+  return groups.map((group) => ({
+    ...group,
+    sessions: group.sessions.map((preset) => (isConcerned(preset) ? { ...preset, permMode } : preset)),
+  }))
+}
+
+/** The user may be looking elsewhere by the time something fails. */
+function notify(title: string, body = ''): void {
+  try {
+    if (Notification.permission === 'granted') {
+      new Notification(title, { body })
+      return
+    }
+  } catch {
+    // this desktop shows none
+  }
+  showToast(body ? `${title}：${body}` : title, 'bad')
+}

@@ -1,0 +1,62 @@
+import type { PresetGroup, SessionPreset } from './preset-types.ts'
+
+const MOST_FREQUENT = 6
+
+interface PresetUse {
+  readonly count: number
+  readonly lastAt: number
+}
+
+/** How often and when each preset was last opened. */
+export type PresetUses = Readonly<Record<string, PresetUse>>
+
+export interface FrequentPreset extends PresetUse {
+  readonly preset: SessionPreset
+  readonly group: string
+}
+
+export function readPresetUses(stored: unknown): PresetUses {
+  if (typeof stored !== 'object' || stored === null) return {}
+  const uses = Object.entries(stored as Record<string, Partial<PresetUse> | null>)
+  return Object.fromEntries(
+    uses.flatMap(([id, use]) =>
+      typeof use?.count === 'number' && typeof use.lastAt === 'number'
+        ? [[id, { count: use.count, lastAt: use.lastAt }]]
+        : [],
+    ),
+  )
+}
+
+function keepNewest(uses: PresetUses): PresetUses {
+  const entries = Object.entries(uses)
+  if (entries.length <= MOST_FREQUENT) return uses
+  return Object.fromEntries(entries.sort(([, a], [, b]) => b.lastAt - a.lastAt).slice(0, MOST_FREQUENT))
+}
+
+export function countPresetUse(uses: PresetUses, presetId: string, now: number): PresetUses {
+  return keepNewest({ ...uses, [presetId]: { count: (uses[presetId]?.count ?? 0) + 1, lastAt: now } })
+}
+
+export function forgetPresetUse(uses: PresetUses, presetId: string): PresetUses {
+  const { [presetId]: _forgotten, ...others } = uses
+  return others
+}
+
+/** Without the presets that no longer exist. The same object when nothing has to go. */
+export function prunePresetUses(uses: PresetUses, groups: readonly PresetGroup[]): PresetUses {
+  const known = new Set(groups.flatMap((group) => group.sessions.map((preset) => preset.id)))
+  const kept = Object.entries(uses).filter(([id]) => known.has(id))
+  return keepNewest(kept.length === Object.keys(uses).length ? uses : Object.fromEntries(kept))
+}
+
+/** The last used one first. */
+export function frequentPresets(uses: PresetUses, groups: readonly PresetGroup[]): readonly FrequentPreset[] {
+  return Object.entries(uses)
+    .flatMap(([id, use]) => {
+      const group = groups.find(({ sessions }) => sessions.some((preset) => preset.id === id))
+      const preset = group?.sessions.find((candidate) => candidate.id === id)
+      return group && preset ? [{ ...use, preset, group: group.name }] : []
+    })
+    .sort((a, b) => b.lastAt - a.lastAt || b.count - a.count)
+    .slice(0, MOST_FREQUENT)
+}

@@ -1,0 +1,67 @@
+/** What a terminal view decides without looking at the page. */
+
+export interface CellGrid {
+  readonly cols: number
+  readonly rows: number
+}
+
+/** Below this width a session was made narrow for a phone. */
+const PHONE_BELOW_COLS = 70
+export const PHONE_GRID: CellGrid = { cols: 50, rows: 20 }
+
+/** As many whole cells as the room holds. */
+export function cellsIn(room: { width: number; height: number }, cell: { width: number; height: number }): CellGrid {
+  // the width of a cell is measured over many, so it may be off by a hundredth of a pixel
+  const fit = (size: number, step: number) => Math.floor(size / step + 0.02)
+  return { cols: Math.max(2, fit(room.width, cell.width)), rows: Math.max(1, fit(room.height, cell.height)) }
+}
+
+/**
+ * Has somebody sized this session for a phone? A pane of the grid can be as narrow; it is told apart by its own width,
+ * from which the main process may stray by one column to make a stuck program draw again.
+ */
+export function isPhoneWidth(cols: number, ownCols: number | undefined): boolean {
+  return cols < PHONE_BELOW_COLS && (ownCols === undefined || Math.abs(cols - ownCols) > 1)
+}
+
+export type KeyAction = 'type' | 'copy' | 'paste' | 'swallow'
+
+export type KeyPress = Pick<KeyboardEvent, 'type' | 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'repeat'>
+
+/** What happens with a key of the terminal. The release of a key that was taken must not reach the terminal either. */
+export function keyAction(press: KeyPress, hasSelection: boolean): KeyAction {
+  const key = press.key.toLowerCase()
+  const control = (press.ctrlKey || press.metaKey) && !press.altKey
+  const isPaste = (control && key === 'v') || (press.shiftKey && !control && key === 'insert')
+  const isCopy = control && (key === 'insert' || (key === 'c' && (press.shiftKey || hasSelection)))
+  if (!isPaste && !isCopy) return 'type'
+  if (press.type !== 'keydown' || press.repeat) return 'swallow'
+  return isPaste ? 'paste' : 'copy'
+}
+
+const PASTE_START = '\x1b[200~'
+const PASTE_END = '\x1b[201~'
+
+/** Pasted text as the terminal's program expects it. The text can't end its own bracket and go on as typing. */
+export function pasteData(text: string, isBracketed: boolean): string {
+  let clean = text.replace(/\r?\n/g, '\r')
+  while (clean.includes(PASTE_START) || clean.includes(PASTE_END)) {
+    clean = clean.replaceAll(PASTE_START, '').replaceAll(PASTE_END, '')
+  }
+  return isBracketed ? PASTE_START + clean + PASTE_END : clean
+}
+
+const WINDOWS_STATUS: Readonly<Record<number, string>> = {
+  3221225786: '被 Ctrl+C 中断',
+  3221225477: '崩溃：内存访问冲突',
+  3221226505: '崩溃：栈缓冲区溢出',
+  3221225794: '启动失败：DLL 初始化失败',
+  3221225781: '启动失败：找不到 DLL',
+}
+
+/** Windows states arrive unsigned, signed, or signed with the wrong sign. */
+export function shellExitText(code: number): string {
+  const unsigned = code >>> 0
+  const status = WINDOWS_STATUS[unsigned] ?? WINDOWS_STATUS[2 ** 32 - unsigned]
+  return `, code=${code}${status ? `（${status}）` : ''}`
+}

@@ -1,0 +1,260 @@
+import { Terminal } from '@xterm/xterm'
+import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
+import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
+
+const SCROLLBACK_LINES = 5000
+
+/** A held or bouncing key pastes once. */
+const PASTE_PAUSE_MS = 250
+
+/** The main process tells every window of a new size, this pane's own included; that echo comes within this time. */
+const RESIZE_ECHO_MS = 800
+
+/**
+ * Output may come faster than it can be drawn. Of what waits beyond this, only the end is drawn: more lines than the
+ * view remembers.
+ */
+const MOST_WAITING = 8 * 1024 * 1024
+const WAITING_KEPT = 2 * 1024 * 1024
+/** Between pieces of this size the emulator lets keys, scrolling and other terminals have their turn. */
+const PIECE = 64 * 1024
+
+interface TerminalViewOptions extends Partial<CellGrid> {
+  readonly host: HTMLElement
+  /** Agents take a paste as one piece even when they did not ask for it. */
+  readonly isAgent: boolean
+  readonly send: (data: string) => void
+  readonly resize: (grid: CellGrid) => void
+  readonly onPhoneWidth: (isOn: boolean) => void
+  /** The view has become visible. */
+  readonly onShown: () => void
+}
+
+/** The terminal emulator of one session: draws its output, reads keys and pastes, keeps it as large as its place. */
+export class TerminalView {
+  readonly #options: TerminalViewOptions
+  readonly #terminal: Terminal
+  readonly #stops: (() => void)[] = []
+  #frame = 0
+  #isOpen = false
+  #isShown = false
+  #isPhone = false
+  /** While old output is drawn, the view answers the questions in it; those answers are no input. */
+  #isReplaying = false
+  #waiting = ''
+  #isWriting = false
+  #fittedAt = Number.NEGATIVE_INFINITY
+  #pastedAt = Number.NEGATIVE_INFINITY
+  /** How many cells this pane had room for when it was last visible. */
+  #ownGrid: CellGrid | undefined
+  #sessionGrid: CellGrid
+
+  constructor(options: TerminalViewOptions) {
+    this.#options = options
+    this.#sessionGrid = { cols: options.cols ?? 100, rows: options.rows ?? 20 }
+    this.#terminal = new Terminal({
+      ...this.#sessionGrid,
+      cursorBlink: true,
+      fontSize: 13,
+      fontFamily: monospaceFont(),
+      lineHeight: 1.2,
+      allowTransparency: true,
+      scrollback: SCROLLBACK_LINES,
+      theme: paneTerminalTheme(),
+      linkHandler: {
+        hover: (_event, address) => {
+          options.host.title = address
+        },
+        leave: () => options.host.removeAttribute('title'),
+        activate: (event, address) => {
+          if (event.ctrlKey || event.metaKey) window.open(address)
+        },
+      },
+    })
+    this.#terminal.onData((data) => {
+      if (!this.#isReplaying) options.send(data)
+    })
+    this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
+
+    const observer = new ResizeObserver(() => {
+      cancelAnimationFrame(this.#frame)
+      this.#frame = requestAnimationFrame(() => this.#placeChanged())
+    })
+    observer.observe(options.host)
+    const onContextMenu = (event: Event) => {
+      event.preventDefault()
+      void this.#pasteClipboard()
+    }
+    const onPaste = (event: ClipboardEvent) => {
+      event.preventDefault()
+      event.stopPropagation()
+      this.#paste(event.clipboardData?.getData('text/plain') ?? '')
+    }
+    options.host.addEventListener('contextmenu', onContextMenu)
+    options.host.addEventListener('paste', onPaste, true)
+    this.#stops.push(
+      () => observer.disconnect(),
+      () => options.host.removeEventListener('contextmenu', onContextMenu),
+      () => options.host.removeEventListener('paste', onPaste, true),
+      onPageTheme(() => {
+        this.#terminal.options.theme = paneTerminalTheme()
+      }),
+    )
+  }
+
+  dispose(): void {
+    cancelAnimationFrame(this.#frame)
+    for (const stop of this.#stops) stop()
+    this.#terminal.dispose()
+  }
+
+  /** The first piece is drawn at once, so that typing echoes; what comes while it is drawn follows in one piece. */
+  write(data: string): void {
+    this.#waiting += data
+    if (!this.#isWriting) this.#writeWaiting()
+  }
+
+  /** Draws what the terminal printed before this page was loaded. The tape also holds what it prints until then. */
+  async replay(tape: Promise<string | null | undefined>): Promise<void> {
+    this.#isReplaying = true
+    this.#isWriting = true
+    const old = await tape
+    this.#draw(old || this.#waiting, () => {
+      this.#isReplaying = false
+    })
+  }
+
+  focus(): void {
+    if (this.#isOpen) this.#terminal.focus()
+  }
+
+  setPhoneWidth(isOn: boolean): void {
+    this.#turnPhone(isOn)
+    if (isOn) this.#options.resize(PHONE_GRID)
+    else this.#fit()
+  }
+
+  /** The session has a new size, whoever gave it. */
+  sessionResized(grid: CellGrid): void {
+    this.#sessionGrid = grid
+    this.#resizeView(grid)
+    if (performance.now() - this.#fittedAt < RESIZE_ECHO_MS) return
+    this.#turnPhone(isPhoneWidth(grid.cols, this.#ownGrid?.cols))
+  }
+
+  #writeWaiting(): void {
+    const data = this.#waiting
+    const isTooMuch = data.length > MOST_WAITING
+    this.#draw(isTooMuch ? data.slice(data.indexOf('\n', data.length - WAITING_KEPT) + 1) : data)
+  }
+
+  #draw(data: string, whenDrawn?: () => void): void {
+    this.#waiting = ''
+    this.#isWriting = true
+    for (let at = 0; at < data.length; at += PIECE) this.#terminal.write(data.slice(at, at + PIECE))
+    this.#terminal.write('', () => {
+      this.#isWriting = false
+      whenDrawn?.()
+      if (this.#waiting) this.#writeWaiting()
+    })
+  }
+
+  /** Size zero means hidden: the emulator can only be opened, measured and focused while it is visible. */
+  #placeChanged(): void {
+    const { host, onShown } = this.#options
+    const wasShown = this.#isShown
+    this.#isShown = host.clientWidth > 0 && host.clientHeight > 0
+    if (!this.#isShown) return
+    if (!this.#isOpen) {
+      this.#terminal.open(host)
+      this.#isOpen = true
+      this.#turnPhone(isPhoneWidth(this.#sessionGrid.cols, this.#measure()?.cols))
+    }
+    this.#fit()
+    if (!wasShown) onShown()
+  }
+
+  #fit(): void {
+    const grid = this.#measure()
+    if (!grid) return
+    this.#ownGrid = grid
+    if (this.#isPhone) return
+    this.#resizeView(grid)
+    if (grid.cols === this.#sessionGrid.cols && grid.rows === this.#sessionGrid.rows) return
+    this.#sessionGrid = grid
+    this.#fittedAt = performance.now()
+    this.#options.resize(grid)
+  }
+
+  #measure(): CellGrid | undefined {
+    const { host } = this.#options
+    const screen = host.querySelector<HTMLElement>('.xterm-screen')
+    const { cols, rows } = this.#terminal
+    const cell = {
+      width: Number.parseFloat(screen?.style.width ?? '') / cols,
+      height: Number.parseFloat(screen?.style.height ?? '') / rows,
+    }
+    if (!(cell.width > 0 && cell.height > 0)) return undefined
+    const { paddingLeft, paddingRight, paddingTop, paddingBottom } = getComputedStyle(host)
+    const room = {
+      width: host.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight),
+      height: host.clientHeight - Number.parseFloat(paddingTop) - Number.parseFloat(paddingBottom),
+    }
+    return room.width > 0 && room.height > 0 ? cellsIn(room, cell) : undefined
+  }
+
+  #resizeView({ cols, rows }: CellGrid): void {
+    if (cols === this.#terminal.cols && rows === this.#terminal.rows) return
+    const { viewportY, baseY } = this.#terminal.buffer.active
+    this.#terminal.resize(cols, rows)
+    if (viewportY >= baseY) this.#terminal.scrollToBottom()
+  }
+
+  #turnPhone(isOn: boolean): void {
+    if (isOn === this.#isPhone) return
+    this.#isPhone = isOn
+    this.#options.onPhoneWidth(isOn)
+  }
+
+  #onKey(event: KeyboardEvent): boolean {
+    const action = keyAction(event, this.#terminal.hasSelection())
+    if (action === 'type') return true
+    event.preventDefault()
+    if (action === 'copy') this.#copySelection()
+    if (action === 'paste' && event.timeStamp - this.#pastedAt >= PASTE_PAUSE_MS) {
+      this.#pastedAt = event.timeStamp
+      void this.#pasteClipboard()
+    }
+    return false
+  }
+
+  /** The selection goes with the copy, so that the next Ctrl+C interrupts. */
+  #copySelection(): void {
+    const text = this.#terminal.getSelection()
+    if (!text) return
+    navigator.clipboard.writeText(text).then(
+      () => this.#terminal.clearSelection(),
+      () => {
+        // the text stays selected and can be copied again
+      },
+    )
+  }
+
+  async #pasteClipboard(): Promise<void> {
+    try {
+      this.#paste(await navigator.clipboard.readText())
+    } catch {
+      // the desktop gives no text, as for a picture
+    }
+  }
+
+  #paste(text: string): void {
+    if (!text) return
+    const { isAgent, send } = this.#options
+    const isBracketed = this.#terminal.modes.bracketedPasteMode
+    const isWrapped = isBracketed || isAgent
+    const size = (text.length / 1024).toFixed(1)
+    console.log(`[TermPane] paste ${size}KB bracketed=${isBracketed} cli=${isAgent} wrap=${isWrapped}`)
+    send(pasteData(text, isWrapped))
+  }
+}
