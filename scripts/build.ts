@@ -29,7 +29,11 @@ export async function build(): Promise<boolean> {
   const started = performance.now()
   const stale = targets.filter(isStale)
   if (!stale.length) return true
+  const { NODE_ENV } = process.env
   const results = await Promise.allSettled(stale.map(buildTarget))
+  // Vite sets it, and whatever is started next would inherit it: Pelora, its terminals, and every `npm install` there.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV
+  else process.env.NODE_ENV = NODE_ENV
   const failed = results.filter((result) => result.status === 'rejected')
   for (const { reason } of failed) console.error(reason instanceof Error ? reason.message : reason)
   if (failed.length) return false
