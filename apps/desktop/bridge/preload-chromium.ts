@@ -75,7 +75,7 @@ function askBeforeClosing(): void {
 if (window === window.top && location.protocol !== 'about:' && !Object.hasOwn(window, 'kelvaron')) {
   const port = (globalThis as unknown as Record<string, (text: string) => void>)[PORT_BINDING]
   const transport = createTransport((word) => port?.(JSON.stringify(word)))
-  Object.defineProperty(window, PORT_RECEIVER, { value: (text: string) => transport.receive(JSON.parse(text)) })
+  Object.defineProperty(window, PORT_RECEIVER, { value: transport.receive })
   Object.defineProperty(window, 'kelvaron', { value: Object.freeze(createPageBridge(transport)), enumerable: true })
   askBeforeClosing()
 }

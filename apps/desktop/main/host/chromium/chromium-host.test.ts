@@ -57,7 +57,7 @@ test('the bridge is there before the first script, and only in the page itself',
 })
 
 test('requests carry plain data both ways; a missing value stays missing, and a failure says why', async () => {
-  const value = { text: 'é\u2028</script>', list: [1, null] }
+  const value = JSON.parse('{"text":"é\\u2028</script>","list":[1,null],"__proto__":{"a":"\\"__proto__\\":"}}')
   expect(await command('echo', value)).toEqual(value)
   expect(await page.evaluate(async () => (await window.kelvaron.setSetting('echo', undefined)) === undefined)).toBe(
     true,

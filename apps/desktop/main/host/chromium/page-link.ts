@@ -5,8 +5,11 @@ import type { DevTools, DevToolsEvent } from './devtools.ts'
 /** A page that has this many characters before it is busy; whoever produces more should wait for it. */
 const BEHIND_CHARACTERS = 1_000_000
 
-/** One delivery is at most about this long, so that the page can draw and answer in between. */
-const DELIVERY_CHARACTERS = 256_000
+/** What fits into a pipe at once; longer deliveries take several times as long. */
+const DELIVERY_CHARACTERS = 48_000
+
+/** So many deliveries are on their way at a time: enough to keep the page busy while its receipts travel. */
+const DELIVERIES = 4
 
 /** A page that has taken nothing for this long keeps nobody waiting. */
 const SILENCE_MS = 1000
@@ -26,7 +29,7 @@ export class PageLink {
   #listening = new Set<string>()
   #waiting: string[] = []
   #waitingLength = 0
-  #delivering = false
+  #underway = 0
   #caughtUp: PromiseWithResolvers<void> | undefined
   #silence: NodeJS.Timeout | undefined
 
@@ -80,7 +83,7 @@ export class PageLink {
     this.#listening = new Set()
     this.#waiting = []
     this.#waitingLength = 0
-    this.#delivering = false
+    this.#underway = 0
     this.#release()
   }
 
@@ -128,38 +131,47 @@ export class PageLink {
       this.#waiting = []
       this.#waitingLength = 0
     }
-    if (!this.#delivering) this.#deliver()
+    this.#deliver()
     if (this.#waitingLength > BEHIND_CHARACTERS && !this.#caughtUp && this.#silence === undefined) {
       this.#caughtUp = Promise.withResolvers()
       this.#watchSilence()
     }
   }
 
-  /** One delivery at a time: the page's receipt says that it keeps up. */
+  /** The page's receipts say that it keeps up. */
   #deliver(): void {
     const contextId = this.#contextId
+    while (this.#waiting.length > 0 && this.#underway < DELIVERIES) {
+      this.#underway += 1
+      const expression = `${PORT_RECEIVER}([${this.#takeWords()}])`
+      this.#devtools
+        .send('Runtime.evaluate', { expression, contextId, silent: true }, this.#sessionId)
+        .catch(() => {}) // the page has gone
+        .then(() => {
+          if (this.#contextId === contextId) this.#received()
+        })
+    }
+  }
+
+  #received(): void {
+    this.#underway -= 1
+    if (this.#waitingLength < BEHIND_CHARACTERS / 2) this.#release()
+    else if (this.#caughtUp) this.#watchSilence()
+    this.#deliver()
+  }
+
+  #takeWords(): string {
     const words: string[] = []
     let length = 0
-    while (length < DELIVERY_CHARACTERS && words.length < this.#waiting.length) {
-      const word = this.#waiting[words.length] ?? ''
+    for (const word of this.#waiting) {
+      if (words.length > 0 && length + word.length > DELIVERY_CHARACTERS) break
       words.push(word)
       length += word.length
     }
     this.#waiting = this.#waiting.slice(words.length)
     this.#waitingLength -= length
-    this.#delivering = true
-    // a text that the page parses, since a record written as code could set prototypes
-    const expression = `${PORT_RECEIVER}(${JSON.stringify(`[${words.join(',')}]`)})`
-    const received = () => {
-      if (this.#contextId !== contextId) return
-      this.#delivering = false
-      if (this.#waitingLength < BEHIND_CHARACTERS / 2) this.#release()
-      else if (this.#caughtUp) this.#watchSilence()
-      if (this.#waiting.length > 0) this.#deliver()
-    }
-    this.#devtools
-      .send('Runtime.evaluate', { expression, contextId, silent: true }, this.#sessionId)
-      .then(received, received)
+    // written as code, this one name would set a record's prototype
+    return words.join(',').replaceAll('"__proto__":', '["__proto__"]:')
   }
 
   #watchSilence(): void {
