@@ -1,6 +1,45 @@
+import { useCallback, useEffect, useRef } from 'react'
+import { callBridge } from '../app/bridge.ts'
 import { useWindowTheme } from '../app/use-window-theme.ts'
+import { CliPermissionPrompt } from './CliPermissionPrompt.tsx'
+import './popup.css'
+import { TaskDoneCards } from './TaskDoneCards.tsx'
 
+/** The stack keeps this much free on all sides together. */
+const INSET_PX = 8
+
+/** The cards at the corner of the screen. The window is as tall as they are, and there only while there are any. */
 export function PermPopupApp() {
+  const stack = useRef<HTMLDivElement>(null)
+  const counts = useRef({ done: 0, cli: 0 })
   useWindowTheme()
-  return null
+
+  const tellHeight = useCallback(() => {
+    if (stack.current) void callBridge('permPopupResize', stack.current.scrollHeight + INSET_PX)
+  }, [])
+  const count = useCallback(
+    (kind: 'done' | 'cli', cards: number) => {
+      counts.current[kind] = cards
+      tellHeight()
+      void callBridge('permPopupSetVisible', counts.current.done + counts.current.cli > 0)
+    },
+    [tellHeight],
+  )
+  const countDone = useCallback((cards: number) => count('done', cards), [count])
+  const countCli = useCallback((cards: number) => count('cli', cards), [count])
+
+  // effects of the lists run first: both listen before the waiting cards are asked for
+  useEffect(() => {
+    void callBridge('permPopupReady')
+    const observer = new ResizeObserver(tellHeight)
+    if (stack.current) observer.observe(stack.current)
+    return () => observer.disconnect()
+  }, [tellHeight])
+
+  return (
+    <div className="popups" id="perm-popup-cards" ref={stack}>
+      <TaskDoneCards onCount={countDone} />
+      <CliPermissionPrompt onCount={countCli} />
+    </div>
+  )
 }

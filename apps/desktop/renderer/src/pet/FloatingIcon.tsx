@@ -1,3 +1,74 @@
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import { callBridge, useBridgeEvent } from '../app/bridge.ts'
+import { readRoute } from '../app/routes.ts'
+import { EmoPet } from './EmoPet.tsx'
+import { usePetState } from './PetStateMachine.ts'
+import './pet.css'
+import { asPetKind, fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
+
+const KIND_SETTING = 'ui.petKind'
+
+/** The pet in its own little window: a click shows or hides the main window, a drag moves the pet. */
 export function FloatingIcon() {
-  return null
+  const kind = usePetKind()
+  const state = usePetState()
+  const press = useRef<{ readonly pointerId: number; readonly drag: PetDrag } | undefined>(undefined)
+  const [dragging, setDragging] = useState(false)
+
+  const release = (event: PointerEvent<HTMLButtonElement>): PetDrag | undefined => {
+    if (press.current?.pointerId !== event.pointerId) return undefined
+    const { drag } = press.current
+    press.current = undefined
+    event.currentTarget.releasePointerCapture(event.pointerId)
+    setDragging(false)
+    return drag
+  }
+
+  return (
+    <button
+      type="button"
+      className="petbox"
+      aria-label="打开Pelora"
+      onPointerDown={(event) => {
+        event.preventDefault()
+        event.currentTarget.setPointerCapture(event.pointerId)
+        press.current = { pointerId: event.pointerId, drag: new PetDrag({ x: event.screenX, y: event.screenY }) }
+      }}
+      onPointerMove={(event) => {
+        if (press.current?.pointerId !== event.pointerId) return
+        const { drag } = press.current
+        const step = drag.moveTo({ x: event.screenX, y: event.screenY })
+        if (drag.isDragging) setDragging(true)
+        if (step.x !== 0 || step.y !== 0) void callBridge('moveFloatingWindow', step.x, step.y)
+      }}
+      onPointerUp={(event) => {
+        const drag = release(event)
+        if (drag && !drag.isDragging) void callBridge('toggleMainWindow')
+      }}
+      onPointerCancel={release}
+      onClick={(event) => {
+        // a pointer's click was already answered when it was released
+        if (event.detail === 0) void callBridge('toggleMainWindow')
+      }}
+    >
+      <EmoPet kind={kind} state={state} dragging={dragging} />
+    </button>
+  )
+}
+
+function usePetKind(): PetKind {
+  const [fixed] = useState(() => fixedPet(readRoute(location.hash)).kind)
+  const [kind, setKind] = useState<PetKind>(fixed ?? 'qiuqiu')
+  const choose = (value: unknown) => {
+    const chosen = asPetKind(value)
+    if (chosen && !fixed) setKind(chosen)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once; changes arrive as events
+  useEffect(() => {
+    if (!fixed) void callBridge('getSetting', KIND_SETTING).then(choose)
+  }, [])
+  useBridgeEvent('onSettingChanged', ({ key, value }) => {
+    if (key === KIND_SETTING) choose(value)
+  })
+  return kind
 }

@@ -1,3 +1,6 @@
+import { EmoPet } from '../pet/EmoPet.tsx'
+import { usePetState } from '../pet/PetStateMachine.ts'
+import '../pet/pet.css'
 import { PET_KINDS, type PetKindId } from './preferences.ts'
 
 interface PetCardsProps {
@@ -5,7 +8,9 @@ interface PetCardsProps {
   readonly onChange: (kind: PetKindId) => void
 }
 
+/** The pets as they feel right now. */
 export function PetCards({ value, onChange }: PetCardsProps) {
+  const state = usePetState()
   return (
     <div className="tiles tiles--3">
       {PET_KINDS.map(({ id, name, description }) => (
@@ -16,6 +21,7 @@ export function PetCards({ value, onChange }: PetCardsProps) {
           aria-pressed={id === value}
           onClick={() => onChange(id)}
         >
+          <EmoPet kind={id} state={state} size={44} />
           <span>
             {name}
             <small>{description}</small>

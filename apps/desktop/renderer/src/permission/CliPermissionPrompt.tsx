@@ -1,0 +1,73 @@
+import type { CliPermRequest } from '@kelvaron/shared'
+import { useEffect, useState } from 'react'
+import { callBridge, useBridgeEvent } from '../app/bridge.ts'
+import { Button, IconButton } from '../widgets/button.tsx'
+import { Icon } from '../widgets/icon.tsx'
+import { withoutTerminal, withRequest } from './cards.ts'
+
+interface CardListProps {
+  readonly onCount: (count: number) => void
+}
+
+/** The prompts that wait for the user, one card for each terminal. */
+export function CliPermissionPrompt({ onCount }: CardListProps) {
+  const [cards, setCards] = useState<readonly CliPermRequest[]>([])
+  const remove = (sessionId: string) => setCards((now) => withoutTerminal(now, sessionId))
+  useBridgeEvent('onCliPermRequest', (request) => setCards((now) => withRequest(now, request)))
+  useBridgeEvent('onCliPermExpire', ({ sessionId }) => remove(sessionId))
+  useEffect(() => onCount(cards.length), [cards.length, onCount])
+  return cards.map((card) => <PermissionCard key={card.sessionId} card={card} onDone={() => remove(card.sessionId)} />)
+}
+
+function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; readonly onDone: () => void }) {
+  const { sessionId, cliKind, promptText, options, terminalLabel, terminalKind } = card
+  const decide = (key: string) => {
+    void callBridge('cliPermDecide', sessionId, key)
+    onDone()
+  }
+  return (
+    <article className="popup">
+      <header className="popup__head">
+        <Icon name="shield-check" />
+        <h2>
+          {terminalLabel ? (
+            <>
+              终端 <b>{terminalLabel}</b>
+              {terminalKind ? `（${terminalKind}）` : ''} ·{' '}
+            </>
+          ) : null}
+          {cliKind} 请求权限确认
+        </h2>
+        <IconButton
+          icon="close"
+          iconSize={14}
+          size="s"
+          label="忽略（终端里自行处理）"
+          onClick={() => {
+            void callBridge('cliPermDismiss', sessionId)
+            onDone()
+          }}
+        />
+      </header>
+      {promptText ? <pre className="popup__say">{promptText}</pre> : null}
+      <footer className="popup__foot">
+        <Button
+          look="quiet"
+          icon="shield-check"
+          title="本会话以后自动确认，不再询问"
+          onClick={() => {
+            void callBridge('shellPermMode', sessionId, 'auto')
+            decide(options[0]?.key ?? 'y')
+          }}
+        >
+          自动确认
+        </Button>
+        {options.map(({ label, key }, index) => (
+          <Button key={label} look={index === 0 ? 'primary' : 'default'} onClick={() => decide(key)}>
+            {label}
+          </Button>
+        ))}
+      </footer>
+    </article>
+  )
+}
