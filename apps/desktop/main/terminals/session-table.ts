@@ -3,6 +3,7 @@ import {
   makeId,
   type PermMode,
   type PublicTerminalMeta,
+  type TerminalCreated,
   type TerminalKind,
   type TerminalSessionInfo,
 } from '@kelvaron/shared'
@@ -138,29 +139,35 @@ function activeStretch(since: number, now: number): number {
   return gap >= 0 && gap < ACTIVE_GAP_MS ? gap : 0
 }
 
+export function createdNotice(session: Session): TerminalCreated {
+  return {
+    sessionId: session.id,
+    cwd: session.cwd,
+    label: session.label,
+    cols: session.cols,
+    rows: session.rows,
+    kind: session.kind,
+    ...optional('meta', publicMeta(session.meta)),
+    permMode: session.permMode,
+    idleTimeoutMs: session.idleTimeoutMs,
+    doneNotify: session.doneNotify,
+    ...optional('group', session.group),
+    ...optional('presetId', session.presetId),
+    ...optional('projectId', session.projectId),
+    providerId: session.providerId,
+    effectiveProviderId: session.effectiveProviderId,
+  }
+}
+
 export function describeSession(
   session: Session,
   now: number,
   screens: Pick<ScreenWatch, 'idleState'>,
 ): TerminalSessionInfo {
   return {
-    sessionId: session.id,
-    cwd: session.cwd,
-    label: session.label,
-    permMode: session.permMode,
-    idleTimeoutMs: session.idleTimeoutMs,
-    doneNotify: session.doneNotify,
+    ...createdNotice(session),
     hidden: session.hidden,
-    cols: session.cols,
-    rows: session.rows,
-    kind: session.kind,
-    ...optional('meta', publicMeta(session.meta)),
     ...optional('lastTaskSummary', session.lastTaskSummary),
-    ...optional('group', session.group),
-    ...optional('presetId', session.presetId),
-    ...optional('projectId', session.projectId),
-    providerId: session.providerId,
-    effectiveProviderId: session.effectiveProviderId,
     createdAt: session.createdAt,
     cliState: session.kind === 'cli' ? screens.idleState(session.id) : 'unknown',
     busy: session.lastOutputAt !== undefined && now - session.lastOutputAt < BUSY_WINDOW_MS,

@@ -115,7 +115,7 @@ test('a window that draws slowly holds the program back and still gets everythin
       owner.send(event, value)
       isBusy = true
     },
-    caughtUp: () => {
+    catchingUp: () => {
       if (!isBusy) return undefined
       const { length } = sent
       mostWaiting = Math.max(mostWaiting, length - drawn)

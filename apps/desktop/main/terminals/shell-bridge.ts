@@ -14,7 +14,6 @@ import {
 } from '@kelvaron/shared'
 import { type IPty, spawn } from '@lydell/node-pty'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { scrubbedEnv } from '../kit/env-safety.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, ResumeFallbacks } from './cli-first-run.ts'
@@ -26,6 +25,7 @@ import { PacedWriter } from './paced-writer.ts'
 import { killTree } from './process-tree.ts'
 import { identityOf, PresetBindings } from './session-identity.ts'
 import {
+  createdNotice,
   defaultLabel,
   describeSession,
   endSnapshot,
@@ -41,6 +41,7 @@ import { SshLogin } from './ssh-login.ts'
 import { StallWatchdog } from './stall-watchdog.ts'
 import { TaskLabels } from './task-labels.ts'
 import type { TermTape } from './term-tape.ts'
+import { terminalEnvironment } from './terminal-environment.ts'
 import type {
   EndedTerminal,
   ScreenWatch,
@@ -235,7 +236,7 @@ export class ShellBridge implements Terminals {
 
   #environmentFor(kind: TerminalKind, sessionId: string): Record<string, string> {
     const { environment, hookProgram, dataFolder } = this.#options
-    const env = { ...scrubbedEnv(environment), TERM: 'xterm-256color' }
+    const env = terminalEnvironment(environment)
     if (kind !== 'cli') return env
     return {
       ...env,
@@ -286,9 +287,7 @@ export class ShellBridge implements Terminals {
 
   #announce(session: Session): void {
     const { id: sessionId, cwd, label } = session
-    const { sessionId: _id, ...info } = describeSession(session, this.#clock.now(), this.#options.screens)
-    const { hidden: _hidden, createdAt: _created, cliState: _state, busy: _busy, ...created } = info
-    sendTo(session.owner, 'onShellCreated', { sessionId, ...created })
+    sendTo(session.owner, 'onShellCreated', createdNotice(session))
     this.sessionCreatedSubscribers.emit({ sessionId, cwd, label })
   }
 
@@ -315,7 +314,7 @@ export class ShellBridge implements Terminals {
 
   #slowestReader(session: Session): Promise<unknown> | undefined {
     const waits = [
-      session.owner.isDestroyed() ? undefined : session.owner.caughtUp?.(),
+      session.owner.isDestroyed() ? undefined : session.owner.catchingUp?.(),
       session.isKilled ? undefined : this.#options.screens.caughtUp?.(session.id),
     ].filter((wait) => wait !== undefined)
     return waits.length === 0 ? undefined : Promise.all(waits)
@@ -599,7 +598,7 @@ function exitCodeOf(exitCode: number, signal: number | undefined): number {
   return signal ? 128 + signal : exitCode
 }
 
-function sendTo(owner: TerminalOwner, event: string, value: unknown): void {
+function sendTo<Event extends EventMethod>(owner: TerminalOwner, event: Event, value: ValueOf<Event>): void {
   try {
     if (!owner.isDestroyed()) owner.send(event, value)
   } catch (error) {

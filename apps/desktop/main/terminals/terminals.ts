@@ -15,7 +15,7 @@ export interface TerminalOwner {
   isDestroyed(): boolean
   send(event: string, value: unknown): void
   /** Answers a promise while the window can't draw as fast as it is sent output; the program then has to wait. */
-  caughtUp?(): Promise<unknown> | undefined
+  catchingUp?(): Promise<unknown> | undefined
 }
 
 /** What is known of a terminal when its process has ended. */
