@@ -1,0 +1,54 @@
+import { useRef, useState } from 'react'
+import { Button, IconButton } from '../../widgets/button.tsx'
+import { Menu, MenuItem } from '../../widgets/menu.tsx'
+import { quickCommandsFor } from './quick-commands.ts'
+
+interface QuickCommandsProps {
+  readonly cliCmd: string
+  readonly terminalName: string
+  readonly onCommand: (command: string) => void
+}
+
+/** The commands that the terminal's agent understands, one press away. */
+export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommandsProps) {
+  const [open, setOpen] = useState(false)
+  const anchor = useRef<HTMLButtonElement>(null)
+  const { title, items } = quickCommandsFor(cliCmd, terminalName)
+  const close = () => setOpen(false)
+  return (
+    <>
+      <Button
+        ref={anchor}
+        size="s"
+        look="quiet"
+        icon="bolt"
+        title="快捷命令（随当前终端的 CLI 切换键位）：点一下直接发送到终端执行"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        快捷
+      </Button>
+      {open ? (
+        <Menu anchorRef={anchor} label={title} onClose={close}>
+          <div className="quick">
+            {items.map(({ command, description }) => (
+              <MenuItem
+                key={command}
+                note={description}
+                title={`${command} —— ${description}（点一下直接在终端执行）`}
+                onSelect={() => onCommand(command)}
+              >
+                <span className="mono">{command}</span>
+              </MenuItem>
+            ))}
+          </div>
+          <div className="quick__head">
+            <span className="grow cut">{title}</span>
+            <IconButton size="s" icon="chevron-down" label="收起" onClick={close} />
+          </div>
+        </Menu>
+      ) : null}
+    </>
+  )
+}

@@ -1,0 +1,96 @@
+import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
+import { callBridge } from '../../app/bridge.ts'
+import { showToast } from '../../widgets/toasts.ts'
+import { hideImagePreview } from '../task-image-chip.tsx'
+import { contentOfDraft, findLeftDraft, loadComposeDraft, removeComposeDraft, saveComposeDraft } from './draft.ts'
+import { RichArea } from './rich-area.ts'
+import { type ComposeContent, canSend, joinContents, NO_CONTENT, slashCommandOf, taskInputOf } from './segments.ts'
+
+interface ComposerEvents {
+  readonly onSendable: (sendable: boolean) => void
+  readonly onAdded: (state: TaskQueueState) => void
+  readonly onOpenPaste: (text: string) => void
+}
+
+/** What is being written for one terminal: kept with every change, and sent as a task or as a command. */
+export class Composer {
+  readonly #area: RichArea
+  readonly #sessionId: string
+  readonly #place: string
+  readonly #events: ComposerEvents
+  #isSending = false
+  /** Until the engine has it, what was sent stays part of the draft. */
+  #onItsWay: ComposeContent = NO_CONTENT
+
+  /** `place` names the terminal across its restarts. */
+  constructor(root: HTMLElement, sessionId: string, place: string, events: ComposerEvents) {
+    this.#sessionId = sessionId
+    this.#place = place
+    this.#events = events
+    this.#area = new RichArea(root, { onChange: () => this.#keep(), onOpenPaste: events.onOpenPaste })
+    this.#area.reset(contentOfDraft(loadComposeDraft(sessionId)))
+    root.focus()
+    if (this.#area.read().segs.length === 0) void this.#takeLeftDraft()
+  }
+
+  dispose(): void {
+    this.#area.dispose()
+  }
+
+  insertQuote(quote: TaskQuote): void {
+    this.#area.insertQuote(quote)
+  }
+
+  /** A second press while the first is under way does nothing. */
+  async send(): Promise<void> {
+    if (this.#isSending) return
+    this.#isSending = true
+    await this.#area.filesSaved()
+    const content = this.#area.read()
+    if (canSend(content)) {
+      hideImagePreview()
+      // The box is free at once; what is typed from now on belongs to the next task.
+      this.#onItsWay = content
+      this.#area.reset(NO_CONTENT)
+      const isDelivered = await this.#deliver(content)
+      this.#onItsWay = NO_CONTENT
+      if (isDelivered) this.#keep()
+      else {
+        this.#area.replace(joinContents(content, this.#area.read()))
+        showToast('没有发送成功，内容已放回输入框', 'bad')
+      }
+    }
+    this.#isSending = false
+  }
+
+  /** A command that the terminal refuses is left in the box. */
+  async runCommand(command: string): Promise<void> {
+    const answer = await callBridge('shellStdin', this.#sessionId, `${command}\r`)
+    if (!answer?.ok) this.#area.appendLine(command)
+  }
+
+  /** False when nobody answered. A command that the terminal refuses becomes a task. */
+  async #deliver(content: ComposeContent): Promise<boolean> {
+    const command = slashCommandOf(content)
+    if (command) {
+      const answer = await callBridge('shellStdin', this.#sessionId, `${command}\r`)
+      if (!answer || answer.ok) return answer !== undefined
+    }
+    const state = await callBridge('taskAdd', this.#sessionId, taskInputOf(content))
+    if (state) this.#events.onAdded(state)
+    return state !== undefined
+  }
+
+  #keep(): void {
+    const content = this.#area.read()
+    this.#events.onSendable(canSend(content))
+    saveComposeDraft(this.#sessionId, joinContents(this.#onItsWay, content), this.#place)
+  }
+
+  async #takeLeftDraft(): Promise<void> {
+    const left = await findLeftDraft(this.#place)
+    if (!left || this.#area.read().segs.length > 0) return
+    this.#area.reset(contentOfDraft(loadComposeDraft(left)))
+    removeComposeDraft(left)
+  }
+}

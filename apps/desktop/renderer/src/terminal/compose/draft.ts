@@ -1,0 +1,84 @@
+import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
+import { callBridge } from '../../app/bridge.ts'
+import { readPageJson, writePageJson, writePageValue } from '../../app/page-storage.ts'
+import {
+  type ComposeContent,
+  type ComposeSegment,
+  canSend,
+  cleanImages,
+  cleanQuotes,
+  cleanSegments,
+  textOf,
+} from './segments.ts'
+
+/** What is being written for a terminal, as the page remembers it. */
+export interface TaskComposeDraft {
+  readonly text: string
+  readonly images: readonly TaskImageRef[]
+  /** Missing in drafts of early versions: then the pictures follow the text. */
+  readonly segs?: readonly ComposeSegment[]
+  readonly quote?: TaskQuote | null
+  /** Names the terminal across its restarts, each of which gives it another id. */
+  readonly place?: string
+}
+
+const KEY = 'kelvaron-taskq-draft-'
+const NO_DRAFT: TaskComposeDraft = { text: '', images: [] }
+
+export function loadComposeDraft(sessionId: string): TaskComposeDraft {
+  return cleanDraft(readPageJson(KEY + sessionId))
+}
+
+export function cleanDraft(value: unknown): TaskComposeDraft {
+  if (typeof value !== 'object' || value === null) return NO_DRAFT
+  const { text, images, segs, quote, place } = value as Record<string, unknown>
+  return {
+    text: typeof text === 'string' ? text : '',
+    images: cleanImages(images),
+    ...(Array.isArray(segs) && { segs: cleanSegments(segs) }),
+    quote: cleanQuotes([quote])[0] ?? null,
+    ...(typeof place === 'string' && { place }),
+  }
+}
+
+/** Content with nothing to send leaves no draft. */
+export function saveComposeDraft(sessionId: string, content: ComposeContent, place: string): void {
+  if (!canSend(content)) {
+    writePageValue(KEY + sessionId, null)
+    return
+  }
+  const { segs, images, quotes } = content
+  const draft: TaskComposeDraft = { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place }
+  writePageJson(KEY + sessionId, draft)
+}
+
+export function contentOfDraft({ text, images, segs, quote }: TaskComposeDraft): ComposeContent {
+  return {
+    segs: segs ?? [{ t: 'text', s: text }, ...images.map(({ name }) => ({ t: 'img' as const, name }))],
+    images,
+    quotes: quote ? [quote] : [],
+  }
+}
+
+/** The draft that the same terminal left behind before it was started anew, under the id that it had then. */
+export async function findLeftDraft(place: string): Promise<string | undefined> {
+  for (const sessionId of draftedTerminals()) {
+    if (loadComposeDraft(sessionId).place !== place) continue
+    const answer = await callBridge('taskSessionAlive', sessionId)
+    if (answer?.ok === false) return sessionId
+  }
+  return undefined
+}
+
+export function removeComposeDraft(sessionId: string): void {
+  writePageValue(KEY + sessionId, null)
+}
+
+function draftedTerminals(): string[] {
+  try {
+    const keys = Object.keys(globalThis.localStorage)
+    return keys.filter((key) => key.startsWith(KEY)).map((key) => key.slice(KEY.length))
+  } catch {
+    return [] // the page has no memory
+  }
+}

@@ -1,0 +1,286 @@
+import type { TaskQuote } from '@kelvaron/shared'
+import {
+  CARET_PLACE,
+  type CaretPath,
+  leaveFormatting,
+  putCaret,
+  putCaretAfter,
+  putCaretAtEnd,
+  rangeIn,
+  readCaret,
+  restoreCaret,
+} from './caret.ts'
+import { makeInlineImageChip, makePasteChip, makeQuoteChip } from './chips.ts'
+import { filesOf, isLongPaste, readClipboard, saveFile, writeClipboard } from './clipboard.ts'
+import { ComposeHistory, type EditKind, editKindOf } from './history.ts'
+import { readArea } from './read-area.ts'
+import type { ComposeContent, ComposeSegment } from './segments.ts'
+
+interface RichAreaOptions {
+  /** Only attachments become chips: no quotes, and a long pasted text stays text. */
+  readonly imagesOnly?: boolean
+  /** After every change of the content. */
+  readonly onChange?: () => void
+  readonly onOpenPaste?: (text: string) => void
+}
+
+/** The content as it was once. */
+interface Snapshot {
+  readonly nodes: DocumentFragment
+  readonly caret: CaretPath | undefined
+  /** Folded pastes don't count: all snapshots share their text. */
+  readonly size: number
+}
+
+/** An editable element that holds text and chips, with a clipboard and an undo of its own, which know the chips. */
+export class RichArea {
+  readonly #root: HTMLElement
+  readonly #options: RichAreaOptions
+  readonly #listening = new AbortController()
+  /** A quote chip carries only its task's id. */
+  readonly #quotes = new Map<string, TaskQuote>()
+  #history: ComposeHistory<Snapshot>
+  #saving: Promise<void> = Promise.resolve()
+
+  constructor(root: HTMLElement, options: RichAreaOptions = {}) {
+    this.#root = root
+    this.#options = options
+    this.#history = new ComposeHistory(this.#snapshot())
+    this.#listen('beforeinput', (event) => this.#onBeforeInput(event))
+    this.#listen('input', (event) => this.#onInput(event))
+    this.#listen('compositionend', () => this.#changed('insert'))
+    this.#listen('keydown', (event) => this.#onKeyDown(event))
+    this.#listen('copy', (event) => this.#onCopy(event))
+    this.#listen('cut', (event) => this.#onCopy(event))
+    this.#listen('paste', (event) => this.#takeIn(event, event.clipboardData))
+    this.#listen('drop', (event) => this.#onDrop(event))
+    // The browser would carry the text of a dragged selection without its chips.
+    this.#listen('dragstart', (event) => event.preventDefault())
+    this.#listen('mousedown', (event) => {
+      if (chipPart(event.target, '[data-paste-text], .token button')) event.preventDefault()
+    })
+    this.#listen('click', (event) => this.#onClick(event))
+  }
+
+  dispose(): void {
+    this.#listening.abort()
+  }
+
+  read(): ComposeContent {
+    return readArea(this.#root, (_chip, id) => this.#quotes.get(id))
+  }
+
+  /** Settles when the files pasted so far stand in the text. */
+  filesSaved(): Promise<void> {
+    return this.#saving
+  }
+
+  /** Starts anew with this content; there is nothing to undo. */
+  reset(content: ComposeContent): void {
+    this.#fill(content)
+    this.#history = new ComposeHistory(this.#snapshot())
+    this.#changed()
+  }
+
+  /** Replaces everything, as one step that can be undone. */
+  replace(content: ComposeContent): void {
+    this.#fill(content)
+    this.#root.focus()
+    putCaretAtEnd(this.#root)
+    this.#changed('other')
+  }
+
+  /** Puts the content in place of the selection, or at the end while nothing is selected here. */
+  insert(content: ComposeContent): void {
+    const nodes = this.#build(content)
+    if (nodes.length === 0) return
+    if (content.quotes.length > 0) this.#removeQuotes()
+    if (isChip(nodes.at(-1))) nodes.push(new Text(' '))
+    this.#place(nodes)
+    this.#changed('other')
+  }
+
+  /** A task follows up one other task at most. Without a caret in the text, the quote goes before it. */
+  insertQuote(quote: TaskQuote): void {
+    this.#quotes.set(quote.taskId, quote)
+    this.#removeQuotes()
+    if (!rangeIn(this.#root)) putCaret(this.#root, 0)
+    this.#insertChip(makeQuoteChip(quote), ' ')
+  }
+
+  /** On a line of its own below what is already there. */
+  appendLine(text: string): void {
+    const last = this.read().segs.at(-1)
+    const hasText = (this.#root.textContent ?? '').replaceAll(CARET_PLACE, '').trim() !== ''
+    const isOpenLine = hasText && !(last?.t === 'text' && last.s.endsWith('\n'))
+    this.#root.append(isOpenLine ? `\n${text}` : text)
+    this.#root.focus()
+    putCaretAtEnd(this.#root)
+    this.#changed('other')
+  }
+
+  #listen<Type extends keyof HTMLElementEventMap>(type: Type, listener: (event: HTMLElementEventMap[Type]) => void) {
+    this.#root.addEventListener(type, listener, { signal: this.#listening.signal })
+  }
+
+  #fill(content: ComposeContent): void {
+    this.#root.replaceChildren(...this.#build(content))
+  }
+
+  #build({ segs, images, quotes }: ComposeContent): (Text | HTMLElement)[] {
+    const { imagesOnly } = this.#options
+    for (const quote of quotes) this.#quotes.set(quote.taskId, quote)
+    const build = (seg: ComposeSegment): Text | HTMLElement | undefined => {
+      if (seg.t === 'img') {
+        const image = images.find(({ name }) => name === seg.name)
+        return image && makeInlineImageChip(image)
+      }
+      if (seg.t === 'quote') {
+        const quote = imagesOnly ? undefined : quotes.find(({ taskId }) => taskId === seg.id)
+        return quote && makeQuoteChip(quote)
+      }
+      if (seg.t === 'paste' && !imagesOnly) return makePasteChip(seg.s)
+      return seg.s ? new Text(seg.s) : undefined
+    }
+    return segs.flatMap((seg) => build(seg) ?? [])
+  }
+
+  /** The caret goes right behind the chip, so that a backspace takes it away again. */
+  #insertChip(chip: HTMLElement, space: string): void {
+    this.#place([chip, new Text(space)])
+    putCaretAfter(chip)
+    this.#changed('other')
+  }
+
+  /** The caret goes behind the last node. */
+  #place(nodes: readonly Node[]): void {
+    const range = rangeIn(this.#root)
+    this.#root.focus()
+    const fragment = document.createDocumentFragment()
+    fragment.append(...nodes)
+    if (range) {
+      range.deleteContents()
+      range.insertNode(fragment)
+    } else this.#root.append(fragment)
+    const last = nodes.at(-1)
+    if (last) putCaretAfter(last)
+  }
+
+  #removeQuotes(): void {
+    for (const chip of this.#root.querySelectorAll('[data-quote-id]')) chip.remove()
+  }
+
+  #snapshot(): Snapshot {
+    const range = document.createRange()
+    range.selectNodeContents(this.#root)
+    const size = this.#root.textContent?.length ?? 0
+    return { nodes: range.cloneContents(), caret: readCaret(this.#root), size }
+  }
+
+  /** Without a kind, the change is no step of its own. */
+  #changed(kind?: EditKind): void {
+    if (kind) this.#history.push(this.#snapshot(), kind, performance.now())
+    this.#root.classList.toggle('is-empty', this.#isEmpty())
+    this.#options.onChange?.()
+  }
+
+  /** The browser leaves a line break behind when the last character is deleted. */
+  #isEmpty(): boolean {
+    const text = this.#root.textContent?.replaceAll(CARET_PLACE, '')
+    return !text && !this.#root.querySelector('.token') && this.#root.querySelectorAll('br').length < 2
+  }
+
+  #travel(snapshot: Snapshot | undefined): void {
+    if (!snapshot) return
+    this.#root.replaceChildren(snapshot.nodes.cloneNode(true))
+    this.#root.focus()
+    restoreCaret(this.#root, snapshot.caret)
+    this.#changed()
+  }
+
+  #onBeforeInput(event: InputEvent): void {
+    const { inputType } = event
+    if (inputType === 'historyUndo' || inputType === 'historyRedo') {
+      event.preventDefault()
+      this.#travel(inputType === 'historyUndo' ? this.#history.undo() : this.#history.redo())
+    } else if (inputType === 'insertParagraph') {
+      // A break inside the one block: the browser's paragraphs would split the text into nested boxes.
+      event.preventDefault()
+      document.execCommand('insertLineBreak')
+    }
+  }
+
+  #onInput(event: Event): void {
+    const inputType = event instanceof InputEvent ? event.inputType : ''
+    if (inputType === 'insertFromPaste') {
+      // What cannot be sent must not look as if it were part of the task.
+      for (const element of this.#root.querySelectorAll('img, picture, video, audio, iframe, svg')) element.remove()
+      leaveFormatting(this.#root)
+    }
+    // What an input method is still composing is kept, but is no step to go back to.
+    const isComposing = event instanceof InputEvent && event.isComposing
+    this.#changed(isComposing ? undefined : editKindOf(inputType))
+  }
+
+  #onKeyDown(event: KeyboardEvent): void {
+    const key = event.key.toLowerCase()
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.isComposing || (key !== 'z' && key !== 'y')) return
+    event.preventDefault()
+    this.#travel(key === 'z' && !event.shiftKey ? this.#history.undo() : this.#history.redo())
+  }
+
+  #onCopy(event: ClipboardEvent): void {
+    const range = rangeIn(this.#root)
+    if (!range || range.collapsed) return
+    const selected = readArea(range.cloneContents(), (_chip, id) => this.#quotes.get(id))
+    if (!writeClipboard(event.clipboardData, selected)) return
+    event.preventDefault()
+    if (event.type !== 'cut') return
+    range.deleteContents()
+    this.#changed('other')
+  }
+
+  #onDrop(event: DragEvent): void {
+    const place = document.caretRangeFromPoint(event.clientX, event.clientY)
+    if (place && this.#root.contains(place.startContainer)) putCaret(place.startContainer, place.startOffset)
+    this.#takeIn(event, event.dataTransfer)
+  }
+
+  /** Plain and formatted text is left to the browser. */
+  #takeIn(event: Event, data: DataTransfer | null): void {
+    if (!data) return
+    const content = readClipboard(data, (id) => this.#quotes.get(id))
+    const files = filesOf(data)
+    const text = data.getData('text/plain')
+    if (content) this.insert(content)
+    else if (files.length > 0) this.#saving = this.#saving.then(() => this.#insertFiles(files))
+    else if (isLongPaste(text) && !this.#options.imagesOnly) this.#insertChip(makePasteChip(text), ' ')
+    else return
+    event.preventDefault()
+  }
+
+  async #insertFiles(files: readonly File[]): Promise<void> {
+    for (const file of files) {
+      const image = await saveFile(file)
+      if (!image || this.#listening.signal.aborted) continue
+      this.#insertChip(makeInlineImageChip(image), CARET_PLACE)
+    }
+  }
+
+  #onClick(event: MouseEvent): void {
+    const button = chipPart(event.target, '.token button')
+    const pasted = chipPart(event.target, '[data-paste-text]')
+    if (button) {
+      button.closest('.token')?.remove()
+      this.#changed('other')
+    } else if (pasted) this.#options.onOpenPaste?.(pasted.dataset.pasteText ?? '')
+  }
+}
+
+function isChip(node: Node | undefined): boolean {
+  return node instanceof HTMLElement
+}
+
+function chipPart(target: EventTarget | null, selector: string): HTMLElement | null {
+  return target instanceof Element ? target.closest<HTMLElement>(selector) : null
+}

@@ -1,0 +1,138 @@
+import { cutText, type TaskContentPart, type TaskImageRef, type TaskInput, type TaskQuote } from '@kelvaron/shared'
+
+/** One piece of what stands in an editor, as it is stored and as it travels through the clipboard. */
+export type ComposeSegment =
+  | { readonly t: 'text'; readonly s: string }
+  /** A long pasted text, folded into one chip. */
+  | { readonly t: 'paste'; readonly s: string }
+  | { readonly t: 'img'; readonly name: string }
+  | { readonly t: 'quote'; readonly id: string }
+
+/** Segments name their pictures and quotes; the records themselves stand beside them, each once. */
+export interface ComposeContent {
+  readonly segs: readonly ComposeSegment[]
+  readonly images: readonly TaskImageRef[]
+  readonly quotes: readonly TaskQuote[]
+}
+
+/** What the engine keeps of a task's text. */
+export interface RichTaskContent {
+  readonly text: string
+  readonly images: readonly TaskImageRef[]
+  readonly parts: readonly TaskContentPart[]
+}
+
+export const NO_CONTENT: ComposeContent = { segs: [], images: [], quotes: [] }
+
+const TITLE_LENGTH = 30
+
+/** Chips of pictures and quotes have no text of their own. */
+export function textOf(segs: readonly ComposeSegment[]): string {
+  return segs.map((seg) => (seg.t === 'text' || seg.t === 'paste' ? seg.s : '')).join('')
+}
+
+export function richContentOf({ segs, images }: ComposeContent): RichTaskContent {
+  const parts = segs.flatMap((seg): TaskContentPart[] => {
+    if (seg.t === 'quote') return []
+    if (seg.t !== 'img') return [{ kind: 'text', text: seg.s }]
+    const image = images.find(({ name }) => name === seg.name)
+    return image ? [{ kind: 'img', ...image }] : []
+  })
+  return {
+    text: textOf(segs),
+    images: parts.flatMap((part) =>
+      part.kind === 'img' ? [{ name: part.name, fileUrl: part.fileUrl, filePath: part.filePath }] : [],
+    ),
+    parts,
+  }
+}
+
+/** The way back, for a task that is edited again. Tasks of early versions have no parts: pictures follow the text. */
+export function contentOfRich({ text, images, parts }: RichTaskContent): ComposeContent {
+  const shown: readonly TaskContentPart[] =
+    parts.length > 0 ? parts : [{ kind: 'text', text }, ...images.map((image) => ({ kind: 'img' as const, ...image }))]
+  return {
+    segs: shown.map((part) => (part.kind === 'img' ? { t: 'img', name: part.name } : { t: 'text', s: part.text })),
+    images: uniqueBy([...images, ...shown.flatMap((part) => (part.kind === 'img' ? part : []))], ({ name }) => name),
+    quotes: [],
+  }
+}
+
+export function canSend({ segs, images }: ComposeContent): boolean {
+  return images.length > 0 || textOf(segs).trim() !== ''
+}
+
+export function taskInputOf(content: ComposeContent): TaskInput {
+  const { text, images, parts } = richContentOf(content)
+  const detail = text.trim()
+  const firstLine = detail.split('\n', 1)[0]?.trim() ?? ''
+  const title = cutText(firstLine, TITLE_LENGTH) || (images.length > 0 ? '图片任务' : '任务')
+  const quote = content.quotes[0]
+  return { title, detail, images, parts, ...(quote && { quote }) }
+}
+
+/** One line such as `/model opus`: an order to the agent's own program, not a task. */
+export function slashCommandOf({ segs, images, quotes }: ComposeContent): string | undefined {
+  const text = textOf(segs).trim()
+  const isCommand = images.length === 0 && quotes.length === 0 && /^[/?][\w:.-]*(?:\s.*)?$/.test(text)
+  return isCommand && !text.includes('\n') ? text : undefined
+}
+
+/** One after the other, on lines of their own. A task follows up one other task at most: the later quote stays. */
+export function joinContents(first: ComposeContent, second: ComposeContent): ComposeContent {
+  if (second.segs.length === 0) return first
+  if (first.segs.length === 0) return second
+  const isRequoted = second.quotes.length > 0
+  return {
+    segs: [...first.segs.filter(({ t }) => !(isRequoted && t === 'quote')), { t: 'text', s: '\n' }, ...second.segs],
+    images: uniqueBy([...first.images, ...second.images], ({ name }) => name),
+    quotes: isRequoted ? second.quotes : first.quotes,
+  }
+}
+
+/** The first of each key stays. */
+export function uniqueBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[] {
+  return items.filter((item, index) => items.findIndex((other) => keyOf(other) === keyOf(item)) === index)
+}
+
+/** What storage and the clipboard give back may be of any shape; entries that make no sense are left out. */
+export function cleanSegments(value: unknown): ComposeSegment[] {
+  return recordsOf(value).flatMap((seg): ComposeSegment[] => {
+    const { t, s, name, id } = seg
+    if ((t === 'text' || t === 'paste') && typeof s === 'string') return [{ t, s }]
+    if (t === 'img' && typeof name === 'string' && name) return [{ t, name }]
+    if (t === 'quote' && typeof id === 'string' && id) return [{ t, id }]
+    return []
+  })
+}
+
+export function cleanImages(value: unknown): TaskImageRef[] {
+  return recordsOf(value).flatMap(({ name, fileUrl, filePath }) =>
+    typeof name === 'string' && name ? [{ name, fileUrl: textOr(fileUrl), filePath: textOr(filePath) }] : [],
+  )
+}
+
+export function cleanQuotes(value: unknown): TaskQuote[] {
+  return recordsOf(value).flatMap(({ taskId, title, detail, result, resultDetail }) =>
+    typeof taskId === 'string' && taskId
+      ? [
+          {
+            taskId,
+            title: textOr(title),
+            ...(typeof detail === 'string' && { detail }),
+            ...(typeof result === 'string' && { result }),
+            ...(typeof resultDetail === 'string' && { resultDetail }),
+          },
+        ]
+      : [],
+  )
+}
+
+function recordsOf(value: unknown): Record<string, unknown>[] {
+  const isRecord = (item: unknown): item is Record<string, unknown> => typeof item === 'object' && item !== null
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}
+
+function textOr(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
