@@ -57,8 +57,12 @@ test('the bridge is there before the first script, and only in the page itself',
 })
 
 test('requests carry plain data both ways; a missing value stays missing, and a failure says why', async () => {
-  const value = JSON.parse('{"text":"é\\u2028</script>","list":[1,null],"__proto__":{"a":"\\"__proto__\\":"}}')
-  expect(await command('echo', value)).toEqual(value)
+  const text = '{"text":"é\u2028</script>","list":[1,null],"__proto__":{"a":"\\"__proto__\\":"}}'
+  const echo = await page.evaluate(
+    async (sent) => JSON.stringify(await window.kelvaron.setSetting('echo', JSON.parse(sent))),
+    text,
+  )
+  expect(echo).toBe(text)
   expect(await page.evaluate(async () => (await window.kelvaron.setSetting('echo', undefined)) === undefined)).toBe(
     true,
   )
