@@ -42,7 +42,7 @@ async function provideCloud(env: Environment): Promise<{ close(): Promise<void> 
   const stateFile = join(env.KELVARON_DATA_DIR || join(env.HOME || homedir(), '.kelvaron'), 'local-cloud.json')
   env[CLOUD_ADDRESS] = await findRunningCloud(stateFile)
   if (env[CLOUD_ADDRESS]) return undefined
-  const cloud = await startLocalCloud({ stateFile })
+  const cloud = await startLocalCloud({ stateFile, keepsRecords: false })
   env[CLOUD_ADDRESS] = cloud.url
   return cloud
 }

@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { findRunningCloud, type LocalCloud, startLocalCloud } from './index.ts'
 
@@ -80,6 +82,17 @@ test('nobody gets in without the secret path or a login', async () => {
   }
 })
 
+test('nonsense at its door does not end it', async () => {
+  const { port, hostname } = new URL(cloud.url)
+  const stranger = connect(Number(port), hostname)
+  stranger.write('GET // HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n')
+  expect(String((await once(stranger, 'data'))[0])).toContain('404')
+
+  const desktop = new WebSocket(`${cloud.url.replace('http', 'ws')}/api/bridge?token=${cloud.loginToken()}`)
+  desktop.on('open', () => desktop.send('{"half'))
+  expect((await once(desktop, 'close'))[0]).toBe(1007)
+})
+
 test('settings belong to one account, and a copy based on an old one is refused', async () => {
   const token = cloud.loginToken()
   const put = (settings: object, baseUpdatedAt: number) =>
@@ -140,6 +153,12 @@ test('it fails the way a test wants it to, until told otherwise', async () => {
   const body = JSON.stringify({ settings: { 'ui.theme': 'paper' }, baseUpdatedAt: 0 })
   await expect(ask('/api/v1/user-settings', { token, method: 'PUT', body })).rejects.toThrow()
   expect((await ask('/api/v1/user-settings', { token })).body.settings).toEqual({ 'ui.theme': 'paper' })
+
+  // What hangs must not keep the cloud from closing.
+  cloud.disturb('GET /api/bridge', 'hang')
+  const desktop = new WebSocket(`${cloud.url.replace('http', 'ws')}/api/bridge?token=${token}`)
+  desktop.on('error', () => {})
+  await vi.waitFor(() => expect(cloud.requests.at(-1)?.path).toBe('/api/bridge'))
 })
 
 test('a later start finds the cloud that already runs', async () => {

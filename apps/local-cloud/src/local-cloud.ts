@@ -10,6 +10,8 @@ import { StateFile } from './state-file.ts'
 export interface LocalCloudOptions {
   /** Without it, everything is forgotten when the cloud closes. */
   readonly stateFile?: string
+  /** Remembers every request and frame for tests to look at; off in a cloud that runs all day. */
+  readonly keepsRecords?: boolean
 }
 
 export interface LocalCloud {
@@ -55,13 +57,15 @@ interface Answer {
 
 type Route = (request: CloudRequest) => Answer
 
-export async function startLocalCloud({ stateFile }: LocalCloudOptions = {}): Promise<LocalCloud> {
+export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalCloudOptions = {}): Promise<LocalCloud> {
   const file = new StateFile(stateFile)
   const { state } = file
   const accounts = new Accounts(file)
-  const relay = new Relay((token) => accounts.userOf(token) !== undefined)
+  const relay = new Relay({ isKnown: (token) => accounts.userOf(token) !== undefined, keepsRecords })
   const requests: CloudRequest[] = []
   const faults = new Map<string, Fault>()
+  /** The server itself forgets connections that became WebSockets. */
+  const upgraded = new Set<Duplex>()
   const base = `/${state.address.secret}`
 
   const routes: Record<string, Route> = {
@@ -113,17 +117,17 @@ export async function startLocalCloud({ stateFile }: LocalCloudOptions = {}): Pr
 
   /** Nothing for whoever does not know the secret path. */
   function parseRequest(incoming: IncomingMessage, body?: unknown): CloudRequest | undefined {
-    const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-    if (!pathname.startsWith(`${base}/`)) return undefined
+    const url = URL.parse(incoming.url ?? '/', 'http://127.0.0.1')
+    if (!url?.pathname.startsWith(`${base}/`)) return undefined
     const { method = 'GET', headers } = incoming
-    return { method, path: pathname.slice(base.length), query: searchParams, headers, body }
+    return { method, path: url.pathname.slice(base.length), query: url.searchParams, headers, body }
   }
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const request = parseRequest(incoming, await readBody(incoming))
     if (!request) return reply(response, { status: 404 })
     const name = `${request.method} ${request.path}`
-    requests.push(request)
+    if (keepsRecords) requests.push(request)
 
     const fault = faults.get(name)
     if (fault === 'refuse') return void incoming.socket.destroy()
@@ -137,9 +141,11 @@ export async function startLocalCloud({ stateFile }: LocalCloudOptions = {}): Pr
   }
 
   function upgrade(incoming: IncomingMessage, connection: Duplex, head: Buffer): void {
+    upgraded.add(connection)
+    connection.on('close', () => upgraded.delete(connection))
     connection.on('error', () => connection.destroy())
     const request = parseRequest(incoming)
-    if (request) requests.push(request)
+    if (request && keepsRecords) requests.push(request)
 
     const fault = faults.get('GET /api/bridge')
     if (request?.path !== '/api/bridge') refuseUpgrade(connection, 404)
@@ -174,8 +180,8 @@ export async function startLocalCloud({ stateFile }: LocalCloudOptions = {}): Pr
       return () => faults.delete(route)
     },
     async close() {
-      relay.disconnect()
       server.closeAllConnections()
+      for (const connection of upgraded) connection.destroy()
       await new Promise((resolve) => server.close(resolve))
     },
   }

@@ -20,6 +20,11 @@ export interface Registration {
 /** A desktop that does not answer the phone within this time won't. */
 const ANSWER_TIMEOUT_MS = 15_000
 
+interface RelayOptions {
+  readonly isKnown: (token: string) => boolean
+  readonly keepsRecords: boolean
+}
+
 /** Connects desktops with the phone. The phone is whoever holds this object: it asks desktops and hears their events. */
 export class Relay {
   /** Every registration, repeated ones too, oldest first. */
@@ -27,12 +32,13 @@ export class Relay {
   /** Everything else that desktops sent, but for heartbeats, oldest first. */
   readonly frames: Frame[] = []
   readonly #server = new WebSocketServer({ noServer: true })
-  readonly #desktops = new Map<string, WebSocket>()
+  /** The one that registered last stands last. */
+  readonly #desktops = new Map<string, { readonly socket: WebSocket; readonly registration: Registration }>()
   readonly #events = new EventEmitter<{ frame: [Frame]; registered: [] }>()
-  readonly #isKnown: (token: string) => boolean
+  readonly #options: RelayOptions
 
-  constructor(isKnown: (token: string) => boolean) {
-    this.#isKnown = isKnown
+  constructor(options: RelayOptions) {
+    this.#options = options
     this.#events.setMaxListeners(0)
   }
 
@@ -42,7 +48,7 @@ export class Relay {
       socket.on('error', () => socket.terminate())
       socket.on('message', (data) => this.#receive(socket, String(data)))
       socket.on('close', () => {
-        for (const [id, desktop] of this.#desktops) if (desktop === socket) this.#desktops.delete(id)
+        for (const [id, desktop] of this.#desktops) if (desktop.socket === socket) this.#desktops.delete(id)
       })
     })
   }
@@ -50,8 +56,8 @@ export class Relay {
   /** Waits for a desktop, and answers the last one that registered. */
   async desktop(): Promise<Registration> {
     while (true) {
-      const last = this.registrations.findLast(({ deviceId }) => this.#desktops.has(deviceId))
-      if (last) return last
+      const last = [...this.#desktops.values()].at(-1)
+      if (last) return last.registration
       await once(this.#events, 'registered')
     }
   }
@@ -90,9 +96,9 @@ export class Relay {
   /** Sends a frame to a desktop as the cloud itself, by default to the last one that registered. */
   async send(frame: Frame, deviceId?: string): Promise<void> {
     const target = deviceId ?? (await this.desktop()).deviceId
-    const socket = this.#desktops.get(target)
-    if (!socket) throw new Error(`${target} is not connected`)
-    socket.send(JSON.stringify(frame))
+    const desktop = this.#desktops.get(target)
+    if (!desktop) throw new Error(`${target} is not connected`)
+    desktop.socket.send(JSON.stringify(frame))
   }
 
   /** Cuts every connection, as a failing network does. */
@@ -101,25 +107,38 @@ export class Relay {
   }
 
   #receive(socket: WebSocket, text: string): void {
-    const frame = JSON.parse(text) as Frame
-    if (frame.type === 'ping') {
+    const frame = parseFrame(text)
+    if (!frame) {
+      socket.close(1007, 'not a frame')
+    } else if (frame.type === 'ping') {
       socket.send(JSON.stringify({ type: 'pong' }))
     } else if (frame.type === 'register') {
       this.#register(socket, frame as unknown as Registration)
     } else if (frame.type !== 'pong') {
-      this.frames.push(frame)
+      if (this.#options.keepsRecords) this.frames.push(frame)
       this.#events.emit('frame', frame)
     }
   }
 
   #register(socket: WebSocket, { deviceId, name, pairCode, token }: Registration): void {
-    if (!this.#isKnown(token)) {
+    if (!this.#options.isKnown(token)) {
       socket.send(JSON.stringify({ type: 'error', message: 'unknown token' }))
       return
     }
-    this.registrations.push({ deviceId, name, pairCode, token })
-    this.#desktops.set(deviceId, socket)
+    const registration = { deviceId, name, pairCode, token }
+    if (this.#options.keepsRecords) this.registrations.push(registration)
+    this.#desktops.delete(deviceId)
+    this.#desktops.set(deviceId, { socket, registration })
     socket.send(JSON.stringify({ type: 'registered', deviceId }))
     this.#events.emit('registered')
+  }
+}
+
+function parseFrame(text: string): Frame | undefined {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null && 'type' in value ? (value as Frame) : undefined
+  } catch {
+    return undefined
   }
 }
