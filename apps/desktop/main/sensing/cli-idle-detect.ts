@@ -32,6 +32,9 @@ const STALE_WORD_MS = 30_000
 /** Codex says when it is ready. Versions that never say it are believed after this long. */
 const CODEX_WORD_MS = 15_000
 
+/** An agent that ends is gone by then. */
+const LEAVING_MS = 3000
+
 const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
 
 export interface IdleEvents {
@@ -63,9 +66,10 @@ export class IdleWatch {
   #hasHooks = false
   /** A shell took pastes here, so a program that doesn't is still loading. */
   #hadPastes = false
-  #sawShell = false
-  /** When Codex first showed its input box without calling itself ready; 0: it didn't. */
-  #codexBoxSince = 0
+  /** The screen as it was when its shell was first seen. */
+  #freshShell: number | undefined
+  /** From when on a Codex is ready that shows its input box without saying so. */
+  #silentCodexReadyAt: number | undefined
 
   constructor(options: {
     readonly sessionId: string
@@ -232,9 +236,9 @@ export class IdleWatch {
       else this.#setState('idle')
       return
     }
-    if (this.#state === 'unknown' && !this.#isWorking() && this.#isBeforeFirstScreen(isShell)) return
-    // an agent that has left isn't at work, nor is one whose user opened a list of models
-    if (this.#state === 'idle' && (isShell || this.#hasMenuOfUser())) return
+    if (this.#state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
+    // an agent that leaves isn't at work, nor is one whose user opened a list of models
+    if (this.#state === 'idle' && (isShell || this.#isLeaving() || this.#hasMenuOfUser())) return
     if (this.#isWorking()) this.#task?.noteWork()
     else this.#task?.noteBusy()
     this.#setState('busy')
@@ -242,9 +246,10 @@ export class IdleWatch {
 
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
   #isBeforeFirstScreen(isShell: boolean): boolean {
-    const isFreshShell = isShell && !this.#sawShell
-    this.#sawShell ||= isShell
-    return isFreshShell || this.#isLoading() || this.#isCodexStarting() || this.#isAsking()
+    if (isShell) this.#freshShell ??= this.#screen.revision
+    const isFreshShell = isShell && this.#freshShell === this.#screen.revision
+    if (isFreshShell || this.#isAsking()) return true
+    return !this.#isWorking() && (this.#isLoading() || this.#isCodexStarting())
   }
 
   /** The agent's own word on what it does, as long as it can be believed. */
@@ -291,14 +296,22 @@ export class IdleWatch {
 
   /** Its input box is there seconds before it takes a prompt, and a question may still come. */
   #isCodexStarting(): boolean {
-    if (this.#reports.word || !isCodexBox(this.#screen.bottomLines(SPINNER_LINES))) return false
-    this.#codexBoxSince ||= this.#clock.now()
-    return this.#clock.now() - this.#codexBoxSince < CODEX_WORD_MS
+    const bottom = this.#screen.bottomLines(SPINNER_LINES)
+    if (this.#reports.word || !isCodexBox(bottom)) return false
+    const now = this.#clock.now()
+    if (hasBusyHint(bottom)) this.#silentCodexReadyAt = now
+    this.#silentCodexReadyAt ??= now + CODEX_WORD_MS
+    return now < this.#silentCodexReadyAt
   }
 
   /** Nothing more may be drawn before it counts as ready. */
   #isSilentCodex(): boolean {
-    return this.#state === 'unknown' && this.#codexBoxSince > 0
+    return this.#state === 'unknown' && this.#silentCodexReadyAt !== undefined
+  }
+
+  /** It has said good-bye, and its shell isn't back yet. */
+  #isLeaving(): boolean {
+    return this.#reports.hasLeft && this.#clock.now() - this.#reports.at < LEAVING_MS
   }
 
   #isLoading(): boolean {

@@ -1,5 +1,5 @@
 import { type CliPermissionOption, cutText, type PromptCliKind } from '@kelvaron/shared'
-import { findInputBox, isBareShell } from './cli-screen-reading.ts'
+import { findInputBox, hasBusyHint, isBareShell } from './cli-screen-reading.ts'
 
 export interface PromptRule {
   readonly cli: PromptCliKind
@@ -136,11 +136,12 @@ function matchRule(rule: PromptRule, lines: readonly string[]): PromptHit | unde
 
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 
-/** The first line of the dialog that a prompt stands in, below its upper edge. */
+/** The first line of the dialog that a prompt stands in, where the agent draws one. */
 function dialogStart({ lines, startRow, rule }: PromptHit): number | undefined {
+  if (rule.cli === 'codex' && !rule.isAtBottom) return startRow
+  if (rule.cli !== 'claude' && rule.cli !== 'gemini') return undefined
   const edge = lines.findLastIndex((line, row) => row < startRow && DIALOG_EDGE.test(line))
-  if (edge >= 0) return edge + 1
-  return rule.cli === 'codex' && !rule.isAtBottom ? startRow : undefined
+  return edge < 0 ? undefined : edge + 1
 }
 
 const CONTEXT_LINES = 16
@@ -159,8 +160,8 @@ const LAYOUT = /[\s\u2500-\u257f❯›●→]+/g
 export function promptSignature(hit: PromptHit): string {
   const { rule, lines, text, startRow } = hit
   const start = dialogStart(hit)
-  const context = start === undefined ? commandRows(lines, startRow) : lines.slice(start, startRow)
-  return `${rule.cli}:${[...context, text].join('|').replace(LAYOUT, '')}`
+  const rows = start === undefined ? [...commandRows(lines, startRow), text] : dialogRows(lines.slice(start))
+  return `${rule.cli}:${rows.join('\n').replace(LAYOUT, '')}`
 }
 
 function commandRows(lines: readonly string[], startRow: number): string[] {
@@ -174,7 +175,7 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 
 const EXCERPT_LENGTH = 400
 const EXCERPT_LINES = 8
-const MENU_ENTRY = /^[\s│❯›●→]*\d+[.)]\s/
+const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
 const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
 
 /** What the user has to know to decide. */
@@ -185,11 +186,11 @@ export function promptExcerpt(hit: PromptHit): string {
 }
 
 function dialogRows(lines: readonly string[]): string[] {
-  const menu = lines.findIndex((line) => MENU_ENTRY.test(line))
+  const menu = lines.findLastIndex((line) => FIRST_ENTRY.test(line))
   return lines
     .slice(0, menu < 0 ? undefined : menu)
     .map((line) => line.replace(BORDERS, ''))
-    .filter((line) => line !== '')
+    .filter((line) => line !== '' && !hasBusyHint([line]))
 }
 
 function rowsAround({ rule, lines }: PromptHit): string[] {

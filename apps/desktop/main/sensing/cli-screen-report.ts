@@ -28,6 +28,7 @@ export class AgentReports {
   readonly #words = new Map<string, AgentWord>()
   /** When the last report came; 0 without one. */
   at = 0
+  hasLeft = false
 
   get word(): AgentWord | undefined {
     return [...this.#words.values()].includes('asking') ? 'asking' : this.#words.get('')
@@ -42,6 +43,7 @@ export class AgentReports {
     if (word) this.#words.set(id, word)
     else if (state === 'clear') this.#words.delete(id)
     else return false
+    this.hasLeft = state === 'clear' && id === ''
     this.at = now
     return true
   }
@@ -56,6 +58,7 @@ export class AgentReports {
 
   forget(): void {
     this.#words.clear()
+    this.hasLeft = false
     this.at = 0
   }
 }

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { findPrompt, promptExcerpt, promptSignature } from './cli-permission-watch-rules.ts'
+
+const agent = { isAgentTerminal: true, noticesOnly: false }
+const find = (text: string, scope = agent) => findPrompt(text.split('\n'), scope)
+const rule = '─'.repeat(40)
+const claude = (command: string) => `${rule}
+ Bash command
+ ${command}
+
+ Do you want to proceed?
+ ❯ 1. Yes
+   2. No
+
+ Esc to cancel · Tab to amend`
+
+test.each([
+  ['a menu of two entries', claude('ls'), 'claude', ['\r', '\x1b']],
+  [
+    'a footer far above a task list',
+    `Esc to cancel · ctrl+e to explain\n${'☐ todo\n'.repeat(20)}`,
+    'claude',
+    ['\r', '\x1b'],
+  ],
+  ['an old Codex', 'Approve this command?', 'codex', ['y', 'n']],
+  ['today’s Codex', 'Would you like to run this?\n$ ls\n› 1. Yes, proceed (y)\n  2. No', 'codex', ['y', 'n']],
+  ['Gemini', '│ Allow execution of [Shell]? │\n│ ● 1. Allow once │', 'gemini', ['\r', '\x1b']],
+  ['Kimi, not Codex', '→ 1. Approve once\n  2. Approve for this session', 'kimi', ['1\r', '2\r', '3\r']],
+  ['any yes or no', 'Overwrite the file? [y/N]', 'generic', ['y', 'n']],
+])('%s is recognised, with the keys that do what they say', (_, text, cli, keys) => {
+  const hit = find(text)
+  expect(hit?.rule.cli).toBe(cli)
+  expect(hit?.rule.options.map((option) => option.key)).toEqual(keys)
+})
+
+test.each([
+  ['a picker', ' Select model\n ❯ 1. Default\n\n Enter to confirm · Esc to cancel'],
+  ['an old prompt with output below it', `Do you want to proceed?\n ❯ 1. Yes\n${'line\n'.repeat(10)}`],
+  [
+    'an answer that quotes a prompt',
+    `● It asks: Do you want to proceed? 1. Yes\n${rule}\n❯ \n${rule}\n  ? for shortcuts`,
+  ],
+  ['the prompt of an agent that has ended', `${claude('ls')}\nme@here:~/project$ `],
+  ['a plan to approve in another agent’s words', 'Would you like to proceed?\n ❯ 1. Yes, and edit files'],
+])('%s is no permission prompt', (_, text) => {
+  expect(find(text)).toBeUndefined()
+})
+
+test('a plain shell and a terminal without prompts keep their questions', () => {
+  const notice = 'We changed auto mode to no longer charge for classifier requests.\nEnter to continue'
+  expect(find('Overwrite? [y/N]', { isAgentTerminal: false, noticesOnly: false })).toBeUndefined()
+  expect(find(claude('ls'), { ...agent, noticesOnly: true })).toBeUndefined()
+  expect(find(notice, { ...agent, noticesOnly: true })?.rule).toMatchObject({
+    isNotice: true,
+    options: [{ key: '\r' }],
+  })
+})
+
+test('a signature names the prompt, not its layout', () => {
+  const signature = (text: string) => promptSignature(find(text)!)
+  const original = claude('npm run a-long-command --with several options')
+  expect(signature(`✻ Thinking… (3s)\n${original}`)).toBe(signature(`✻ Thinking… (4s)\n${original}`))
+  expect(signature(original.replace('--with several', '--with\n several'))).toBe(signature(original))
+  expect(signature(original.replace('❯ 1. Yes\n   2.', '  1. Yes\n ❯ 2.'))).toBe(signature(original))
+  expect(signature(claude('npm run another-command'))).not.toBe(signature(original))
+})
+
+test('the excerpt says what is asked, within 400 characters', () => {
+  expect(promptExcerpt(find(claude('rm a.txt'))!)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
+  expect(promptExcerpt(find(claude('x'.repeat(900)))!)).toHaveLength(400)
+})

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { findInputBox, hasBusyHint, hasOpenMenu, isBareShell, isIdlePrompt } from './cli-screen-reading.ts'
+
+const bottomUp = (text: string) => text.split('\n').reverse()
+const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i}`).join('\n')
+
+test.each([
+  ['an empty box', '│ text\n>  ', true],
+  ['a box with words in it', '> fix the bug', false],
+  ['a box three lines up', `›\n${lines(2)}`, true],
+  ['a box four lines up', `›\n${lines(3)}`, false],
+  ['the shortcut line', 'text\n? for shortcuts', true],
+  ['an answer about shortcuts', '? for shortcuts\ntext', false],
+  ['the shortcut line of a working agent', 'esc to interrupt\na\nb\n? for shortcuts', false],
+  ['the prompt of Kimi', '你：', true],
+  ['another word before a colon', '他：', false],
+])('%s: idle is %s', (_, text, expected) => {
+  expect(isIdlePrompt(bottomUp(text))).toBe(expected)
+})
+
+test.each([
+  ['a spinner nine lines up', `✻ Thinking…\n${lines(8)}`, true],
+  ['a finished turn', '✻ Baked for 3s · done', false],
+  ['a footer seven lines up', `esc to interrupt\n${lines(6)}`, true],
+  ['a footer eight lines up', `esc to interrupt\n${lines(7)}`, false],
+  ['background shells in a footer', 'auto mode on · 2 shells', true],
+  ['a sentence about shells', 'I ran 2 shells for you', false],
+  ['a bullet with an ellipsis', '• Loading… please wait', false],
+])('%s: busy is %s', (_, text, expected) => {
+  expect(hasBusyHint(bottomUp(text))).toBe(expected)
+})
+
+test.each([
+  ['PS C:\\Users\\me>', true],
+  ['C:\\work>', true],
+  ['me@here:~/project$ ', true],
+  ['root@here:/#', true],
+  ['me@here:~/project$ claude', false],
+  ['>', false],
+])('%s: a bare shell is %s', (line, expected) => {
+  expect(isBareShell([line])).toBe(expected)
+})
+
+test('a message that begins with a number is no menu', () => {
+  const rule = '─'.repeat(30)
+  const box = ['❯ 1. fix the bug', '● Done.', rule, '❯ 2. and the other', rule, '  ? for shortcuts']
+  expect(findInputBox(box)).toMatchObject({ row: 3, text: '2. and the other' })
+  expect(hasOpenMenu(box)).toBe(false)
+  expect(hasOpenMenu(['Which one?', '  1. Red', '❯ 2. Blue'])).toBe(true)
+  expect(hasOpenMenu(['My list:', '1. Red', '2. Blue'])).toBe(false)
+})

@@ -1,0 +1,119 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { gunzipSync } from 'node:zlib'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { ScreenWatcher } from './screen-watch.ts'
+
+/** Real agents in a terminal of 120 × 30: time, `o` output, `i` input, `r` resize, `m` a mark at a known moment. */
+type RecordedEvent = readonly [time: number, type: 'o' | 'i' | 'r' | 'm', data: string]
+
+function recording(name: string): RecordedEvent[] {
+  const file = path.join(import.meta.dirname, '../../test/fixtures/agents', `${name}.cast.gz`)
+  const lines = gunzipSync(fs.readFileSync(file)).toString().trim().split('\n')
+  return lines.slice(1).map((line) => JSON.parse(line))
+}
+
+const OWN_REPORTS = /\x1b\](?:7501|0);[^\x07\x1b]*(?:\x07|\x1b\\)/g
+const TASK = 't_mujxkbut_vgnvcc'
+const noHooks = { scriptsInstalled: false, claudeHooksInstalled: false, codexNotifyInstalled: false, detail: '' }
+
+/** What Pelora thinks of the terminal at each mark. */
+async function replay(name: string, withReports: boolean) {
+  const replies: string[] = []
+  const prompts: string[] = []
+  const done: string[] = []
+  const marks: Record<string, string> = {}
+  const watcher = new ScreenWatcher({ reply: (_, data) => replies.push(data), hookState: () => noHooks })
+  watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
+  watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id), onIdle() {}, onStateChange() {} })
+  let now = 0
+  for (const [time, type, data] of recording(name)) {
+    if (time > now) await vi.advanceTimersByTimeAsync((time - now) * 1000)
+    now = Math.max(now, time)
+    if (type === 'o') {
+      const text = withReports ? data : data.replace(OWN_REPORTS, '')
+      watcher.feed('a', text, { kind: 'cli', cols: 120, rows: 30, noticesOnly: false })
+    } else if (type === 'r') {
+      const [cols = 0, rows = 0] = data.split('x').map(Number)
+      watcher.resize('a', cols, rows)
+    } else if (type === 'i') {
+      if (data.startsWith('\x1b[200~')) watcher.armCliTask('a', TASK)
+      else watcher.noteUserInput('a', data)
+    } else if (!data.startsWith('model')) {
+      const seen = [watcher.getCliIdleState('a')]
+      const flags = {
+        prompt: watcher.isCliPromptPending('a'),
+        menu: watcher.isMenuOpen('a'),
+        text: watcher.hasUnsentInput('a'),
+        shell: watcher.looksLikeBareShell('a'),
+      }
+      marks[data] = [...seen, ...Object.entries(flags).flatMap(([flag, isSet]) => (isSet ? [flag] : []))].join(' ')
+    }
+  }
+  watcher.dispose()
+  return { marks, prompts, done, replies }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const asks = 'busy prompt menu'
+
+/** Marks in their order. */
+const expected: Record<string, readonly string[]> = {
+  'claude-first': ['unknown menu', 'unknown menu', 'idle'],
+  'claude-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
+  'claude-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
+  'claude-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  'claude-question': ['busy menu', 'idle'],
+  'claude-menus': ['idle menu', 'idle menu', 'idle menu'],
+  'claude-exit': ['idle', 'idle', 'idle', 'idle shell'],
+  'codex-first': ['unknown', 'unknown', 'unknown', 'unknown menu'],
+  'codex-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
+  'codex-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
+  'codex-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  'codex-question': ['busy menu', 'idle'],
+  'codex-menus': ['idle menu', 'idle menu'],
+  'codex-exit': ['idle', 'busy menu', 'idle', 'idle shell'],
+  'gemini-first': ['unknown', 'unknown menu', 'unknown menu', 'unknown menu'],
+  'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
+  'gemini-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
+  'gemini-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  'gemini-question': ['busy menu', 'idle'],
+  'gemini-menus': ['idle menu', 'idle menu'],
+  'gemini-exit': ['idle', 'idle', 'idle', 'idle shell'],
+}
+
+/** Where the screen alone tells less, or later, than the agent's own reports. */
+const screenOnly: Record<string, readonly string[]> = {
+  'claude-exit': ['idle', 'idle', 'idle', 'busy shell'],
+  'codex-turn': ['unknown', 'unknown text', 'busy', 'busy', 'idle', 'busy', 'idle'],
+  'codex-task': ['unknown', 'busy text', 'busy', 'busy', 'idle'],
+  'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'idle', 'idle'],
+  'gemini-question': ['idle menu', 'idle'],
+}
+
+describe.each(Object.keys(expected))('%s', (name) => {
+  test.each([
+    ['with its own reports', true],
+    ['by its screen alone', false],
+  ])('is read right %s', async (_, withReports) => {
+    const { marks, prompts, done, replies } = await replay(name, withReports)
+    expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || expected[name])
+    expect(done).toEqual(name.endsWith('task') ? [TASK] : [])
+    if (name.endsWith('permission')) {
+      expect(prompts).toHaveLength(3)
+      expect(prompts[0]).toMatch(/touch hello\.txt/)
+      expect(prompts[1]).toMatch(/rm hello\.txt/)
+      expect(prompts[2]).toMatch(/notes\.txt/)
+    } else expect(prompts).toEqual([])
+    // without an answer Claude Code doesn't report its state
+    if (withReports && name.startsWith('claude')) expect(replies[0]).toMatch(/^\x1b\]7501;\?:states=idle,working,/)
+  })
+})
