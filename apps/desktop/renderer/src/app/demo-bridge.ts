@@ -7,7 +7,15 @@ import {
   THEME_STORAGE_KEYS,
   type ValueOf,
 } from '@kelvaron/shared'
-import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
+import {
+  demoCode,
+  demoPermission,
+  demoPresets,
+  demoProviders,
+  demoQueue,
+  demoTape,
+  demoTerminals,
+} from './demo-data.ts'
 
 /**
  * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
@@ -80,6 +88,10 @@ function demoAnswers(scene: URLSearchParams): Answers {
     cliIdleStateAll: () =>
       Object.fromEntries(terminals.map(({ sessionId, busy }) => [sessionId, busy ? 'busy' : 'idle'])),
     presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
+    cliProviderList: () => demoProviders,
+    cliProviderRuntimes: () => ({
+      runtimes: ['claude', 'codex', 'kimi'].map((command) => ({ command, installed: true })),
+    }),
     projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
 
     taskGet: (sessionId) =>

@@ -1,4 +1,12 @@
-import type { CliPermRequest, TaskItem, TaskQueueState, TerminalSessionInfo, TermPresetGroup } from '@kelvaron/shared'
+import type {
+  CliPermRequest,
+  ProviderListAnswer,
+  ProviderPublicView,
+  TaskItem,
+  TaskQueueState,
+  TerminalSessionInfo,
+  TermPresetGroup,
+} from '@kelvaron/shared'
 
 /** An ordinary working afternoon, for looking at screens in a plain browser. */
 
@@ -93,12 +101,43 @@ export const demoPresets: readonly TermPresetGroup[] = [
     id: 'g-1',
     name: '工作台',
     sessions: [
-      { id: 's-1', name: '订单服务', path: 'D:\\work\\order-service', cliCmd: 'claude' },
-      { id: 's-2', name: '管理后台', path: 'D:\\work\\admin-web', cliCmd: 'claude' },
+      { id: 's-1', name: '订单服务', type: 'cli', cwd: 'D:\\work\\order-service', cliCmd: 'claude' },
+      { id: 's-2', name: '管理后台', type: 'cli', cwd: 'D:\\work\\admin-web', cliCmd: 'claude' },
     ],
   },
   { id: 'g-2', name: '服务器', sessions: [{ id: 's-3', name: '预发布机', type: 'ssh' }] },
 ]
+
+const provider = (id: string, name: string, model: string, hasKey = true): ProviderPublicView => ({
+  id,
+  cli: 'claude',
+  name,
+  model,
+  hasKey,
+  baseUrl: 'https://gateway.example',
+  createdAt: '',
+  updatedAt: '',
+})
+
+export const demoProviders: ProviderListAnswer = {
+  providers: [
+    provider('p-1', '公司网关', 'auto'),
+    provider('p-2', '备用线路', 'large-2'),
+    provider('p-3', '新供应商', '', false),
+  ],
+  state: {
+    claude: { activeId: 'p-1', status: 'active' },
+    codex: { activeId: null, status: 'off' },
+    gemini: { activeId: null, status: 'off' },
+    kimi: { activeId: null, status: 'off' },
+  },
+  live: { claude: 'https://gateway.example' },
+  liveProviderId: { claude: 'p-1', codex: null, gemini: null, kimi: null },
+  templates: { claude: [], codex: [], gemini: [], kimi: [] },
+  claudeAliasKeys: [],
+  kimiLegacy: false,
+  safeStorageAvailable: true,
+}
 
 export const demoPermission: CliPermRequest = {
   sessionId: 'mobile-app',

@@ -1,11 +1,190 @@
+import { isClaudeCommand, type ProviderPublicView } from '@kelvaron/shared'
+import { useEffect, useRef, useState } from 'react'
+import { Button, IconButton } from '../widgets/button.tsx'
+import { classNames } from '../widgets/class-names.ts'
+import { Dialog } from '../widgets/dialog.tsx'
+import { Notice, Spinner } from '../widgets/feedback.tsx'
+import { Icon } from '../widgets/icon.tsx'
+import { Menu, MenuItem } from '../widgets/menu.tsx'
+import {
+  claudeProviders,
+  defaultLabel,
+  describeChip,
+  liveProvider,
+  placeChipMenu,
+  providerFault,
+} from './model-chip.ts'
+import { getProviderListCached, lastProviderList } from './provider-list.ts'
+
 interface TermModelChipProps {
-  readonly cliCmd?: string
+  readonly cliCmd: string | undefined
   readonly providerId: string | null
   readonly effectiveProviderId: string | null
   readonly busy: boolean
   readonly configPending: boolean
   readonly onApply: (providerId: string | null, restartNow: boolean) => void
 }
-export function TermModelChip(_props: TermModelChipProps) {
-  return null
+
+interface Choice {
+  readonly providerId: string | null
+  readonly name: string
+  readonly model: string
+}
+
+/** Which model provider a Claude Code terminal uses, and the menu to give it another one. */
+export function TermModelChip({ cliCmd = '', ...props }: TermModelChipProps) {
+  return isClaudeCommand(cliCmd) ? <ModelChip {...props} /> : null
+}
+
+function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
+  const { providerId, busy, onApply } = props
+  const chip = useRef<HTMLButtonElement>(null)
+  const [answer, setAnswer] = useState(lastProviderList)
+  const [isOpen, setIsOpen] = useState(false)
+  const [isLoading, setIsLoading] = useState(false)
+  const [choice, setChoice] = useState<Choice | null>(null)
+  const { text, tooltip, isPending } = describeChip(answer, props)
+  const providers = claudeProviders(answer)
+  const live = liveProvider(answer)
+
+  const isMissing = answer === undefined
+  useEffect(() => {
+    if (isMissing) void getProviderListCached().then((found) => found && setAnswer(found))
+  }, [isMissing])
+
+  async function open() {
+    setIsOpen(true)
+    setIsLoading(true)
+    const found = await getProviderListCached(true)
+    if (found) setAnswer(found)
+    setIsLoading(false)
+  }
+
+  function choose(wanted: Choice) {
+    if (wanted.providerId !== providerId) setChoice(wanted)
+  }
+
+  function apply(restartNow: boolean) {
+    if (choice) onApply(choice.providerId, restartNow)
+    setChoice(null)
+  }
+
+  return (
+    <>
+      <button
+        ref={chip}
+        type="button"
+        className={classNames('modelchip', isPending && 'is-pending')}
+        title={tooltip}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => (isOpen ? setIsOpen(false) : void open())}
+      >
+        <i />
+        <span className="cut">{text}</span>
+        {isPending ? <Icon name="refresh" size={12} /> : null}
+        <Icon name="chevron-down" size={12} />
+      </button>
+      {isOpen ? (
+        <Menu
+          label="本终端模型"
+          className="modelmenu"
+          anchorRef={chip}
+          onClose={() => setIsOpen(false)}
+          placeAt={(anchor) => {
+            const area = chip.current?.closest('.panes')?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight }
+            const { up, maxHeight } = placeChipMenu(anchor, area, innerHeight)
+            const edge = up ? { bottom: innerHeight - anchor.top + 6 } : { top: anchor.bottom + 6 }
+            return { ...edge, right: innerWidth - anchor.right, maxHeight }
+          }}
+        >
+          <div className="quick__head">
+            <span className="grow">本终端模型</span>
+            <IconButton size="s" icon="close" iconSize={12} label="收起" onClick={() => setIsOpen(false)} />
+          </div>
+          <MenuItem
+            checked={providerId === null}
+            note={live ? [live.name, live.model].filter(Boolean).join(' · ') : defaultLabel(answer)}
+            onSelect={() => choose({ providerId: null, name: live?.name ?? '官方模型', model: live?.model ?? '' })}
+          >
+            设置里的默认模型
+          </MenuItem>
+          {providers.map((provider) => (
+            <ProviderItem
+              key={provider.id}
+              provider={provider}
+              isChosen={provider.id === providerId}
+              onChoose={({ id, name, model }) => choose({ providerId: id, name, model })}
+            />
+          ))}
+          {isLoading ? (
+            <div className="menu__head">
+              <Spinner label="读取供应商…" />
+            </div>
+          ) : null}
+          {providers.length === 0 && !isLoading ? (
+            <p className="menu__head">还没有 Claude Code 供应商。到「设置 › 模型」添加后，这里就能按终端切换。</p>
+          ) : null}
+          <p className="quick__hint">只影响这个终端；其它终端继续使用各自模型</p>
+        </Menu>
+      ) : null}
+      {choice ? (
+        <Dialog
+          icon="model"
+          title="切换本终端模型"
+          width={440}
+          closeButton
+          onClose={() => setChoice(null)}
+          footer={
+            <>
+              <Button size="l" onClick={() => setChoice(null)}>
+                取消
+              </Button>
+              <Button size="l" onClick={() => apply(false)}>
+                稍后刷新生效
+              </Button>
+              <Button size="l" look="primary" icon="refresh" onClick={() => apply(true)}>
+                立即刷新生效
+              </Button>
+            </>
+          }
+        >
+          <div className="modelchoice">
+            <strong>{choice.name}</strong>
+            <span className="hint">
+              {[choice.providerId === null ? '设置默认' : '仅本终端', choice.model].filter(Boolean).join(' · ')}
+            </span>
+            <p>只刷新当前终端，不关闭应用，其它终端不受影响。</p>
+            {busy ? (
+              <Notice tone="busy" icon="alert">
+                正在执行任务，刷新会中断。
+              </Notice>
+            ) : null}
+          </div>
+        </Dialog>
+      ) : null}
+    </>
+  )
+}
+
+interface ProviderItemProps {
+  readonly provider: ProviderPublicView
+  readonly isChosen: boolean
+  readonly onChoose: (provider: ProviderPublicView) => void
+}
+
+function ProviderItem({ provider, isChosen, onChoose }: ProviderItemProps) {
+  const { name, model } = provider
+  const fault = providerFault(provider)
+  return (
+    <MenuItem
+      checked={isChosen}
+      disabled={fault !== ''}
+      note={[model, fault].filter(Boolean).join(' · ')}
+      title={fault ? `${name}：${fault}（请先在「设置 › 模型」补全）` : `${name} · ${model}`}
+      onSelect={() => onChoose(provider)}
+    >
+      {name}
+    </MenuItem>
+  )
 }

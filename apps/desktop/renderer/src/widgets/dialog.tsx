@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { Button } from './button.tsx'
+import { Button, IconButton } from './button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
 import { focusableIn, useEscape, useFocusReturn } from './layers.ts'
@@ -11,6 +11,10 @@ interface DialogProps {
   readonly onClose: () => void
   /** While true, neither Escape nor a press beside the dialog closes it. */
   readonly locked?: boolean
+  /** Escape leaves it open, as where it would throw away a longer piece of work. */
+  readonly keepOnEscape?: boolean
+  /** Shows a cross in the corner. */
+  readonly closeButton?: boolean
   /** Pixels; 400 unless given. */
   readonly width?: number
   /** Buttons, the main one last. */
@@ -23,14 +27,17 @@ interface DialogProps {
  * Lies over the whole page. A press on the dimmed ground closes it; the focus stays inside and goes back afterwards.
  * The first field gets the focus, else the last button of the footer; `data-first-focus` picks another control.
  */
-export function Dialog({ title, icon, onClose, locked, width, footer, className, children }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { title, icon, onClose, locked, keepOnEscape, closeButton, width, footer, className, children } = props
   const dialog = useRef<HTMLDivElement>(null)
   const titleId = useId()
   const close = () => {
     if (!locked) onClose()
   }
   useFocusReturn(true)
-  useEscape(true, close)
+  useEscape(true, () => {
+    if (!keepOnEscape) close()
+  })
 
   useLayoutEffect(() => {
     const element = dialog.current
@@ -38,7 +45,8 @@ export function Dialog({ title, icon, onClose, locked, width, footer, className,
     const first =
       element.querySelector<HTMLElement>('[data-first-focus]') ??
       element.querySelector<HTMLElement>('.dialog__body :is(input, textarea):not(:disabled)') ??
-      focusableIn(element).at(-1) ??
+      [...element.querySelectorAll<HTMLElement>('.dialog__foot button:not(:disabled)')].at(-1) ??
+      focusableIn(element)[0] ??
       element
     first.focus({ preventScroll: true })
     // A disabled control takes no focus.
@@ -80,6 +88,7 @@ export function Dialog({ title, icon, onClose, locked, width, footer, className,
         </h2>
         <div className="dialog__body">{children}</div>
         {footer ? <div className="dialog__foot">{footer}</div> : null}
+        {closeButton ? <IconButton className="dialog__close" icon="close" label="关闭" onClick={close} /> : null}
       </div>
     </div>,
     document.body,

@@ -1,0 +1,160 @@
+import type { PermMode, TerminalKind } from '@kelvaron/shared'
+import {
+  type AgentRow,
+  CLI_COMMAND_PRESETS,
+  findPreset,
+  type PresetDraft,
+  type PresetGroup,
+  type SessionPreset,
+} from './preset-types.ts'
+
+/** The preset form's fields as they are typed. */
+export interface PresetForm {
+  readonly name: string
+  readonly command: string
+  readonly cwd: string
+  readonly color: string
+  readonly groupId: string
+  readonly type: TerminalKind
+  readonly sshHost: string
+  readonly sshPort: string
+  readonly sshUser: string
+  /** Newly typed; what is stored is never shown. */
+  readonly sshPassword: string
+  /** A key of `CLI_COMMAND_PRESETS`, or `custom`. */
+  readonly cliCmd: string
+  readonly cliCmdText: string
+  readonly permMode: PermMode
+}
+
+const EMPTY_FORM: PresetForm = {
+  name: '',
+  command: '',
+  cwd: '',
+  color: '',
+  groupId: '',
+  type: 'cli',
+  sshHost: '',
+  sshPort: '',
+  sshUser: '',
+  sshPassword: '',
+  cliCmd: 'claude',
+  cliCmdText: 'claude',
+  permMode: 'confirm',
+}
+
+export function agentRowOf(command: string): AgentRow | undefined {
+  return CLI_COMMAND_PRESETS.find(
+    ({ key, commands }) =>
+      command === key || command.startsWith(`${key} `) || commands.some(({ cmd }) => cmd === command),
+  )
+}
+
+export function newPresetForm(groupId: string): PresetForm {
+  return { ...EMPTY_FORM, groupId }
+}
+
+export function formOfPreset(preset: SessionPreset, groupId: string): PresetForm {
+  const { name, cwd, color, permMode, type, ssh } = preset
+  const command = preset.cli?.cmd ?? ''
+  return {
+    ...EMPTY_FORM,
+    name,
+    cwd,
+    color,
+    permMode,
+    groupId,
+    type,
+    command: type === 'cli' ? '' : preset.command,
+    sshHost: ssh?.host ?? '',
+    sshPort: ssh?.port ? String(ssh.port) : '',
+    sshUser: ssh?.user ?? '',
+    ...(type === 'cli' && { cliCmd: agentRowOf(command)?.key ?? 'custom', cliCmdText: command }),
+  }
+}
+
+export function formOfDraft(draft: PresetDraft, groups: readonly PresetGroup[]): PresetForm {
+  const { type, cwd, permMode, sshHost, sshPort, sshUser } = draft
+  const command = type === 'cli' ? draft.cliCmdText.trim() : ''
+  return {
+    ...EMPTY_FORM,
+    groupId: (groups.find(({ id }) => id === draft.groupId) ?? groups[0])?.id ?? '',
+    type,
+    cwd,
+    permMode,
+    sshHost,
+    sshPort,
+    sshUser,
+    command: type === 'local' ? draft.command : '',
+    ...(command && { cliCmd: agentRowOf(command)?.key ?? 'custom', cliCmdText: command }),
+  }
+}
+
+/** Until it has a name of its own, a login is named after its user and host. */
+export function withLogin(form: PresetForm, change: { sshHost?: string; sshUser?: string }): PresetForm {
+  const next = { ...form, ...change }
+  const [host, user] = [next.sshHost.trim(), next.sshUser.trim()]
+  if (form.name.trim() || !host || (change.sshUser !== undefined && !user)) return next
+  return { ...next, name: user ? `${user}@${host}` : host }
+}
+
+export function isComplete(form: PresetForm): boolean {
+  if (!form.name.trim() || !form.groupId) return false
+  if (form.type === 'ssh') return form.sshHost.trim() !== ''
+  return form.type !== 'cli' || form.cliCmdText.trim() !== ''
+}
+
+/** Only what belongs to the chosen kind is kept: changing the kind drops the other one's login and password. */
+export function presetOfForm(form: PresetForm, id: string, passwordEnc: string | undefined): SessionPreset {
+  const { type, color, permMode } = form
+  const port = Number(form.sshPort)
+  const user = form.sshUser.trim()
+  return {
+    id,
+    name: form.name.trim(),
+    command: form.command.trim(),
+    cwd: form.cwd.trim(),
+    color,
+    type,
+    permMode,
+    ...(type === 'ssh' && {
+      ssh: {
+        host: form.sshHost.trim(),
+        ...(port && { port }),
+        ...(user && { user }),
+        ...(passwordEnc && { passwordEnc }),
+      },
+    }),
+    ...(type === 'cli' && { cli: { cmd: form.cliCmdText.trim() } }),
+  }
+}
+
+/** Puts a preset at the end of a group; it leaves the one that held it. */
+export function putPreset(
+  groups: readonly PresetGroup[],
+  preset: SessionPreset,
+  groupId: string,
+): readonly PresetGroup[] {
+  if (!groups.some(({ id }) => id === groupId)) return groups
+  return withoutPreset(groups, preset.id).map((group) =>
+    group.id === groupId ? { ...group, sessions: [...group.sessions, preset] } : group,
+  )
+}
+
+export function withoutPreset(groups: readonly PresetGroup[], presetId: string): readonly PresetGroup[] {
+  if (!findPreset(groups, presetId)) return groups
+  return groups.map((group) => ({ ...group, sessions: group.sessions.filter(({ id }) => id !== presetId) }))
+}
+
+/** Moves a group in front of another one or behind it. */
+export function moveGroup(
+  groups: readonly PresetGroup[],
+  groupId: string,
+  targetId: string,
+  place: 'before' | 'after',
+): readonly PresetGroup[] {
+  const moved = groups.find(({ id }) => id === groupId)
+  const others = groups.filter(({ id }) => id !== groupId)
+  const at = others.findIndex(({ id }) => id === targetId)
+  return moved && at >= 0 ? others.toSpliced(place === 'after' ? at + 1 : at, 0, moved) : groups
+}
