@@ -82,8 +82,8 @@ export class ArmedTask {
   /** Full-screen agents skip cells that already hold the right letter, so the output may never hold the whole marker. */
   searchScreen(): void {
     const count = this.#countOnScreen()
-    if (count > this.#oldMarkers) this.#foundMarker()
-    else this.#oldMarkers = count
+    if (count <= this.#oldMarkers || this.#isEcho()) this.#oldMarkers = count
+    else this.#foundMarker()
   }
 
   /** The agent waits at its input box. */
@@ -121,16 +121,18 @@ export class ArmedTask {
     return this.#around.hasHooks() && this.#around.clock.now() - this.armedAt < HOOKS_ONLY_MS
   }
 
+  #isEcho(): boolean {
+    return !this.sawBusy && this.#around.clock.now() - this.armedAt <= SENTINEL_GRACE_MS
+  }
+
   #countOnScreen(): number {
     const { screen } = this.#around
     return countMarkers(screen.view().join('\n'), this.id)
   }
 
   #foundMarker(): void {
-    const now = this.#around.clock.now()
-    const isEcho = !this.sawBusy && now - this.armedAt <= SENTINEL_GRACE_MS
-    if (isEcho || this.#markerAt > 0) return
-    this.#markerAt = now
+    if (this.#markerAt > 0 || this.#isEcho()) return
+    this.#markerAt = this.#around.clock.now()
     console.log(`[CliIdle] sentinel candidate ${TASK_DONE_PREFIX}${this.id} on ${this.#around.sessionId}, settling…`)
     this.#later(SENTINEL_SETTLE_MS, () => this.#settle())
   }

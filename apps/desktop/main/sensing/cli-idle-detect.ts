@@ -29,6 +29,7 @@ const FREEZE_IDLE_MS = 3000
 const LOADING_MS = 30_000
 /** After so long a silence an agent's word that it works is no longer believed. */
 const STALE_WORD_MS = 30_000
+const TAKES_PASTES = '\x1b[?2004h'
 /** Codex says when it is ready. Versions that never say it are believed after this long. */
 const CODEX_WORD_MS = 15_000
 
@@ -122,6 +123,8 @@ export class IdleWatch {
   /** Call it before the screen is fed with the same data. */
   outputComes(data: string): void {
     this.#lastDataAt = this.#clock.now()
+    // the start command follows its shell's prompt too soon for an analysis in between
+    this.#hadPastes ||= data.includes(TAKES_PASTES)
     this.#task?.searchOutput(data)
     clearTimeout(this.#analysis)
     this.#analysis = setTimeout(() => this.#analyze('pause'), ANALYZE_DEBOUNCE_MS).unref()
@@ -219,7 +222,6 @@ export class IdleWatch {
     const isShell = isBareShell(bottom)
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
-    this.#hadPastes ||= this.#screen.takesPastes
     this.#task?.searchScreen()
     const isIdle = this.#looksIdle()
     if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()

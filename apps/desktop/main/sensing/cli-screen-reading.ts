@@ -118,14 +118,13 @@ export function hasOpenMenu(view: readonly string[]): boolean {
   return WAITING_MENU.test(text) || TODAYS_MENUS.some((pattern) => pattern.test(text))
 }
 
-/** Blank lines count here. */
 const LINES_TO_PROMPT = 6
 
 /** The first line of the idle input box, its upper border where it has one. */
 export function findInputTop(lines: readonly string[]): number | undefined {
   const box = findInputBox(lines)
   if (box) return box.top
-  const from = Math.max(0, lines.length - LINES_TO_PROMPT)
+  const from = lines.findLastIndex((line) => line.trim() !== '') - LINES_TO_PROMPT
   const prompt = lines.findLastIndex((line, index) => index >= from && BARE_PROMPT.test(line))
   if (prompt < 0) return undefined
   return /^\s*[╭┌╔]/.test(lines[prompt - 1] ?? '') ? prompt - 1 : prompt

@@ -1,0 +1,283 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { ScreenWatcher } from './screen-watch.ts'
+
+const TASK = 't_abcdefgh_1234'
+const MARKER = `TASK_DONE_${TASK}`
+const BUSY = '\x1b[2J\x1b[Hworking\r\n✻ Thinking… (2s)\r\n> \r\nesc to interrupt'
+const IDLE = '\x1b[2J\x1b[Hdone\r\n\r\n> \r\n? for shortcuts'
+const ASKS = '\x1b[2J\x1b[HDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No'
+
+let watcher: ScreenWatcher
+let hasHooks: boolean
+let events: string[]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  hasHooks = false
+  events = []
+  watcher = new ScreenWatcher({
+    reply: () => {},
+    hookState: () => ({
+      scriptsInstalled: hasHooks,
+      claudeHooksInstalled: hasHooks,
+      codexNotifyInstalled: false,
+      detail: '',
+    }),
+  })
+  watcher.onCliIdleStateChange((_, state) => events.push(state))
+  watcher.onCliExecutionComplete(() => events.push('round'))
+  watcher.onCliPermissionDetected(() => events.push('prompt'))
+  watcher.setCliIdleEvents({
+    onStateChange: () => {},
+    onIdle: () => events.push('onIdle'),
+    onTaskDone: (_, taskId) => events.push(`done ${taskId}`),
+  })
+})
+afterEach(() => {
+  watcher.dispose()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const print = (data: string) => watcher.feed('a', data, { kind: 'cli', cols: 80, rows: 24, noticesOnly: false })
+const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
+const isDone = () => events.some((event) => event.startsWith('done'))
+
+describe('the state', () => {
+  test('follows the screen, one event for each change', async () => {
+    expect(watcher.getCliIdleState('a')).toBe('unknown')
+    print(IDLE)
+    await wait(0.4)
+    print(IDLE)
+    await wait(0.4)
+    for (let i = 0; i < 15; i++) {
+      print(BUSY)
+      await wait(0.1)
+    }
+    print(IDLE)
+    await wait(0.4)
+    expect(events).toEqual(['idle', 'busy', 'idle', 'round'])
+  })
+
+  test('turns idle when an unknown screen stands still, but not while it waits for an answer', async () => {
+    print('something new')
+    await wait(2)
+    expect(events).toEqual(['busy'])
+    await wait(3)
+    expect(events).toEqual(['busy', 'idle', 'round'])
+    watcher.noteExternalBusy('a')
+    print(ASKS)
+    await wait(60)
+    expect(watcher.getCliIdleState('a')).toBe('busy')
+  })
+
+  test('doesn’t believe in a waiting agent while its program loads', async () => {
+    print('\x1b[?2004hme@here:~$ ')
+    await wait(0.4)
+    print('gemini\r\n\x1b[?2004l')
+    await wait(10)
+    expect(events).toEqual([])
+    print(`\x1b[?2004h${IDLE}`)
+    await wait(0.4)
+    expect(events).toEqual(['idle'])
+  })
+
+  test('stays idle while the user types', async () => {
+    print(IDLE)
+    await wait(0.4)
+    for (const letter of 'hello') {
+      watcher.noteUserInput('a', letter)
+      print(`\x1b[2J> ${letter}`)
+      await wait(0.5)
+    }
+    expect(events).toEqual(['idle'])
+  })
+
+  test('needs no timer for an idle agent', async () => {
+    print(IDLE)
+    await wait(5)
+    expect(vi.getTimerCount()).toBe(0)
+  })
+})
+
+describe('an armed task', () => {
+  const arm = async () => {
+    print(IDLE)
+    await wait(1)
+    events = []
+    watcher.armCliTask('a', TASK)
+  }
+
+  test('ends with its marker once the agent is quiet', async () => {
+    await arm()
+    await wait(6)
+    print(`${BUSY}\x1b[5;1HTASK_DO`)
+    await wait(0.1)
+    print(`NE_${TASK} all done`)
+    await wait(10)
+    expect(isDone()).toBe(false)
+    print(IDLE)
+    await wait(6)
+    expect(events).toEqual(['busy', 'idle', 'round', 'onIdle', `done ${TASK}`])
+  })
+
+  test.each([
+    ['the echo of its prompt', 2, MARKER, false],
+    ['the marker', 6, MARKER, true],
+    ['the marker of a longer id', 6, `${MARKER}5`, false],
+    ['a marker drawn around letters that were there', 6, `\x1b[10;1HT\x1b[10;2H${MARKER.slice(1)}`, true],
+    ['another task’s marker before its own', 6, `TASK_DONE_t_other_0000\r\n${MARKER}`, true],
+  ])('and %s after %i s', async (_, seconds, text, ends) => {
+    hasHooks = true
+    await arm()
+    await wait(seconds)
+    print(`\x1b[2J\x1b[H${text}\r\n\r\nnot known`)
+    await wait(9)
+    expect(events).toEqual(ends ? ['busy', 'idle', 'round', `done ${TASK}`] : ['busy'])
+  })
+
+  test('doesn’t end with the marker of its earlier run', async () => {
+    hasHooks = true
+    print(`${MARKER} first time\r\n`)
+    await arm()
+    print(`${MARKER} first time\r\n`)
+    await wait(1)
+    watcher.disarmCliTask('a')
+    watcher.armCliTask('a', TASK)
+    await wait(6)
+    print(`\x1b[2J\x1b[H${MARKER} first time\r\n\r\nsome more`)
+    await wait(30)
+    expect(isDone()).toBe(false)
+    print(`\r\n${MARKER} second time`)
+    await wait(9)
+    expect(isDone()).toBe(true)
+  })
+
+  test('waits for the marker or the agent’s report where hooks are installed', async () => {
+    hasHooks = true
+    await arm()
+    print(BUSY)
+    await wait(4)
+    print(IDLE)
+    await wait(300)
+    expect(isDone()).toBe(false)
+    watcher.noteExternalIdle('a')
+    expect(events).toEqual(['busy', 'idle', 'round', 'onIdle', `done ${TASK}`])
+  })
+
+  test('looks again when the agent reports its end too early', async () => {
+    hasHooks = true
+    await arm()
+    print(BUSY)
+    await wait(1)
+    watcher.noteExternalIdle('a')
+    expect(isDone()).toBe(false)
+    print(IDLE)
+    await wait(3)
+    expect(isDone()).toBe(true)
+  })
+
+  test('goes on while its prompt waits for Enter', async () => {
+    await arm()
+    print('\x1b[2J\x1b[H\r\n> [Pasted text #1 +42 lines]')
+    await wait(60)
+    expect(isDone()).toBe(false)
+    expect(watcher.hasUnsentInput('a')).toBe(true)
+  })
+
+  test('goes on while a question waits', async () => {
+    await arm()
+    print(BUSY)
+    await wait(4)
+    print(ASKS)
+    await wait(120)
+    expect(isDone()).toBe(false)
+  })
+
+  test('is forgotten when it is disarmed', async () => {
+    await arm()
+    await wait(6)
+    print(`\x1b[2J\x1b[H${MARKER}`)
+    await wait(1)
+    watcher.disarmCliTask('a')
+    await wait(60)
+    expect(isDone()).toBe(false)
+  })
+
+  test('may be followed by the next one at once', async () => {
+    watcher.setCliIdleEvents({
+      onStateChange: () => {},
+      onIdle: () => {},
+      onTaskDone: () => watcher.armCliTask('a', 't_next_0001'),
+    })
+    await arm()
+    print(BUSY)
+    await wait(4)
+    print(IDLE)
+    await wait(1)
+    expect(watcher.getArmedTaskId('a')).toBe('t_next_0001')
+  })
+})
+
+describe('a prompt', () => {
+  const asks = (command: string) => `\x1b[2J\x1b[H$ ${command}\r\nDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No`
+
+  test('is reported once, the next one half a second later too', async () => {
+    print(asks('one'))
+    await wait(0.4)
+    watcher.markCliSessionAnswered('a')
+    print(BUSY)
+    await wait(0.2)
+    print(asks('one'))
+    await wait(3)
+    print(asks('two'))
+    await wait(3)
+    for (let i = 0; i < 10; i++) {
+      print(asks('two'))
+      await wait(1)
+    }
+    expect(events.filter((event) => event === 'prompt')).toHaveLength(3)
+  })
+
+  test('that was answered isn’t reported again for half a minute', async () => {
+    print(asks('one'))
+    await wait(0.4)
+    watcher.markCliSessionAnswered('a')
+    for (let i = 0; i < 28; i++) {
+      print('\x1b[6;1H.')
+      await wait(1)
+    }
+    expect(events.filter((event) => event === 'prompt')).toHaveLength(1)
+    await wait(3)
+    print('\x1b[6;1H!')
+    await wait(1)
+    expect(events.filter((event) => event === 'prompt')).toHaveLength(2)
+  })
+})
+
+test('a round holds its own text, also after 6,000 lines', async () => {
+  const box = '\r\n> \r\n? for shortcuts'
+  const over = '\x1b[2K\x1b[1A\x1b[2K\x1b[1A'
+  print(`welcome${box}`)
+  await wait(1)
+  for (const round of ['first', 'second', 'third']) {
+    watcher.noteExternalBusy('a')
+    const lines = Array.from({ length: 3000 }, (_, i) => `${round} ${i}`)
+    print(`${over}\r\n${lines.join('\r\n')}${box}`)
+    await wait(1)
+    const text = watcher.getLastRoundDelta('a')?.text ?? ''
+    expect(text).toMatch(new RegExp(`^${round} 0\\n`))
+    expect(text).toHaveLength(8000)
+  }
+})
+
+test('odd sizes and unknown terminals do no harm', () => {
+  watcher.feed('a', 'x', { kind: 'cli', cols: 0, rows: 0, noticesOnly: false })
+  watcher.resize('a', 5, 3)
+  watcher.resize('gone', 80, 24)
+  watcher.noteExternalIdle('gone')
+  watcher.unwatch('gone')
+  expect(watcher.getCliOutputTail('gone')).toBe('')
+  expect(watcher.looksLikeBareShell('gone')).toBe(false)
+})
