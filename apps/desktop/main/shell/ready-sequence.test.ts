@@ -1,0 +1,93 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { MemoryHost, type MemoryHostOptions } from '../host/memory/memory-host.ts'
+import type { Run } from './app-startup.ts'
+import { AppState } from './app-state.ts'
+import { type App, runReadySequence } from './ready-sequence.ts'
+import { isShown } from './window-common.ts'
+
+let folder: string
+let app: App | undefined
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'pelora-start-'))
+  for (const name of ['log', 'warn', 'error'] as const) vi.spyOn(console, name).mockImplementation(() => undefined)
+})
+afterEach(() => {
+  app?.shutDown()
+  app = undefined
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** The whole application on a desktop in memory, without a cloud. */
+async function open(options: MemoryHostOptions = {}) {
+  const host = new MemoryHost(options)
+  const state = new AppState()
+  const dataFolder = join(folder, 'data')
+  mkdirSync(dataFolder, { recursive: true })
+  const run: Run = {
+    host,
+    state,
+    dataFolder,
+    home: folder,
+    kelvaronRoot: folder,
+    environment: { PATH: process.env.PATH, KELVARON_DATA_DIR: join(folder, 'kelvaron') },
+    readEnv: () => undefined,
+    lifecycleLog: () => undefined,
+    devServer: false,
+    requestQuit: () => {
+      state.isQuitting = true
+      host.app.quit()
+    },
+  }
+  app = await runReadySequence(run)
+  const main = host.windowOf('/main')
+  if (!main) throw new Error('no main window')
+  return { host, state, run, main, ask: (method: string, ...args: unknown[]) => host.receive(method, args, main) }
+}
+
+test('starts hidden behind tray and pet, and every request has its handler', async () => {
+  const { host, main, ask } = await open()
+  expect(host.tray?.menu).toHaveLength(5)
+  expect([isShown(main), isShown(host.windowOf('/floating'))]).toEqual([false, true])
+  expect(await ask('cliIdleStateAll')).toEqual({})
+  expect(await ask('shellList')).toEqual({ sessions: [] })
+  await expect(ask('planList')).rejects.toThrow()
+})
+
+test('a setting is stored, reaches every window and takes effect at once', async () => {
+  const { host, state, main, ask } = await open()
+  await ask('setSetting', 'ui.bgImage', '')
+  await ask('setSetting', 'ui.closeBehavior', 'quit')
+  await ask('setSetting', 'ui.closeBehavior', 'exit')
+  await ask('setSetting', 'cloud.auth.token', 'stolen')
+  await ask('setSetting', 'ui.showFloatingPet', 'false')
+  await ask('uiThemePreview', { themeId: 'light', bgFrost: '5', other: 1 })
+  expect(state.closeBehavior).toBe('quit')
+  expect(isShown(host.windowOf('/floating'))).toBe(false)
+  const patches = main.sent.filter(({ event }) => event === 'onUiThemePatch').map(({ value }) => value)
+  expect(patches).toEqual([{ bgImage: null }, { themeId: 'light' }])
+  const told = main.sent.filter(({ event }) => event === 'onSettingChanged').map(({ value }) => value)
+  expect(told).not.toContainEqual({ key: 'cloud.auth.token', value: 'stolen' })
+
+  app?.shutDown()
+  const again = await open()
+  expect(again.state).toMatchObject({ closeBehavior: 'minimize', showFloatingPet: false })
+  expect(again.host.windowOf('/floating')).toBeUndefined()
+  expect(await again.ask('getSetting', 'ui.closeBehavior')).toBe('exit')
+})
+
+test('shutting down twice is harmless', async () => {
+  await open()
+  app?.shutDown()
+  expect(() => app?.shutDown()).not.toThrow()
+})
+
+test('a damaged settings store ends the start and stays as it is', async () => {
+  mkdirSync(join(folder, 'data'))
+  writeFileSync(join(folder, 'data', 'kelvaron-memory.sqlite'), 'this is no database, but it may be rescued')
+  await expect(open()).rejects.toThrow('设置文件已损坏')
+})
