@@ -79,7 +79,7 @@ async function runUntilKilled(script: string): Promise<void> {
       `import { queueStage } from ${JSON.stringify(support)}
        const stage = queueStage(${JSON.stringify(store)}), { queue } = stage
        ${script}
-       setTimeout(() => console.error('now'), 150)
+       setTimeout(() => console.error('now'), 300)
        setInterval(() => {}, 1000)`,
     ],
     { stdio: ['ignore', 'ignore', 'pipe'] },
@@ -103,7 +103,7 @@ test('two hard kills in the middle of a queue lose no task and repeat none that 
     stage.terminal('tsh_b', { presetId: 'p1' })
     queue.taskQueueAdoptForSession('tsh_b')
     queue.taskQueueAdd('tsh_b', { title: 'five' })
-    await new Promise((resolve) => setTimeout(resolve, 1100))`)
+    while (!queue.taskQueueGet('tsh_b').currentTaskId) await new Promise((resolve) => setTimeout(resolve, 20))`)
   const { queue, terminal } = nextRun()
   const [two] = queue.taskQueuePeek('tsh_b')!.items.filter((task) => task.title === 'two')
   expect(two!.interruptedAt).toBeGreaterThan(0)

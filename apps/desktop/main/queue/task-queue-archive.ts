@@ -20,7 +20,7 @@ import type { QueueTable } from './task-queue-table.ts'
 const SAVE_DELAY_MS = 50
 
 /** Everything else waits during a save, so saves of huge queues come less often. */
-const PAUSE_PER_SAVE_TIME = 10
+const PAUSE_PER_SAVE_TIME = 3
 const SAVE_DELAY_MAX_MS = 2000
 
 /** After a save or a read that another program's lock has stopped. */

@@ -23,8 +23,8 @@ const CLI_BOOT_WAIT_MS = 120_000
 /** After a task the agent still redraws its screen. */
 const NEXT_TASK_SETTLE_MS = 1600
 
-/** A stopped agent needs a moment to get back to its input box. */
-const SKIP_SETTLE_MS = 1200
+/** An agent that ended while it worked: its last words may still be on their way. */
+const AGENT_GONE_MS = 5000
 
 /** The echo of the pasted text can look like a prompt. */
 const PERMISSION_GRACE_MS = 1500
@@ -110,8 +110,9 @@ export class TaskPump {
     if (!state || !this.#isFed(state)) return
     const current = currentTask(state)
     if (current) {
-      if (this.#terminals.shellStreamGetKind(sessionId)) this.#holdOnPermission(state, current)
-      else this.#abandon(state, current, TERMINAL_CLOSED)
+      if (!this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
+      else if (this.#hasAgentLeft(sessionId)) this.onTaskDone(sessionId, current.id)
+      else this.#holdOnPermission(state, current)
       return
     }
     const next = state.items.find((task) => task.status === 'queued')
@@ -120,6 +121,14 @@ export class TaskPump {
       return
     }
     if (this.#mayWrite(state, next)) this.#execute(state, next)
+  }
+
+  #hasAgentLeft(sessionId: string): boolean {
+    const runtime = this.#table.runtime(sessionId)
+    const isShell =
+      this.#sensing.looksLikeBareShell(sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)
+    runtime.agentGoneSince = isShell ? (runtime.agentGoneSince ?? this.#clock.now()) : undefined
+    return isShell && this.#clock.now() - runtime.agentGoneSince! >= AGENT_GONE_MS
   }
 
   /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */
@@ -144,9 +153,10 @@ export class TaskPump {
     // a shell that keeps printing would look busy for ever
     if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, AGENT_GONE)
     if (agent === 'busy') return this.#markBlocked(state, 'cli_busy')
-    if (now < runtime.settleUntil || this.#submissions.isWaitingForEnter(sessionId)) return false
+    if (now < runtime.settleUntil) return false
     // some shell prompts look like an agent's input box
-    return isAgentGone(this.#terminals, this.#sensing, sessionId) ? this.#refuse(state, next, AGENT_GONE) : true
+    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return this.#refuse(state, next, AGENT_GONE)
+    return this.#submissions.isBoxFree(sessionId)
   }
 
   /** Answers false, as everything that keeps a task from being written. */
@@ -210,7 +220,7 @@ export class TaskPump {
     this.#abandon(this.#table.getQueue(sessionId), task, TERMINAL_CLOSED)
   }
 
-  /** The agent has finished the task that was armed. */
+  /** The agent has finished the task, or has left without a word. */
   onTaskDone(sessionId: string, taskId: string): void {
     const state = this.#table.peek(sessionId)
     const task = state && findTask(state, taskId)
@@ -225,6 +235,7 @@ export class TaskPump {
       this.#abandon(state, task, AGENT_ENDED)
       return
     }
+    this.#sensing.disarmCliTask(sessionId)
     this.#submissions.forget(sessionId)
     const resultDetail = capResultDetail(answer.text)
     const done: TaskItem = {
@@ -295,10 +306,7 @@ export class TaskPump {
     const task = findTask(state, state.currentTaskId)
     const next = { ...state, currentTaskId: undefined, blockedReason: undefined }
     if (!task || !isExecuting(task)) return next
-    if (interrupt) {
-      this.#submissions.interrupt(state.sessionId, task.id)
-      this.#table.runtime(state.sessionId).settleUntil = this.#clock.now() + SKIP_SETTLE_MS
-    }
+    if (interrupt) this.#submissions.interrupt(state.sessionId, task.id)
     return replaceTask(next, { ...task, status: 'aborted', finishedAt: this.#clock.now(), result })
   }
 }

@@ -113,6 +113,24 @@ describe('feeding', () => {
     expect(written.at(-1)).toContain('【继续上次执行】')
   })
 
+  test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
+    const { queue, terminal, list, armed, id } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(2000)
+    terminal(T, { isBareShell: true })
+    await vi.advanceTimersByTimeAsync(4000)
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(armed.size).toBe(0)
+
+    terminal(T, { isBareShell: false })
+    queue.taskQueueStart(T)
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { isBareShell: true, output: `TASK_DONE_${id('b')} ok` })
+    await vi.advanceTimersByTimeAsync(6000)
+    expect(list()).toEqual(['a:aborted', 'b:done'])
+  })
+
   test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
     const { queue, terminal, prompt, list } = started('a')
     await vi.advanceTimersByTimeAsync(2000)
@@ -162,6 +180,29 @@ describe('Enter', () => {
     expect(written.slice(1)).toEqual([ENTER, ENTER, ENTER])
   })
 
+  test('comes only after the box was cleared of a prompt that the agent gave back', async () => {
+    const { queue, terminal, written, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(1000)
+    queue.taskQueueSkipCurrent(T)
+    terminal(T, { hasUnsentInput: true })
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(written.slice(2)).toEqual([ESCAPE, '\x03'])
+    terminal(T, { hasUnsentInput: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:executing'])
+  })
+
+  test('does not send the half-written message of a user who is thinking', async () => {
+    const { queue, terminal, written, list } = started()
+    terminal(T, { hasUnsentInput: true, userTypedAt: Date.now() })
+    queue.taskQueueAdd(T, { title: 'a' })
+    await vi.advanceTimersByTimeAsync(25_000)
+    expect(written).toEqual([])
+    terminal(T, { hasUnsentInput: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing'])
+  })
+
   test('is left to the user who has typed since', async () => {
     const { terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)
@@ -195,6 +236,17 @@ describe('what the user does', () => {
     await vi.advanceTimersByTimeAsync(5000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(queue.taskQueueGet(T).status).toBe('stopped')
+  })
+
+  test('an agent that missed the Esc gets it again while it works', async () => {
+    const { queue, terminal, written } = started('a')
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { agent: 'busy' })
+    queue.taskQueueStop(T, true)
+    await vi.advanceTimersByTimeAsync(1500)
+    terminal(T, { agent: 'idle' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written.slice(2)).toEqual([ESCAPE, ESCAPE])
   })
 
   test('skip before Enter takes the text back, and the next task follows', async () => {

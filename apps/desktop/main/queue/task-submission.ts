@@ -18,6 +18,13 @@ const ENTER_RETRIES = 2
 /** A prompt came up between the paste and Enter: look again this often. */
 const ENTER_POSTPONE_MS = 1000
 
+/** A turn that has just begun may miss the first Esc. */
+const STOP_CHECK_MS = 1500
+const STOP_RETRIES = 2
+
+/** A message that the user left half-written is no longer being thought about after this long. */
+const DRAFT_GUARD_MS = 30_000
+
 /** Whoever typed less than this long ago is still typing. */
 export const USER_TYPE_GUARD_MS = 3000
 
@@ -27,14 +34,17 @@ export type SubmissionTerminals = Pick<
 >
 export type SubmissionSensing = Pick<
   Sensing,
-  'isCliPromptPending' | 'isMenuOpen' | 'hasUnsentInput' | 'looksLikeBareShell'
+  'isCliPromptPending' | 'isMenuOpen' | 'hasUnsentInput' | 'looksLikeBareShell' | 'getCliIdleState'
 >
 
 interface Submission {
   readonly taskId: string
   readonly startedAt: number
-  /** `pasted`: the text waits for Enter. `entered`: we don't know yet whether the agent has taken it. */
-  stage: 'pasted' | 'entered'
+  /**
+   * `pasted`: the text waits for Enter. `entered`: we don't know yet whether the agent has taken it. `stopping`: the user
+   * wants the agent to stop.
+   */
+  stage: 'pasted' | 'entered' | 'stopping'
   /** A prompt came up before Enter was pressed. */
   isPostponed: boolean
   retries: number
@@ -52,6 +62,8 @@ export class TaskSubmissions {
   readonly #isRunning: (sessionId: string, taskId: string) => boolean
   readonly #onAgentGone: (sessionId: string, taskId: string) => void
   readonly #open = new Map<string, Submission>()
+  /** When our last text went into the box of a terminal. */
+  readonly #lastPastes = new Map<string, number>()
 
   constructor(options: {
     readonly terminals: SubmissionTerminals
@@ -72,22 +84,25 @@ export class TaskSubmissions {
   paste(sessionId: string, taskId: string, prompt: string): boolean {
     this.forget(sessionId)
     if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END)) return false
-    const submission: Submission = {
-      taskId,
-      startedAt: this.#clock.now(),
-      stage: 'pasted',
-      isPostponed: false,
-      retries: 0,
-    }
-    this.#open.set(sessionId, submission)
+    const submission = this.#begin(sessionId, taskId, 'pasted')
+    this.#lastPastes.set(sessionId, submission.startedAt)
     // agents swallow an Enter that arrives while they still take in the paste
     this.#later(sessionId, submission, enterDelay(prompt.length), () => this.#enter(sessionId, submission))
     return true
   }
 
-  /** A text still waits for its Enter: nothing else may be pasted behind it. */
-  isWaitingForEnter(sessionId: string): boolean {
-    return this.#open.get(sessionId)?.stage === 'pasted'
+  /** Whether a new text would stand alone in the input box. */
+  isBoxFree(sessionId: string): boolean {
+    const stage = this.#open.get(sessionId)?.stage
+    if (stage === 'pasted' || stage === 'stopping') return false
+    if (!this.#sensing.hasUnsentInput(sessionId)) return true
+    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    const pastedAt = this.#lastPastes.get(sessionId)
+    if (pastedAt === undefined || typedAt > pastedAt) return this.#clock.now() - typedAt >= DRAFT_GUARD_MS
+    // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
+    this.#lastPastes.delete(sessionId)
+    this.#terminals.shellStreamStdin(sessionId, CTRL_C)
+    return false
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -104,8 +119,21 @@ export class TaskSubmissions {
   interrupt(sessionId: string, taskId: string): void {
     const isInBox = this.isUnsent(sessionId, taskId) && !isAsking(this.#sensing, sessionId)
     this.forget(sessionId)
-    // a second Esc, or Ctrl+C in a working agent, opens menus
+    // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
     this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE)
+    const submission = this.#begin(sessionId, taskId, 'stopping')
+    this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission))
+  }
+
+  #checkStopped(sessionId: string, submission: Submission): void {
+    const isAtWork = this.#sensing.getCliIdleState(sessionId) === 'busy' || isAsking(this.#sensing, sessionId)
+    if (!isAtWork || this.#hasTyped(sessionId, submission) || submission.retries >= STOP_RETRIES) {
+      this.forget(sessionId)
+      return
+    }
+    submission.retries++
+    this.#terminals.shellStreamStdin(sessionId, ESCAPE)
+    this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission))
   }
 
   forget(sessionId: string): void {
@@ -115,6 +143,12 @@ export class TaskSubmissions {
 
   dispose(): void {
     for (const sessionId of [...this.#open.keys()]) this.forget(sessionId)
+  }
+
+  #begin(sessionId: string, taskId: string, stage: Submission['stage']): Submission {
+    const submission: Submission = { taskId, startedAt: this.#clock.now(), stage, isPostponed: false, retries: 0 }
+    this.#open.set(sessionId, submission)
+    return submission
   }
 
   #enter(sessionId: string, submission: Submission): void {
