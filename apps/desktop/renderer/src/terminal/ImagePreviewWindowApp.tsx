@@ -9,7 +9,7 @@ import { useEscape } from '../widgets/layers.ts'
 import type { Size } from '../widgets/placement.ts'
 import type { Point } from './image-hover.ts'
 import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
-import './tasks.css'
+import './task-windows.css'
 import { useWindowRecord } from './use-window-record.ts'
 
 const STEP = 1.25

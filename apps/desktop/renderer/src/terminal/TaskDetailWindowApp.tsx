@@ -1,4 +1,4 @@
-import type { TaskDetailPayload } from '@kelvaron/shared'
+import { cutText, type TaskDetailPayload } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { copyText } from '../app/clipboard.ts'
@@ -13,7 +13,7 @@ import { renderMiniMarkdown } from './mini-markdown.ts'
 import { ImageHoverPreview, openClickedPicture, TaskImageChip } from './task-image-chip.tsx'
 import { TASK_ORIGINS } from './task-labels.ts'
 import { resultTextOf, splitTaskDoneSummary } from './task-result.ts'
-import './task-detail.css'
+import './task-windows.css'
 import { useWindowRecord } from './use-window-record.ts'
 
 /** The window that shows one task in full. */
@@ -136,7 +136,7 @@ function QuoteLine({ quote }: { readonly quote: NonNullable<TaskDetailPayload['q
         </div>
         {words ? (
           <small title={quote.detail}>
-            {words.slice(0, SNIPPET_MAX)}
+            {cutText(words, SNIPPET_MAX)}
             {isLonger ? '…' : ''}
           </small>
         ) : null}
@@ -184,8 +184,9 @@ function Description({ task: { index, detail, images = [], parts = [] } }: { rea
             : detail}
           {parts.length === 0 && images.length > 0 ? (
             <div className="detail__files">
-              {images.map(({ name, fileUrl }) => (
-                <TaskImageChip key={fileUrl || name} name={name} fileUrl={fileUrl} />
+              {images.map(({ name, fileUrl }, at) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the same file may be attached twice
+                <TaskImageChip key={`${at}-${name}`} name={name} fileUrl={fileUrl} />
               ))}
             </div>
           ) : null}

@@ -1,5 +1,5 @@
 import type { PaneInfo, ScheduleDraft, TaskItem, TaskPatch, TaskQueueState } from '@kelvaron/shared'
-import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge, useBridgeEvent } from '../app/bridge.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
@@ -76,7 +76,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const items = queue?.items ?? NO_TASKS
   const ordered = useMemo(() => (drag?.drop ? moveBeside(items, drag.taskId, drag.drop) : items), [items, drag])
   const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
-  const visible = useMemo(() => filterTasks(dayTasks, filter), [dayTasks, filter])
+  // Typing goes first: hundreds of rows may come or go with a letter.
+  const shownFilter = useDeferredValue(filter)
+  const visible = useMemo(() => filterTasks(dayTasks, shownFilter), [dayTasks, shownFilter])
   const positions = useMemo(() => new Map(dayTasks.map(({ id }, at) => [id, at + 1])), [dayTasks])
   const tickedIds = useMemo(() => new Set(ticked), [ticked])
   const facts = useMemo(() => queueFacts(queue, ticked), [queue, ticked])
@@ -255,7 +257,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
       <ul
         ref={list}
-        className={classNames('tasks__list scroll', drag && 'is-drag')}
+        className={classNames('tasks__list scroll', dayTasks.length > 99 && 'tasks__list--long', drag && 'is-drag')}
         aria-label="任务清单"
         onFocus={({ target }) => {
           const id = target.closest<HTMLElement>('[data-task-id]')?.dataset.taskId

@@ -1,0 +1,153 @@
+import type { PageBridge, TerminalSessionInfo } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PanelStore } from './panel-store.ts'
+
+/** The main process, as far as the panel talks to it. */
+class FakeMain {
+  readonly calls: string[] = []
+  readonly answers: Partial<Record<keyof PageBridge, (...args: never[]) => unknown>> = {}
+  readonly #listeners = new Map<string, Set<(value: unknown) => void>>()
+
+  readonly bridge = new Proxy({} as PageBridge, {
+    get: (_target, name: string) => {
+      if (/^on[A-Z]/.test(name)) {
+        return (listener: (value: unknown) => void) => {
+          const group = this.#listeners.get(name) ?? new Set()
+          this.#listeners.set(name, group.add(listener))
+          return () => group.delete(listener)
+        }
+      }
+      return async (...args: never[]) => {
+        this.calls.push([name, ...args.map((arg) => (typeof arg === 'string' ? arg : JSON.stringify(arg)))].join(' '))
+        return this.answers[name as keyof PageBridge]?.(...args)
+      }
+    },
+  })
+
+  push(event: keyof PageBridge, value: unknown): void {
+    for (const listener of this.#listeners.get(event) ?? []) listener(value)
+  }
+}
+
+const session = (sessionId: string, rest: Partial<TerminalSessionInfo> = {}) => ({
+  sessionId,
+  cwd: '/w',
+  label: sessionId,
+  kind: 'cli',
+  meta: { cmd: 'claude' },
+  providerId: null,
+  effectiveProviderId: null,
+  ...rest,
+})
+
+let main: FakeMain
+let store: PanelStore
+let stop = () => {}
+
+async function start(sessions: readonly object[] = []): Promise<void> {
+  main.answers.shellList ??= () => ({ sessions })
+  store = new PanelStore()
+  stop = store.start()
+  await vi.advanceTimersByTimeAsync(0)
+}
+const tabs = () => store.state().panes.map(({ sessionId }) => sessionId)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  main = new FakeMain()
+  main.answers.presetList = () => ({ groups: [], serverTime: '' })
+  const storage = new Map<string, string>()
+  vi.stubGlobal('kelvaron', main.bridge)
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => storage.set(key, value),
+    removeItem: (key: string) => storage.delete(key),
+  })
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('a tab closed elsewhere leaves the selected terminal selected', async () => {
+  await start([session('a'), session('b'), session('c')])
+  store.select('b')
+  main.push('onShellKilled', { sessionId: 'a' })
+  expect(store.state().selectedId).toBe('b')
+  main.push('onShellKilled', { sessionId: 'b' })
+  expect(store.state().selectedId).toBe('c')
+})
+
+test.each([
+  ['before', true],
+  ['after', false],
+])('a restart whose notice comes %s the answer keeps its place and opens once', async (_case, isFirst) => {
+  await start([session('a'), session('b'), session('c')])
+  main.answers.shellKill = (id) => main.push('onShellKilled', { sessionId: id })
+  main.answers.shellSpawn = () => {
+    const notice = () => main.push('onShellCreated', session('n'))
+    if (isFirst) notice()
+    else setTimeout(notice)
+    return { sessionId: 'n', cwd: '/w' }
+  }
+  void store.restartTerminal('b')
+  void store.restartTerminal('b')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(tabs()).toEqual(['a', 'n', 'c'])
+  expect(store.state().selectedId).toBe('n')
+  expect(main.calls.filter((call) => call.startsWith('shellSpawn'))).toHaveLength(1)
+})
+
+test('a changed provider restarts an agent only once it is idle', async () => {
+  await start([session('a'), session('b', { providerId: 'other' }), session('c', { meta: { cmd: 'codex' } })])
+  main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
+  main.push('onCliIdleState', { sessionId: 'a', state: 'busy' })
+  window.dispatchEvent(
+    new CustomEvent('kelvaron:cli-provider-updated', { detail: { id: 'p', cli: 'claude', global: true } }),
+  )
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([...store.state().refreshing]).toEqual(['a'])
+  expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
+  main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
+  await vi.advanceTimersByTimeAsync(500)
+  expect(tabs()).toEqual(['n', 'b', 'c'])
+})
+
+test('a terminal that the grid does not show is brought back in tabs', async () => {
+  await start([session('a'), session('b'), session('c')])
+  store.setGridSize(2)
+  main.push('onTermFocusSession', { sessionId: 'b' })
+  expect(store.state().gridSize).toBe(2)
+  main.push('onTermFocusSession', { sessionId: 'c' })
+  expect(store.state()).toMatchObject({ gridSize: 0, selectedId: 'c' })
+})
+
+test('one order is sent after the last move', async () => {
+  await start([session('a'), session('b'), session('c')])
+  store.movePane(0, 1)
+  await vi.advanceTimersByTimeAsync(300)
+  store.movePane(1, 2)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(main.calls.filter((call) => call.startsWith('shellReorder'))).toEqual(['shellReorder ["b","c","a"]'])
+})
+
+test('presets that cannot be loaded yet are never overwritten; what was changed meanwhile is added', async () => {
+  main.answers.presetList = () => undefined
+  await start()
+  store.editPresets((groups) => [...groups, { id: 'new', name: '新', sessions: [] }])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(main.calls.some((call) => call.startsWith('presetReplace'))).toBe(false)
+  main.answers.presetList = () => ({ groups: [{ id: 'old', name: '旧', sessions: [] }], serverTime: '' })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(store.state().presets.map(({ id }) => id)).toEqual(['old', 'new'])
+  expect(main.calls.filter((call) => call.startsWith('presetReplace'))).toHaveLength(1)
+})
+
+test('presets that only this page has are handed over once', async () => {
+  localStorage.setItem('kelvaron-term-presets', JSON.stringify([{ id: 'g', name: 'G', sessions: [] }]))
+  await start()
+  expect(store.state().presets).toHaveLength(1)
+  expect(main.calls.filter((call) => call.startsWith('presetReplace'))).toHaveLength(1)
+})

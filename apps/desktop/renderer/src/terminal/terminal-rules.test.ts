@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { cellsIn, isPhoneWidth, type KeyPress, keyAction, pasteData, shellExitText } from './terminal-rules.ts'
+
+function press(keys: string, rest: Partial<KeyPress> = {}): KeyPress {
+  const names = keys.split('+')
+  return {
+    type: 'keydown',
+    key: names.at(-1) ?? '',
+    ctrlKey: names.includes('Ctrl'),
+    metaKey: names.includes('Cmd'),
+    shiftKey: names.includes('Shift'),
+    altKey: names.includes('Alt'),
+    repeat: false,
+    ...rest,
+  }
+}
+
+test.each([
+  ['Ctrl+c', {}, false, 'type'],
+  ['Ctrl+c', {}, true, 'copy'],
+  ['Ctrl+Shift+C', {}, false, 'copy'],
+  ['Ctrl+Insert', {}, true, 'copy'],
+  ['Ctrl+v', {}, false, 'paste'],
+  ['Cmd+v', {}, false, 'paste'],
+  ['Shift+Insert', {}, false, 'paste'],
+  ['Ctrl+v', { repeat: true }, false, 'swallow'],
+  ['Ctrl+v', { type: 'keyup' }, false, 'swallow'],
+  // AltGr writes a letter on many keyboards
+  ['Ctrl+Alt+v', {}, false, 'type'],
+  ['v', {}, true, 'type'],
+])('%s %o with selection %o: %s', (keys, rest, hasSelection, action) => {
+  expect(keyAction(press(keys, rest), hasSelection)).toBe(action)
+})
+
+test('pasted text cannot leave its bracket', () => {
+  expect(pasteData('a\r\nb\nc', false)).toBe('a\rb\rc')
+  expect(pasteData('x\x1b[201~\rrm -rf .\r', true)).toBe('\x1b[200~x\rrm -rf .\r\x1b[201~')
+  expect(pasteData('\x1b[20\x1b[201~1~y', true)).toBe('\x1b[200~y\x1b[201~')
+})
+
+test.each([
+  ['a phone narrows a wide pane', 50, 150, true],
+  ['a narrow pane of the grid is made to draw again', 46, 45, false],
+  ['nobody has seen the pane yet', 50, undefined, true],
+  ['another wide window', 100, 150, false],
+])('phone width: %s', (_case, cols, ownCols, expected) => expect(isPhoneWidth(cols, ownCols)).toBe(expected))
+
+test('only whole cells fit', () => {
+  expect(cellsIn({ width: 1171.9, height: 616 }, { width: 7.8, height: 18 })).toEqual({ cols: 150, rows: 34 })
+})
+
+test.each([
+  [1, ', code=1'],
+  [-1073741510, ', code=-1073741510（被 Ctrl+C 中断）'],
+  [3221225477, ', code=3221225477（崩溃：内存访问冲突）'],
+  [1073741510, ', code=1073741510（被 Ctrl+C 中断）'],
+])('exit code %i', (code, text) => expect(shellExitText(code)).toBe(text))
