@@ -1,0 +1,134 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { statuses } from '../main/queue/queue-stage.test-support.ts'
+import { TaskQueue } from '../main/queue/task-queue.ts'
+import { ScreenWatcher } from '../main/sensing/screen-watch.ts'
+import { ShellBridge } from '../main/terminals/shell-bridge.ts'
+import { TermTape } from '../main/terminals/term-tape.ts'
+
+/** The whole road of a task: from the queue into a real terminal, through an agent, and back. */
+
+const agents = join(import.meta.dirname, 'fake-agent', 'bin')
+const owner = { id: 1, isDestroyed: () => false, send: () => {} }
+
+let folder: string
+let project: string
+let terminals: ShellBridge
+let sensing: ScreenWatcher
+let queue: TaskQueue
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'task-run-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  writeFileSync(join(folder, '.bashrc'), "PS1='me@here:\\w$ '\n")
+  if (!process.env.SHOW) vi.spyOn(console, 'log').mockImplementation(() => {})
+  sensing = new ScreenWatcher({
+    reply: (sessionId, data) => terminals.shellStreamStdin(sessionId, data),
+    hookState: () => ({
+      scriptsInstalled: false,
+      claudeHooksInstalled: false,
+      codexNotifyInstalled: false,
+      detail: '',
+    }),
+  })
+  terminals = new ShellBridge({
+    dataFolder: join(folder, 'data'),
+    home: folder,
+    environment: {
+      PATH: `${agents}:${process.env.PATH}`,
+      LANG: 'C.UTF-8',
+      HOME: folder,
+      SHELL: '/bin/bash',
+      FAKE_AGENT_LOG: join(folder, 'agent.log'),
+    },
+    hookProgram: '/nonexistent',
+    screens: sensing,
+    providers: {
+      isClaudeCommand: () => false,
+      materializeClaudeSessionSettings: () => ({ ok: false }),
+      injectClaudeSettingsArg: (command) => command,
+      resolveLiveProviderId: () => null,
+    },
+    tapes: new TermTape(join(folder, 'tapes'), {}),
+    sshClients: { openSsh: () => undefined, plink: () => undefined },
+    presetGroups: () => [],
+    broadcast: () => {},
+  })
+  queue = new TaskQueue(terminals, sensing)
+  queue.initTaskQueue(join(folder, 'data', 'task-queues.sqlite3'))
+})
+
+afterEach(async () => {
+  queue.dispose()
+  await terminals.dispose()
+  sensing.dispose()
+  rmSync(folder, { recursive: true, force: true })
+  vi.restoreAllMocks()
+})
+
+function start(command: string): string {
+  return terminals.shellStreamSpawn(owner, project, { kind: 'cli', initialCommand: command, meta: { cmd: command } })
+    .sessionId
+}
+
+/** What the agent did, oldest first. */
+function agentLog(): { did?: string; session?: string; prompt?: string }[] {
+  const file = join(folder, 'agent.log')
+  if (!existsSync(file)) return []
+  return readFileSync(file, 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line))
+}
+
+const did = (what: string, sessionId: string) =>
+  agentLog().filter((entry) => entry.did === what && entry.session === sessionId)
+
+async function reach(sessionId: string, ...wanted: string[]): Promise<void> {
+  await vi.waitFor(() => expect(statuses(queue.taskQueueGet(sessionId))).toEqual(wanted), {
+    timeout: 60_000,
+    interval: 100,
+  })
+}
+
+test('each agent works through its queue, every task once, and only the user answers it', async () => {
+  const run = async (agent: string) => {
+    const sessionId = start(agent)
+    const [asking, long] = [`a [run touch ${agent}]`, 'b']
+    queue.taskQueueAddBulk(sessionId, [{ title: asking }, { title: long, detail: 'long\n'.repeat(2000) }])
+    await reach(sessionId, `${asking}:needs_review`, `${long}:queued`)
+    // late keys such as a repeated Enter have had their time
+    await new Promise((resolve) => setTimeout(resolve, 5000))
+    expect(existsSync(join(project, agent))).toBe(false)
+    terminals.shellStreamUserInput(sessionId, '\r')
+    await reach(sessionId, `${asking}:done`, `${long}:done`)
+    expect(existsSync(join(project, agent))).toBe(true)
+    expect(did('took', sessionId)).toHaveLength(2)
+  }
+  await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
+}, 90_000)
+
+test('a question that comes late at the start is left to the user', async () => {
+  writeFileSync(join(project, 'fake-agent.txt'), 'start [trust 4]\n')
+  const sessionId = start('claude')
+  queue.taskQueueAdd(sessionId, { title: 'a [slow 1]' })
+  await vi.waitFor(() => expect(sensing.isMenuOpen(sessionId)).toBe(true), 20_000)
+  await new Promise((resolve) => setTimeout(resolve, 5000))
+  expect(sensing.isMenuOpen(sessionId)).toBe(true)
+  terminals.shellStreamUserInput(sessionId, '\x1b[B')
+  terminals.shellStreamUserInput(sessionId, '\r')
+  await reach(sessionId, 'a [slow 1]:done')
+  expect(did('took', sessionId)).toHaveLength(1)
+}, 90_000)
+
+test('a skipped task stops, and the next one arrives alone', async () => {
+  const sessionId = start('claude')
+  queue.taskQueueAddBulk(sessionId, [{ title: 'a [slow 60]' }, { title: 'b' }])
+  await vi.waitFor(() => expect(did('took', sessionId)).toHaveLength(1), 20_000)
+  queue.taskQueueSkipCurrent(sessionId)
+  await reach(sessionId, 'a [slow 60]:aborted', 'b:done')
+  expect(did('took', sessionId)[1]!.prompt).not.toContain('slow 60')
+}, 90_000)
