@@ -1,4 +1,5 @@
 import type { BridgeHandlers, TaskContentPart, TaskDraft, TaskImageRef, TaskInput, TaskPatch } from '@kelvaron/shared'
+import { ATTACHMENT_URL } from '../cloud/attachment-names.ts'
 import type { HostWindow } from '../host/host.ts'
 import type { TaskQueue } from './task-queue.ts'
 
@@ -8,8 +9,8 @@ const PARSE_MAX = 50_000
 export interface TaskHandlerServices {
   /** Splits a text into drafts; throws when the model can't be asked. */
   parseTaskList(content: string): Promise<readonly TaskDraft[]>
-  /** The file behind an attachment's address; nothing for any other address. */
-  attachmentPath(fileUrl: string): string | undefined
+  /** The file behind an attachment's address; throws for a broken one. */
+  attachmentPath(fileUrl: string): string
 }
 
 type TaskMethod =
@@ -88,8 +89,13 @@ function listOf<T>(list: readonly T[] | undefined): readonly T[] {
  */
 function resolveFiles<T extends TaskInput | TaskPatch>(input: T, pathOf: TaskHandlerServices['attachmentPath']): T {
   const resolve = <Image extends TaskImageRef>(image: Image): Image => {
-    const filePath = typeof image?.fileUrl === 'string' ? pathOf(image.fileUrl) : undefined
-    return filePath ? { ...image, filePath } : image
+    if (!String(image?.fileUrl).startsWith(ATTACHMENT_URL)) return image
+    try {
+      return { ...image, filePath: pathOf(image.fileUrl) }
+    } catch {
+      // the address means no file
+      return { ...image, filePath: '' }
+    }
   }
   return {
     ...input,
