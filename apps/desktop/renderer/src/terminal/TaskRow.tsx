@@ -81,17 +81,19 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         <span className="task__no">{position}</span>
         <div className="task__main">
           <div className="task__title">
-            <span className="task__from" title={label}>
-              <Icon name={icon} size={14} />
-            </span>
-            {task.quote ? (
-              <span className="task__from" title={`追问自：${task.quote.title.slice(0, QUOTE_TITLE_MAX)}`}>
-                <Icon name="reply" size={14} />
+            <div className="task__name">
+              <span className="task__from" title={label}>
+                <Icon name={icon} size={14} />
               </span>
-            ) : null}
-            <button type="button" className="task__open cut" tabIndex={tabIndex}>
-              {task.title}
-            </button>
+              {task.quote ? (
+                <span className="task__from" title={`追问自：${task.quote.title.slice(0, QUOTE_TITLE_MAX)}`}>
+                  <Icon name="reply" size={14} />
+                </span>
+              ) : null}
+              <button type="button" className="task__open cut" tabIndex={tabIndex}>
+                {task.title}
+              </button>
+            </div>
             {task.images?.map(({ name, fileUrl }, at) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the same file may be attached twice
               <TaskImageChip key={`${at}-${name}`} name={name} fileUrl={fileUrl} inline />

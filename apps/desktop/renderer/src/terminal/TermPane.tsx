@@ -48,9 +48,13 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       host,
       cols: first.cols,
       rows: first.rows,
+      isOwnWidth: store.isOwnWidth(sessionId, first.cols),
       isAgent: first.kind === 'cli',
       send: (data) => void callBridge('shellStdin', sessionId, data),
-      resize: ({ cols, rows }) => void callBridge('shellResize', sessionId, cols, rows),
+      resize: ({ cols, rows }, isForPhone) => {
+        if (!isForPhone) store.noteWidth(sessionId, cols)
+        void callBridge('shellResize', sessionId, cols, rows)
+      },
       onPhoneWidth: setPhoneWidth,
       onShown: () => {
         if (latest.current.focusTurn > 0) takeFocus(terminal)

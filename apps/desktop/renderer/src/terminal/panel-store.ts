@@ -9,6 +9,7 @@ import { callBridge, onBridgeEvent } from '../app/bridge.ts'
 import { readPageJson, writePageJson } from '../app/page-storage.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { type OpenRequest, requestForAgent, requestForPane, requestForPreset } from './open-requests.ts'
+import { readLayout, writeLayout } from './panel-layout.ts'
 import {
   addPane,
   changePane,
@@ -98,6 +99,9 @@ export class PanelStore {
   /** Changes made before the stored presets are known; they are made again on those. */
   #earlyEdits: PresetEdit[] = []
   #isListed = false
+  /** Of the page before it was loaded again. */
+  readonly #lastLayout = readLayout()
+  readonly #cols = new Map<string, number>()
   #activeTold: string | undefined
   #reorderTimer: ReturnType<typeof setTimeout> | undefined
   #refreshTimer: ReturnType<typeof setTimeout> | undefined
@@ -273,6 +277,27 @@ export class PanelStore {
     if (!keepFocus) this.select(sessionId)
   }
 
+  /** The window has given a terminal this width. */
+  noteWidth(sessionId: string, cols: number): void {
+    this.#cols.set(sessionId, cols)
+    this.#saveLayout()
+  }
+
+  /** Was it this window that made the terminal so wide? */
+  isOwnWidth(sessionId: string, cols: number | undefined): boolean {
+    return cols !== undefined && cols === (this.#cols.get(sessionId) ?? this.#lastLayout.cols[sessionId])
+  }
+
+  #saveLayout(): void {
+    const { panes, selectedId, gridSize } = this.#state
+    const excluded = panes.filter((pane) => pane.gridExcluded).map(({ sessionId }) => sessionId)
+    const cols = panes.flatMap(({ sessionId }) => {
+      const width = this.#cols.get(sessionId) ?? this.#lastLayout.cols[sessionId]
+      return width ? [[sessionId, width]] : []
+    })
+    writeLayout({ selectedId, gridSize, excluded, cols: Object.fromEntries(cols) })
+  }
+
   // Closing and settings of one terminal
 
   closePane(sessionId: string): void {
@@ -361,8 +386,15 @@ export class PanelStore {
     const answer = await callBridge('shellList')
     if (!answer) return
     this.#isListed = true
-    const listed = answer.sessions.filter((session) => !session.hidden)
-    this.#set({ panes: listed.map((info) => this.#paneOf(info)).reduce(addPane, this.#state.panes) })
+    const { selectedId, gridSize, excluded } = this.#lastLayout
+    const listed = answer.sessions
+      .filter((session) => !session.hidden)
+      .map((info) => ({ ...this.#paneOf(info), gridExcluded: excluded.includes(info.sessionId) }))
+    const isSameWindow = listed.some((pane) => pane.sessionId === selectedId)
+    this.#set({
+      panes: listed.reduce(addPane, this.#state.panes),
+      ...(isSameWindow && { gridSize, selectedId, focusId: selectedId }),
+    })
   }
 
   #created(info: TerminalCreated): void {
@@ -485,7 +517,9 @@ export class PanelStore {
 
   /** Tells the main process what it has to know of a change, and looks after what waits for one. */
   #follow(before: PanelState): void {
-    const { panes, presets, selectedId, presetsLoaded, presetUses } = this.#state
+    const { panes, presets, selectedId, gridSize, presetsLoaded, presetUses } = this.#state
+    const isLaidOutAnew = panes !== before.panes || selectedId !== before.selectedId || gridSize !== before.gridSize
+    if (isLaidOutAnew && this.#isListed) this.#saveLayout()
     if (panes !== before.panes) {
       for (const { kind, sessionId } of panes) {
         const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)

@@ -21,10 +21,12 @@ const PIECE = 64 * 1024
 
 interface TerminalViewOptions extends Partial<CellGrid> {
   readonly host: HTMLElement
+  /** The session was given its width by this window, not by a phone. */
+  readonly isOwnWidth: boolean
   /** Agents take a paste as one piece even when they did not ask for it. */
   readonly isAgent: boolean
   readonly send: (data: string) => void
-  readonly resize: (grid: CellGrid) => void
+  readonly resize: (grid: CellGrid, isForPhone: boolean) => void
   readonly onPhoneWidth: (isOn: boolean) => void
   /** The view has become visible. */
   readonly onShown: () => void
@@ -130,7 +132,7 @@ export class TerminalView {
 
   setPhoneWidth(isOn: boolean): void {
     this.#turnPhone(isOn)
-    if (isOn) this.#options.resize(PHONE_GRID)
+    if (isOn) this.#options.resize(PHONE_GRID, true)
     else this.#fit()
   }
 
@@ -168,7 +170,9 @@ export class TerminalView {
     if (!this.#isOpen) {
       this.#terminal.open(host)
       this.#isOpen = true
-      this.#turnPhone(isPhoneWidth(this.#sessionGrid.cols, this.#measure()?.cols))
+      const { cols } = this.#sessionGrid
+      const isOwn = this.#options.isOwnWidth && cols === this.#options.cols
+      this.#turnPhone(!isOwn && isPhoneWidth(cols, this.#measure()?.cols))
     }
     this.#fit()
     if (!wasShown) onShown()
@@ -183,7 +187,7 @@ export class TerminalView {
     if (grid.cols === this.#sessionGrid.cols && grid.rows === this.#sessionGrid.rows) return
     this.#sessionGrid = grid
     this.#fittedAt = performance.now()
-    this.#options.resize(grid)
+    this.#options.resize(grid, false)
   }
 
   #measure(): CellGrid | undefined {

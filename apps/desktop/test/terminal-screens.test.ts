@@ -1,0 +1,124 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { PageBridge } from '@kelvaron/shared'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AppWindow } from './support/app-window.ts'
+import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { waitFor } from './support/wait-for.ts'
+
+/** Asks the terminal where its cursor is, then writes down whatever it is sent. */
+const CURIOUS_AGENT = `#!/bin/bash
+stty raw -echo
+printf 'agent is here\\033[6n'
+exec cat > "$HOME/received"
+`
+
+let folder: string
+let app: RunningApp
+let page: AppWindow
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'terminal-screens-'))
+  writeFileSync(join(folder, '.bashrc'), "PS1='\\W> '\n")
+  writeFileSync(join(folder, 'gemini'), CURIOUS_AGENT, { mode: 0o755 })
+  app = await launchApp({ home: folder, path: [folder] })
+  page = await app.window('/main')
+})
+afterAll(async () => {
+  await app?.dispose()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+})
+
+/** What the visible terminal shows. */
+const screen = () =>
+  page.evaluate(() =>
+    [...document.querySelectorAll('.pane:not([hidden]) .xterm-rows > div')].map((row) => row.textContent).join('\n'),
+  )
+const shows = (text: string) =>
+  waitFor(
+    async () => (await screen()).includes(text),
+    () => `"${text}" in the terminal`,
+  )
+const tabs = () =>
+  page.evaluate(() =>
+    [...document.querySelectorAll('[role="tab"]')].map(
+      (tab) => `${tab.textContent}${tab.getAttribute('aria-selected') === 'true' ? '*' : ''}`,
+    ),
+  )
+const haveTabs = (...wanted: string[]) =>
+  waitFor(
+    async () => (await tabs()).join() === wanted.join(),
+    () => `the tabs ${wanted}`,
+  )
+
+async function openTerminal(kind: string, name: string): Promise<void> {
+  mkdirSync(join(folder, name), { recursive: true })
+  await page.click('新建')
+  await page.press('Control+a')
+  await page.type(join(folder, name))
+  await page.click(kind)
+  await page.click('开启')
+}
+
+async function enter(command: string): Promise<void> {
+  await page.type(command)
+  await page.press('Enter')
+}
+
+test('a new terminal has the keyboard; typing echoes, and a paste arrives once', async () => {
+  await openTerminal('普通终端', 'one')
+  await shows('one> ')
+  await enter('echo "a$((40+2))b"')
+  await shows('\na42b')
+  await page.evaluate(() => navigator.clipboard.writeText('echo "p$((1+1))"'))
+  await page.press('Control+v')
+  await shows('> echo "p$((1+1))"')
+  await page.press('Enter')
+  await shows('\np2')
+})
+
+test('a reloaded page shows the same terminals and sends the agent nothing', async () => {
+  await openTerminal('Gemini', 'two')
+  await shows('agent is here')
+  await openTerminal('普通终端', 'three')
+  await haveTabs('one', 'Gemini', 'three*')
+  await page.click('Gemini')
+  const received = () => readFileSync(join(folder, 'received'), 'latin1')
+  await waitFor(() => received().includes('R'), 'the answer to the agent')
+  const before = received()
+
+  await page.evaluate(() => {
+    document.body.dataset.old = 'yes'
+    location.reload()
+  })
+  await page.until(() => document.body?.dataset.old === undefined)
+  await haveTabs('one', 'Gemini*', 'three')
+  await shows('agent is here')
+  await enter('go on')
+  await waitFor(() => received().endsWith('go on\r'), 'what was typed')
+  expect(received()).toBe(`${before}go on\r`)
+})
+
+test('a terminal that is closed elsewhere leaves the selected one alone', async () => {
+  await page.click('three')
+  await page.evaluate(async () => {
+    const first = document.querySelector<HTMLElement>('[role="tab"]')?.dataset.session ?? ''
+    await (globalThis as unknown as { kelvaron: PageBridge }).kelvaron.shellKill(first)
+  })
+  await haveTabs('Gemini', 'three*')
+  await enter('echo "still $((2+1))"')
+  await shows('\nstill 3')
+})
+
+test('a restarted terminal stays one, in its place', async () => {
+  await openTerminal('普通终端', 'four')
+  await page.click('three')
+  await page.click('终端设置')
+  await page.click('[title^="重启终端"]')
+  await waitFor(async () => !(await screen()).includes('still 3'), 'a fresh terminal')
+  await haveTabs('Gemini', 'three*', 'four')
+  await shows('three> ')
+  await enter('echo "new $((2+2))"')
+  await shows('\nnew 4')
+})
