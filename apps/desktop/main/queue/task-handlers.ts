@@ -9,8 +9,8 @@ const PARSE_MAX = 50_000
 export interface TaskHandlerServices {
   /** Splits a text into drafts; throws when the model can't be asked. */
   parseTaskList(content: string): Promise<readonly TaskDraft[]>
-  /** The file behind an attachment's address; throws for a broken one. */
-  attachmentPath(fileUrl: string): string
+  /** The file behind an attachment's address; nothing for any other address. */
+  attachmentPath(fileUrl: string): string | undefined
 }
 
 type TaskMethod =
@@ -89,13 +89,8 @@ function listOf<T>(list: readonly T[] | undefined): readonly T[] {
  */
 function resolveFiles<T extends TaskInput | TaskPatch>(input: T, pathOf: TaskHandlerServices['attachmentPath']): T {
   const resolve = <Image extends TaskImageRef>(image: Image): Image => {
-    if (!String(image?.fileUrl).startsWith(ATTACHMENT_URL)) return image
-    try {
-      return { ...image, filePath: pathOf(image.fileUrl) }
-    } catch {
-      // the address means no file
-      return { ...image, filePath: '' }
-    }
+    const isAttachment = String(image?.fileUrl).startsWith(ATTACHMENT_URL)
+    return isAttachment ? { ...image, filePath: pathOf(image.fileUrl) ?? '' } : image
   }
   return {
     ...input,

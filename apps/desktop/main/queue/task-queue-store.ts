@@ -59,22 +59,39 @@ export function loadQueueStore(path: string, patienceMs: number): StoredQueues {
   const owners = new Map<string, string>()
   if (!existsSync(path)) return { rows, owners, condition: 'sound' }
   try {
-    withStore(path, patienceMs, (database) => {
-      // row by row: of a damaged file this saves what stands before the damage
-      const keys = database.prepare('SELECT session_id AS sessionId, owner_key AS key FROM task_queue_owners')
-      for (const row of keys.iterate()) owners.set(String(row.sessionId), String(row.key))
-      const states = database.prepare(
-        'SELECT session_id AS sessionId, state, updated_at AS updatedAt FROM task_queues ORDER BY session_id',
-      )
-      for (const row of states.iterate()) {
-        rows.push({ sessionId: String(row.sessionId), state: String(row.state), updatedAt: Number(row.updatedAt) })
-      }
-    })
+    withStore(path, patienceMs, (database) => readAll(database, rows, owners))
     return { rows, owners, condition: 'sound' }
   } catch (error) {
     console.warn('[TaskQueue] load failed:', error)
     return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
   }
+}
+
+/** Of a damaged file this reads what can still be read, and then throws. */
+function readAll(database: DatabaseSync, rows: QueueRow[], owners: Map<string, string>): void {
+  let failure: unknown
+  const attempt = (read: () => void) => {
+    try {
+      read()
+    } catch (error) {
+      failure ??= error
+    }
+  }
+  attempt(() => {
+    const all = database.prepare('SELECT session_id AS sessionId, owner_key AS key FROM task_queue_owners')
+    for (const row of all.iterate()) owners.set(String(row.sessionId), String(row.key))
+  })
+  const one = database.prepare('SELECT state, updated_at AS updatedAt FROM task_queues WHERE session_id = ?')
+  const ids = database.prepare('SELECT session_id AS sessionId FROM task_queues ORDER BY session_id')
+  attempt(() => {
+    for (const { sessionId } of ids.iterate()) {
+      attempt(() => {
+        const row = one.get(sessionId as string)
+        if (row) rows.push({ sessionId: String(sessionId), state: String(row.state), updatedAt: Number(row.updatedAt) })
+      })
+    }
+  })
+  if (failure) throw failure
 }
 
 /** One transaction: all of it or nothing. */
