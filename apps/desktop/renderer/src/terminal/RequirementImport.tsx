@@ -8,6 +8,20 @@ import { Icon } from '../widgets/icon.tsx'
 const TYPES = '.txt,.md,.markdown,.json,.yaml,.yml,.csv,.log,.py,.js,.ts,.tsx,.java'
 const DETAIL_MAX = 120
 
+/** More than is ever accepted, so that the answer to a huge log is still that it is too long. */
+const READ_MAX_BYTES = 256 * 1024
+
+/** Editors on Chinese Windows still save in the old national encoding. */
+async function readText(file: File): Promise<string> {
+  const bytes = await file.slice(0, READ_MAX_BYTES).arrayBuffer()
+  try {
+    // `stream` allows a last letter that was cut in half.
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
 interface RequirementImportProps {
   readonly sessionId: string
   readonly onAdded: (state: TaskQueueState) => void
@@ -24,7 +38,7 @@ export function RequirementImport({ sessionId, onAdded, onError }: RequirementIm
   async function parse(file: File) {
     setParsing(true)
     onError('')
-    const content = await file.text().catch(() => undefined)
+    const content = await readText(file).catch(() => undefined)
     const answer = content === undefined ? undefined : await callBridge('taskParseContent', content)
     setParsing(false)
     if (!answer || answer.error) onError(answer?.error ?? '文件读取失败')

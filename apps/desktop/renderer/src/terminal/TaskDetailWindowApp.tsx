@@ -76,7 +76,7 @@ function TaskPage({ task }: { readonly task: TaskDetailPayload }) {
   const text = resultTextOf(task)
   const { output, summary } = useMemo(() => splitTaskDoneSummary(text, task.taskId), [text, task.taskId])
   return (
-    <main ref={page} className="detail__page scroll" onClickCapture={(event) => openClickedPicture(event.nativeEvent)}>
+    <main ref={page} className="detail__page scroll" onClickCapture={openClickedPicture}>
       <ImageHoverPreview containerRef={page} />
       {task.quote ? <QuoteLine quote={task.quote} /> : null}
       <Description task={task} />

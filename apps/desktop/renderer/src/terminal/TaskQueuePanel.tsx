@@ -72,7 +72,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const isHistory = shownDay !== today
   const pickDay = (day: string) => setPickedDay(day === today ? undefined : day)
 
-  const { drag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
+  const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
   const items = queue?.items ?? NO_TASKS
   const ordered = useMemo(() => (drag?.drop ? moveBeside(items, drag.taskId, drag.drop) : items), [items, drag])
   const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
@@ -266,8 +266,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         onKeyDown={onListKeyDown}
         {...dragHandlers}
         onClickCapture={(event) => {
-          dragHandlers.onClickCapture(event)
-          openClickedPicture(event)
+          if (endsDrag()) event.stopPropagation()
+          else openClickedPicture(event)
         }}
       >
         {visible.map((task) => (
@@ -298,7 +298,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           <li className="empty">
             <Icon name="tasks" size={24} />
             {dayTasks.length > 0
-              ? `没有匹配「${filter.trim()}」的任务`
+              ? `没有匹配「${shownFilter.trim()}」的任务`
               : isHistory
                 ? '这一天没有任务'
                 : '今天还没有任务'}

@@ -1,8 +1,9 @@
 import type { TaskItem, TaskPatch, TaskStatus } from '@kelvaron/shared'
-import { memo, type ReactNode, useRef, useState } from 'react'
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button, IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/icon.tsx'
+import { useFocusReturn } from '../widgets/layers.ts'
 import { stripImageLines } from './file-kinds.ts'
 import { TaskRowTime } from './TaskRowTime.tsx'
 import { type TaskEditHandle, TaskEditRichInput } from './task-edit-rich-input.tsx'
@@ -161,6 +162,12 @@ export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
   }))
   const [saving, setSaving] = useState(false)
   const content = useRef<TaskEditHandle>(null)
+  const form = useRef<HTMLFormElement>(null)
+  useFocusReturn(true)
+  useEffect(() => {
+    form.current?.querySelector('input')?.focus({ preventScroll: true })
+    form.current?.scrollIntoView({ block: 'nearest' })
+  }, [])
 
   async function save() {
     if (saving) return
@@ -173,6 +180,7 @@ export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
 
   return (
     <form
+      ref={form}
       className="task__form"
       onSubmit={(event) => {
         event.preventDefault()

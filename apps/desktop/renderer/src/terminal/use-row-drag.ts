@@ -109,12 +109,11 @@ export function useRowDrag(list: RefObject<HTMLElement | null>, onDrop: (taskId:
       swallowClick.current = false
     })
   }
-  function onClickCapture(event: { stopPropagation(): void }) {
-    if (swallowClick.current) event.stopPropagation()
-  }
 
   return {
     drag,
-    handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel: onPointerUp, onClickCapture },
+    /** Whether a click is only the end of a drag. */
+    endsDrag: () => swallowClick.current,
+    handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel: onPointerUp },
   }
 }
