@@ -131,18 +131,18 @@ export class CompletionNotices {
   }
 
   #log(sessionId: string, title: string, body: string, source: string): void {
-    const queue = this.#deps.queue.taskQueuePeek(sessionId)
-    const entry = {
-      at: new Date(this.#clock.now()).toISOString(),
-      source,
-      sessionId,
-      title,
-      body,
-      queueStatus: queue?.status,
-      currentTaskId: queue?.currentTaskId,
-      armedTaskId: this.#deps.sensing.getArmedTaskId(sessionId) || undefined,
-    }
     try {
+      const queue = this.#deps.queue.taskQueuePeek(sessionId)
+      const entry = {
+        at: new Date(this.#clock.now()).toISOString(),
+        source,
+        sessionId,
+        title,
+        body,
+        queueStatus: queue?.status,
+        currentTaskId: queue?.currentTaskId,
+        armedTaskId: this.#deps.sensing.getArmedTaskId(sessionId) || undefined,
+      }
       appendFileSync(this.#deps.logFile, `${JSON.stringify(entry)}\n`)
     } catch {
       // the notice matters more than its log

@@ -118,7 +118,11 @@ export class PromptRouting {
         console.log(`[CliPerm] expired unanswered: ${sessionId}`)
       }),
     )
-    notifyWhenAway(`${cliKind} 请求权限确认`, cutText(promptText, 120))
+    try {
+      notifyWhenAway(`${cliKind} 请求权限确认`, cutText(promptText, 120))
+    } catch {
+      // the card tells it as well
+    }
     try {
       popup.sendPermRequestToPopup(card)
     } catch (error) {
@@ -270,7 +274,7 @@ export class PromptRouting {
 }
 
 function excerpt(event: CliPermissionEvent, length: number): string {
-  return cutText(event.promptText.replace(/\s*\n\s*/g, ' | '), length)
+  return cutText(event.promptText.replace(/\r?\n/g, ' | '), length)
 }
 
 function later(delay: number, action: () => void): NodeJS.Timeout {

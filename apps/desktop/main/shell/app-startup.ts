@@ -8,7 +8,7 @@ import { pickDataFolder } from '../kit/data-folder.ts'
 import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
 import { createLifecycleLog, type LifecycleLog } from '../kit/lifecycle-log.ts'
 import { AppState } from './app-state.ts'
-import { type App, runReadySequence } from './ready-sequence.ts'
+import type { App } from './ready-sequence.ts'
 
 /** What the whole run stands on, known before the first window. */
 export interface Run {
@@ -102,21 +102,21 @@ export async function startApp(): Promise<void> {
     app?.reveal()
   })
 
+  const open = async () => {
+    // most of the program is loaded while the desktop gets ready
+    const [{ runReadySequence }] = await Promise.all([import('./ready-sequence.ts'), host.app.whenReady()])
+    app = await runReadySequence(run)
+    app.openWindows({ showMain: process.argv.includes(SHOW_FLAG) || !host.capabilities.tray })
+  }
   // not awaited: the desktop may wait for this module before it gets ready
-  void host.app.whenReady().then(async () => {
-    try {
-      app = await runReadySequence(run)
-      if (process.argv.includes(SHOW_FLAG) || !host.capabilities.tray) app.reveal()
-    } catch (error) {
-      await failStart(run, error)
-    }
-  })
+  void open().catch((error) => startFailed(run, error))
 }
 
 /** Without a tray and a window nobody could end this process, and every new start would only poke it. */
-async function failStart({ host, lifecycleLog }: Run, error: unknown): Promise<void> {
+async function startFailed({ host, lifecycleLog, state }: Run, error: unknown): Promise<void> {
   lifecycleLog(`UNHANDLED_REJECTION ${textOf(error)}`)
   console.error('[main] start failed:', error)
+  if (state.tray || host.windows().length > 0) return
   await host.dialogs
     .error('Pelora 无法启动', error instanceof Error ? error.message : String(error))
     .catch(() => undefined)

@@ -26,8 +26,6 @@ export const FEATURES_TO_COME = {
     'updateDelete',
     'updatePickFile',
     'updateUpload',
-    'appMobileLatest',
-    'appMobileDownload',
   ],
   plans: [
     'planList',

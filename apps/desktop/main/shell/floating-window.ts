@@ -19,6 +19,7 @@ export interface FloatingWindowDeps {
 export class FloatingWindow {
   readonly #deps: FloatingWindowDeps
   #window: HostWindow | undefined
+  #cursorTimer: NodeJS.Timeout | undefined
 
   constructor(deps: FloatingWindowDeps) {
     this.#deps = deps
@@ -65,8 +66,9 @@ export class FloatingWindow {
     if (this.#deps.state.showFloatingPet) this.show()
   }
 
+  /** Never takes the focus from what the user is doing. */
   show(): void {
-    if (isAlive(this.#window)) this.#window.show()
+    if (isAlive(this.#window)) this.#window.showInactive()
   }
 
   hide(): void {
@@ -87,11 +89,11 @@ export class FloatingWindow {
     windowState.writeWindowState({ ...windowState.readWindowState(), floating: { x: next.x, y: next.y } })
   }
 
-  /** Tells every page where the cursor is. Answers the way to stop. */
-  startCursorBroadcast(): () => void {
+  /** Tells every page where the cursor is, while it moves. */
+  startCursorBroadcast(): void {
     const { host } = this.#deps
     let last = { x: Number.NaN, y: Number.NaN }
-    const timer = setInterval(() => {
+    this.#cursorTimer = setInterval(() => {
       quietly(() => {
         const { x, y } = host.displays.cursor()
         if (x === last.x && y === last.y) return
@@ -99,8 +101,11 @@ export class FloatingWindow {
         sendToAll(host, 'onGlobalMousePosition', last)
       })
     }, CURSOR_BROADCAST_MS)
-    timer.unref()
-    return () => clearInterval(timer)
+    this.#cursorTimer.unref()
+  }
+
+  stopCursorBroadcast(): void {
+    clearInterval(this.#cursorTimer)
   }
 
   #workAreas() {

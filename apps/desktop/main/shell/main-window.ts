@@ -1,8 +1,9 @@
 import { appendFileSync } from 'node:fs'
 import type { Host, HostWindow } from '../host/host.ts'
 import type { AppState } from './app-state.ts'
+import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
-import { hardenWindowNavigation, isAlive, isShown, quietly } from './window-common.ts'
+import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from './window-common.ts'
 
 /** So long the window stays above all others when it is brought to the front, or only its taskbar button would flash. */
 const REVEAL_PULSE_MS = 300
@@ -11,8 +12,8 @@ export interface MainWindowDeps {
   readonly host: Host
   readonly state: AppState
   readonly requestQuit: () => void
-  /** The pet takes over when the main window goes to the tray. */
-  readonly showPet: () => void
+  /** Takes over when the main window goes to the tray. */
+  readonly pet: Pick<FloatingWindow, 'showIfEnabled' | 'isVisible'>
   /** Called once for each main window that is made. */
   readonly onCreated: (window: HostWindow) => void
   readonly consoleLog: string
@@ -67,16 +68,20 @@ export class MainWindow {
       const entry = `[${new Date().toISOString()}] [${level}] ${text} (${source}:${line})\n`
       quietly(() => appendFileSync(this.#deps.consoleLog, entry))
     })
-    window.on('readyToShow', () => {
+    const ready = () => {
       if (this.#ready) return
       this.#ready = true
       if (showOnReady) this.revealMainWindow()
+    }
+    window.on('readyToShow', ready)
+    onLoadFailed(window, () => {
+      this.#pageGone = true
+      ready()
     })
     window.on('close', (veto) => {
       if (state.isQuitting) return
       veto()
-      if (state.closeBehavior === 'quit') this.#deps.requestQuit()
-      else this.#hideToTray()
+      this.close()
     })
     window.on('closed', () => {
       this.#window = undefined
@@ -90,7 +95,7 @@ export class MainWindow {
     const window = this.#window
     if (!isAlive(window)) return
     if (this.#pageGone) {
-      // a page that died stays blank, without even window buttons; now somebody wants it
+      // a page that died or never came stays blank, without even window buttons; now somebody wants it
       this.#pageGone = false
       quietly(() => window.reload())
     }
@@ -107,7 +112,7 @@ export class MainWindow {
   }
 
   toggle(): void {
-    if (isAlive(this.#window) && this.#window.isVisible() && !this.#window.isMinimized()) this.#window.hide()
+    if (isShown(this.#window)) this.#window.hide()
     else this.createMainWindow()
   }
 
@@ -115,14 +120,14 @@ export class MainWindow {
     if (isAlive(this.#window)) this.#window.hide()
   }
 
-  /** The page's own buttons for minimising and closing. */
+  /** The page's button for minimising. */
   hideForPet(): void {
-    this.#hideToTray()
+    if (!this.#hideToTray() && isAlive(this.#window)) this.#window.minimize()
   }
 
+  /** The page's own button for closing, and the desktop's. */
   close(): void {
-    if (this.#deps.state.closeBehavior === 'quit') this.#deps.requestQuit()
-    else this.#hideToTray()
+    if (this.#deps.state.closeBehavior === 'quit' || !this.#hideToTray()) this.#deps.requestQuit()
   }
 
   maximize(taskWindow: TaskWindow): { isMaximized: boolean } {
@@ -145,8 +150,12 @@ export class MainWindow {
     return isShown(this.#window)
   }
 
-  #hideToTray(): void {
+  /** False where neither a tray nor the pet could bring the window back. */
+  #hideToTray(): boolean {
+    const { host, pet } = this.#deps
+    pet.showIfEnabled()
+    if (!host.capabilities.tray && !pet.isVisible()) return false
     this.hide()
-    this.#deps.showPet()
+    return true
   }
 }

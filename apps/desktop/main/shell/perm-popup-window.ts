@@ -1,6 +1,6 @@
 import type { CliPermRequest, Rect, TaskDoneNotice } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
-import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from './window-common.ts'
+import { hardenWindowNavigation, isAlive, isShown, quietly } from './window-common.ts'
 
 const PERM_POPUP_WIDTH = 400
 const PERM_POPUP_MIN_HEIGHT = 120
@@ -32,6 +32,7 @@ export class PermPopupWindow {
 
   constructor(deps: PermPopupDeps) {
     this.#deps = deps
+    console.log('[CliPerm] popup window support initialized')
   }
 
   sendPermRequestToPopup(card: CliPermRequest): void {
@@ -135,7 +136,8 @@ export class PermPopupWindow {
     hardenWindowNavigation(host, window)
 
     let failures = 0
-    onLoadFailed(window, ({ code, description }) => {
+    window.on('loadFailed', ({ code, description, topFrame }) => {
+      if (!topFrame) return
       failures++
       if (failures === 1) {
         console.warn(`[CliPerm] popup load failed (${code} ${description}), retrying once…`)

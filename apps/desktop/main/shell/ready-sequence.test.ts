@@ -44,6 +44,7 @@ async function open(options: MemoryHostOptions = {}) {
     },
   }
   app = await runReadySequence(run)
+  app.openWindows({ showMain: false })
   const main = host.windowOf('/main')
   if (!main) throw new Error('no main window')
   return { host, state, run, main, ask: (method: string, ...args: unknown[]) => host.receive(method, args, main) }

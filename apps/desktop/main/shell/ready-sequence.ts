@@ -12,6 +12,7 @@ import { CloudApiConfig } from '../cloud/cloud-api-config.ts'
 import { CloudAuth } from '../cloud/cloud-auth.ts'
 import { DeviceIdentity, pickHomeDataFolder } from '../cloud/device-identity.ts'
 import { LlmChat } from '../cloud/llm-chat.ts'
+import { mobileAppHandlers } from '../cloud/mobile-app.ts'
 import { OssUpload, readObjectStorageConfig } from '../cloud/oss-upload.ts'
 import { AccountSettingsSync } from '../cloud/settings-sync.ts'
 import { appFolder } from '../host/app-folder.ts'
@@ -48,6 +49,8 @@ import { sendToAll } from './window-common.ts'
 import { windowHandlers } from './window-requests.ts'
 
 export interface App {
+  /** The tray, the main window and the pet. The main window stays hidden until somebody wants it. */
+  openWindows(options: { showMain: boolean }): void
   /** Shows the main window, as a second start does. */
   reveal(): void
   /** Saves everything and lets go of the outside world. Runs at every wish to quit, so it may run twice. */
@@ -55,8 +58,9 @@ export interface App {
 }
 
 /**
- * Opens Pelora. The whole wiring stands here, from the top to the bottom in the order in which it happens: the settings
- * with the login, the rooms from the terminals to the task queue, the windows, what one room tells another, the pages.
+ * Puts Pelora together. The whole wiring stands here, from the top to the bottom in the order in which it happens: the
+ * settings with the login, the rooms from the terminals to the task queue, the windows, what one room tells another, the
+ * pages.
  */
 export async function runReadySequence(run: Run): Promise<App> {
   const { host, dataFolder, home, environment, readEnv, lifecycleLog, state, devServer, requestQuit } = run
@@ -159,7 +163,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     host,
     state,
     requestQuit,
-    showPet: () => pet.showIfEnabled(),
+    pet,
     onCreated: (window) => tasks.followMainWindow(window),
     consoleLog: inDataFolder('renderer-console.log'),
     icon,
@@ -219,7 +223,13 @@ export async function runReadySequence(run: Run): Promise<App> {
     },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
   })
-  terminals.onCliInstruction((sessionId, text) => queue.taskQueueLogCliInstruction(sessionId, text))
+  terminals.onCliInstruction((sessionId, text) => {
+    try {
+      queue.taskQueueLogCliInstruction(sessionId, text)
+    } catch (error) {
+      console.warn('[TaskQueue] 登记 CLI 输入失败:', error)
+    }
+  })
   terminals.resizeSubscribers.add((sessionId, cols, rows) =>
     sendToAll(host, 'onShellResized', { sessionId, cols, rows }),
   )
@@ -241,6 +251,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       hookState: () => ({ ...hooks.getHookInstallState(), lastEventAt: spool.getLastHookEventAt() }),
       chatDebugLog: inDataFolder('chat-debug.log'),
     }),
+    mobileApp: mobileAppHandlers({ access: auth, host }),
     projects: projectHandlers(projects, presets),
     providers: providers.handlers(),
     settings: settings.handlers(),
@@ -266,34 +277,47 @@ export async function runReadySequence(run: Run): Promise<App> {
     windows: windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }, requestQuit),
   })
 
-  createTray(host, join(appFolder, 'assets', 'tray.png'), {
-    openMain: () => main.createMainWindow(),
-    showPet: () => pet.show(),
-    hideMain: () => main.hide(),
-    quit: requestQuit,
-  })
-  if (state.showFloatingPet) pet.createFloatingWindow()
-  main.createMainWindow({ showOnReady: false })
-  pet.startCursorBroadcast()
   void desktopTools.prewarmPlink()
   relay.startBridgeClient()
 
   return {
+    openWindows({ showMain }) {
+      state.tray = createTray(host, join(appFolder, 'assets', 'tray.png'), {
+        openMain: () => main.createMainWindow(),
+        showPet: () => pet.show(),
+        hideMain: () => main.hide(),
+        quit: requestQuit,
+      })
+      main.createMainWindow({ showOnReady: showMain })
+      if (state.showFloatingPet) pet.createFloatingWindow()
+      pet.startCursorBroadcast()
+    },
     reveal,
     shutDown() {
-      queue.flushTaskQueue()
-      presets.flush()
-      projects.flush()
-      prompts.dispose()
-      notices.dispose()
-      rounds.dispose()
-      spool.dispose()
-      relay.stopBridgeClient()
-      // before the store closes: a closed store looks empty, and an empty copy would replace the cloud's
-      accountSettings.dispose()
-      storeSync.stop()
-      audit.setStore(undefined)
-      settings.close()
+      const steps = [
+        () => queue.flushTaskQueue(),
+        () => presets.flush(),
+        () => projects.flush(),
+        () => tapes.dispose(),
+        () => pet.stopCursorBroadcast(),
+        () => prompts.dispose(),
+        () => notices.dispose(),
+        () => rounds.dispose(),
+        () => spool.dispose(),
+        () => relay.stopBridgeClient(),
+        // before the store closes: a closed store looks empty, and an empty copy would replace the cloud's
+        () => accountSettings.dispose(),
+        () => storeSync.stop(),
+        () => audit.setStore(undefined),
+        () => settings.close(),
+      ]
+      for (const step of steps) {
+        try {
+          step()
+        } catch (error) {
+          console.warn('[main] shutdown:', error) // the other steps save as well
+        }
+      }
     },
   }
 }

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import type { PublicTerminalMeta, TerminalSpawnAnswer, TerminalSpawnRequest, TermPresetSession } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
@@ -125,9 +125,7 @@ export function shellHandlers(deps: ShellRequestsDeps) {
     shellOpenFolder: async ({ path }) => {
       const folder = String(path ?? '').trim()
       if (!folder) return { ok: false, error: '没有本地目录' }
-      const kind = statSync(folder, { throwIfNoEntry: false })
-      if (!kind) return { ok: false, error: '目录不存在' }
-      if (!kind.isDirectory()) return { ok: false, error: '不是目录' }
+      if (!isFolder(folder)) return { ok: false, error: existsSync(folder) ? '不是目录' : '目录不存在' }
       return outcomeOf(() => host.openPath(folder))
     },
     shellOpenExternal: async (url) => {
@@ -190,7 +188,11 @@ async function outcomeOf(action: () => Promise<unknown>): Promise<{ ok: boolean;
 }
 
 function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false // also for a folder that we may not look into
+  }
 }
 
 function messageOf(error: unknown): string {

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { MemoryHost, type MemoryHostOptions } from '../host/memory/memory-host.ts'
+import { MemoryHost, type MemoryHostOptions, ONE_DISPLAY } from '../host/memory/memory-host.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import { AppState } from './app-state.ts'
 import { MainWindow } from './main-window.ts'
@@ -21,7 +21,7 @@ function openDesk(options: MemoryHostOptions = {}) {
     host,
     state,
     requestQuit: () => undefined,
-    showPet: () => undefined,
+    pet: { showIfEnabled: () => undefined, isVisible: () => true },
     onCreated: (window) => tasks.followMainWindow(window),
     consoleLog: '/dev/null',
     icon: '',
@@ -166,6 +166,42 @@ test('the panel follows the main window and can be dragged away and back', async
   mainWindow().setBounds({ x: 0, y: 0, width: 1000, height: 700 })
   await settle()
   expect(panel().bounds()).toEqual(floating)
+})
+
+test('a panel that changes while the main window is away fits when it comes back', async () => {
+  const second = { x: 1920, y: 0, width: 1920, height: 1080 }
+  const { main, tasks, mainWindow, panel } = openDesk({
+    displays: [...ONE_DISPLAY, { id: 2, bounds: second, workArea: second }],
+  })
+  await settle()
+  mainWindow().setBounds({ ...small, x: 2100 })
+  tasks.openTaskqWindow('t1')
+  main.maximize(tasks)
+  await settle()
+  main.hide()
+  tasks.resizeStart()
+  tasks.resize('right', 100)
+  tasks.resizeEnd()
+  await settle()
+  main.revealMainWindow()
+  await settle()
+  expect(mainWindow().bounds()).toMatchObject({ x: 1920, width: 1360 })
+  expect(panel().bounds()).toMatchObject({ x: 3280, width: 560 })
+})
+
+test('a panel restored beside a minimised full screen stays on the screen', async () => {
+  const { main, tasks, mainWindow, panel } = openDesk()
+  await settle()
+  tasks.openTaskqWindow('t1')
+  main.maximize(tasks)
+  await settle()
+  panel().minimize()
+  await settle()
+  mainWindow().minimize()
+  panel().restore()
+  await settle()
+  expect(panel().bounds()).toMatchObject({ x: 1460, width: 460 })
+  expect(isShown(mainWindow())).toBe(false)
 })
 
 test('with the setting on the panel hides with the main window; one that was closed stays closed', async () => {

@@ -20,7 +20,16 @@ import {
   snapBounds,
   TASK_WINDOW_WIDTH,
 } from './task-window-geometry.ts'
-import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly, sendTo, sendToAll } from './window-common.ts'
+import {
+  hardenWindowNavigation,
+  isAlive,
+  isShown,
+  loadLocalBuildSoon,
+  onLoadFailed,
+  quietly,
+  sendTo,
+  sendToAll,
+} from './window-common.ts'
 
 /** Bounds written to a window need this long to settle before they can be compared. */
 const LEAN_SETTLE_MS = 140
@@ -241,11 +250,7 @@ export class TaskWindow {
       lifecycleLog(`[TaskWindow] LOAD_FAIL code=${code} ${description} url=${url}`)
       if (retried) return
       retried = true
-      setTimeout(() => {
-        if (!isAlive(window)) return
-        if (devServer) lifecycleLog('[TaskWindow] dev server 不可达 → 回退本地构建 /taskq-window')
-        window.load('/taskq-window', { localBuild: true }).catch(() => undefined)
-      }, 400)
+      loadLocalBuildSoon(window, { tag: '[TaskWindow]', route: '/taskq-window', lifecycleLog, devServer })
     })
     window.on('pageGone', ({ reason, exitCode }) => {
       console.error('[TaskWindow] render-process-gone:', reason, exitCode)
@@ -316,7 +321,7 @@ export class TaskWindow {
       this.enterLeanMax()
       return
     }
-    let target = mainRect
+    let written: Rect | undefined
     if (isShown(main) && !mainOutOfScreen(mainRect, side, work)) {
       const fit = fitDockPair(mainRect, side, this.#rect.width, work)
       this.#rect = { ...this.#rect, width: fit.panelWidth }
@@ -325,11 +330,11 @@ export class TaskWindow {
         const original = earlier && nearRect(mainRect, earlier.fitted) ? earlier.original : mainRect
         this.#fitRestore = { original, fitted: fit.main }
         quietly(() => main.setBounds(fit.main))
-        target = fit.main
+        written = fit.main
       }
     }
-    this.#push = dockPushFor(target, side, this.#rect.width, work)
-    this.#position(target)
+    this.#push = dockPushFor(written ?? mainRect, side, this.#rect.width, work)
+    this.#position(written)
   }
 
   /**
@@ -456,6 +461,8 @@ export class TaskWindow {
   followMainWindow(main: HostWindow): void {
     this.#trackMainNormalBounds()
     const follow = () => {
+      // some desktops park a minimised window far outside the screen
+      if (main.isMinimized()) return
       this.#trackMainNormalBounds()
       this.#position()
     }
@@ -506,10 +513,11 @@ export class TaskWindow {
   }
 
   #maximizeAgain(main: HostWindow): void {
-    if (!isShown(main) || (!this.#maximizeWhenShown && !(main.isMaximized() && this.taskqPanelOpen()))) return
+    if (!isShown(main)) return
+    const isFull = this.#maximizeWhenShown || this.#leanMax || main.isMaximized()
+    if (isFull && this.taskqPanelOpen()) this.enterLeanMax()
+    else if (this.#maximizeWhenShown) quietly(() => main.maximize())
     this.#maximizeWhenShown = false
-    if (this.taskqPanelOpen()) this.enterLeanMax()
-    else quietly(() => main.maximize())
   }
 
   /** When the main window comes back, the two stand together again, whatever happened to the panel meanwhile. */
@@ -545,7 +553,8 @@ export class TaskWindow {
     this.#minimizedByFollow = false
     this.#hiddenByFollow = false
     if (minimized) this.#try((window) => window.restore())
-    if (hidden) this.#try((window) => window.show())
+    // the main window keeps the focus that it has just got
+    if (hidden) this.#try((window) => window.showInactive())
   }
 
   #raisePanel(): void {
@@ -621,7 +630,7 @@ export class TaskWindow {
       const { windowState } = this.#deps
       windowState.writeWindowState({ ...windowState.readWindowState(), taskqW: this.#rect.width })
     })
-    if (this.#leanMax) this.enterLeanMax()
+    if (this.#leanMax && this.mainVisible()) this.enterLeanMax()
     return { ok: true }
   }
 

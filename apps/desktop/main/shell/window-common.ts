@@ -81,11 +81,7 @@ export function attachRendererFallback(
     lifecycleLog(`${tag} LOAD_FAIL code=${code} ${description} url=${url}`)
     if (fellBack || !devServer) return
     fellBack = true
-    setTimeout(() => {
-      if (!isAlive(window)) return
-      lifecycleLog(`${tag} dev server 不可达 → 回退本地构建 ${route}`)
-      window.load(route, { localBuild: true }).catch(() => undefined)
-    }, 400)
+    loadLocalBuildSoon(window, { tag, route, lifecycleLog, devServer })
   })
   window.on('pageGone', ({ reason, exitCode }) => {
     if (reason === 'clean-exit') return
@@ -94,6 +90,16 @@ export function attachRendererFallback(
       if (isAlive(window)) quietly(() => window.reload())
     }, 300)
   })
+}
+
+/** The built page in place of the one that didn't come. */
+export function loadLocalBuildSoon(window: HostWindow, { tag, route, lifecycleLog, devServer }: PageFallback): void {
+  setTimeout(async () => {
+    if (!isAlive(window)) return
+    await window.load(route, { localBuild: true }).catch(() => undefined)
+    // the window knows the address only now
+    if (devServer && isAlive(window)) lifecycleLog(`${tag} dev server 不可达 → 回退本地构建 ${window.url()}`)
+  }, 400)
 }
 
 /** A failed load of the top frame, unless a newer load replaced it. */

@@ -34,23 +34,23 @@ test.each([
   expect(staysOnPage(current, target)).toBe(stays)
 })
 
-function openMain(closeBehavior: 'minimize' | 'quit') {
-  const host = new MemoryHost()
+function openMain(closeBehavior: 'minimize' | 'quit', { tray = true, petIsVisible = true } = {}) {
+  const host = new MemoryHost({ capabilities: { tray } })
   const state = new AppState()
   state.closeBehavior = closeBehavior
   const requestQuit = vi.fn()
-  const showPet = vi.fn()
+  const pet = { showIfEnabled: vi.fn(), isVisible: () => petIsVisible }
   const main = new MainWindow({
     host,
     state,
     requestQuit,
-    showPet,
+    pet,
     onCreated: () => undefined,
     consoleLog: '/dev/null',
     icon: '',
   })
   main.createMainWindow()
-  return { host, main, requestQuit, showPet }
+  return { host, main, requestQuit, pet }
 }
 
 test('closing the main window hides it to the tray or quits, as the user chose', async () => {
@@ -58,11 +58,21 @@ test('closing the main window hides it to the tray or quits, as the user chose',
   await vi.advanceTimersByTimeAsync(500)
   const window = hiding.main.window!
   window.close()
-  expect([window.isDestroyed(), window.isVisible(), hiding.showPet.mock.calls.length]).toEqual([false, false, 1])
+  expect([window.isDestroyed(), window.isVisible()]).toEqual([false, false])
+  expect(hiding.pet.showIfEnabled).toHaveBeenCalledOnce()
   const quitting = openMain('quit')
   await vi.advanceTimersByTimeAsync(500)
   quitting.main.window!.close()
   expect(quitting.requestQuit).toHaveBeenCalledOnce()
+})
+
+test('a window that nobody could bring back is never hidden', async () => {
+  const { main, requestQuit } = openMain('minimize', { tray: false, petIsVisible: false })
+  await vi.advanceTimersByTimeAsync(500)
+  main.hideForPet()
+  expect([main.window?.isMinimized(), requestQuit.mock.calls.length]).toEqual([true, 0])
+  main.window?.close()
+  expect(requestQuit).toHaveBeenCalledOnce()
 })
 
 test('a main page that died comes back when the user asks for the window', async () => {
