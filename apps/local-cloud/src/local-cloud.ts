@@ -100,6 +100,8 @@ export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalC
       return { json: { ok: true, updatedAt } }
     }),
 
+    // nothing is published here
+    'GET /api/v1/app-versions/latest': forUser(() => ({ json: {} })),
     'GET /api/v1/presets': forUser((user) => ({ json: { groups: state.presets[user.id] ?? [] } })),
   }
 
