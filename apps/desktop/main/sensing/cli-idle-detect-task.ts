@@ -6,6 +6,8 @@ import type { ScreenModel } from './cli-screen.ts'
 const SENTINEL_GRACE_MS = 5000
 const SENTINEL_SETTLE_MS = 4000
 const SENTINEL_QUIET_MS = 1500
+/** A working agent redraws every second; one that is silent for so long has only left a program running, such as a server. */
+const BACKGROUND_ONLY_MS = 30_000
 /** So long only the marker and the agent's own end-of-turn report count where reports are expected. */
 const HOOKS_ONLY_MS = 600_000
 /** An idle input box after this time ends the task even if the agent was never seen working: it failed at once. */
@@ -26,8 +28,9 @@ export interface TaskSurroundings {
   readonly screen: ScreenModel
   readonly clock: Clock
   readonly lastDataAt: () => number
-  /** The agent works, or waits for an answer. */
-  readonly isOccupied: () => boolean
+  readonly isWorking: () => boolean
+  /** The agent waits for an answer. */
+  readonly isAsking: () => boolean
   /** Reports of the agent's hooks are expected. */
   readonly hasHooks: () => boolean
   readonly complete: (way: string, reportsIdle: boolean) => void
@@ -104,10 +107,10 @@ export class ArmedTask {
 
   /** The agent's hooks reported the end of a turn whose last words hold the marker. */
   turnEnded(): void {
-    if (!this.#around.isOccupied()) this.#around.complete('l2-stop', true)
+    if (!this.#isOccupied()) this.#around.complete('l2-stop', true)
     else {
       this.#later(TURN_END_RECHECK_MS, () => {
-        if (!this.#around.isOccupied()) this.#around.complete('l2-stop-recheck', true)
+        if (!this.#isOccupied()) this.#around.complete('l2-stop-recheck', true)
       })
     }
   }
@@ -119,6 +122,10 @@ export class ArmedTask {
 
   #waitsForHooks(): boolean {
     return this.#around.hasHooks() && this.#around.clock.now() - this.armedAt < HOOKS_ONLY_MS
+  }
+
+  #isOccupied(): boolean {
+    return this.#around.isWorking() || this.#around.isAsking()
   }
 
   #isEcho(): boolean {
@@ -138,9 +145,10 @@ export class ArmedTask {
   }
 
   #settle(): void {
-    const { clock, sessionId, lastDataAt, isOccupied, complete } = this.#around
-    const isQuiet = clock.now() - lastDataAt() >= SENTINEL_QUIET_MS
-    if (isQuiet && !isOccupied()) {
+    const { clock, sessionId, lastDataAt, isWorking, isAsking, complete } = this.#around
+    const silence = clock.now() - lastDataAt()
+    const isQuiet = silence >= SENTINEL_QUIET_MS
+    if (isQuiet && !isAsking() && (silence >= BACKGROUND_ONLY_MS || !isWorking())) {
       console.log(`[CliIdle] sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
       complete('sentinel', false)
       return

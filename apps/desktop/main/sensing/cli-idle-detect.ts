@@ -29,12 +29,12 @@ const FREEZE_IDLE_MS = 3000
 const LOADING_MS = 30_000
 /** After so long a silence an agent's word that it works is no longer believed. */
 const STALE_WORD_MS = 30_000
-const TAKES_PASTES = '\x1b[?2004h'
 /** Codex says when it is ready. Versions that never say it are believed after this long. */
 const CODEX_WORD_MS = 15_000
-
 /** An agent that ends is gone by then. */
 const LEAVING_MS = 3000
+
+const TAKES_PASTES = '\x1b[?2004h'
 
 const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
 
@@ -170,7 +170,8 @@ export class IdleWatch {
       screen: this.#screen,
       clock: this.#clock,
       lastDataAt: () => this.#lastDataAt,
-      isOccupied: () => this.#isOccupied(),
+      isWorking: () => this.#isWorking(),
+      isAsking: () => this.#isAsking(),
       hasHooks: () => this.#hasHooks,
       complete: (way, reportsIdle) => this.#complete(way, reportsIdle),
     })

@@ -134,12 +134,16 @@ function matchRule(rule: PromptRule, lines: readonly string[]): PromptHit | unde
   return undefined
 }
 
+const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 
 /** The first line of the dialog that a prompt stands in, where the agent draws one. */
 function dialogStart({ lines, startRow, rule }: PromptHit): number | undefined {
-  if (rule.cli === 'codex' && !rule.isAtBottom) return startRow
-  if (rule.cli !== 'claude' && rule.cli !== 'gemini') return undefined
+  if (rule.cli === 'generic' || (rule.cli === 'codex' && rule.isAtBottom)) return undefined
+  // these two begin with the question and name the command below it
+  if (rule.cli === 'codex' || rule.cli === 'kimi') {
+    return lines.some((line, row) => row > startRow && FIRST_ENTRY.test(line)) ? startRow : undefined
+  }
   const edge = lines.findLastIndex((line, row) => row < startRow && DIALOG_EDGE.test(line))
   return edge < 0 ? undefined : edge + 1
 }
@@ -175,7 +179,6 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 
 const EXCERPT_LENGTH = 400
 const EXCERPT_LINES = 8
-const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
 const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
 
 /** What the user has to know to decide. */

@@ -74,6 +74,7 @@ export class PromptWatch {
 
   /** The agent itself says that it has stopped asking, so whatever it asks next is a new question. */
   agentGoesOn(): void {
+    this.#cooldownUntil = 0
     this.#rearm()
   }
 

@@ -154,6 +154,18 @@ describe('an armed task', () => {
     expect(isDone()).toBe(true)
   })
 
+  test('ends although a server was left running', async () => {
+    hasHooks = true
+    await arm()
+    print(BUSY)
+    await wait(4)
+    print(`\x1b[2J\x1b[H${MARKER}\r\n> \r\nauto mode on · 1 shell`)
+    await wait(20)
+    expect(isDone()).toBe(false)
+    await wait(20)
+    expect(isDone()).toBe(true)
+  })
+
   test('waits for the marker or the agent’s report where hooks are installed', async () => {
     hasHooks = true
     await arm()

@@ -215,6 +215,7 @@ async function take(prompt, hadPastes) {
 
 // ---- keys ----
 
+let receivedAt = 0
 let lastTextAt = 0
 let lastEscapeAt = 0
 let lastInterruptAt = 0
@@ -237,8 +238,7 @@ function paste(text) {
     pastes.push({ label, text })
     box += label
   } else box += text
-  lastTextAt = Date.now()
-  paint()
+  lastTextAt = receivedAt
 }
 
 function menuKey(key) {
@@ -282,7 +282,7 @@ function key(text) {
   else if (menu) menuKey(text)
   else if (text === '\r') {
     // an Enter right behind the text counts as part of what was pasted
-    if (Date.now() - lastTextAt < 30) box += '\n'
+    if (receivedAt - lastTextAt < 30) box += '\n'
     else submit()
   } else if (text === '\x1b') {
     if (turn) turn.abort.abort()
@@ -302,9 +302,8 @@ function key(text) {
   else if (text === '\x7f') box = box.slice(0, -1)
   else if (text >= ' ' && !text.startsWith('\x1b')) {
     box += text
-    lastTextAt = Date.now()
+    lastTextAt = receivedAt
   }
-  if (!menu) paint()
 }
 
 const PASTE_END = '\x1b[201~'
@@ -313,8 +312,14 @@ let lonelyEscape
 
 function receive(chunk) {
   log({ in: chunk })
+  receivedAt = Date.now()
   clearTimeout(lonelyEscape)
   pending += chunk
+  takeKeys()
+  if (!menu) paint()
+}
+
+function takeKeys() {
   while (pending) {
     if (pending.startsWith('\x1b[200~')) {
       const end = pending.indexOf(PASTE_END)
@@ -326,7 +331,7 @@ function receive(chunk) {
     const reply = /^\x1b[\]P_]([^\x07\x1b]*)(?:\x07|\x1b\\)/.exec(pending)
     if (reply?.[1].startsWith('7501;?:')) {
       reportsState = true
-      report(turn ? 'working' : 'idle')
+      report(menu ? 'blocked kind=permission' : turn ? 'working' : 'idle')
     }
     const sequence = reply ?? /^\x1b(?:\[[0-9;?<>$]*[A-Za-z~]|O.)/.exec(pending)
     if (!sequence && pending.startsWith('\x1b')) {
@@ -335,6 +340,7 @@ function receive(chunk) {
         const rest = pending.slice(1)
         pending = ''
         if (rest) receive(rest)
+        else if (!menu) paint()
       }, 30)
       return
     }
@@ -365,8 +371,9 @@ for (const { name, value } of atStart) {
     paint()
     await sleep(Number(value ?? 0) * 1000)
     // Codex reports this question apart from its own state, Gemini calls itself ready meanwhile
-    const answer = await choose(look.trust(cwd), kind === 'codex' ? 'blocked kind=permission:id=startup/trust' : 'idle')
-    if (kind === 'codex') report('clear id=startup/trust')
+    const id = kind === 'codex' ? ':id=startup/trust' : ''
+    const answer = await choose(look.trust(cwd), kind === 'gemini' ? 'idle' : `blocked kind=permission${id}`)
+    if (id) report('clear id=startup/trust')
     log({ did: answer?.does === 'run' ? 'trusted' : 'not trusted' })
     if (answer?.does !== 'run') quit(1)
   }

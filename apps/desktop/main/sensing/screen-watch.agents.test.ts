@@ -1,0 +1,84 @@
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import pty, { type IPty } from '@lydell/node-pty'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ScreenWatcher } from './screen-watch.ts'
+
+/** The agents of `test/fake-agent` in real terminals. */
+const agents = path.join(import.meta.dirname, '../../test/fake-agent/bin')
+
+let home: string
+let terminal: IPty
+let watcher: ScreenWatcher
+let prompts: string[]
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  home = fs.mkdtempSync(path.join(os.tmpdir(), 'screen-watch-'))
+  prompts = []
+  watcher = new ScreenWatcher({
+    reply: (_, data) => terminal.write(data),
+    hookState: () => ({
+      scriptsInstalled: false,
+      claudeHooksInstalled: false,
+      codexNotifyInstalled: false,
+      detail: '',
+    }),
+  })
+  watcher.onCliPermissionDetected((event) => {
+    prompts.push(event.promptText)
+    const answer = prompts.length === 1 ? event.options[0] : event.options.at(-1)
+    terminal.write(answer?.key ?? '')
+    watcher.markCliSessionAnswered('a')
+  })
+})
+afterEach(async () => {
+  const ended = new Promise((resolve) => terminal.onExit(resolve))
+  terminal.kill()
+  await ended
+  watcher.dispose()
+  vi.restoreAllMocks()
+  fs.rmSync(home, { recursive: true, force: true })
+})
+
+function start(agent: string, script = ''): void {
+  fs.writeFileSync(path.join(home, 'fake-agent.txt'), script)
+  const env = { HOME: home, PATH: `${agents}:${process.env.PATH}`, TERM: 'xterm-256color' }
+  const size = { cols: 100, rows: 30 }
+  terminal = pty.spawn(path.join(agents, agent), [], { ...size, cwd: home, env })
+  terminal.onData((data) => watcher.feed('a', data, { kind: 'cli', ...size, noticesOnly: false }))
+}
+
+const state = (wanted: string) =>
+  vi.waitFor(() => expect(watcher.getCliIdleState('a')).toBe(wanted), { timeout: 15_000, interval: 20 })
+
+const log = () => fs.readFileSync(path.join(home, 'fake-agent.txt.log'), 'utf8')
+
+test.each(['claude', 'codex', 'gemini', 'kimi'])(
+  '%s: prompts right behind each other are answered as said',
+  async (agent) => {
+    start(agent)
+    await state('idle')
+    terminal.write('[run touch one] [run touch two] [slow 1]')
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    terminal.write('\r')
+    await state('busy')
+    await state('idle')
+    expect(prompts).toHaveLength(2)
+    expect(prompts[0]).toMatch(/touch one/)
+    expect(prompts[1]).toMatch(/touch two/)
+    expect(fs.existsSync(path.join(home, 'one'))).toBe(true)
+    expect(fs.existsSync(path.join(home, 'two'))).toBe(false)
+    expect(log()).toMatch(/"did":"refused","what":"touch two"/)
+  },
+)
+
+test.each(['claude', 'codex', 'gemini'])('%s isn’t ready while it asks whether to trust the folder', async (agent) => {
+  start(agent, 'start [trust 1]')
+  await vi.waitFor(() => expect(watcher.isMenuOpen('a')).toBe(true), { timeout: 10_000 })
+  await new Promise((resolve) => setTimeout(resolve, 4000))
+  expect(watcher.isMenuOpen('a')).toBe(true)
+  expect(watcher.getCliIdleState('a')).toBe('unknown')
+  expect(prompts).toEqual([])
+})
