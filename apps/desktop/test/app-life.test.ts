@@ -1,0 +1,142 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { AppWindow } from './support/app-window.ts'
+import { launchApp } from './support/launch-app.ts'
+import { waitFor } from './support/wait-for.ts'
+
+/** Starting and ending, with everything that has to survive it. */
+
+let folder: string
+let cloud: LocalCloud
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'app-life-'))
+  cloud = await startLocalCloud()
+})
+afterAll(async () => {
+  await cloud.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+/** The same user on the same computer, start after start. */
+function computer(name: string) {
+  const home = join(folder, name)
+  const dataFolder = join(home, 'data')
+  mkdirSync(dataFolder, { recursive: true })
+  const start = (options: { loggedIn?: boolean } = {}) =>
+    launchApp({ home, dataFolder, cloud, loggedIn: false, ...options })
+  return { home, dataFolder, start }
+}
+
+const showsFrame = (main: AppWindow) => main.until(() => document.querySelector('[aria-label="主导航"], nav') !== null)
+
+/** The messages of the lifecycle log since the last start. */
+function messagesOf(log: string): string[] {
+  const messages = log.trimEnd().split('\n')
+  return messages.slice(messages.findLastIndex((line) => line.includes('] START '))).map((line) => line.slice(27))
+}
+
+/** An agent terminal of one preset; its tasks wait, since no agent was started in it. */
+const openTerminal = (main: AppWindow, cwd: string) =>
+  main.evaluate(async (folder) => {
+    const options = { kind: 'cli', presetId: 'preset-1', label: 'api', meta: { cmd: 'claude' } } as const
+    return (await window.kelvaron.shellSpawn(folder, options)).sessionId
+  }, cwd)
+
+const titles = async (main: AppWindow, sessionId: string) => {
+  const { items } = await main.evaluate((id) => window.kelvaron.taskGet(id), sessionId)
+  return items.map(({ title }) => title)
+}
+
+describe.concurrent('the application', { timeout: 60_000 }, () => {
+  test('asks for a login once, and keeps it', async () => {
+    const { start } = computer('login')
+    {
+      await using app = await start()
+      const main = await app.window('/main')
+      await main.click('使用飞书登录')
+      const address = await waitFor(() => app.opened()[0], 'the login page in the browser')
+      expect(await (await fetch(address)).text()).toContain('授权登录')
+      await fetch(address, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
+      await showsFrame(main)
+    }
+    await using app = await start()
+    await showsFrame(await app.window('/main'))
+    expect(app.opened()).toEqual([])
+  })
+
+  test('runs once: a second start shows the first window', async () => {
+    const { start } = computer('twice')
+    await using first = await start({ loggedIn: true })
+    const main = await first.window('/main')
+    await main.evaluate(() => window.kelvaron.hideMainWindow())
+    expect(await main.state()).toMatchObject({ visible: false })
+
+    await using second = await start()
+    expect(await second.ended).toEqual({ code: 0, signal: null })
+    await waitFor(async () => (await main.state()).focused, 'the first window in front')
+    expect(first.log()).toContain(`SECOND_INSTANCE exit pid=${second.pid} — 已有实例在运行\n`)
+    expect(messagesOf(first.log())).toContain('second-instance → reveal main')
+    expect(first.log().match(/START pid/g)).toHaveLength(1)
+  })
+
+  test('ends by itself at a termination signal and loses nothing', async () => {
+    const { home, start } = computer('signal')
+    {
+      await using app = await start({ loggedIn: true })
+      const main = await app.window('/main')
+      const sessionId = await openTerminal(main, home)
+      await main.evaluate((id) => window.kelvaron.taskAdd(id, { title: '最后一刻的任务' }), sessionId)
+      expect(await app.terminate()).toEqual({ code: 0, signal: null })
+      expect(messagesOf(app.log()).slice(-4)).toEqual([
+        expect.stringMatching(/^before-quit trace=.+ \| .+/),
+        'will-quit',
+        'quit code=0',
+        'process exit code=0',
+      ])
+    }
+    await using app = await start()
+    const main = await app.window('/main')
+    expect(await titles(main, await openTerminal(main, home))).toEqual(['最后一刻的任务'])
+  })
+
+  test('starts again after a hard end, with what was saved', async () => {
+    const { home, dataFolder, start } = computer('power-cut')
+    {
+      await using app = await start({ loggedIn: true })
+      const main = await app.window('/main')
+      const sessionId = await openTerminal(main, home)
+      await main.evaluate(async (id) => {
+        await window.kelvaron.setSetting('ui.theme', 'paper')
+        await window.kelvaron.taskAdd(id, { title: '写好的任务' })
+      }, sessionId)
+      const saved = join(dataFolder, 'task-queues.sqlite3')
+      await waitFor(() => readFileSync(saved).includes('写好的任务'), 'the task on the disk')
+      await app.kill()
+    }
+    await using app = await start()
+    const main = await app.window('/main')
+    await showsFrame(main)
+    expect(await main.evaluate(() => window.kelvaron.getSetting('ui.theme'))).toBe('paper')
+    expect(await titles(main, await openTerminal(main, home))).toEqual(['写好的任务'])
+  })
+
+  test('says so when the settings are damaged, leaves them alone and can be started again', async () => {
+    const { dataFolder, start } = computer('damaged')
+    const file = join(dataFolder, 'kelvaron-memory.sqlite')
+    writeFileSync(file, 'this is no database, but somebody may rescue it')
+    {
+      await using app = await start()
+      expect(await app.ended).toEqual({ code: 1, signal: null })
+      expect(app.output()).toMatch(/Pelora 无法启动: .*设置文件已损坏/)
+      expect(messagesOf(app.log()).at(-1)).toBe('process exit code=1')
+      expect(readFileSync(file, 'utf8')).toBe('this is no database, but somebody may rescue it')
+    }
+    rmSync(file)
+    await using app = await start()
+    await app.window('/main')
+  })
+})

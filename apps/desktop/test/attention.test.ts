@@ -1,0 +1,141 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AppWindow } from './support/app-window.ts'
+import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { waitFor } from './support/wait-for.ts'
+
+/** An agent asks, and the user answers: on the card, on the phone or in the terminal. */
+
+let app: RunningApp
+let main: AppWindow
+
+beforeAll(async () => {
+  app = await launchApp({ path: [join(import.meta.dirname, 'fake-agent', 'bin')] })
+  main = await app.window('/main')
+}, 60_000)
+
+afterAll(() => app?.dispose())
+
+interface Agent {
+  readonly sessionId: string
+  /** What it asked for was done. */
+  didRun(): boolean
+  type(keys: string): Promise<unknown>
+  log(): { in?: string; did?: string }[]
+  /** Every key that reached it. */
+  received(): string
+}
+
+/** An agent that wants to run a command. */
+async function askingAgent(name: string): Promise<Agent> {
+  const folder = join(app.home, name)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'fake-agent.txt'), `[run touch done-${name}]\n`)
+  const sessionId = await main.evaluate(
+    async (cwd, label) => {
+      const options = { kind: 'cli', initialCommand: 'claude', label, meta: { cmd: 'claude' } } as const
+      return (await window.kelvaron.shellSpawn(cwd, options)).sessionId
+    },
+    folder,
+    name,
+  )
+  const type = (keys: string) => main.evaluate((id, data) => window.kelvaron.shellStdin(id, data), sessionId, keys)
+  await waitFor(
+    async () => (await main.evaluate((id) => window.kelvaron.cliIdleStateGet(id), sessionId)).state === 'idle',
+    'the agent at its input box',
+  )
+  await type('go on')
+  await wait(100) // agents take an Enter right behind the letters for the end of a paste
+  await type('\r')
+  const log = (): ReturnType<Agent['log']> =>
+    readFileSync(join(folder, 'fake-agent.txt.log'), 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line))
+  return {
+    sessionId,
+    type,
+    log,
+    received: () =>
+      log()
+        .map((entry) => entry.in ?? '')
+        .join(''),
+    didRun: () => existsSync(join(folder, `done-${name}`)),
+  }
+}
+
+/** The popup, once this agent's card is drawn. */
+async function popupWithCard(name: string): Promise<AppWindow> {
+  const popup = await app.window('/perm-popup')
+  await popup.until((command) => document.body.textContent.includes(command), `touch done-${name}`)
+  return popup
+}
+
+const isGone = async (popup: AppWindow) => {
+  await popup.until(() => document.querySelector('.popup') === null)
+  await waitFor(async () => !(await popup.state()).visible, 'the empty popup to hide')
+}
+
+const phoneHears = (type: string, { sessionId }: Agent) =>
+  waitFor(
+    () => app.cloud.relay.frames.find((frame) => frame.type === type && frame.sessionId === sessionId),
+    () => `${type} on the phone`,
+  )
+
+test('the card allows what the agent wants, and the phone hears of it', { timeout: 60_000 }, async () => {
+  await main.evaluate(() => window.kelvaron.hideMainWindow())
+  const agent = await askingAgent('card')
+  const popup = await popupWithCard('card')
+  expect(await popup.text()).toMatch(/^终端 card（cli） · claude 请求权限确认\s/)
+  await waitFor(async () => (await popup.state()).visible, 'the popup')
+  expect(await popup.state()).toMatchObject({ focused: false, alwaysOnTop: true })
+  expect(await app.notifications()).toEqual([
+    { title: 'claude 请求权限确认', body: expect.stringContaining('touch done-card') },
+  ])
+  await phoneHears('perm:request', agent)
+
+  await popup.click('允许')
+  await waitFor(agent.didRun, 'the command')
+  await isGone(popup)
+  await phoneHears('perm:cancel', agent)
+})
+
+test('the phone refuses, and the card goes', { timeout: 60_000 }, async () => {
+  const agent = await askingAgent('phone')
+  const popup = await popupWithCard('phone')
+  const { options } = await phoneHears('perm:request', agent)
+  const refusal = (options as { label: string; key: string }[]).find(({ label }) => label === '拒绝')
+  const decision = { sessionId: agent.sessionId, key: refusal?.key }
+  expect(await app.cloud.relay.request('cli:perm:decide', decision)).toMatchObject({ ok: true })
+  await isGone(popup)
+  await waitFor(() => agent.log().some(({ did }) => did === 'refused'), 'the refusal')
+  expect(agent.didRun()).toBe(false)
+})
+
+test('a card that comes too late types nothing into the agent', { timeout: 60_000 }, async () => {
+  const agent = await askingAgent('terminal')
+  const popup = await popupWithCard('terminal')
+  await agent.type('1')
+  await waitFor(agent.didRun, 'the command')
+  await waitFor(() => agent.log().some(({ did }) => did === 'finished'), 'the end of its turn')
+  await popup.click('允许')
+  await isGone(popup)
+  await agent.type('draft')
+  await waitFor(() => agent.received().includes('draft'), 'the next letters')
+  expect(agent.received()).toMatch(/1draft$/)
+})
+
+test('a click on the card of a finished task brings the main window', { timeout: 60_000 }, async () => {
+  const agent = await askingAgent('done')
+  const popup = await popupWithCard('done')
+  await popup.click('允许')
+  await main.evaluate((id) => window.kelvaron.taskAdd(id, { title: '收尾' }), agent.sessionId)
+  await main.evaluate(() => window.kelvaron.hideMainWindow())
+  await popup.until(() => document.querySelector('.popup--done') !== null)
+  expect(await popup.text()).toMatch(/^done 任务完成\s+「收尾」已完成，队列全部执行完毕/)
+  await popup.click('查看')
+  await waitFor(async () => (await main.state()).focused, 'the main window')
+  await isGone(popup)
+})
