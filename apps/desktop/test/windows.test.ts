@@ -1,0 +1,91 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AppWindow } from './support/app-window.ts'
+import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { waitFor } from './support/wait-for.ts'
+
+/** The windows as pages move them, on a screen of 1920 × 1040. */
+
+let app: RunningApp
+let main: AppWindow
+let tasks: AppWindow
+let pet: AppWindow
+
+beforeAll(async () => {
+  app = await launchApp()
+  main = await app.window('/main')
+  pet = await app.window('/floating')
+  await main.place({ x: 100, y: 80, width: 1000, height: 700 })
+  await main.evaluate(async () => {
+    const { sessionId } = await window.kelvaron.shellSpawn('', { kind: 'cli', label: 'api', meta: { cmd: 'claude' } })
+    await window.kelvaron.openTaskWindow({ sessionId })
+  })
+  tasks = await app.window('/taskq-window')
+}, 60_000)
+
+afterAll(() => app?.dispose())
+
+/** Waits until the window stands there. */
+const stands = (window: AppWindow, x: number, width: number) =>
+  waitFor(
+    async () => {
+      const bounds = await window.bounds()
+      return bounds.x === x && bounds.width === width
+    },
+    () => `a window at ${x}, ${width} wide`,
+  )
+
+test('the task window docks, is dragged away and snaps back', async () => {
+  await stands(tasks, 1100, 460)
+  await main.place({ x: 140 })
+  await stands(tasks, 1140, 460)
+
+  const drag = (dx: number, dy: number) =>
+    tasks.evaluate(async (...offset) => (await window.kelvaron.taskWindowDrag(...offset))?.dock, dx, dy)
+  await tasks.evaluate(() => window.kelvaron.taskWindowDragStart())
+  expect([await drag(20, 10), await drag(200, 150), await drag(10, -20)]).toEqual(['right', null, 'right'])
+  expect(await drag(200, 150)).toBeNull()
+  await tasks.evaluate(() => window.kelvaron.taskWindowDragEnd())
+  await main.place({ x: 100 })
+  expect((await tasks.bounds()).x).toBe(1340)
+
+  // when the main window comes back, the two stand together again
+  await main.pressButton('minimize')
+  await main.pressButton('restore')
+  await stands(tasks, 1100, 460)
+})
+
+test('a full screen keeps a strip for the tasks, and gives it up with them', async () => {
+  const maximize = () => main.evaluate(() => window.kelvaron.maximizeMainWindow())
+  expect(await maximize()).toEqual({ isMaximized: true })
+  await stands(main, 0, 1460)
+  await stands(tasks, 1460, 460)
+  await main.evaluate(() => window.kelvaron.closeTaskWindow())
+  await waitFor(async () => (await main.state()).maximized, 'the whole screen for the main window')
+  expect(await tasks.state()).toMatchObject({ visible: false })
+  expect(await maximize()).toEqual({ isMaximized: false })
+  await stands(main, 100, 1000)
+})
+
+test('the pet shows and hides the main window, and stays where it is dragged', async () => {
+  await main.evaluate(() => window.kelvaron.closeMainWindow())
+  expect(await main.state()).toMatchObject({ visible: false })
+  await pet.click('打开Pelora')
+  await waitFor(async () => (await main.state()).visible, 'the main window')
+
+  const before = await pet.bounds()
+  await pet.drag({ x: 48, y: 48 }, { x: 18, y: 28 }, 1)
+  await waitFor(async () => (await pet.bounds()).x < before.x, 'the pet at another place')
+  expect((await main.state()).visible).toBe(true)
+  const { x, y } = await pet.bounds()
+  expect(JSON.parse(readFileSync(join(app.dataFolder, 'window-state.json'), 'utf8'))).toMatchObject({
+    floating: { x, y },
+  })
+})
+
+test('closing the main window quits, once the user has chosen that', async () => {
+  await main.evaluate(() => window.kelvaron.setSetting('ui.closeBehavior', 'quit'))
+  await main.pressButton('close').catch(() => undefined) // it may end before it answers
+  expect(await app.ended).toEqual({ code: 0, signal: null })
+})
