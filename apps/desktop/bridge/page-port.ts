@@ -10,6 +10,9 @@ export type PageWord =
   | { readonly kind: 'request'; readonly id: number; readonly method: string; readonly args: PackedArgs }
   | { readonly kind: 'message'; readonly method: string; readonly args: PackedArgs }
   | { readonly kind: 'listen' | 'unlisten'; readonly event: string }
+  | { readonly kind: 'grabHeader' | 'doubleClickHeader' }
+  /** How far the pointer is from where it grabbed the header. */
+  | { readonly kind: 'dragHeader'; readonly dx: number; readonly dy: number }
 
 export interface PackedArgs {
   readonly count: number

@@ -71,11 +71,40 @@ function askBeforeClosing(): void {
   })
 }
 
+/** Browsers know the style for headers that move their window, but act on it only in installed applications. */
+function moveWindowByHeader(say: (word: PageWord) => void): void {
+  let start: { x: number; y: number } | undefined
+  addEventListener('mousedown', (event) => {
+    if (event.button !== 0 || !isHeader(event.target)) return
+    event.preventDefault() // or the drag would select text
+    start = { x: event.screenX, y: event.screenY }
+    say({ kind: 'grabHeader' })
+  })
+  addEventListener('mousemove', ({ buttons, screenX, screenY }) => {
+    if (buttons === 0) start = undefined
+    if (start) say({ kind: 'dragHeader', dx: screenX - start.x, dy: screenY - start.y })
+  })
+  addEventListener('dblclick', ({ target }) => {
+    if (isHeader(target)) say({ kind: 'doubleClickHeader' })
+  })
+}
+
+/** The nearest element that says anything decides. */
+function isHeader(target: EventTarget | null): boolean {
+  for (let element = target instanceof HTMLElement ? target : null; element; element = element.parentElement) {
+    const region = getComputedStyle(element).getPropertyValue('-webkit-app-region')
+    if (region !== 'none') return region === 'drag'
+  }
+  return false
+}
+
 // neither frames inside a page nor the empty page before it get a bridge
 if (window === window.top && location.protocol !== 'about:' && !Object.hasOwn(window, 'kelvaron')) {
   const port = (globalThis as unknown as Record<string, (text: string) => void>)[PORT_BINDING]
-  const transport = createTransport((word) => port?.(JSON.stringify(word)))
+  const say = (word: PageWord) => port?.(JSON.stringify(word))
+  const transport = createTransport(say)
   Object.defineProperty(window, PORT_RECEIVER, { value: transport.receive })
   Object.defineProperty(window, 'kelvaron', { value: Object.freeze(createPageBridge(transport)), enumerable: true })
   askBeforeClosing()
+  moveWindowByHeader(say)
 }

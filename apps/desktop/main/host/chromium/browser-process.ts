@@ -120,12 +120,16 @@ function isProfileInUse(folder: string): boolean {
   }
 }
 
-/** A fresh profile starts with the desktop's own title bars, which can be switched off for each window. */
+/** The desktop's own title bars can be switched off for each window; the browser's can't. */
 function prepareProfile(folder: string): void {
   const profile = join(folder, 'Default')
   mkdirSync(profile, { recursive: true, mode: 0o700 })
   try {
-    const preferences = { browser: { custom_chrome_frame: false }, credentials_enable_service: false }
+    const preferences = {
+      browser: { custom_chrome_frame: false },
+      translate: { enabled: false },
+      credentials_enable_service: false,
+    }
     writeFileSync(join(profile, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' })
   } catch {
     // the profile has its preferences already

@@ -269,7 +269,7 @@ export class ChromiumHost implements Host {
     const { devtools } = browser
     const { sessionId, targetId } = await desk.openPage(window.frame.bounds())
     window.connect(devtools, sessionId, targetId)
-    await preparePage(devtools, sessionId, await loadPreload(), window.options)
+    await preparePage(devtools, sessionId, await loadPreload(), window.options, this.capabilities.transparency)
     const page = { devtools, sessionId, targetId, frame: window.frame }
     const mirror = this.#x11
       ? await this.#x11.adopt(page, window.options)

@@ -1,5 +1,5 @@
 import { type HostWord, type PageWord, PORT_BINDING, PORT_RECEIVER, unpackArgs } from '../../../bridge/page-port.ts'
-import type { BridgeReceiver, HostWindow } from '../host.ts'
+import type { BridgeReceiver, HostWindow, Point } from '../host.ts'
 import type { DevTools, DevToolsEvent } from './devtools.ts'
 
 /** A page that has this many characters before it is busy; whoever produces more should wait for it. */
@@ -30,6 +30,7 @@ export class PageLink {
   #waiting: string[] = []
   #waitingLength = 0
   #underway = 0
+  #grabbedAt: Point = { x: 0, y: 0 }
   #caughtUp: PromiseWithResolvers<void> | undefined
   #silence: NodeJS.Timeout | undefined
 
@@ -95,6 +96,18 @@ export class PageLink {
         return
       case 'unlisten':
         this.#listening.delete(word.event)
+        return
+      case 'grabHeader':
+        this.#grabbedAt = this.#window.bounds()
+        return
+      case 'dragHeader':
+        if (!this.#window.isMaximized()) {
+          this.#window.setBounds({ x: this.#grabbedAt.x + word.dx, y: this.#grabbedAt.y + word.dy })
+        }
+        return
+      case 'doubleClickHeader':
+        if (this.#window.isMaximized()) this.#window.unmaximize()
+        else this.#window.maximize()
         return
       case 'message':
         this.#call(word.method, unpackArgs(word.args)).catch((error) =>

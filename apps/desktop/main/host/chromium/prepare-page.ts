@@ -6,6 +6,9 @@ import type { WindowOptions } from '../host.ts'
 import type { DevTools } from './devtools.ts'
 import { PAGE_ORIGIN } from './page-server.ts'
 
+/** Behind pages that say nothing about their ground, and around see-through ones where nothing can be seen through. */
+const DARK = '#14181f'
+
 let preload: Promise<string> | undefined
 
 /** The script that gives a page its bridge. */
@@ -20,6 +23,7 @@ export async function preparePage(
   sessionId: string,
   source: string,
   options: WindowOptions,
+  hasTransparency: boolean,
 ): Promise<void> {
   const ask = (method: string, params?: object) => devtools.send(method, params, sessionId)
   const patterns = [
@@ -34,15 +38,14 @@ export async function preparePage(
     ask('Fetch.enable', { patterns }),
     ask('Runtime.addBinding', { name: PORT_BINDING }),
     ask('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
-    ask('Emulation.setDefaultBackgroundColorOverride', { color: backgroundColor(options) }),
+    ask('Emulation.setDefaultBackgroundColorOverride', { color: backgroundColor(options, hasTransparency) }),
     ask('Runtime.runIfWaitingForDebugger'),
   ])
 }
 
-function backgroundColor({ transparent, backgroundColor = '#ffffff' }: WindowOptions): object {
-  if (transparent) return { r: 0, g: 0, b: 0, a: 0 }
-  const [r = 255, g = 255, b = 255] = (backgroundColor.match(/[0-9a-f]{2}/gi) ?? []).map((hex) =>
-    Number.parseInt(hex, 16),
-  )
+function backgroundColor({ transparent, backgroundColor }: WindowOptions, hasTransparency: boolean): object {
+  if (transparent && hasTransparency) return { r: 0, g: 0, b: 0, a: 0 }
+  const color = (!transparent && backgroundColor) || DARK
+  const [r, g, b] = (color.match(/[0-9a-f]{2}/gi) ?? []).map((hex) => Number.parseInt(hex, 16))
   return { r, g, b, a: 1 }
 }
