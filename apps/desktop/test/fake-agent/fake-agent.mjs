@@ -368,7 +368,8 @@ for (const { name, value } of atStart) {
   if (name === 'boot') await sleep(Number(value) * 1000)
   if (name === 'die') quit(1)
   if (name === 'trust' && look.trust) {
-    paint()
+    // Codex looks ready before it asks
+    if (kind === 'codex') paint()
     await sleep(Number(value ?? 0) * 1000)
     // Codex reports this question apart from its own state, Gemini calls itself ready meanwhile
     const id = kind === 'codex' ? ':id=startup/trust' : ''
