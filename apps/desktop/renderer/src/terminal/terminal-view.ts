@@ -1,4 +1,6 @@
+import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
+import { drawOnCanvas } from './terminal-canvas.ts'
 import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
 
@@ -16,6 +18,8 @@ const RESIZE_ECHO_MS = 800
  */
 const MOST_WAITING = 8 * 1024 * 1024
 const WAITING_KEPT = 2 * 1024 * 1024
+/** How often a hidden terminal with much output works on it. */
+const HIDDEN_PAUSE_MS = 100
 /** Between pieces of this size the emulator lets keys, scrolling and other terminals have their turn. */
 const PIECE = 64 * 1024
 
@@ -40,6 +44,8 @@ export class TerminalView {
   #frame = 0
   #isOpen = false
   #isShown = false
+  #leaveCanvas = () => {}
+  #pause: ReturnType<typeof setTimeout> | undefined
   #isPhone = false
   /** While old output is drawn, the view answers the questions in it; those answers are no input. */
   #isReplaying = false
@@ -61,6 +67,8 @@ export class TerminalView {
       fontFamily: monospaceFont(),
       lineHeight: 1.2,
       allowTransparency: true,
+      // for the widths of today's emoji
+      allowProposedApi: true,
       scrollback: SCROLLBACK_LINES,
       theme: paneTerminalTheme(),
       linkHandler: {
@@ -73,6 +81,8 @@ export class TerminalView {
         },
       },
     })
+    this.#terminal.loadAddon(new Unicode11Addon())
+    this.#terminal.unicode.activeVersion = '11'
     this.#terminal.onData((data) => {
       if (!this.#isReplaying) options.send(data)
     })
@@ -106,6 +116,7 @@ export class TerminalView {
 
   dispose(): void {
     cancelAnimationFrame(this.#frame)
+    clearTimeout(this.#pause)
     for (const stop of this.#stops) stop()
     this.#terminal.dispose()
   }
@@ -155,10 +166,16 @@ export class TerminalView {
     this.#isWriting = true
     for (let at = 0; at < data.length; at += PIECE) this.#terminal.write(data.slice(at, at + PIECE))
     this.#terminal.write('', () => {
-      this.#isWriting = false
       whenDrawn?.()
-      if (this.#waiting) this.#writeWaiting()
+      if (this.#isShown) this.#goOn()
+      else this.#pause = setTimeout(() => this.#goOn(), HIDDEN_PAUSE_MS)
     })
+  }
+
+  #goOn(): void {
+    this.#pause = undefined
+    this.#isWriting = false
+    if (this.#waiting) this.#writeWaiting()
   }
 
   /** Size zero means hidden: the emulator can only be opened, measured and focused while it is visible. */
@@ -166,16 +183,24 @@ export class TerminalView {
     const { host, onShown } = this.#options
     const wasShown = this.#isShown
     this.#isShown = host.clientWidth > 0 && host.clientHeight > 0
+    if (this.#isShown !== wasShown) this.#leaveCanvas()
     if (!this.#isShown) return
-    if (!this.#isOpen) {
-      this.#terminal.open(host)
-      this.#isOpen = true
+    const isFirst = !this.#isOpen
+    if (isFirst) this.#terminal.open(host)
+    this.#isOpen = true
+    if (!wasShown) this.#leaveCanvas = drawOnCanvas(this.#terminal)
+    if (isFirst) {
       const { cols } = this.#sessionGrid
       const isOwn = this.#options.isOwnWidth && cols === this.#options.cols
       this.#turnPhone(!isOwn && isPhoneWidth(cols, this.#measure()?.cols))
     }
     this.#fit()
-    if (!wasShown) onShown()
+    if (wasShown) return
+    if (this.#pause !== undefined) {
+      clearTimeout(this.#pause)
+      this.#goOn()
+    }
+    onShown()
   }
 
   #fit(): void {
