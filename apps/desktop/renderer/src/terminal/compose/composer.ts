@@ -2,7 +2,7 @@ import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../../app/bridge.ts'
 import { showToast } from '../../widgets/toasts.ts'
 import { hideImagePreview } from '../task-image-chip.tsx'
-import { contentOfDraft, findLeftDraft, loadComposeDraft, removeComposeDraft, saveComposeDraft } from './draft.ts'
+import { contentOfDraft, loadComposeDraft, saveComposeDraft, takeLeftDraft } from './draft.ts'
 import { RichArea } from './rich-area.ts'
 import { type ComposeContent, canSend, joinContents, NO_CONTENT, slashCommandOf, taskInputOf } from './segments.ts'
 
@@ -28,9 +28,9 @@ export class Composer {
     this.#place = place
     this.#events = events
     this.#area = new RichArea(root, { onChange: () => this.#keep(), onOpenPaste: events.onOpenPaste })
-    this.#area.reset(contentOfDraft(loadComposeDraft(sessionId)))
     root.focus()
-    if (this.#area.read().segs.length === 0) void this.#takeLeftDraft()
+    this.#area.reset(contentOfDraft(loadComposeDraft(sessionId)))
+    if (this.#area.read().segs.length === 0) void this.#findLeftDraft()
   }
 
   dispose(): void {
@@ -87,10 +87,9 @@ export class Composer {
     saveComposeDraft(this.#sessionId, joinContents(this.#onItsWay, content), this.#place)
   }
 
-  async #takeLeftDraft(): Promise<void> {
-    const left = await findLeftDraft(this.#place)
-    if (!left || this.#area.read().segs.length > 0) return
-    this.#area.reset(contentOfDraft(loadComposeDraft(left)))
-    removeComposeDraft(left)
+  async #findLeftDraft(): Promise<void> {
+    const draft = await takeLeftDraft(this.#place)
+    // It goes before whatever was typed since.
+    if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
   }
 }

@@ -1,6 +1,7 @@
 import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../../app/bridge.ts'
-import { readPageJson, writePageJson, writePageValue } from '../../app/page-storage.ts'
+import { readPageJson, writePageValue } from '../../app/page-storage.ts'
+import { journalDraft, readJournal } from './draft-journal.ts'
 import {
   type ComposeContent,
   type ComposeSegment,
@@ -8,6 +9,7 @@ import {
   cleanImages,
   cleanQuotes,
   cleanSegments,
+  NO_CONTENT,
   textOf,
 } from './segments.ts'
 
@@ -43,13 +45,12 @@ export function cleanDraft(value: unknown): TaskComposeDraft {
 
 /** Content with nothing to send leaves no draft. */
 export function saveComposeDraft(sessionId: string, content: ComposeContent, place: string): void {
-  if (!canSend(content)) {
-    writePageValue(KEY + sessionId, null)
-    return
-  }
   const { segs, images, quotes } = content
-  const draft: TaskComposeDraft = { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place }
-  writePageJson(KEY + sessionId, draft)
+  const draft: TaskComposeDraft | null = canSend(content)
+    ? { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place }
+    : null
+  writePageValue(KEY + sessionId, draft && JSON.stringify(draft))
+  journalDraft(sessionId, draft)
 }
 
 export function contentOfDraft({ text, images, segs, quote }: TaskComposeDraft): ComposeContent {
@@ -60,25 +61,15 @@ export function contentOfDraft({ text, images, segs, quote }: TaskComposeDraft):
   }
 }
 
-/** The draft that the same terminal left behind before it was started anew, under the id that it had then. */
-export async function findLeftDraft(place: string): Promise<string | undefined> {
-  for (const sessionId of draftedTerminals()) {
-    if (loadComposeDraft(sessionId).place !== place) continue
+/** Takes over the draft that the same terminal left behind before it was started anew, under the id that it had then. */
+export async function takeLeftDraft(place: string): Promise<TaskComposeDraft | undefined> {
+  for (const [sessionId, value] of await readJournal()) {
+    const draft = cleanDraft(value)
+    if (draft.place !== place) continue
     const answer = await callBridge('taskSessionAlive', sessionId)
-    if (answer?.ok === false) return sessionId
+    if (answer?.ok !== false) continue
+    saveComposeDraft(sessionId, NO_CONTENT, place)
+    return draft
   }
   return undefined
-}
-
-export function removeComposeDraft(sessionId: string): void {
-  writePageValue(KEY + sessionId, null)
-}
-
-function draftedTerminals(): string[] {
-  try {
-    const keys = Object.keys(globalThis.localStorage)
-    return keys.filter((key) => key.startsWith(KEY)).map((key) => key.slice(KEY.length))
-  } catch {
-    return [] // the page has no memory
-  }
 }

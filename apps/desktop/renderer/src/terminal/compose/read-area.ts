@@ -49,6 +49,7 @@ export function readArea(
       if (readChip(node)) return
       if (node.matches('br')) return add({ t: 'text', s: '\n' })
     }
+    if (node instanceof HTMLTableCellElement && node.previousElementSibling) add({ t: 'text', s: '\t' })
     const isBlock = node !== root && node instanceof Element && node.matches(BLOCKS)
     if (isBlock) endLine()
     node.childNodes.forEach(read)

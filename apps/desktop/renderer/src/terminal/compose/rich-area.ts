@@ -78,6 +78,7 @@ export class RichArea {
   /** Starts anew with this content; there is nothing to undo. */
   reset(content: ComposeContent): void {
     this.#fill(content)
+    if (document.activeElement === this.#root) putCaretAtEnd(this.#root)
     this.#history = new ComposeHistory(this.#snapshot())
     this.#changed()
   }
@@ -184,10 +185,11 @@ export class RichArea {
     this.#options.onChange?.()
   }
 
-  /** The browser leaves a line break behind when the last character is deleted. */
+  /** The browser leaves a line break behind, as an element or as text, when the last character is deleted. */
   #isEmpty(): boolean {
-    const text = this.#root.textContent?.replaceAll(CARET_PLACE, '')
-    return !text && !this.#root.querySelector('.token') && this.#root.querySelectorAll('br').length < 2
+    const text = this.#root.textContent?.replaceAll(CARET_PLACE, '') ?? ''
+    const breaks = text.length + this.#root.querySelectorAll('br').length
+    return /^\n?$/.test(text) && breaks < 2 && !this.#root.querySelector('.token')
   }
 
   #travel(snapshot: Snapshot | undefined): void {
@@ -219,6 +221,8 @@ export class RichArea {
     }
     // What an input method is still composing is kept, but is no step to go back to.
     const isComposing = event instanceof InputEvent && event.isComposing
+    // The formatting of a deleted text goes with it.
+    if (!isComposing && this.#isEmpty()) this.#root.replaceChildren()
     this.#changed(isComposing ? undefined : editKindOf(inputType))
   }
 
