@@ -3,27 +3,27 @@ import { isAlive } from './process-tree.ts'
 
 /** Programs print in pieces of a few hundred bytes; whoever works on output gets them joined over this long. */
 const JOIN_MS = 8
-const JOIN_LENGTH = 65_536
+const JOIN_LENGTH = 32_768
 
 /** How soon the end of a program is noticed while nothing is read from it. */
 const END_CHECK_MS = 50
 
 /**
  * Reads one pseudo-terminal. The first piece after a silence goes on at once, so that typing echoes without delay; what
- * follows is joined. While `slowest` answers a promise, somebody can't keep up, and the program has to wait.
+ * follows is joined. While `readers` answers a promise, they can't keep up, and the program has to wait.
  */
 export class OutputJoiner {
   readonly #pty: IPty
   readonly #deliver: (data: string) => void
-  readonly #slowest: () => Promise<unknown> | undefined
+  readonly #readers: () => Promise<unknown> | undefined
   #pending = ''
   #joining: NodeJS.Timeout | undefined
   #endCheck: NodeJS.Timeout | undefined
 
-  constructor(pty: IPty, deliver: (data: string) => void, slowest: () => Promise<unknown> | undefined) {
+  constructor(pty: IPty, deliver: (data: string) => void, readers: () => Promise<unknown> | undefined) {
     this.#pty = pty
     this.#deliver = deliver
-    this.#slowest = slowest
+    this.#readers = readers
     pty.onData((data) => this.#add(data))
   }
 
@@ -56,8 +56,8 @@ export class OutputJoiner {
     const data = this.#pending
     this.#pending = ''
     this.#deliver(data)
-    const slowest = this.#endCheck === undefined ? this.#slowest() : undefined
-    if (slowest) void this.#pauseUntil(slowest)
+    const catchingUp = this.#endCheck === undefined ? this.#readers() : undefined
+    if (catchingUp) void this.#pauseUntil(catchingUp)
   }
 
   async #pauseUntil(caughtUp: Promise<unknown>): Promise<void> {
@@ -66,7 +66,7 @@ export class OutputJoiner {
     this.#endCheck = setInterval(() => {
       if (!isAlive(this.#pty.pid)) this.#pty.resume()
     }, END_CHECK_MS)
-    for (let waiting: Promise<unknown> | undefined = caughtUp; waiting; waiting = this.#slowest()) {
+    for (let waiting: Promise<unknown> | undefined = caughtUp; waiting; waiting = this.#readers()) {
       await waiting.catch(() => undefined)
     }
     clearInterval(this.#endCheck)

@@ -13,6 +13,7 @@ import { Listeners } from '../kit/listeners.ts'
 import type { PacedWriter } from './paced-writer.ts'
 import type { SshLogin } from './ssh-login.ts'
 import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner, TerminalSessionStats } from './terminals.ts'
+import type { WindowFeed } from './window-feed.ts'
 
 /** Whoever does nothing for this long was away, which is no working time. */
 const ACTIVE_GAP_MS = 10 * 60 * 1000
@@ -32,6 +33,7 @@ export interface Session {
   readonly writer: PacedWriter
   readonly ssh?: SshLogin
   readonly owner: TerminalOwner
+  readonly window: WindowFeed
   readonly cwd: string
   readonly kind: TerminalKind
   readonly meta?: TerminalMeta

@@ -102,40 +102,32 @@ test('a shell starts, takes input and ends', async () => {
   expect(bridge.shellStreamList()).toEqual([])
 })
 
-test('a window that draws slowly holds the program back and still gets everything', async () => {
-  const bridge = makeBridge()
-  const ended = vi.fn()
-  bridge.sessionEndSubscribers.add(ended)
-  let drawn = 0
-  let isBusy = false
-  let mostWaiting = 0
-  const slowOwner = {
-    ...owner,
-    send: (event: string, value: unknown) => {
-      owner.send(event, value)
-      isBusy = true
+test('a program that prints faster than its screen is read has to wait, and loses nothing when it ends', async () => {
+  let unread = 0
+  let mostUnread = 0
+  const screens = {
+    ...noScreens,
+    feed: (_id: string, data: string) => {
+      unread += data.length
+      mostUnread = Math.max(mostUnread, unread)
     },
-    catchingUp: () => {
-      if (!isBusy) return undefined
-      const { length } = sent
-      mostWaiting = Math.max(mostWaiting, length - drawn)
-      return new Promise((resolve) =>
-        setTimeout(() => {
-          drawn = length
-          isBusy = drawn < sent.length
-          resolve(undefined)
-        }, 20),
-      )
+    caughtUp: () => {
+      if (unread < 100_000) return undefined
+      return new Promise((resolve) => setTimeout(resolve, 300)).then(() => {
+        unread = 0
+      })
     },
   }
-  const { sessionId } = bridge.shellStreamSpawn(slowOwner, folder, {})
-  await typed(bridge, sessionId, 'stty -echo; seq 1 50000 | tr "\\n" " "; exit\r')
+  const bridge = makeBridge({ screens })
+  const ended = vi.fn()
+  bridge.sessionEndSubscribers.add(ended)
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
+  await typed(bridge, sessionId, 'stty -echo; exec seq 1 100000\r')
   await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 15_000)
-  const numbers = outputOf(sessionId)
-    .match(/\b1 2 3 [\d ]+50000\b/)?.[0]
-    .split(' ')
-  expect(numbers).toHaveLength(50_000)
-  expect(mostWaiting).toBeLessThan(20)
+  expect(outputOf(sessionId).trim().split(/\s+/).slice(-100_000)).toEqual(
+    Array.from({ length: 100_000 }, (_, index) => String(index + 1)),
+  )
+  expect(mostUnread).toBeLessThan(400_000)
 })
 
 test('a paste of hundreds of kilobytes arrives whole, and keys wait behind it', async () => {

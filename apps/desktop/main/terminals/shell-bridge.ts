@@ -52,6 +52,7 @@ import type {
   Terminals,
 } from './terminals.ts'
 import { captureLine, SHORTEST_INSTRUCTION } from './typed-line.ts'
+import { WindowFeed } from './window-feed.ts'
 
 const DEFAULT_COLS = 120
 const DEFAULT_ROWS = 30
@@ -166,6 +167,7 @@ export class ShellBridge implements Terminals {
       writer: new PacedWriter(pty, id, () => session.outputBytes),
       ...(kind === 'ssh' && { ssh: this.#sshLogin(id, pty, options, command) }),
       owner,
+      window: new WindowFeed(owner, (data) => sendTo(owner, 'onShellStdout', { sessionId: id, data })),
       cwd: folder,
       kind,
       ...optional('meta', options.meta),
@@ -193,7 +195,7 @@ export class ShellBridge implements Terminals {
     const output = new OutputJoiner(
       pty,
       (data) => this.#fanOut(session, data),
-      () => this.#slowestReader(session),
+      () => (session.isKilled ? undefined : this.#options.screens.caughtUp?.(id)),
     )
     pty.onExit(({ exitCode, signal }) => {
       output.end()
@@ -300,7 +302,7 @@ export class ShellBridge implements Terminals {
     this.#sessions.noteActivity(session)
     session.outputBytes += data.length
     session.lastOutputAt = this.#clock.now()
-    sendTo(session.owner, 'onShellStdout', { sessionId: id, data })
+    session.window.add(data)
     this.sseSubscribers.emit(id, data)
     this.outputSubscribers.emit(id, data)
     session.ssh?.feed(data)
@@ -310,14 +312,6 @@ export class ShellBridge implements Terminals {
     if (kind !== 'cli') return
     this.#fallbacks.feedCliResumeFallback(id, data)
     this.#watchdog.start()
-  }
-
-  #slowestReader(session: Session): Promise<unknown> | undefined {
-    const waits = [
-      session.owner.isDestroyed() ? undefined : session.owner.catchingUp?.(),
-      session.isKilled ? undefined : this.#options.screens.caughtUp?.(session.id),
-    ].filter((wait) => wait !== undefined)
-    return waits.length === 0 ? undefined : Promise.all(waits)
   }
 
   #exited(session: Session, code: number): void {
@@ -330,6 +324,7 @@ export class ShellBridge implements Terminals {
     this.sessionEndSubscribers.emit(sessionId, endSnapshot(session, this.#clock.now(), code))
 
     const timeout = session.exitReason === 'timeout'
+    session.window.end()
     sendTo(session.owner, 'onShellExit', { sessionId, code, ...(timeout && { timeout }) })
     this.#stopWatching(session)
     this.#sessions.remove(sessionId)
@@ -369,7 +364,7 @@ export class ShellBridge implements Terminals {
   #closeIdle(session: Session, notice: string): void {
     // shown like output: written to the program it would be input and run what stands at the prompt
     this.#options.tapes.tapeFeed(session.id, notice)
-    sendTo(session.owner, 'onShellStdout', { sessionId: session.id, data: notice })
+    session.window.add(notice)
     this.sseSubscribers.emit(session.id, notice)
     session.exitReason = 'timeout'
     this.#ended.add(session)

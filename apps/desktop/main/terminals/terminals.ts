@@ -14,7 +14,7 @@ export interface TerminalOwner {
   readonly id: number
   isDestroyed(): boolean
   send(event: string, value: unknown): void
-  /** Answers a promise while the window can't draw as fast as it is sent output; the program then has to wait. */
+  /** Answers a promise while the window can't draw as fast as it is sent output. */
   catchingUp?(): Promise<unknown> | undefined
 }
 
