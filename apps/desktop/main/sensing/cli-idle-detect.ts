@@ -251,7 +251,8 @@ export class IdleWatch {
   #isBeforeFirstScreen(isShell: boolean): boolean {
     if (isShell) this.#freshShell ??= this.#screen.revision
     const isFreshShell = isShell && this.#freshShell === this.#screen.revision
-    if (isFreshShell || this.#isAsking()) return true
+    const isBlank = this.#screen.bottomLines(1).length === 0
+    if (isBlank || isFreshShell || this.#isAsking()) return true
     return !this.#isWorking() && (this.#isLoading() || this.#isCodexStarting())
   }
 

@@ -60,6 +60,7 @@ let menu
 let turn
 const waiting = []
 let reportsState = kind === 'codex'
+let isStarted = false
 
 function paint() {
   const { columns: cols } = process.stdout
@@ -331,7 +332,8 @@ function takeKeys() {
     const reply = /^\x1b[\]P_]([^\x07\x1b]*)(?:\x07|\x1b\\)/.exec(pending)
     if (reply?.[1].startsWith('7501;?:')) {
       reportsState = true
-      report(menu ? 'blocked kind=permission' : turn ? 'working' : 'idle')
+      if (menu) report('blocked kind=permission')
+      else if (isStarted) report(turn ? 'working' : 'idle')
     }
     const sequence = reply ?? /^\x1b(?:\[[0-9;?<>$]*[A-Za-z~]|O.)/.exec(pending)
     if (!sequence && pending.startsWith('\x1b')) {
@@ -380,4 +382,5 @@ for (const { name, value } of atStart) {
   }
 }
 paint()
+isStarted = true
 report('idle')
