@@ -317,7 +317,7 @@ function receive(chunk) {
   clearTimeout(lonelyEscape)
   pending += chunk
   takeKeys()
-  if (!menu) paint()
+  if (isStarted && !menu) paint()
 }
 
 function takeKeys() {
