@@ -191,9 +191,9 @@ function PaneTitle({ pane, groupLabel, onRename }: PaneTitleProps) {
   }
   return (
     <h2 className="pane__title">
-      <button type="button" className="cut" title="重命名" onClick={() => setDraft(title)}>
-        {groupLabel ? <span>{groupLabel} &gt; </span> : null}
-        {title}
+      <button type="button" title="重命名" onClick={() => setDraft(title)}>
+        {groupLabel ? <span className="cut">{groupLabel} &gt; </span> : null}
+        <span className="cut">{title}</span>
       </button>
     </h2>
   )

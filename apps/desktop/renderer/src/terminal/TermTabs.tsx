@@ -166,7 +166,7 @@ function TabStrip({ store, state }: Pick<TermTabsProps, 'store' | 'state'>) {
     <div className="tabstrip">
       <div
         ref={strip}
-        className="tabstrip__tabs"
+        className={classNames('tabstrip__tabs', hidden.before && 'has-before', hidden.after && 'has-after')}
         role="tablist"
         aria-label="终端"
         onScroll={measure}

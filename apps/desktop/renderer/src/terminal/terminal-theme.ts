@@ -6,17 +6,19 @@ const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'whi
 export function paneTerminalTheme(): ITheme {
   const style = getComputedStyle(document.documentElement)
   const token = (name: string) => style.getPropertyValue(name).trim()
-  const ground = token('--term-bg')
+  // The emulator reads fewer ways of writing a colour than a browser, and the build shortens them.
+  const ground = token('--term-bg').replace(/^#(.)(.)(.)$/, '#$1$1$2$2$3$3')
+  const ink = (strength: number) => `rgba(${token('--ink').split(/\s+/).join(',')},${strength})`
   const theme: ITheme = {
-    background: /^#[\da-f]{6}$/i.test(ground) ? `${ground}00` : 'transparent',
+    background: `${ground}00`,
     foreground: token('--term-fg'),
     cursor: token('--term-cursor'),
     cursorAccent: ground,
     selectionBackground: token('--term-sel'),
     selectionInactiveBackground: token('--term-sel-off'),
-    scrollbarSliderBackground: `rgb(${token('--ink')} / 0.2)`,
-    scrollbarSliderHoverBackground: `rgb(${token('--ink')} / 0.3)`,
-    scrollbarSliderActiveBackground: `rgb(${token('--ink')} / 0.4)`,
+    scrollbarSliderBackground: ink(0.2),
+    scrollbarSliderHoverBackground: ink(0.3),
+    scrollbarSliderActiveBackground: ink(0.4),
   }
   for (const name of ANSI) {
     const bright: keyof ITheme = `bright${name.charAt(0).toUpperCase()}${name.slice(1)}` as keyof ITheme
