@@ -233,7 +233,8 @@ export class IdleWatch {
       )
     }
     if (isIdle || isComposing) {
-      const isCertain = reason === 'pause' || this.#word() === 'ready'
+      // at the start a question may follow right behind the agent's word that it is ready
+      const isCertain = reason === 'pause' || (this.#word() === 'ready' && this.#state !== 'unknown')
       if (!isCertain) return
       if (this.#task) this.#task.idleScreen()
       else this.#setState('idle')
@@ -251,8 +252,7 @@ export class IdleWatch {
   #isBeforeFirstScreen(isShell: boolean): boolean {
     if (isShell) this.#freshShell ??= this.#screen.revision
     const isFreshShell = isShell && this.#freshShell === this.#screen.revision
-    const isBlank = this.#screen.bottomLines(1).length === 0
-    if (isBlank || isFreshShell || this.#isAsking()) return true
+    if (this.#isBlank() || isFreshShell || this.#isAsking()) return true
     return !this.#isWorking() && (this.#isLoading() || this.#isCodexStarting())
   }
 
@@ -280,9 +280,13 @@ export class IdleWatch {
     return this.#word() !== 'asking' && !this.#prompts.isPending && hasOpenMenu(this.#screen.view())
   }
 
+  #isBlank(): boolean {
+    return this.#screen.bottomLines(1).length === 0
+  }
+
   #looksIdle(): boolean {
     const view = this.#screen.view()
-    if (hasOpenMenu(view) || this.#isCodexStarting()) return false
+    if (this.#isBlank() || hasOpenMenu(view) || this.#isCodexStarting()) return false
     const word = this.#word()
     if (word) {
       const isFresh = !this.#task || (this.#reports.at > this.#task.armedAt && !this.#isUnsent(this.#task))
