@@ -155,6 +155,7 @@ export const bridgeTable = {
   cliIdleStateGet: request<{ state: CliIdleState }>()((sessionId: string) => [{ sessionId }]),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(nothing),
   onCliIdleState: event<CliIdleStateEvent>(),
+  onCliAsking: event<{ sessionId: string; asking: boolean }>(),
   cliPermDecide: request<Outcome>()((sessionId: string, key: string) => [{ sessionId, key }]),
   cliPermDismiss: request<Outcome>()((sessionId: string) => [{ sessionId }]),
   onCliPermRequest: event<CliPermRequest>(),

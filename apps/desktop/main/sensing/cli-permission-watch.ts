@@ -28,6 +28,7 @@ export class PromptWatch {
   readonly #isAgentTerminal: boolean
   readonly #clock: Clock
   readonly #onPrompt: (event: CliPermissionEvent) => void
+  readonly #onGone: () => void
   #noticesOnly = false
   #analysis: NodeJS.Timeout | undefined
   #askedAnalysis: NodeJS.Timeout | undefined
@@ -45,12 +46,15 @@ export class PromptWatch {
     readonly isAgentTerminal: boolean
     readonly clock: Clock
     readonly onPrompt: (event: CliPermissionEvent) => void
+    /** The reported prompt has left the screen. */
+    readonly onGone: () => void
   }) {
     this.#sessionId = options.sessionId
     this.#screen = options.screen
     this.#isAgentTerminal = options.isAgentTerminal
     this.#clock = options.clock
     this.#onPrompt = options.onPrompt
+    this.#onGone = options.onGone
   }
 
   outputCame(noticesOnly: boolean): void {
@@ -124,6 +128,7 @@ export class PromptWatch {
     this.#active = ''
     this.#answered = ''
     console.log(`[CliPerm] prompt cleared on ${this.#sessionId}, re-armed`)
+    this.#onGone()
   }
 
   #analyzeIn(delay: number): void {

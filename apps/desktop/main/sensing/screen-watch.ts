@@ -36,6 +36,7 @@ export class ScreenWatcher implements Sensing {
   readonly #stateListeners = new Listeners<[sessionId: string, state: CliIdleState]>('[CliIdle] state')
   readonly #roundListeners = new Listeners<[sessionId: string]>('[CliIdle] round')
   readonly #promptListeners = new Listeners<[event: CliPermissionEvent]>('[CliPerm] prompt')
+  readonly #askingListeners = new Listeners<[sessionId: string, isAsking: boolean]>('[CliPerm] asking')
   #consumer: TaskConsumer | undefined
   #sampler: NodeJS.Timeout | undefined
 
@@ -171,6 +172,11 @@ export class ScreenWatcher implements Sensing {
     return this.#promptListeners.add(listener)
   }
 
+  /** A question for the user has come onto a terminal's screen, or has left it. */
+  onCliAsking(listener: (sessionId: string, isAsking: boolean) => void): () => void {
+    return this.#askingListeners.add(listener)
+  }
+
   markCliSessionAnswered(sessionId: string): void {
     this.#terminals.get(sessionId)?.prompts.markAnswered()
   }
@@ -195,8 +201,12 @@ export class ScreenWatcher implements Sensing {
     const isAgentTerminal = kind === 'cli'
     const screen = new ScreenModel(size)
     const clock = this.#clock
-    const onPrompt = (event: CliPermissionEvent) => this.#promptListeners.emit(event)
-    const prompts = new PromptWatch({ sessionId, screen, isAgentTerminal, clock, onPrompt })
+    const onPrompt = (event: CliPermissionEvent) => {
+      if (!event.notice) this.#askingListeners.emit(sessionId, true)
+      this.#promptListeners.emit(event)
+    }
+    const onGone = () => this.#askingListeners.emit(sessionId, false)
+    const prompts = new PromptWatch({ sessionId, screen, isAgentTerminal, clock, onPrompt, onGone })
     const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, prompts) : undefined
     const watched = { screen, prompts, idle, isSizeKnown: true }
     this.#terminals.set(sessionId, watched)

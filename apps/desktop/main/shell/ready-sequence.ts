@@ -45,7 +45,7 @@ import { shellHandlers } from './shell-requests.ts'
 import { TaskWindow } from './task-window.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
 import { createTray } from './tray.ts'
-import { sendToAll } from './window-common.ts'
+import { sendTo, sendToAll } from './window-common.ts'
 import { windowHandlers } from './window-requests.ts'
 
 export interface App {
@@ -235,6 +235,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))
+  screens.onCliAsking((sessionId, asking) => sendTo(main.window, 'onCliAsking', { sessionId, asking }))
   relay.setCliPermDecideHandler(({ sessionId, key }) => prompts.resolveCliPerm(sessionId, key))
 
   // The pages: every request has its handler before the first window is there

@@ -124,6 +124,7 @@ function demoAnswers(scene: URLSearchParams): Answers {
 
 /** What the main process pushes once a window has said that it is ready. */
 const demoPushes: Readonly<Record<string, () => void>> = {
+  taskqActiveSession: () => demoEvent('onCliAsking', { sessionId: 'mobile-app', asking: true }),
   taskWindowReady: () => {
     demoEvent('onTaskWindowState', { open: true, sessionId: 'order-service', dock: 'right' })
     demoEvent('onTaskWindowSession', {

@@ -88,7 +88,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
 
   return (
     <section
-      className={classNames('pane', selected && 'is-selected')}
+      className={classNames('pane', selected && 'is-selected', status === 'asking' && 'pane--wait')}
       aria-label={paneTitle(pane)}
       hidden={!visible}
       onMouseDownCapture={() => {

@@ -61,6 +61,8 @@ export interface PanelState {
   /** Terminals with output just now. */
   readonly printing: ReadonlySet<string>
   readonly agentStates: ReadonlyMap<string, AgentState>
+  /** Terminals whose agent has a question for the user. */
+  readonly asking: ReadonlySet<string>
   /** Terminals that restart with a changed provider once they are idle. */
   readonly refreshing: ReadonlySet<string>
   readonly presets: readonly PresetGroup[]
@@ -73,10 +75,11 @@ export function isPaneBusy(state: PanelState, { sessionId, kind }: PaneRecord): 
   return agent && agent !== 'unknown' ? agent === 'busy' : state.printing.has(sessionId)
 }
 
-export type TerminalStatus = 'busy' | 'idle' | 'timeout'
+export type TerminalStatus = 'busy' | 'idle' | 'asking' | 'timeout'
 
 export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
   if (state.agentStates.get(pane.sessionId) === 'timeout') return 'timeout'
+  if (state.asking.has(pane.sessionId)) return 'asking'
   return isPaneBusy(state, pane) ? 'busy' : 'idle'
 }
 
@@ -116,6 +119,7 @@ export class PanelStore {
       gridSize: 0,
       printing: new Set(),
       agentStates: new Map(),
+      asking: new Set(),
       refreshing: new Set(),
       presets: readPresetCache(),
       presetsLoaded: false,
@@ -140,12 +144,14 @@ export class PanelStore {
       onBridgeEvent('onShellKilled', ({ sessionId }) => this.#killed(sessionId)),
       onBridgeEvent('onShellExit', ({ sessionId, timeout }) => {
         this.#endPrinting(sessionId)
+        this.#setAsking(sessionId, false)
         this.#setAgentState(sessionId, timeout ? 'timeout' : 'exited')
       }),
       onBridgeEvent('onShellRenamed', ({ sessionId, label }) => this.#changePane(sessionId, { label })),
       onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.#changePane(sessionId, { summary })),
       onBridgeEvent('onShellPermChanged', ({ sessionId, permMode }) => this.#permModeChanged(sessionId, permMode)),
       onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#setAgentState(sessionId, state)),
+      onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#setAsking(sessionId, asking)),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
       () => window.removeEventListener('kelvaron:cli-provider-updated', onProviderUpdate),
     ]
@@ -433,6 +439,13 @@ export class PanelStore {
     this.#set({ agentStates: new Map(this.#state.agentStates).set(sessionId, state) })
   }
 
+  #setAsking(sessionId: string, isAsking: boolean): void {
+    const others = without(this.#state.asking, sessionId)
+    if (isAsking || others !== this.#state.asking) {
+      this.#set({ asking: isAsking ? new Set(others).add(sessionId) : others })
+    }
+  }
+
   async #askAgentState(sessionId: string): Promise<void> {
     const answer = await callBridge('cliIdleStateGet', sessionId)
     if (answer && !this.#state.agentStates.has(sessionId)) this.#setAgentState(sessionId, answer.state)
@@ -510,6 +523,7 @@ export class PanelStore {
       selectedId,
       focusId,
       printing: new Set([...next.printing].filter(stays)),
+      asking: new Set([...next.asking].filter(stays)),
       refreshing: new Set([...next.refreshing].filter(stays)),
       agentStates: new Map([...next.agentStates].filter(([sessionId]) => stays(sessionId))),
     }
