@@ -8,6 +8,9 @@ const floatingIconSize = 96
 const MARGIN = 24
 /** The pet's eyes follow the cursor; a page sees it only over its own window. */
 const CURSOR_BROADCAST_MS = 80
+/** A cursor that has rested for two seconds is looked at less often: Pelora runs all day. */
+const RESTING_CURSOR_MS = 320
+const LOOKS_BEFORE_REST = 25
 
 export interface FloatingWindowDeps {
   readonly host: Host
@@ -93,19 +96,24 @@ export class FloatingWindow {
   startCursorBroadcast(): void {
     const { host } = this.#deps
     let last = { x: Number.NaN, y: Number.NaN }
-    this.#cursorTimer = setInterval(() => {
+    let restingLooks = 0
+    const look = () => {
       quietly(() => {
         const { x, y } = host.displays.cursor()
+        restingLooks++
         if (x === last.x && y === last.y) return
+        restingLooks = 0
         last = { x, y }
         sendToAll(host, 'onGlobalMousePosition', last)
       })
-    }, CURSOR_BROADCAST_MS)
-    this.#cursorTimer.unref()
+      const pause = restingLooks < LOOKS_BEFORE_REST ? CURSOR_BROADCAST_MS : RESTING_CURSOR_MS
+      this.#cursorTimer = setTimeout(look, pause).unref()
+    }
+    look()
   }
 
   stopCursorBroadcast(): void {
-    clearInterval(this.#cursorTimer)
+    clearTimeout(this.#cursorTimer)
   }
 
   #workAreas() {
