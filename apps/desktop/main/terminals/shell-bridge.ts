@@ -323,15 +323,23 @@ export class ShellBridge implements Terminals {
     // the listeners may still ask for the terminal's screen, so it is given up after them
     this.sessionEndSubscribers.emit(sessionId, endSnapshot(session, this.#clock.now(), code))
 
-    const timeout = session.exitReason === 'timeout'
-    session.window.end()
-    sendTo(session.owner, 'onShellExit', { sessionId, code, ...(timeout && { timeout }) })
+    this.#tellWindowOfExit(session, code)
     this.#stopWatching(session)
     this.#sessions.remove(sessionId)
     session.writer.close()
     session.ssh?.dispose()
     this.#labels.forget(sessionId)
     this.#typedLines.delete(sessionId)
+  }
+
+  /** The window hears of it after the program's last words. */
+  #tellWindowOfExit(session: Session, code: number): void {
+    const timeout = session.exitReason === 'timeout'
+    const tell = () =>
+      sendTo(session.owner, 'onShellExit', { sessionId: session.id, code, ...(timeout && { timeout }) })
+    const drained = session.window.drained()
+    if (drained) void drained.then(tell)
+    else tell()
   }
 
   #stopWatching(session: Session): void {

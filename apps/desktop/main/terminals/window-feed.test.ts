@@ -29,22 +29,23 @@ test('everything arrives in order, and letters at once', async () => {
   expect(drawn).toEqual(['a', chunk('1'), chunk('2'), 'b', 'c'])
 })
 
-test('a busy window gets the newest lines when it has time, and the rest before the end', async () => {
+test('a busy window gets the newest lines when it has time', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   busy = promise
   const feed = new WindowFeed(owner, (data) => drawn.push(data))
   const lines = Array.from({ length: 100_000 }, (_, index) => `line ${index} `.padEnd(98, '-'))
-  feed.add(`\x1b[?1049h\x1b[?25l${lines[0]}`.padEnd(5000))
+  feed.add(lines.slice(0, 100).join('\r\n'))
+  feed.add('\x1b[?1049h\x1b[?25l')
   for (let at = 0; at < lines.length; at += 300) feed.add(`\x1b[?25h${lines.slice(at, at + 300).join('\r\n')}\r\n`)
   await vi.advanceTimersByTimeAsync(1000)
   expect(drawn).toHaveLength(1)
   busy = undefined
   resolve()
-  await vi.advanceTimersByTimeAsync(20)
-  expect(drawn[1]).toMatch(/^\x1b\[\?25h\x1b\[mline \d+ -/)
-  feed.end()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(feed.drained()).toBeUndefined()
+  expect(drawn[1]).toMatch(/^\x1b\[\?1049h\x1b\[\?25h\x1b\[mline \d+ -/)
   const text = drawn.slice(1).join('')
-  expect(text.length).toBeLessThan(4.3e6)
+  expect(text.length).toBeLessThan(2.2e6)
   expect(text.endsWith(`${lines.at(-1)}\r\n`)).toBe(true)
 })
 

@@ -7,7 +7,7 @@ const ECHO_LENGTH = 4096
 const PAUSE_MS = 8
 
 /** Of what waits for a window beyond this, only the end is sent: more lines than a terminal view remembers. */
-const MOST_HELD = 4 * 1024 * 1024
+const MOST_HELD = 2 * 1024 * 1024
 const HELD_KEPT = 1024 * 1024
 
 /** No switch of a mode is longer. */
@@ -22,7 +22,7 @@ export class WindowFeed {
   readonly #send: (data: string) => void
   #held: string[] = []
   #heldLength = 0
-  #isHolding = false
+  #draining: Promise<void> | undefined
 
   constructor(owner: TerminalOwner, send: (data: string) => void) {
     this.#owner = owner
@@ -30,29 +30,28 @@ export class WindowFeed {
   }
 
   add(data: string): void {
-    if (!this.#isHolding && data.length <= ECHO_LENGTH) {
+    if (!this.#draining && data.length <= ECHO_LENGTH) {
       this.#send(data)
       return
     }
     this.#held.push(data)
     this.#heldLength += data.length
     if (this.#heldLength > MOST_HELD) this.#keepNewest()
-    if (!this.#isHolding) void this.#drain()
+    this.#draining ??= this.#drain()
   }
 
-  /** Sends what is left, so that the window hears of the program's end after its last words. */
-  end(): void {
-    while (this.#held.length > 0) this.#send(this.#takeOldest())
+  /** Settles when the window has been sent everything; undefined when nothing waits. */
+  drained(): Promise<void> | undefined {
+    return this.#draining
   }
 
   async #drain(): Promise<void> {
-    this.#isHolding = true
     while (this.#held.length > 0) {
       this.#send(this.#takeOldest())
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
       if (!this.#owner.isDestroyed()) await this.#owner.catchingUp?.()?.catch(() => undefined)
     }
-    this.#isHolding = false
+    this.#draining = undefined
   }
 
   #takeOldest(): string {

@@ -2,14 +2,17 @@ import { type HostWord, type PageWord, PORT_BINDING, PORT_RECEIVER, unpackArgs }
 import type { BridgeReceiver, HostWindow, Point } from '../host.ts'
 import type { DevTools, DevToolsEvent } from './devtools.ts'
 
-/** A page that has this many characters before it is busy; whoever produces more should wait for it. */
-const BEHIND_CHARACTERS = 1_000_000
+/**
+ * A page that has this many characters before it is busy; whoever produces more should wait for it. Whatever is said
+ * next has to queue behind them, and that may be a letter just typed.
+ */
+const BEHIND_CHARACTERS = 50_000
 
 /** What fits into a pipe at once; longer deliveries take several times as long. */
 const DELIVERY_CHARACTERS = 48_000
 
 /** So many deliveries are on their way at a time: enough to keep the page busy while its receipts travel. */
-const DELIVERIES = 4
+const DELIVERIES = 2
 
 /** A page that has taken nothing for this long keeps nobody waiting. */
 const SILENCE_MS = 1000
