@@ -22,7 +22,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'terminal-screens-'))
   writeFileSync(join(folder, '.bashrc'), "PS1='\\W> '\n")
   writeFileSync(join(folder, 'gemini'), CURIOUS_AGENT, { mode: 0o755 })
-  app = await launchApp({ home: folder, path: [folder] })
+  app = await launchApp({ home: folder, path: [folder, join(import.meta.dirname, 'fake-agent/bin')] })
   page = await app.window('/main')
 })
 afterAll(async () => {
@@ -121,4 +121,32 @@ test('a restarted terminal stays one, in its place', async () => {
   await shows('three> ')
   await enter('echo "new $((2+2))"')
   await shows('\nnew 4')
+})
+
+test('an agent with a question is marked until it has its answer', async () => {
+  await openTerminal('Claude Code', 'five')
+  await shows('❯')
+  await page.type('[ask]')
+  await shows('[ask]')
+  await page.press('Enter')
+  const marks = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('[role="tab"] .dot')].map((dot) => dot.getAttribute('aria-label')).join(),
+    )
+  await waitFor(async () => (await marks()).endsWith('等待确认'), 'the mark')
+  await page.press('Enter')
+  await waitFor(async () => !(await marks()).includes('等待确认'), 'the answer')
+})
+
+test('a terminal saved as a session opens again with one click', async () => {
+  await openTerminal('普通终端', 'six')
+  await page.click('未保存')
+  await page.type('第六个')
+  await page.click('保存')
+  await page.until(() => !document.querySelector('.pane:not([hidden]) .pane__save'))
+  await page.click('.pane:not([hidden]) [aria-label="关闭"]')
+  await page.click('快速打开会话')
+  await page.click('第六个')
+  await shows('six> ')
+  expect((await tabs()).at(-1)).toBe('第六个*')
 })

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Button, IconButton } from '../widgets/button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/dialog.tsx'
 import { PresetFormDialog } from './PresetFormDialog.tsx'
@@ -39,6 +39,7 @@ type Selection = { readonly kind: 'group' | 'session'; readonly id: string } | n
 
 /** What lies over the list. */
 type Task =
+  | { readonly kind: 'draft'; readonly draft: PresetDraft }
   | { readonly kind: 'form'; readonly form: PresetForm; readonly preset?: SessionPreset }
   | { readonly kind: 'name'; readonly group?: PresetGroup }
   | { readonly kind: 'delete'; readonly selected: NonNullable<Selection>; readonly question: string }
@@ -59,10 +60,13 @@ interface PresetManagerProps extends PresetManagerDialogProps {
 function PresetManager(props: PresetManagerProps) {
   const { presets: groups, onChange, onOpenPreset, initialDraft, onSessionCreated, onClose, folded, onFold } = props
   const [selected, setSelected] = useState<Selection>(null)
-  const [task, setTask] = useState<Task>(() =>
-    initialDraft ? { kind: 'form', form: formOfDraft(initialDraft, groups) } : null,
-  )
+  const [task, setTask] = useState<Task>(null)
   const endTask = () => setTask(null)
+
+  // Once this dialog stands, so that the form lies above it.
+  useEffect(() => {
+    if (initialDraft) setTask({ kind: 'draft', draft: initialDraft })
+  }, [initialDraft])
 
   const group = selected?.kind === 'group' ? groups.find(({ id }) => id === selected.id) : undefined
   const preset = selected?.kind === 'session' ? findPreset(groups, selected.id) : undefined
@@ -180,6 +184,15 @@ function PresetManager(props: PresetManagerProps) {
         onDelete={askToDelete}
       />
 
+      {task?.kind === 'draft' ? (
+        <PresetFormDialog
+          groups={groups}
+          initial={formOfDraft(task.draft, groups)}
+          isEditing={false}
+          onSave={(form, passwordEnc) => savePreset(form, passwordEnc, undefined)}
+          onClose={endTask}
+        />
+      ) : null}
       {task?.kind === 'form' ? (
         <PresetFormDialog
           groups={groups}

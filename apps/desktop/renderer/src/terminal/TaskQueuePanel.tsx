@@ -100,6 +100,11 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     // Whoever is busy with a row keeps it under the pointer.
     if (moved && !isInHand) scrollToEnd('instant')
   })
+  // What matters today stands at its end.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the change of day scrolls
+  useEffect(() => {
+    if (!isHistory) scrollToEnd('instant')
+  }, [isHistory])
 
   const openDetail = (task: TaskItem) => {
     if (queue) void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
