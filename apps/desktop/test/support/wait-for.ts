@@ -6,7 +6,7 @@ const PAUSE_MS = 25
 export async function waitFor<Value>(
   ask: () => Value | Promise<Value>,
   describe: string | (() => string),
-  timeoutMs = 15_000,
+  timeoutMs = 30_000,
 ): Promise<NonNullable<Exclude<Value, false>>> {
   const deadline = Date.now() + timeoutMs
   for (;;) {

@@ -6,6 +6,21 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { DevTools } from './devtools.ts'
 
+const UNWANTED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'OptimizationGuideModelDownloading',
+  'NetworkTimeServiceQuerying',
+  'AutofillServerCommunication',
+  'CertificateTransparencyComponentUpdater',
+  // pages for an address bar that nobody sees; they cost seconds of work at every start
+  'PreloadTopChromeWebUI',
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+]
+
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -23,7 +38,11 @@ const FLAGS = [
   '--disable-session-crashed-bubble',
   '--hide-crash-restore-bubble',
   '--metrics-recording-only',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,CertificateTransparencyComponentUpdater,InterestFeedContentSuggestions',
+  '--disable-component-extensions-with-background-pages',
+  '--allow-browser-signin=false',
+  `--disable-features=${UNWANTED_FEATURES.join()}`,
+  // what still calls home finds nobody
+  `--host-resolver-rules=${['google.com', 'googleapis.com', 'gvt1.com'].map((host) => `MAP *.${host} ~NOTFOUND`).join()}`,
   // no question for a key ring at every start
   '--password-store=basic',
   '--use-mock-keychain',
@@ -62,8 +81,8 @@ export class BrowserProcess {
   }
 
   static async start({ program, profileFolder, headless, flags = [] }: BrowserOptions): Promise<BrowserProcess> {
-    await releaseProfile(profileFolder)
-    prepareProfile(profileFolder)
+    const profile = await findProfile(profileFolder)
+    prepareProfile(profile)
     const runsAsRoot = process.getuid?.() === 0
     const child = spawn(
       program,
@@ -73,9 +92,11 @@ export class BrowserProcess {
         // the browser refuses to run as root with its sandbox; `test-type` hides its warning bar about that
         ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
         ...flags,
-        `--user-data-dir=${profileFolder}`,
+        `--user-data-dir=${profile}`,
         '--remote-debugging-pipe',
-        '--app=data:text/html,',
+        // an application window: it has no address bar, and opens others without tabs. The empty page saves a process,
+        // but on a display it gets a normal window.
+        `--app=${headless ? 'about:blank' : 'data:text/html,'}`,
       ],
       // its own group, so that Ctrl+C in the terminal of the main process leaves the closing to us
       { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
@@ -96,16 +117,17 @@ export class BrowserProcess {
   }
 }
 
-/** Waits for an earlier browser of the same profile and removes the lock of one that is gone. */
-async function releaseProfile(folder: string): Promise<void> {
+/** Answers a profile that no other browser uses; instances that run beside each other have one each. */
+async function findProfile(folder: string): Promise<string> {
   const deadline = Date.now() + PROFILE_RELEASE_MS
-  while (isProfileInUse(folder)) {
-    if (Date.now() > deadline) throw new Error(`Another browser uses ${folder}`)
-    await wait(25)
-  }
+  while (isProfileInUse(folder) && Date.now() < deadline) await wait(25)
+  let profile = folder
+  for (let number = 2; isProfileInUse(profile); number++) profile = `${folder}-${number}`
+  // the lock of a browser that is gone
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
-    rmSync(join(folder, name), { force: true })
+    rmSync(join(profile, name), { force: true })
   }
+  return profile
 }
 
 function isProfileInUse(folder: string): boolean {
