@@ -63,7 +63,7 @@ function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; reado
           自动确认
         </Button>
         {options.map(({ label, key }, index) => (
-          <Button key={label} look={index === 0 ? 'primary' : 'default'} onClick={() => decide(key)}>
+          <Button key={`${label} ${key}`} look={index === 0 ? 'primary' : 'default'} onClick={() => decide(key)}>
             {label}
           </Button>
         ))}

@@ -5,7 +5,7 @@ import { CliPermissionPrompt } from './CliPermissionPrompt.tsx'
 import './popup.css'
 import { TaskDoneCards } from './TaskDoneCards.tsx'
 
-/** The stack keeps this much free on all sides together. */
+/** What the window shows above and below the cards. */
 const INSET_PX = 8
 
 /** The cards at the corner of the screen. The window is as tall as they are, and there only while there are any. */
@@ -15,7 +15,7 @@ export function PermPopupApp() {
   useWindowTheme()
 
   const tellHeight = useCallback(() => {
-    if (stack.current) void callBridge('permPopupResize', stack.current.scrollHeight + INSET_PX)
+    if (stack.current) void callBridge('permPopupResize', stack.current.offsetHeight + INSET_PX)
   }, [])
   const count = useCallback(
     (kind: 'done' | 'cli', cards: number) => {
@@ -37,9 +37,11 @@ export function PermPopupApp() {
   }, [tellHeight])
 
   return (
-    <div className="popups" id="perm-popup-cards" ref={stack}>
-      <TaskDoneCards onCount={countDone} />
-      <CliPermissionPrompt onCount={countCli} />
+    <div className="popups">
+      <div className="popups__cards" id="perm-popup-cards" ref={stack}>
+        <TaskDoneCards onCount={countDone} />
+        <CliPermissionPrompt onCount={countCli} />
+      </div>
     </div>
   )
 }

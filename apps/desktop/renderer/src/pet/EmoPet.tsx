@@ -182,7 +182,7 @@ function Dots() {
   return (
     <g className="pet__dots" fill="#f5b84b">
       {[41, 50, 59].map((x) => (
-        <circle key={x} cx={x} cy="5" r="2.8" />
+        <circle key={x} cx={x} cy="7" r="2.8" />
       ))}
     </g>
   )

@@ -19,7 +19,6 @@ export function FloatingIcon() {
     if (press.current?.pointerId !== event.pointerId) return undefined
     const { drag } = press.current
     press.current = undefined
-    event.currentTarget.releasePointerCapture(event.pointerId)
     setDragging(false)
     return drag
   }
