@@ -204,13 +204,21 @@ export class ChromiumHost implements Host {
   }
 
   #dialogPage(): DialogPage {
-    const evaluate = async (expression: string) => (await this.#startedBrowser()).desk.evaluate(expression)
     return {
-      prompt: async (text, proposal) => {
-        const answer = await evaluate(`prompt(${JSON.stringify(text)}, ${JSON.stringify(proposal)})`)
-        return typeof answer === 'string' ? answer : undefined
+      prompt: async (parent, text, proposal) => {
+        const windows = this.windows()
+        const window = windows.find((candidate) => candidate === parent) ?? windows.find((other) => other.isVisible())
+        const expression = `prompt(${JSON.stringify(text)}, ${JSON.stringify(proposal)})`
+        const answer = await window?.devtools('Runtime.evaluate', { expression, returnByValue: true })
+        const { value } = (answer as { result: { value?: unknown } } | undefined)?.result ?? {}
+        return typeof value === 'string' ? value : undefined
       },
-      alert: async (text) => void (await evaluate(`alert(${JSON.stringify(text)})`)),
+      alert: async (text) => {
+        const { desk } = await this.#startedBrowser()
+        await this.#x11?.show(DESK_TITLE)
+        await desk.evaluate(`alert(${JSON.stringify(text)})`)
+        await this.#x11?.hide(DESK_TITLE)
+      },
     }
   }
 

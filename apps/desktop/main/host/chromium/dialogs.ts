@@ -1,29 +1,34 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { FileFilter, HostDialogs } from '../host.ts'
+import type { FileFilter, HostDialogs, HostWindow } from '../host.ts'
 import { findProgram } from './find-browser.ts'
 
 /** How to ask where there is no dialog program: the browser's own input box. */
 export interface DialogPage {
-  /** Undefined: cancelled. */
-  prompt(text: string, proposal: string): Promise<string | undefined>
+  /** Undefined: cancelled. The page of `parent` stands still meanwhile. */
+  prompt(parent: HostWindow | undefined, text: string, proposal: string): Promise<string | undefined>
   alert(text: string): Promise<void>
 }
 
 /** Uses `zenity` where it is installed. */
 export function createDialogs(page: DialogPage, hasDisplay: boolean): HostDialogs {
-  async function ask(title: string, proposal: string, flags: readonly string[]): Promise<string> {
+  async function ask(
+    parent: HostWindow | undefined,
+    title: string,
+    proposal: string,
+    flags: readonly string[],
+  ): Promise<string> {
     if (!hasDisplay) return ''
     const zenity = findProgram('zenity')
     if (zenity) return run(zenity, ['--file-selection', `--title=${title}`, ...flags])
-    return (await page.prompt(title, proposal))?.trim() ?? ''
+    return (await page.prompt(parent, title, proposal))?.trim() ?? ''
   }
   return {
-    openFolder: (_parent, { title }) => ask(title, homedir(), ['--directory']),
-    openFile: (_parent, { title, filters }) => ask(title, join(homedir(), ''), filterFlags(filters)),
-    saveFile: (_parent, { title, defaultPath = homedir(), filters }) =>
-      ask(title, defaultPath, ['--save', `--filename=${defaultPath}`, ...filterFlags(filters)]),
+    openFolder: (parent, { title }) => ask(parent, title, homedir(), ['--directory']),
+    openFile: (parent, { title, filters }) => ask(parent, title, join(homedir(), ''), filterFlags(filters)),
+    saveFile: (parent, { title, defaultPath = homedir(), filters }) =>
+      ask(parent, title, defaultPath, ['--save', `--filename=${defaultPath}`, ...filterFlags(filters)]),
     error: async (title, text) => {
       console.error(`${title}: ${text}`)
       if (!hasDisplay) return

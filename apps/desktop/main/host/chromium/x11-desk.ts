@@ -42,6 +42,7 @@ export class X11Desk {
   readonly #root: number
   readonly #atoms: ReadonlyMap<AtomName, number>
   readonly #mirrors = new Map<number, X11Mirror>()
+  readonly #hidden = new Map<string, number>()
   #cursor: Point = { x: 0, y: 0 }
 
   private constructor(display: X11Display, root: number, atoms: ReadonlyMap<AtomName, number>) {
@@ -97,8 +98,18 @@ export class X11Desk {
     return mirror
   }
 
+  /** For a window that has no frame of ours. */
   async hide(title: string): Promise<void> {
-    this.unmap(await this.#find(title))
+    const window = this.#hidden.get(title) ?? (await this.#find(title))
+    this.#hidden.set(title, window)
+    this.unmap(window)
+  }
+
+  async show(title: string): Promise<void> {
+    const window = this.#hidden.get(title)
+    if (window === undefined) return
+    this.map(window)
+    this.request(window, '_NET_ACTIVE_WINDOW', [2])
   }
 
   async #find(title: string): Promise<number> {
