@@ -1,5 +1,5 @@
 import type { PaneInfo, ScheduleDraft, TaskItem, TaskPatch, TaskQueueState } from '@kelvaron/shared'
-import { type KeyboardEvent, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge, useBridgeEvent } from '../app/bridge.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
@@ -15,12 +15,15 @@ import { stripImageLines } from './file-kinds.ts'
 import { RequirementImport } from './RequirementImport.tsx'
 import { type DropPlace, moveBeside, neighbourPlace } from './row-order.ts'
 import { SelectAll } from './SelectAll.tsx'
+import { FilterField, QueueControls } from './TaskBar.tsx'
 import { TaskCalendar } from './TaskCalendar.tsx'
+import { BlockedNotice, DeleteQuestion } from './TaskNotices.tsx'
+import { TaskPanelHead } from './TaskPanelHead.tsx'
 import { type RowAction, TaskEditForm, TaskRow } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
 import { TaskTerminalPicker } from './TaskTerminalPicker.tsx'
 import { ImageHoverPreview, openClickedPicture } from './task-image-chip.tsx'
-import { BLOCKED_REASON_TEXTS, isInterrupted, taskStatusText } from './task-labels.ts'
+import { isInterrupted, taskStatusText } from './task-labels.ts'
 import {
   detailPayloadOf,
   filterTasks,
@@ -34,7 +37,6 @@ import './tasks.css'
 import { useRowDrag } from './use-row-drag.ts'
 import { useStableCallback } from './use-stable-callback.ts'
 import { useTaskQueue } from './use-task-queue.ts'
-import { useWindowDrag } from './use-window-drag.ts'
 
 interface TaskQueuePanelProps {
   readonly sessionId: string
@@ -78,12 +80,23 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
   // Typing goes first: hundreds of rows may come or go with a letter.
   const shownFilter = useDeferredValue(filter)
-  const visible = useMemo(() => filterTasks(dayTasks, shownFilter), [dayTasks, shownFilter])
+  const visible = useMemo(() => filterTasks(dayTasks, shownFilter, editedId), [dayTasks, shownFilter, editedId])
   const positions = useMemo(() => new Map(dayTasks.map(({ id }, at) => [id, at + 1])), [dayTasks])
   const tickedIds = useMemo(() => new Set(ticked), [ticked])
   const facts = useMemo(() => queueFacts(queue, ticked), [queue, ticked])
   const canReorder = !isHistory && !filter.trim()
-  const tabStop = visible.some(({ id }) => id === focusedId) ? focusedId : visible.at(-1)?.id
+
+  // The Tab key reaches the row that had the focus last; when that row goes, the one in its place.
+  const focusedPlace = useRef(Number.POSITIVE_INFINITY)
+  const placeNow = visible.findIndex(({ id }) => id === focusedId)
+  if (placeNow >= 0) focusedPlace.current = placeNow
+  const tabStop = visible[Math.min(focusedPlace.current, visible.length - 1)]?.id
+  const hasLostFocus = focusedId !== undefined && placeNow < 0
+  useEffect(() => {
+    if (!hasLostFocus) return
+    if (document.activeElement === document.body) focusRow(list.current, tabStop)
+    setFocusedId(tabStop)
+  }, [hasLostFocus, tabStop])
 
   const scrollToEnd = (behavior: ScrollBehavior) => {
     // Two frames: the new rows stand by then.
@@ -149,7 +162,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     const next = target === undefined ? undefined : ids[target]
     if (next === undefined) return
     event.preventDefault()
-    list.current?.querySelector<HTMLElement>(`[data-task-id="${CSS.escape(next)}"] .task__open`)?.focus()
+    focusRow(list.current, next)
   }
 
   async function removeTasks() {
@@ -209,7 +222,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   return (
     <div ref={panel} className="tasks">
       <ImageHoverPreview containerRef={panel} />
-      <PanelHead onClose={onClose}>
+      <TaskPanelHead onClose={onClose}>
         <SelectAll
           tickedCount={ticked.length}
           allTicked={visible.length > 0 && visible.every(({ id }) => tickedIds.has(id))}
@@ -235,7 +248,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           disabled={!facts.canDelete}
           onClick={() => setDeleting(true)}
         />
-      </PanelHead>
+      </TaskPanelHead>
 
       <div className="tasks__news">
         {isHistory ? (
@@ -376,6 +389,10 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   )
 }
 
+function focusRow(list: HTMLElement | null, taskId: string | undefined): void {
+  list?.querySelector<HTMLElement>(`[data-task-id="${CSS.escape(taskId ?? '')}"] .task__open`)?.focus()
+}
+
 const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)
 
 function convertTitle(tickedCount: number, tickedOther: number): string {
@@ -383,164 +400,4 @@ function convertTitle(tickedCount: number, tickedOther: number): string {
   return tickedOther > 0
     ? `转为定时任务：勾选里有 ${tickedOther} 条执行中/已完成/已中止，只能转换排队中的任务`
     : `把勾选的 ${tickedCount} 条排队任务转为定时任务`
-}
-
-/** The window has no frame: its head moves it. */
-function PanelHead({ onClose, children }: { readonly onClose: () => void; readonly children: ReactNode }) {
-  const { dragging, handlers } = useWindowDrag({
-    start: () => void callBridge('taskWindowDragStart'),
-    move: (dx, dy) => void callBridge('taskWindowDrag', dx, dy),
-    end: () => void callBridge('taskWindowDragEnd'),
-  })
-  return (
-    <header
-      className={classNames('tasks__head', dragging && 'is-drag')}
-      {...handlers}
-      onPointerDown={(event) => {
-        const { target, currentTarget } = event
-        // Menus hang on the body, but their presses arrive here too.
-        const isOwn = target instanceof Element && currentTarget.contains(target)
-        if (isOwn && !target.closest('button, input, textarea, select, a, .tasks__slot')) handlers.onPointerDown(event)
-      }}
-    >
-      {children}
-      <span className="sep" />
-      <IconButton
-        size="s"
-        icon="minimize"
-        label="最小化"
-        onClick={() => void callBridge('windowSelfControl', 'minimize')}
-      />
-      <IconButton size="s" icon="close" label="关闭任务清单窗口（Esc）" onClick={onClose} />
-    </header>
-  )
-}
-
-interface DeleteQuestionProps {
-  readonly count: number
-  readonly onConfirm: () => void
-  readonly onCancel: () => void
-}
-
-function DeleteQuestion({ count, onConfirm, onCancel }: DeleteQuestionProps) {
-  useEscape(true, onCancel)
-  return (
-    <Notice
-      tone="fail"
-      icon="trash"
-      action={
-        <>
-          <Button size="s" look="danger" onClick={onConfirm}>
-            删除
-          </Button>
-          <Button size="s" onClick={onCancel}>
-            取消
-          </Button>
-        </>
-      }
-    >
-      {count > 0 ? `确认删除勾选的 ${count} 项任务？` : '确认清空全部已完成任务？'}
-    </Notice>
-  )
-}
-
-function BlockedNotice({ reason }: { readonly reason: TaskQueueState['blockedReason'] }) {
-  if (reason === 'cli_busy') {
-    return <Notice tone="busy">终端正在执行当前任务，队列中的任务将在其完成后自动开始。</Notice>
-  }
-  return (
-    <Notice tone="wait">队列卡住了：{reason && BLOCKED_REASON_TEXTS[reason]} —— 请到终端处理，处理完自动继续。</Notice>
-  )
-}
-
-function FilterField({ filter, onFilter }: { readonly filter: string; readonly onFilter: (filter: string) => void }) {
-  const input = useRef<HTMLInputElement>(null)
-  const [focused, setFocused] = useState(false)
-  const clear = () => {
-    onFilter('')
-    input.current?.focus()
-  }
-  useEscape(focused && filter !== '', clear)
-  return (
-    <>
-      <Icon name="filter" size={14} />
-      <input
-        ref={input}
-        placeholder="过滤任务（标题 / 详情）…"
-        aria-label="过滤任务"
-        spellCheck={false}
-        value={filter}
-        onChange={(event) => onFilter(event.target.value)}
-        onFocus={() => setFocused(true)}
-        onBlur={() => setFocused(false)}
-      />
-      {filter ? <IconButton size="s" icon="close" iconSize={12} label="清空过滤" onClick={clear} /> : null}
-    </>
-  )
-}
-
-interface QueueControlsProps {
-  readonly sessionId: string
-  readonly facts: ReturnType<typeof queueFacts>
-  readonly take: (state: TaskQueueState | undefined) => void
-}
-
-function QueueControls({ sessionId, facts, take }: QueueControlsProps) {
-  const control = (method: 'taskPauseQueue' | 'taskResumeQueue' | 'taskSkipCurrent') => async () =>
-    take(await callBridge(method, sessionId))
-  return (
-    <>
-      <span className="sep" />
-      {facts.running ? (
-        <Button
-          size="s"
-          look="quiet"
-          fold
-          icon="pause"
-          aria-label="暂停"
-          title="当前任务跑完后不再喂下一条"
-          onClick={control('taskPauseQueue')}
-        >
-          暂停
-        </Button>
-      ) : null}
-      {facts.canSkip ? (
-        <Button
-          size="s"
-          look="quiet"
-          fold
-          icon="skip"
-          aria-label="跳过当前"
-          title="Ctrl+C 打断当前任务并标记「已中止」，自动继续下一条"
-          onClick={control('taskSkipCurrent')}
-        >
-          跳过当前
-        </Button>
-      ) : null}
-      {facts.manualPause ? (
-        <Button
-          size="s"
-          look="quiet"
-          fold
-          icon="play"
-          aria-label="恢复"
-          title="继续执行"
-          onClick={control('taskResumeQueue')}
-        >
-          恢复
-        </Button>
-      ) : null}
-      <Button
-        size="s"
-        look="quiet-danger"
-        fold
-        icon="stop"
-        aria-label="停止"
-        title="Ctrl+C 打断当前并停止队列；被打断的任务标记「已中止」，之后发新任务只跑新的"
-        onClick={async () => take(await callBridge('taskStop', sessionId, true))}
-      >
-        停止
-      </Button>
-    </>
-  )
 }

@@ -59,6 +59,12 @@ function TerminalName({ group, name }: { readonly group?: string; readonly name:
 function TerminalEntries({ sessionId }: { readonly sessionId: string }) {
   const [entries, setEntries] = useState<readonly TaskSessionEntry[]>()
   const [warning, setWarning] = useState('')
+  const list = useRef<HTMLDivElement>(null)
+  const isLoaded = entries !== undefined
+  // The menu opens before there is anything in it to focus.
+  useEffect(() => {
+    if (isLoaded) list.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus()
+  }, [isLoaded])
 
   useEffect(() => {
     let here = true
@@ -82,25 +88,29 @@ function TerminalEntries({ sessionId }: { readonly sessionId: string }) {
     return <div className="menu__head">{warning || <Spinner label="读取终端列表…" />}</div>
   }
   if (entries.length === 0) return <p className="menu__head">当前没有打开的 AI CLI 终端</p>
-  return entries.map(({ sessionId: id, group, name, running }) => (
-    <MenuItem
-      key={id}
-      checked={id === sessionId}
-      title={group ? `${group} · ${name}` : name}
-      onSelect={() => {
-        if (id !== sessionId) void callBridge('taskWindowSelectSession', id)
-      }}
-    >
-      <span className="picker-menu__entry">
-        <span className="cut">
-          <TerminalName group={group} name={name} />
-        </span>
-        {running ? (
-          <span className="picker-menu__busy" title="正在执行任务">
-            <Icon name="spinner" size={14} spin />
+  return (
+    <div ref={list}>
+      {entries.map(({ sessionId: id, group, name, running }) => (
+        <MenuItem
+          key={id}
+          checked={id === sessionId}
+          title={group ? `${group} · ${name}` : name}
+          onSelect={() => {
+            if (id !== sessionId) void callBridge('taskWindowSelectSession', id)
+          }}
+        >
+          <span className="picker-menu__entry">
+            <span className="cut">
+              <TerminalName group={group} name={name} />
+            </span>
+            {running ? (
+              <span className="picker-menu__busy" title="正在执行任务">
+                <Icon name="spinner" size={14} spin />
+              </span>
+            ) : null}
           </span>
-        ) : null}
-      </span>
-    </MenuItem>
-  ))
+        </MenuItem>
+      ))}
+    </div>
+  )
 }

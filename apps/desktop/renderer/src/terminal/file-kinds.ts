@@ -52,6 +52,12 @@ export function isImageFileName(name: string | undefined): boolean {
   return fileKindOf(name) === 'image'
 }
 
+/** The store puts a time and a random mark before a file's own name, which is all that people want to see. */
+export function splitStoredName(name: string): [stamp: string, ownName: string] {
+  const stamp = /^\d{13}_[0-9a-f]{8}_(?=.)/.exec(name)?.[0] ?? ''
+  return [stamp, name.slice(stamp.length)]
+}
+
 /** `图片 2：登录页.png → /home/…`: tells the agent where a picture lies, and is noise to a person who sees the chip. */
 const IMAGE_LINE = /^\s*图片\s*\d*\s*[：:].*(?:→|->)\s*(?:[a-z]:[\\/]|\\\\|\/|~[\\/])/i
 

@@ -5,7 +5,7 @@ import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/icon.tsx'
 import './tasks.css'
 import './compose/compose.css'
-import { FILE_KIND_ICONS, fileKindOf } from './file-kinds.ts'
+import { FILE_KIND_ICONS, fileKindOf, splitStoredName } from './file-kinds.ts'
 import { type Point, pictureChipOf, placePreview } from './image-hover.ts'
 
 interface TaskImageChipProps {
@@ -28,7 +28,17 @@ export function TaskImageChip({ name, fileUrl, inline }: TaskImageChipProps) {
       data-img-name={isPicture ? name : undefined}
     >
       <Icon name={FILE_KIND_ICONS[kind]} size={12} />
-      <span className="cut">{name}</span>
+      <StoredName name={name} />
+    </span>
+  )
+}
+
+function StoredName({ name }: { readonly name: string }) {
+  const [stamp, ownName] = splitStoredName(name)
+  return (
+    <span className="cut">
+      {stamp ? <span hidden>{stamp}</span> : null}
+      {ownName}
     </span>
   )
 }
@@ -117,7 +127,7 @@ export function ImageHoverPreview({ containerRef }: { readonly containerRef: Ref
   return createPortal(
     <div ref={box} className="image-hover">
       <img src={preview.url} alt="" onLoad={place} />
-      <span className="cut">{preview.name}</span>
+      <StoredName name={preview.name} />
     </div>,
     document.body,
   )

@@ -26,9 +26,13 @@ export function countByDay(items: readonly TaskItem[]): ReadonlyMap<string, numb
   return counts
 }
 
-export function filterTasks(items: readonly TaskItem[], filter: string): readonly TaskItem[] {
+/** The task that is being edited stays, whatever the filter says: its form holds unsaved words. */
+export function filterTasks(items: readonly TaskItem[], filter: string, editedId?: string): readonly TaskItem[] {
   const wanted = filter.trim().toLowerCase()
-  return wanted ? items.filter(({ title, detail }) => `${title}\n${detail}`.toLowerCase().includes(wanted)) : items
+  if (!wanted) return items
+  return items.filter(
+    ({ id, title, detail }) => id === editedId || `${title}\n${detail}`.toLowerCase().includes(wanted),
+  )
 }
 
 /** What the queue and the ticked tasks allow. */
