@@ -53,6 +53,8 @@ async function runDesktop(electron: string | undefined, env: Environment): Promi
   const isWindows = process.platform === 'win32'
   const app = spawn(electron ?? process.execPath, [...command, '--show'], {
     env,
+    // Terminals without a folder of their own open here.
+    cwd: env.HOME || homedir(),
     stdio: ['ignore', 'inherit', 'inherit'],
     // In a group of its own it does not get Ctrl+C itself: that would end its browser first.
     detached: !isWindows,
