@@ -28,11 +28,12 @@ interface Agent {
   received(): string
 }
 
-/** An agent that wants to run a command. */
-async function askingAgent(name: string): Promise<Agent> {
+/** An agent that wants to run a command, or several. */
+async function askingAgent(name: string, ...commands: string[]): Promise<Agent> {
   const folder = join(app.home, name)
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'fake-agent.txt'), `[run touch done-${name}]\n`)
+  const runs = [`touch done-${name}`, ...commands].map((command) => `[run ${command}]`)
+  writeFileSync(join(folder, 'fake-agent.txt'), `${runs.join(' ')}\n`)
   const sessionId = await main.evaluate(
     async (cwd, label) => {
       const options = { kind: 'cli', initialCommand: 'claude', label, meta: { cmd: 'claude' } } as const
@@ -125,6 +126,18 @@ test('a card that comes too late types nothing into the agent', { timeout: 60_00
   await agent.type('draft')
   await waitFor(() => agent.received().includes('draft'), 'the next letters')
   expect(agent.received()).toMatch(/1draft$/)
+})
+
+test('the next question takes the place of the card, and the window grows with it', { timeout: 60_000 }, async () => {
+  const agent = await askingAgent('more', `touch ${'a-long-name '.repeat(20)}`)
+  const popup = await popupWithCard('more')
+  const { height } = await popup.bounds()
+  await agent.type('1')
+  await popup.until(() => document.body.textContent.includes('a-long-name'))
+  await waitFor(async () => (await popup.bounds()).height > height, 'room for the longer question')
+  expect(await popup.evaluate(() => document.querySelectorAll('.popup').length)).toBe(1)
+  await popup.click('拒绝')
+  await isGone(popup)
 })
 
 test('a click on the card of a finished task brings the main window', { timeout: 60_000 }, async () => {

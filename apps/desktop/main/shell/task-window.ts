@@ -504,12 +504,8 @@ export class TaskWindow {
     })
   }
 
-  mainVisible(): boolean {
-    return isShown(this.#deps.mainWindow())
-  }
-
   broadcastMainVisibility(): void {
-    sendToAll(this.#deps.host, 'onMainVisibility', { visible: this.mainVisible() })
+    sendToAll(this.#deps.host, 'onMainVisibility', { visible: isShown(this.#deps.mainWindow()) })
   }
 
   #maximizeAgain(main: HostWindow): void {
@@ -549,12 +545,11 @@ export class TaskWindow {
 
   /** Also with the setting off, or a panel put away by following would be lost when it is switched off. */
   #followRestore(): void {
-    const { minimized, hidden } = { minimized: this.#minimizedByFollow, hidden: this.#hiddenByFollow }
+    if (this.#minimizedByFollow) this.#try((window) => window.restore())
+    // the main window keeps the focus that it has just got
+    if (this.#hiddenByFollow) this.#try((window) => window.showInactive())
     this.#minimizedByFollow = false
     this.#hiddenByFollow = false
-    if (minimized) this.#try((window) => window.restore())
-    // the main window keeps the focus that it has just got
-    if (hidden) this.#try((window) => window.showInactive())
   }
 
   #raisePanel(): void {
@@ -630,7 +625,7 @@ export class TaskWindow {
       const { windowState } = this.#deps
       windowState.writeWindowState({ ...windowState.readWindowState(), taskqW: this.#rect.width })
     })
-    if (this.#leanMax && this.mainVisible()) this.enterLeanMax()
+    if (this.#leanMax && isShown(this.#deps.mainWindow())) this.enterLeanMax()
     return { ok: true }
   }
 
