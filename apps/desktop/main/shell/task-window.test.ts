@@ -198,6 +198,8 @@ test('a panel restored beside a minimised full screen stays on the screen', asyn
   panel().minimize()
   await settle()
   mainWindow().minimize()
+  // a maximised window reaches over the edges of its screen
+  vi.spyOn(mainWindow(), 'bounds').mockReturnValue({ x: -7, y: -7, width: 1934, height: 1054 })
   panel().restore()
   await settle()
   expect(panel().bounds()).toMatchObject({ x: 1460, width: 460 })
