@@ -3,6 +3,7 @@ import { isAlive } from './process-tree.ts'
 
 /** Programs print in pieces of a few hundred bytes; whoever works on output gets them joined over this long. */
 const JOIN_MS = 8
+/** Larger records take much longer on their way to a window. */
 const JOIN_LENGTH = 32_768
 
 /** How soon the end of a program is noticed while nothing is read from it. */
