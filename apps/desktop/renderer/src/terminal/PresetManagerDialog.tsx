@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { Button, IconButton } from '../widgets/button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/dialog.tsx'
 import { PresetFormDialog } from './PresetFormDialog.tsx'
@@ -64,7 +64,7 @@ function PresetManager(props: PresetManagerProps) {
   const endTask = () => setTask(null)
 
   // Once this dialog stands, so that the form lies above it.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (initialDraft) setTask({ kind: 'draft', draft: initialDraft })
   }, [initialDraft])
 

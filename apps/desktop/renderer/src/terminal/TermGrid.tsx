@@ -1,6 +1,7 @@
 import { Icon } from '../widgets/icon.tsx'
 import { Lines } from '../widgets/lines.tsx'
-import { type PanelState, type PanelStore, statusOf } from './panel-store.ts'
+import { type PanelState, statusOf } from './panel-state.ts'
+import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, visiblePanes } from './panes.ts'
 import { findPreset, groupOfPreset } from './preset-types.ts'
 import { TermPane } from './TermPane.tsx'

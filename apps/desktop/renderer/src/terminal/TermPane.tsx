@@ -6,7 +6,8 @@ import { IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { MenuButton, MenuItem } from '../widgets/menu.tsx'
 import { IDLE_CLOSE_OPTIONS } from './idle-close.ts'
-import type { PanelStore, TerminalStatus } from './panel-store.ts'
+import type { TerminalStatus } from './panel-state.ts'
+import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, paneTitle } from './panes.ts'
 import { StatusDot } from './status-dot.tsx'
 import { TermModelChip } from './TermModelChip.tsx'
@@ -48,7 +49,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       host,
       cols: first.cols,
       rows: first.rows,
-      isOwnWidth: store.isOwnWidth(sessionId, first.cols),
+      isOwnWidth: store.layout.isOwnWidth(sessionId, first.cols),
       isAgent: first.kind === 'cli',
       send: (data) => void callBridge('shellStdin', sessionId, data),
       resize: ({ cols, rows }, isForPhone) => {

@@ -1,10 +1,11 @@
 import { readPageJson, writePageJson } from '../app/page-storage.ts'
+import type { PanelState } from './panel-state.ts'
 import { GRID_SIZES, type GridSize } from './panes.ts'
 
 const LAYOUT_KEY = 'kelvaron-term-layout'
 
 /** How the terminals lay in the window, so that a reloaded page shows them the same way. */
-export interface PanelLayout {
+interface PanelLayout {
   readonly selectedId: string
   readonly gridSize: GridSize
   readonly excluded: readonly string[]
@@ -12,7 +13,7 @@ export interface PanelLayout {
   readonly cols: Readonly<Record<string, number>>
 }
 
-export function readLayout(): PanelLayout {
+function readLayout(): PanelLayout {
   const stored = readPageJson(LAYOUT_KEY)
   const layout: Partial<Record<keyof PanelLayout, unknown>> = typeof stored === 'object' && stored ? stored : {}
   const { selectedId, gridSize, excluded, cols } = layout
@@ -24,6 +25,28 @@ export function readLayout(): PanelLayout {
   }
 }
 
-export function writeLayout(layout: PanelLayout): void {
-  writePageJson(LAYOUT_KEY, layout)
+export class LayoutMemory {
+  /** Of the page before it was loaded again. */
+  readonly last = readLayout()
+  readonly #cols = new Map<string, number>()
+
+  /** This window has given a terminal its width. */
+  noteWidth(sessionId: string, cols: number): void {
+    this.#cols.set(sessionId, cols)
+  }
+
+  /** Was it this window that made the terminal so wide? */
+  isOwnWidth(sessionId: string, cols: number | undefined): boolean {
+    return cols !== undefined && cols === this.#widthOf(sessionId)
+  }
+
+  save({ panes, selectedId, gridSize }: PanelState): void {
+    const excluded = panes.filter((pane) => pane.gridExcluded).map(({ sessionId }) => sessionId)
+    const cols = Object.fromEntries(panes.map(({ sessionId }) => [sessionId, this.#widthOf(sessionId)]))
+    writePageJson(LAYOUT_KEY, { selectedId, gridSize, excluded, cols })
+  }
+
+  #widthOf(sessionId: string): number | undefined {
+    return this.#cols.get(sessionId) ?? this.last.cols[sessionId]
+  }
 }

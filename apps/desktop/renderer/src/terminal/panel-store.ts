@@ -1,15 +1,9 @@
-import {
-  type CliIdleState,
-  isClaudeCommand,
-  type PermMode,
-  type TerminalCreated,
-  type TerminalSpawnAnswer,
-} from '@kelvaron/shared'
+import { isClaudeCommand, type PermMode, type TerminalCreated, type TerminalSpawnAnswer } from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../app/bridge.ts'
 import { readPageJson, writePageJson } from '../app/page-storage.ts'
-import { showToast } from '../widgets/toasts.ts'
 import { type OpenRequest, requestForAgent, requestForPane, requestForPreset } from './open-requests.ts'
-import { readLayout, writeLayout } from './panel-layout.ts'
+import { LayoutMemory } from './panel-layout.ts'
+import { type AgentState, isPaneBusy, type PanelState, without, withPanes } from './panel-state.ts'
 import {
   addPane,
   changePane,
@@ -19,13 +13,14 @@ import {
   paneFromAnswer,
   paneFromInfo,
   replacePane,
-  selectionAfter,
   visiblePanes,
 } from './panes.ts'
-import { countPresetUse, forgetPresetUse, type PresetUses, prunePresetUses, readPresetUses } from './preset-freq.ts'
+import { withPermMode } from './preset-form.ts'
+import { countPresetUse, forgetPresetUse, prunePresetUses, readPresetUses } from './preset-freq.ts'
 import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from './preset-sync.ts'
-import { findPreset, type PresetEdit, type PresetGroup, type SessionPreset } from './preset-types.ts'
+import { findPreset, type PresetEdit, type SessionPreset } from './preset-types.ts'
 import { SessionOutput } from './session-output.ts'
+import { notify } from './system-notice.ts'
 
 const FREQUENT_KEY = 'kelvaron-term-preset-freq'
 
@@ -38,9 +33,6 @@ const REFRESH_MS = 400
 const LOAD_RETRY_MS = 2000
 const MOST_COUNTED = 500
 
-/** What is known of an agent, and how a session ended. */
-export type AgentState = CliIdleState | 'timeout' | 'exited'
-
 /** A provider was changed in the models view. */
 interface ProviderUpdate {
   readonly id?: string
@@ -49,46 +41,9 @@ interface ProviderUpdate {
   readonly global?: boolean
 }
 
-export interface PanelState {
-  readonly panes: readonly PaneRecord[]
-  /** Empty without panes. */
-  readonly selectedId: string
-  /** The terminal that has the keyboard, or gets it back when the user returns to the terminals. */
-  readonly focusId: string
-  /** Grows whenever that terminal is to take the keyboard again. */
-  readonly focusTurn: number
-  readonly gridSize: GridSize
-  /** Terminals with output just now. */
-  readonly printing: ReadonlySet<string>
-  readonly agentStates: ReadonlyMap<string, AgentState>
-  /** Terminals whose agent has a question for the user. */
-  readonly asking: ReadonlySet<string>
-  /** Terminals that restart with a changed provider once they are idle. */
-  readonly refreshing: ReadonlySet<string>
-  readonly presets: readonly PresetGroup[]
-  readonly presetsLoaded: boolean
-  readonly presetUses: PresetUses
-}
-
-export function isPaneBusy(state: PanelState, { sessionId, kind }: PaneRecord): boolean {
-  const agent = kind === 'cli' ? state.agentStates.get(sessionId) : undefined
-  return agent && agent !== 'unknown' ? agent === 'busy' : state.printing.has(sessionId)
-}
-
-export type TerminalStatus = 'busy' | 'idle' | 'asking' | 'timeout'
-
-export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
-  if (state.agentStates.get(pane.sessionId) === 'timeout') return 'timeout'
-  if (state.asking.has(pane.sessionId)) return 'asking'
-  return isPaneBusy(state, pane) ? 'busy' : 'idle'
-}
-
-function without<Value>(set: ReadonlySet<Value>, value: Value): ReadonlySet<Value> {
-  return set.has(value) ? new Set([...set].filter((other) => other !== value)) : set
-}
-
 /** The terminals of the main window: in step with the main process, which owns them, plus how they are laid out. */
 export class PanelStore {
+  readonly layout = new LayoutMemory()
   readonly output = new SessionOutput((sessionId) => this.#notePrinting(sessionId))
   #state: PanelState
   readonly #listeners = new Set<() => void>()
@@ -102,9 +57,6 @@ export class PanelStore {
   /** Changes made before the stored presets are known; they are made again on those. */
   #earlyEdits: PresetEdit[] = []
   #isListed = false
-  /** Of the page before it was loaded again. */
-  readonly #lastLayout = readLayout()
-  readonly #cols = new Map<string, number>()
   #activeTold: string | undefined
   #reorderTimer: ReturnType<typeof setTimeout> | undefined
   #refreshTimer: ReturnType<typeof setTimeout> | undefined
@@ -283,25 +235,10 @@ export class PanelStore {
     if (!keepFocus) this.select(sessionId)
   }
 
-  /** The window has given a terminal this width. */
+  /** This window has given a terminal its width. */
   noteWidth(sessionId: string, cols: number): void {
-    this.#cols.set(sessionId, cols)
-    this.#saveLayout()
-  }
-
-  /** Was it this window that made the terminal so wide? */
-  isOwnWidth(sessionId: string, cols: number | undefined): boolean {
-    return cols !== undefined && cols === (this.#cols.get(sessionId) ?? this.#lastLayout.cols[sessionId])
-  }
-
-  #saveLayout(): void {
-    const { panes, selectedId, gridSize } = this.#state
-    const excluded = panes.filter((pane) => pane.gridExcluded).map(({ sessionId }) => sessionId)
-    const cols = panes.flatMap(({ sessionId }) => {
-      const width = this.#cols.get(sessionId) ?? this.#lastLayout.cols[sessionId]
-      return width ? [[sessionId, width]] : []
-    })
-    writeLayout({ selectedId, gridSize, excluded, cols: Object.fromEntries(cols) })
+    this.layout.noteWidth(sessionId, cols)
+    this.layout.save(this.#state)
   }
 
   // Closing and settings of one terminal
@@ -392,7 +329,7 @@ export class PanelStore {
     const answer = await callBridge('shellList')
     if (!answer) return
     this.#isListed = true
-    const { selectedId, gridSize, excluded } = this.#lastLayout
+    const { selectedId, gridSize, excluded } = this.layout.last
     const listed = answer.sessions
       .filter((session) => !session.hidden)
       .map((info) => ({ ...this.#paneOf(info), gridExcluded: excluded.includes(info.sessionId) }))
@@ -505,35 +442,16 @@ export class PanelStore {
   #set(change: Partial<PanelState>): void {
     const before = this.#state
     const next = { ...before, ...change }
-    this.#state = next.panes === before.panes ? next : this.#withPanes(before, next)
+    this.#state = next.panes === before.panes ? next : withPanes(before, next)
     this.#follow(before)
     for (const listener of this.#listeners) listener()
-  }
-
-  /** What is known of a terminal goes with its pane. */
-  #withPanes(before: PanelState, next: PanelState): PanelState {
-    const live = new Set(next.panes.map((pane) => pane.sessionId))
-    const gone = before.panes.filter((pane) => !live.has(pane.sessionId)).map((pane) => pane.sessionId)
-    const selectedId = selectionAfter(before.panes, next.panes, next.selectedId)
-    const focusId = selectedId === next.selectedId ? next.focusId : selectedId
-    if (gone.length === 0) return { ...next, selectedId, focusId }
-    const stays = (sessionId: string) => !gone.includes(sessionId)
-    return {
-      ...next,
-      selectedId,
-      focusId,
-      printing: new Set([...next.printing].filter(stays)),
-      asking: new Set([...next.asking].filter(stays)),
-      refreshing: new Set([...next.refreshing].filter(stays)),
-      agentStates: new Map([...next.agentStates].filter(([sessionId]) => stays(sessionId))),
-    }
   }
 
   /** Tells the main process what it has to know of a change, and looks after what waits for one. */
   #follow(before: PanelState): void {
     const { panes, presets, selectedId, gridSize, presetsLoaded, presetUses } = this.#state
     const isLaidOutAnew = panes !== before.panes || selectedId !== before.selectedId || gridSize !== before.gridSize
-    if (isLaidOutAnew && this.#isListed) this.#saveLayout()
+    if (isLaidOutAnew && this.#isListed) this.layout.save(this.#state)
     if (panes !== before.panes) {
       for (const { kind, sessionId } of panes) {
         const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)
@@ -557,30 +475,4 @@ export class PanelStore {
       this.#refreshTimer = setTimeout(() => this.#refreshIdle(), REFRESH_MS)
     }
   }
-}
-
-function withPermMode(
-  groups: readonly PresetGroup[],
-  presetId: string | undefined,
-  permMode: PermMode,
-): readonly PresetGroup[] {
-  const isConcerned = (preset: SessionPreset) => preset.id === presetId && preset.permMode !== permMode
-  if (!groups.some(({ sessions }) => sessions.some(isConcerned))) return groups
-  return groups.map((group) => ({
-    ...group,
-    sessions: group.sessions.map((preset) => (isConcerned(preset) ? { ...preset, permMode } : preset)),
-  }))
-}
-
-/** The user may be looking elsewhere by the time something fails. */
-function notify(title: string, body = ''): void {
-  try {
-    if (Notification.permission === 'granted') {
-      new Notification(title, { body })
-      return
-    }
-  } catch {
-    // this desktop shows none
-  }
-  showToast(body ? `${title}：${body}` : title, 'bad')
 }

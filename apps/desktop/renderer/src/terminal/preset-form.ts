@@ -158,3 +158,17 @@ export function moveGroup(
   const at = others.findIndex(({ id }) => id === targetId)
   return moved && at >= 0 ? others.toSpliced(place === 'after' ? at + 1 : at, 0, moved) : groups
 }
+
+/** The same list when nothing changes. */
+export function withPermMode(
+  groups: readonly PresetGroup[],
+  presetId: string | undefined,
+  permMode: PermMode,
+): readonly PresetGroup[] {
+  const isConcerned = (preset: SessionPreset) => preset.id === presetId && preset.permMode !== permMode
+  if (!groups.some(({ sessions }) => sessions.some(isConcerned))) return groups
+  return groups.map((group) => ({
+    ...group,
+    sessions: group.sessions.map((preset) => (isConcerned(preset) ? { ...preset, permMode } : preset)),
+  }))
+}

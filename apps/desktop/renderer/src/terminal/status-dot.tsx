@@ -1,4 +1,4 @@
-import type { TerminalStatus } from './panel-store.ts'
+import type { TerminalStatus } from './panel-state.ts'
 
 const LOOKS: Readonly<Record<TerminalStatus, { mark: string; label: string }>> = {
   busy: { mark: 'dot--busy', label: '执行中' },

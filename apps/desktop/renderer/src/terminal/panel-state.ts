@@ -1,0 +1,65 @@
+import type { CliIdleState } from '@kelvaron/shared'
+import { type GridSize, type PaneRecord, selectionAfter } from './panes.ts'
+import type { PresetUses } from './preset-freq.ts'
+import type { PresetGroup } from './preset-types.ts'
+
+/** What is known of an agent, and how a session ended. */
+export type AgentState = CliIdleState | 'timeout' | 'exited'
+
+export interface PanelState {
+  readonly panes: readonly PaneRecord[]
+  /** Empty without panes. */
+  readonly selectedId: string
+  /** The terminal that has the keyboard, or gets it back when the user returns to the terminals. */
+  readonly focusId: string
+  /** Grows whenever that terminal is to take the keyboard again. */
+  readonly focusTurn: number
+  readonly gridSize: GridSize
+  /** Terminals with output just now. */
+  readonly printing: ReadonlySet<string>
+  readonly agentStates: ReadonlyMap<string, AgentState>
+  /** Terminals whose agent has a question for the user. */
+  readonly asking: ReadonlySet<string>
+  /** Terminals that restart with a changed provider once they are idle. */
+  readonly refreshing: ReadonlySet<string>
+  readonly presets: readonly PresetGroup[]
+  readonly presetsLoaded: boolean
+  readonly presetUses: PresetUses
+}
+
+export function isPaneBusy(state: PanelState, { sessionId, kind }: PaneRecord): boolean {
+  const agent = kind === 'cli' ? state.agentStates.get(sessionId) : undefined
+  return agent && agent !== 'unknown' ? agent === 'busy' : state.printing.has(sessionId)
+}
+
+export type TerminalStatus = 'busy' | 'idle' | 'asking' | 'timeout'
+
+export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
+  if (state.agentStates.get(pane.sessionId) === 'timeout') return 'timeout'
+  if (state.asking.has(pane.sessionId)) return 'asking'
+  return isPaneBusy(state, pane) ? 'busy' : 'idle'
+}
+
+/** The set without the value; the same set when it has none. */
+export function without<Value>(set: ReadonlySet<Value>, value: Value): ReadonlySet<Value> {
+  return set.has(value) ? new Set([...set].filter((other) => other !== value)) : set
+}
+
+/** What is known of a terminal goes with its pane. */
+export function withPanes(before: PanelState, next: PanelState): PanelState {
+  const live = new Set(next.panes.map((pane) => pane.sessionId))
+  const gone = before.panes.filter((pane) => !live.has(pane.sessionId)).map((pane) => pane.sessionId)
+  const selectedId = selectionAfter(before.panes, next.panes, next.selectedId)
+  const focusId = selectedId === next.selectedId ? next.focusId : selectedId
+  if (gone.length === 0) return { ...next, selectedId, focusId }
+  const stays = (sessionId: string) => !gone.includes(sessionId)
+  return {
+    ...next,
+    selectedId,
+    focusId,
+    printing: new Set([...next.printing].filter(stays)),
+    asking: new Set([...next.asking].filter(stays)),
+    refreshing: new Set([...next.refreshing].filter(stays)),
+    agentStates: new Map([...next.agentStates].filter(([sessionId]) => stays(sessionId))),
+  }
+}
