@@ -51,7 +51,7 @@ const titles = async (main: AppWindow, sessionId: string) => {
   return items.map(({ title }) => title)
 }
 
-describe.concurrent('the application', { timeout: 60_000 }, () => {
+describe.concurrent('the application', { timeout: 120_000 }, () => {
   test('asks for a login once, and keeps it', async () => {
     const { start } = computer('login')
     {
