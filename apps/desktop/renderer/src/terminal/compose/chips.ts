@@ -1,5 +1,5 @@
 import { cutText, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
-import { fileKindOf } from '../file-kinds.ts'
+import { fileKindOf, splitStoredName } from '../file-kinds.ts'
 
 /**
  * Chips stand in the editors' text as one piece. What they are is written in their data attributes, by which editors
@@ -17,7 +17,12 @@ export function makeInlineImageChip({ name, fileUrl, filePath }: TaskImageRef): 
   const isPicture = kind === 'image'
   const chip = makeChip(`token--${kind}`, isPicture ? '悬浮放大预览' : name)
   Object.assign(chip.dataset, { imgName: name, imgUrl: fileUrl, imgPath: filePath })
-  chip.append(makePart(`glyph glyph--${isPicture ? 'image' : 'text'}`, IMAGE_SIGN), makePart('cut', name))
+  const [stamp, ownName] = splitStoredName(name)
+  const label = makePart('cut')
+  const hidden = makePart('', stamp)
+  hidden.hidden = true
+  label.append(hidden, ownName)
+  chip.append(makePart(`glyph glyph--${isPicture ? 'image' : 'text'}`, IMAGE_SIGN), label)
   return chip
 }
 

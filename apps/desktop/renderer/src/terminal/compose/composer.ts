@@ -4,7 +4,19 @@ import { showToast } from '../../widgets/toasts.ts'
 import { hideImagePreview } from '../task-image-chip.tsx'
 import { contentOfDraft, loadComposeDraft, saveComposeDraft, takeLeftDraft } from './draft.ts'
 import { RichArea } from './rich-area.ts'
-import { type ComposeContent, canSend, joinContents, NO_CONTENT, slashCommandOf, taskInputOf } from './segments.ts'
+import {
+  type ComposeContent,
+  canSend,
+  joinContents,
+  NO_CONTENT,
+  slashCommandOf,
+  taskInputOf,
+  textOf,
+} from './segments.ts'
+
+/** Storing a draft with a long paste takes longer than a key press may. */
+const LONG_DRAFT = 20_000
+const LONG_DRAFT_MS = 400
 
 interface ComposerEvents {
   readonly onSendable: (sendable: boolean) => void
@@ -19,6 +31,7 @@ export class Composer {
   readonly #place: string
   readonly #events: ComposerEvents
   #isSending = false
+  #saving: ReturnType<typeof setTimeout> | undefined
   /** Until the engine has it, what was sent stays part of the draft. */
   #onItsWay: ComposeContent = NO_CONTENT
 
@@ -28,12 +41,16 @@ export class Composer {
     this.#place = place
     this.#events = events
     this.#area = new RichArea(root, { onChange: () => this.#keep(), onOpenPaste: events.onOpenPaste })
+    addEventListener('pagehide', this.#saveNow)
     root.focus()
-    this.#area.reset(contentOfDraft(loadComposeDraft(sessionId)))
-    if (this.#area.read().segs.length === 0) void this.#findLeftDraft()
+    const draft = contentOfDraft(loadComposeDraft(sessionId))
+    if (canSend(draft)) this.#area.reset(draft)
+    else void this.#findLeftDraft()
   }
 
   dispose(): void {
+    this.#saveNow()
+    removeEventListener('pagehide', this.#saveNow)
     this.#area.dispose()
   }
 
@@ -84,11 +101,22 @@ export class Composer {
   #keep(): void {
     const content = this.#area.read()
     this.#events.onSendable(canSend(content))
+    if (textOf(content.segs).length < LONG_DRAFT) this.#save(content)
+    else this.#saving ??= setTimeout(this.#saveNow, LONG_DRAFT_MS)
+  }
+
+  #saveNow = (): void => {
+    if (this.#saving) this.#save(this.#area.read())
+  }
+
+  #save(content: ComposeContent): void {
+    clearTimeout(this.#saving)
+    this.#saving = undefined
     saveComposeDraft(this.#sessionId, joinContents(this.#onItsWay, content), this.#place)
   }
 
   async #findLeftDraft(): Promise<void> {
-    const draft = await takeLeftDraft(this.#place)
+    const draft = await takeLeftDraft(this.#sessionId, this.#place)
     // It goes before whatever was typed since.
     if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
   }

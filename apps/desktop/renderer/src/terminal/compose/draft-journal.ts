@@ -9,16 +9,18 @@ const STORE = 'drafts'
 let opened: Promise<IDBDatabase> | undefined
 const unwritten = new Map<string, unknown>()
 let isWriting = false
+let written = Promise.resolve()
 
 /** null takes the draft out. */
 export function journalDraft(sessionId: string, draft: unknown): void {
   unwritten.set(sessionId, draft)
-  if (!isWriting) void write()
+  if (!isWriting) written = write()
 }
 
-/** All that was left behind, by terminal. */
+/** All drafts, by terminal. */
 export async function readJournal(): Promise<ReadonlyMap<string, unknown>> {
   try {
+    while (isWriting) await written
     const store = (await openDatabase()).transaction(STORE).objectStore(STORE)
     const [keys, drafts] = await Promise.all([settled(store.getAllKeys()), settled(store.getAll())])
     return new Map(keys.map((key, index) => [String(key), drafts[index]]))

@@ -22,6 +22,7 @@ export interface TaskComposeDraft {
   readonly quote?: TaskQuote | null
   /** Names the terminal across its restarts, each of which gives it another id. */
   readonly place?: string
+  readonly savedAt?: number
 }
 
 const KEY = 'kelvaron-taskq-draft-'
@@ -33,13 +34,14 @@ export function loadComposeDraft(sessionId: string): TaskComposeDraft {
 
 export function cleanDraft(value: unknown): TaskComposeDraft {
   if (typeof value !== 'object' || value === null) return NO_DRAFT
-  const { text, images, segs, quote, place } = value as Record<string, unknown>
+  const { text, images, segs, quote, place, savedAt } = value as Record<string, unknown>
   return {
     text: typeof text === 'string' ? text : '',
     images: cleanImages(images),
     ...(Array.isArray(segs) && { segs: cleanSegments(segs) }),
     quote: cleanQuotes([quote])[0] ?? null,
     ...(typeof place === 'string' && { place }),
+    ...(typeof savedAt === 'number' && { savedAt }),
   }
 }
 
@@ -47,9 +49,10 @@ export function cleanDraft(value: unknown): TaskComposeDraft {
 export function saveComposeDraft(sessionId: string, content: ComposeContent, place: string): void {
   const { segs, images, quotes } = content
   const draft: TaskComposeDraft | null = canSend(content)
-    ? { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place }
+    ? { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place, savedAt: Date.now() }
     : null
-  writePageValue(KEY + sessionId, draft && JSON.stringify(draft))
+  // Where a long paste finds no room, an older draft must not pass for this one; the journal has more room.
+  if (!writePageValue(KEY + sessionId, draft && JSON.stringify(draft))) writePageValue(KEY + sessionId, null)
   journalDraft(sessionId, draft)
 }
 
@@ -61,10 +64,15 @@ export function contentOfDraft({ text, images, segs, quote }: TaskComposeDraft):
   }
 }
 
-/** Takes over the draft that the same terminal left behind before it was started anew, under the id that it had then. */
-export async function takeLeftDraft(place: string): Promise<TaskComposeDraft | undefined> {
-  for (const [sessionId, value] of await readJournal()) {
-    const draft = cleanDraft(value)
+/**
+ * The draft that the page's own storage could not keep, or that the same terminal left behind before it was started
+ * anew, under the id that it had then.
+ */
+export async function takeLeftDraft(ownId: string, place: string): Promise<TaskComposeDraft | undefined> {
+  const drafts = await readAllDrafts()
+  const own = drafts.get(ownId)
+  if (own) return own
+  for (const [sessionId, draft] of drafts) {
     if (draft.place !== place) continue
     const answer = await callBridge('taskSessionAlive', sessionId)
     if (answer?.ok !== false) continue
@@ -72,4 +80,26 @@ export async function takeLeftDraft(place: string): Promise<TaskComposeDraft | u
     return draft
   }
   return undefined
+}
+
+/** After a crash either store may be behind the other. */
+async function readAllDrafts(): Promise<ReadonlyMap<string, TaskComposeDraft>> {
+  const newest = new Map<string, TaskComposeDraft>()
+  // Both as they are now: the next key press may already write a new draft.
+  const stored = readStoredDrafts()
+  for (const [sessionId, value] of [...(await readJournal()), ...stored]) {
+    const draft = cleanDraft(value)
+    const known = newest.get(sessionId)
+    if (!known || (draft.savedAt ?? 0) > (known.savedAt ?? 0)) newest.set(sessionId, draft)
+  }
+  return newest
+}
+
+function readStoredDrafts(): [sessionId: string, draft: unknown][] {
+  try {
+    const keys = Object.keys(globalThis.localStorage).filter((key) => key.startsWith(KEY))
+    return keys.map((key) => [key.slice(KEY.length), readPageJson(key)])
+  } catch {
+    return [] // the page has no memory
+  }
 }

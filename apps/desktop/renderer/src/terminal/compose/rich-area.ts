@@ -46,6 +46,7 @@ export class RichArea {
     this.#root = root
     this.#options = options
     this.#history = new ComposeHistory(this.#snapshot())
+    this.#showWhetherEmpty()
     this.#listen('beforeinput', (event) => this.#onBeforeInput(event))
     this.#listen('input', (event) => this.#onInput(event))
     this.#listen('compositionend', () => this.#changed('insert'))
@@ -181,8 +182,12 @@ export class RichArea {
   /** Without a kind, the change is no step of its own. */
   #changed(kind?: EditKind): void {
     if (kind) this.#history.push(this.#snapshot(), kind, performance.now())
-    this.#root.classList.toggle('is-empty', this.#isEmpty())
+    this.#showWhetherEmpty()
     this.#options.onChange?.()
+  }
+
+  #showWhetherEmpty(): void {
+    this.#root.classList.toggle('is-empty', this.#isEmpty())
   }
 
   /** The browser leaves a line break behind, as an element or as text, when the last character is deleted. */
