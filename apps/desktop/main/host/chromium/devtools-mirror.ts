@@ -54,6 +54,11 @@ export class DevToolsMirror implements FrameMirror {
   #place(): void {
     const { x, y, width, height } = this.#frame.bounds()
     this.#setBounds({ left: x, top: y, width, height })
+    // the browser takes its own title bar off the page, though nobody sees one here
+    if (this.#headless) {
+      const metrics = { width, height, deviceScaleFactor: 0, mobile: false }
+      this.#devtools.tell('Emulation.setDeviceMetricsOverride', metrics, this.#sessionId)
+    }
   }
 
   #setState(): void {
