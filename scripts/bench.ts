@@ -7,7 +7,7 @@ import { runInNewContext } from 'node:vm'
 import { type IPty, spawn } from '@lydell/node-pty'
 import xterm from '@xterm/headless'
 import { TaskQueue } from '../apps/desktop/main/queue/task-queue.ts'
-import { deliverDesktopTaskState } from '../apps/desktop/main/queue/task-state-delivery.ts'
+import { deliverDesktopTaskState, newestState } from '../apps/desktop/main/queue/task-state-delivery.ts'
 import { ScreenWatcher } from '../apps/desktop/main/sensing/screen-watch.ts'
 import { ShellBridge } from '../apps/desktop/main/terminals/shell-bridge.ts'
 import { TermTape } from '../apps/desktop/main/terminals/term-tape.ts'
@@ -245,10 +245,9 @@ async function measureQueue(folder: string): Promise<Result[]> {
   const { sessionId } = bridge.shellStreamSpawn(window, folder, { kind: 'cli' })
   const queue = new TaskQueue(bridge, screens)
   queue.initTaskQueue(join(folder, 'full', 'task-queues.sqlite3'))
-  queue.setTaskQueueHandlers({
-    onState: (_sessionId, state) =>
-      deliverDesktopTaskState(state, { terminalWindow: window, taskWindow: window, taskWindowSessionId: sessionId }),
-  })
+  const targets = { terminalWindow: window, taskWindow: window, taskWindowSessionId: sessionId }
+  const showQueue = newestState((state) => deliverDesktopTaskState(state, targets))
+  queue.setTaskQueueHandlers({ onState: (_sessionId, state) => showQueue(state) })
   const tasks = Array.from({ length: TASKS }, (_, index) => ({
     title: `任务 ${index}`,
     detail: `把第 ${index} 个模块的测试补齐，并说明改动的原因。`.repeat(5),
@@ -257,9 +256,9 @@ async function measureQueue(folder: string): Promise<Result[]> {
   const operations: number[] = []
   const saves: number[] = []
   for (const { id } of items.slice(100, 150)) {
-    operations.push(timeOf(() => queue.taskQueueMove(sessionId, id, 1)))
-    operations.push(timeOf(() => queue.taskQueueSetPaused(sessionId, id, true)))
-    saves.push(timeOf(() => queue.flushTaskQueue()))
+    operations.push(await timeOf(() => queue.taskQueueMove(sessionId, id, 1)))
+    operations.push(await timeOf(() => queue.taskQueueSetPaused(sessionId, id, true)))
+    saves.push(await timeOf(() => queue.flushTaskQueue()))
   }
   queue.dispose()
   return [
@@ -268,9 +267,11 @@ async function measureQueue(folder: string): Promise<Result[]> {
   ]
 }
 
-function timeOf(work: () => void): number {
+/** With what the work leaves for the end of its turn, such as telling the windows. */
+async function timeOf(work: () => unknown): Promise<number> {
   const startedAt = performance.now()
   work()
+  await undefined
   return performance.now() - startedAt
 }
 

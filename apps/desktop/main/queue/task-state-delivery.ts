@@ -1,4 +1,4 @@
-import type { TaskAnchorState, TaskItem, TaskQueueState } from '@kelvaron/shared'
+import { cutText, type TaskAnchorState, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
 
 /** As much of a text as the phone's list shows. */
 const PHONE_TEXT_MAX = 120
@@ -20,6 +20,21 @@ export function taskAnchorState(state: TaskQueueState): TaskAnchorState {
     sessionId: state.sessionId,
     ...(state.currentTaskId && { currentTaskId: state.currentTaskId }),
     items: state.items.map(({ id, status }) => ({ id, status })),
+  }
+}
+
+/** One operation often publishes several states in a row; windows and the phone only need the last. */
+export function newestState(deliver: (state: TaskQueueState) => void): (state: TaskQueueState) => void {
+  const waiting = new Map<string, TaskQueueState>()
+  return (state) => {
+    if (waiting.size === 0) {
+      queueMicrotask(() => {
+        const states = [...waiting.values()]
+        waiting.clear()
+        for (const newest of states) deliver(newest)
+      })
+    }
+    waiting.set(state.sessionId, state)
   }
 }
 
@@ -46,8 +61,8 @@ function slimTask(task: TaskItem): TaskItem {
   const { parts: _parts, resultDetail: _resultDetail, quote, ...rest } = task
   return {
     ...rest,
-    detail: String(task.detail ?? '').slice(0, PHONE_TEXT_MAX),
-    ...(task.result !== undefined && { result: task.result.slice(0, PHONE_TEXT_MAX) }),
+    detail: cutText(String(task.detail ?? ''), PHONE_TEXT_MAX),
+    ...(task.result !== undefined && { result: cutText(task.result, PHONE_TEXT_MAX) }),
     ...(quote && { quote: { taskId: quote.taskId, title: quote.title } }),
   }
 }

@@ -22,7 +22,7 @@ import { projectHandlers } from '../plans/project-store-handlers.ts'
 import { openProviders } from '../providers/providers.ts'
 import { taskHandlers } from '../queue/task-handlers.ts'
 import { TaskQueue } from '../queue/task-queue.ts'
-import { deliverDesktopTaskState, slimTaskStateForBridge } from '../queue/task-state-delivery.ts'
+import { deliverDesktopTaskState, newestState, slimTaskStateForBridge } from '../queue/task-state-delivery.ts'
 import { EventSpool } from '../sensing/cli-event-spool.ts'
 import { HookInstaller } from '../sensing/cli-hook-install.ts'
 import { ScreenWatcher } from '../sensing/screen-watch.ts'
@@ -212,15 +212,19 @@ export async function runReadySequence(run: Run): Promise<App> {
     logFile: inDataFolder('task-done-notify.log'),
   })
   queue.initTaskQueue(inDataFolder('task-queues.sqlite3'))
-  queue.setTaskQueueHandlers({
-    onState: (sessionId, queueState) => {
-      deliverDesktopTaskState(queueState, {
-        terminalWindow: main.window,
-        taskWindow: tasks.window,
-        taskWindowSessionId: tasks.sessionId ?? undefined,
-      })
+  const showQueue = newestState((queueState) => {
+    const { sessionId } = queueState
+    deliverDesktopTaskState(queueState, {
+      terminalWindow: main.window,
+      taskWindow: tasks.window,
+      taskWindowSessionId: tasks.sessionId ?? undefined,
+    })
+    if (relay.isBridgeConnected()) {
       relay.sendBridgeEvent({ type: 'task:state', sessionId, state: slimTaskStateForBridge(queueState) })
-    },
+    }
+  })
+  queue.setTaskQueueHandlers({
+    onState: (_sessionId, queueState) => showQueue(queueState),
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
   })
   terminals.onCliInstruction((sessionId, text) => {
@@ -252,6 +256,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       hookState: () => ({ ...hooks.getHookInstallState(), lastEventAt: spool.getLastHookEventAt() }),
       chatDebugLog: inDataFolder('chat-debug.log'),
     }),
+    app: { appVersion: () => host.app.version },
     mobileApp: mobileAppHandlers({ access: auth, host }),
     projects: projectHandlers(projects, presets),
     providers: providers.handlers(),
