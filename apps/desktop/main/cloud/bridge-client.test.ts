@@ -52,6 +52,16 @@ test('registers as this desktop and never writes the token into the log', async 
   expect(log.join('\n')).not.toContain(token)
 })
 
+test('an address that is none is said without the token', async () => {
+  base = 'http://my cloud'
+  relay.startBridgeClient()
+  expect(log).toEqual([
+    '[BridgeClient] Connecting to ws://my cloud/api/bridge?deviceId=desktop-my-host&token=***',
+    '[BridgeClient] WS create failed: Invalid URL',
+    '[BridgeClient] Reconnecting in 5s...',
+  ])
+})
+
 test("the phone's decision reaches the handler, and every request gets its answer", async () => {
   await connected()
   const decision = { sessionId: 'tsh_1', key: 'y' }

@@ -1,5 +1,6 @@
 import { WebSocket } from 'ws'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { parseFault } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
 import { asRecord, asText, type CloudAccess } from './cloud-request.ts'
@@ -163,7 +164,9 @@ export class BridgeClient {
     this.#log(`Connecting to ${address}***`)
     let socket: WebSocket
     try {
-      socket = new WebSocket(address + encodeURIComponent(this.#access.getEffectiveToken()), {
+      // an address that is none fails here without being quoted: its error text goes into the log
+      const url = new URL(address + encodeURIComponent(this.#access.getEffectiveToken()))
+      socket = new WebSocket(url, {
         handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
         perMessageDeflate: false,
       })
@@ -263,7 +266,7 @@ export class BridgeClient {
       const content = asRecord(JSON.parse(text))
       this.#handle({ ...content, type: String(content.type) })
     } catch (error) {
-      console.warn(`[BridgeClient] Parse error: ${error instanceof Error ? error.message : String(error)}`)
+      console.warn(`[BridgeClient] Parse error: ${parseFault(error)}`)
     }
   }
 

@@ -99,7 +99,10 @@ export class JsonStore<Value> {
 
   #reportBroken(error: unknown): void {
     this.#isBroken = true
-    console.warn(`${this.#options.name} ${this.#options.file} can't be read; it is kept beside the next save:`, error)
+    console.warn(
+      `${this.#options.name} ${this.#options.file} can't be read; it is kept beside the next save:`,
+      parseFault(error),
+    )
   }
 
   #moveAside(): void {
@@ -111,6 +114,11 @@ export class JsonStore<Value> {
     }
     this.#isBroken = false
   }
+}
+
+/** What is wrong with a text that is no JSON. The parser also quotes the text around the fault, and that may be a key. */
+export function parseFault(error: unknown): string {
+  return String(error instanceof Error ? error.message : error).replace(/, (?:\.\.\.)?".*$/s, '')
 }
 
 export function isMissing(error: unknown): boolean {
