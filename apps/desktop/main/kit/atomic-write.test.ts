@@ -23,12 +23,14 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 describe.skipIf(process.platform === 'win32')('rights and links', () => {
-  test('a shared file stays shared, whatever the new file would have got', () => {
+  test('a shared file stays shared until a key comes into it', () => {
     const file = join(folder, 'settings.json')
     writeFileSync(file, 'old')
     chmodSync(file, 0o664)
-    atomicWrite(file, 'new', OWNER_ONLY)
+    atomicWrite(file, 'new')
     expect(statSync(file).mode & 0o777).toBe(0o664)
+    atomicWrite(file, 'KEY=1', OWNER_ONLY)
+    expect(statSync(file).mode & 0o777).toBe(0o600)
   })
 
   test('a new file with a key is never readable for others, even after a crash left a wider temporary file', () => {

@@ -18,18 +18,20 @@ export const OWNER_ONLY = 0o600
 
 /**
  * Replaces a file whole, or leaves it as it was: a crash never leaves half a file. An existing file keeps its rights,
- * and a link keeps pointing where it did. `newFileMode` is for a file that doesn't exist yet.
+ * and a link keeps pointing where it did. `mode` is for a new file and for one that was open to everybody.
  */
-export function atomicWrite(file: string, content: string | Uint8Array, newFileMode = 0o666): void {
+export function atomicWrite(file: string, content: string | Uint8Array, mode?: number): void {
   const target = followLinks(file)
-  const mode = modeOf(target)
+  const oldMode = modeOf(target)
+  const isOpenToAll = oldMode !== undefined && (oldMode & 0o007) !== 0
+  const keptMode = mode !== undefined && isOpenToAll ? undefined : oldMode
   const temporary = `${target}.kelvaron-tmp`
   // a leftover could have wider rights than the new content may get
   rmSync(temporary, { force: true })
   try {
-    const descriptor = openSync(temporary, 'wx', mode ?? newFileMode)
+    const descriptor = openSync(temporary, 'wx', keptMode ?? mode)
     try {
-      if (mode !== undefined) fchmodSync(descriptor, mode)
+      if (keptMode !== undefined) fchmodSync(descriptor, keptMode)
       writeFileSync(descriptor, content)
       fsyncSync(descriptor)
     } finally {

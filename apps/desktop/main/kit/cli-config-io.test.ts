@@ -32,8 +32,9 @@ describe('JSON as people write it', () => {
   ])('%s', (_name, text, value) => expect(parseJsonLoose(text)).toEqual(value))
 
   test('what stays invalid is nobody’s to rewrite', () => {
-    vi.spyOn(console, 'warn').mockReturnValueOnce()
-    expect(parseJsonLoose('{"a": ')).toBeNull()
+    const warn = vi.spyOn(console, 'warn').mockReturnValueOnce()
+    expect(parseJsonLoose('{"ANTHROPIC_AUTH_TOKEN": sk-secret"}')).toBeNull()
+    expect(warn.mock.lastCall).toEqual(['[CliConfig] JSON 解析失败（调用方应跳过改写）:', "Unexpected token 's'"])
   })
 })
 

@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { isMissing } from './json-store.ts'
+import { atomicWrite } from './atomic-write.ts'
+import { isMissing, parseFault } from './json-store.ts'
 
 /**
  * For files that belong to other programs, such as the agents' own settings: read leniently, refuse what can't be
@@ -25,7 +26,7 @@ export function parseJsonLoose(text: string): unknown {
   try {
     return JSON.parse(withoutTrailingCommas(withoutComments(plain)))
   } catch (error) {
-    console.warn('[CliConfig] JSON 解析失败（调用方应跳过改写）:', error)
+    console.warn('[CliConfig] JSON 解析失败（调用方应跳过改写）:', parseFault(error))
     return null
   }
 }
@@ -61,12 +62,29 @@ export function readTextIfExists(file: string): string | undefined {
   }
 }
 
+/** Empty when there is no such file; nothing when it holds anything but an object, and must be left alone. */
+export function readJsonObject(file: string): JsonObject | undefined {
+  const text = readTextIfExists(file)
+  const value = text === undefined ? {} : parseJsonLoose(text)
+  return isJsonObject(value) ? value : undefined
+}
+
 export function splitLines(text: string): string[] {
   return text === '' ? [] : text.split(/\r?\n/)
 }
 
 export function readLinesIfExists(file: string): string[] {
   return splitLines(readTextIfExists(file) ?? '')
+}
+
+/** Keeps a copy and replaces the file. `mode` as in `atomicWrite`. */
+export function rewriteFile(file: string, content: string, mode?: number): void {
+  backupFile(file)
+  atomicWrite(file, content, mode)
+}
+
+export function rewriteJson(file: string, value: JsonObject, mode?: number): void {
+  rewriteFile(file, `${JSON.stringify(value, null, 2)}\n`, mode)
 }
 
 /** Keeps a dated copy beside the file. A copy that can't be made is reported and stops nobody. */

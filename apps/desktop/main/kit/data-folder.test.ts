@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { pickDataFolder } from './data-folder.ts'
+import { makeDataFolder, pickDataFolder } from './data-folder.ts'
 import { createLifecycleLog } from './lifecycle-log.ts'
 import { WindowStateFile } from './window-state.ts'
 
@@ -41,6 +41,11 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'data-folder-'))
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test.skipIf(process.platform === 'win32')('nobody else can look into a new data folder', () => {
+  makeDataFolder(join(folder, '@kelvaron', 'desktop'))
+  expect(statSync(join(folder, '@kelvaron', 'desktop')).mode & 0o077).toBe(0)
+})
 
 test('the lifecycle log adds a line with the time, and a log that cannot be written disturbs nobody', () => {
   const clock = { now: () => Date.UTC(2025, 9, 13, 8, 1, 2, 345) }

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 
 export interface DataFolderSources {
@@ -19,5 +20,14 @@ export function pickDataFolder(sources: DataFolderSources): { readonly folder: s
   return {
     folder: join(fallback, '@kelvaron', 'desktop'),
     warning: `[main] appData 异常（${appDataFolder}），userData 已兜底到 ${fallback}`,
+  }
+}
+
+/** Nobody else on this computer may look inside: terminal output, tasks and pictures lie there. */
+export function makeDataFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+  } catch {
+    // whoever needs it first says what is wrong
   }
 }

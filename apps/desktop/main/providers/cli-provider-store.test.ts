@@ -1,21 +1,15 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { ProviderUpsertInput } from './cli-provider-store.ts'
 import type { Providers } from './providers.ts'
-import { addProvider, TestHome } from './test-home.ts'
+import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers
 beforeEach(async () => {
-  vi.spyOn(console, 'log').mockReturnValue()
-  vi.spyOn(console, 'warn').mockReturnValue()
-  home = new TestHome()
-  providers = await home.open()
+  ;({ home, providers } = await openTestHome())
 })
-afterEach(() => {
-  vi.restoreAllMocks()
-  home.remove()
-})
+afterEach(() => home.remove())
 
 const names = () => providers.store.providerList().map((entry) => entry.name)
 

@@ -1,15 +1,7 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import {
-  atomicWrite,
-  backupFile,
-  isJsonObject,
-  type JsonObject,
-  OWNER_ONLY,
-  parseJsonLoose,
-  readTextIfExists,
-} from '../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject, OWNER_ONLY, readJsonObject, rewriteJson } from '../kit/cli-config-io.ts'
 import {
   AUTO_COMPACT_WINDOW_CAP,
   AUTO_COMPACT_WINDOW_KEY,
@@ -47,9 +39,8 @@ export function applyClaude(
   return attemptSwitch('claude', 'claude 切换失败', () => {
     const file = tools.paths.claudeSettings
     mkdirSync(dirname(file), { recursive: true })
-    const text = readTextIfExists(file)
-    const settings = text === undefined ? {} : parseJsonLoose(text)
-    if (!isJsonObject(settings)) throw new SwitchRefusal('settings.json 解析失败，未改动（请手动检查文件）')
+    const settings = readJsonObject(file)
+    if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（请手动检查文件）')
     const hadHooks = 'hooks' in settings
     const env = settings.env === undefined ? {} : settings.env
     if (!isJsonObject(env)) throw new SwitchRefusal('settings.json 的 env 段不是对象，未改动')
@@ -71,7 +62,7 @@ export function applyClaude(
       }
     }
     settings.env = env
-    writeSettings(file, settings)
+    rewriteJson(file, settings, OWNER_ONLY)
     verify(file, target.keys, hadHooks)
 
     tools.store.writeWriteState('claude', record.finish(entry.id, tools.clock.now()))
@@ -87,13 +78,13 @@ export function applyClaude(
 }
 
 function verify(file: string, keys: Readonly<Record<string, string>>, hadHooks: boolean): void {
-  const settings = parseJsonLoose(readTextIfExists(file) ?? '')
-  const env = isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : {}
+  const settings = readJsonObject(file)
+  const env = isJsonObject(settings?.env) ? settings.env : {}
   const wrong = Object.keys(keys).find((key) => env[key] !== keys[key])
   if (wrong === 'ANTHROPIC_BASE_URL' || wrong === 'ANTHROPIC_AUTH_TOKEN') {
     throw new SwitchRefusal(`已写入但读回验证失败，请检查 settings.json${BACKUP_HINT}`)
   }
-  if (hadHooks && !(isJsonObject(settings) && 'hooks' in settings)) {
+  if (hadHooks && settings?.hooks === undefined) {
     throw new SwitchRefusal('已写入但 hooks 段丢失（不应发生），请从 .kelvaron-bak-* 备份恢复')
   }
   if (wrong) {
@@ -111,10 +102,9 @@ export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
 
 function undoSwitch(tools: SwitchTools, state: ProviderWriteState): ProviderSwitchResult {
   const file = tools.paths.claudeSettings
-  const text = readTextIfExists(file)
-  if (text === undefined) return nothingToRestore(tools, 'claude', 'settings.json 不存在，已清除状态')
-  const settings = parseJsonLoose(text)
-  if (!isJsonObject(settings)) throw new SwitchRefusal('settings.json 解析失败，未改动（状态保留）')
+  if (!existsSync(file)) return nothingToRestore(tools, 'claude', 'settings.json 不存在，已清除状态')
+  const settings = readJsonObject(file)
+  if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（状态保留）')
   const env = isJsonObject(settings.env) ? settings.env : {}
   const skipped: string[] = []
   for (const key of Object.keys(state.priorValues)) {
@@ -122,8 +112,7 @@ function undoSwitch(tools: SwitchTools, state: ProviderWriteState): ProviderSwit
     if (step === 'skip') skipped.push(key)
     else if (step !== 'keep') putBack(env, key, step.to)
   }
-  setEnv(settings, env)
-  writeSettings(file, settings)
+  writeEnv(file, settings, env)
   tools.store.writeWriteState('claude', null)
   return succeed('claude', restoredText(skipped, '跳过被外部修改的键'), 'off')
 }
@@ -131,28 +120,23 @@ function undoSwitch(tools: SwitchTools, state: ProviderWriteState): ProviderSwit
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. */
 function cleanUp(tools: SwitchTools): ProviderSwitchResult {
   const file = tools.paths.claudeSettings
-  const settings = parseJsonLoose(readTextIfExists(file) ?? '{}')
-  const env = isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : {}
+  const settings = readJsonObject(file)
+  const env = isJsonObject(settings?.env) ? settings.env : {}
   const keys = Object.keys(env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIAS_RE.test(key))
-  if (!isJsonObject(settings) || keys.length === 0) {
+  if (!settings || keys.length === 0) {
     return nothingToRestore(tools, 'claude', '当前没有激活的供应商（claude）')
   }
   for (const key of keys) delete env[key]
-  setEnv(settings, env)
-  writeSettings(file, settings)
+  writeEnv(file, settings, env)
   const detail = `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
   return nothingToRestore(tools, 'claude', detail)
 }
 
 /** Changed in place, so that the file keeps its order. */
-function setEnv(settings: JsonObject, env: JsonObject): void {
+function writeEnv(file: string, settings: JsonObject, env: JsonObject): void {
   if (Object.keys(env).length > 0) settings.env = env
   else delete settings.env
-}
-
-function writeSettings(file: string, settings: JsonObject): void {
-  backupFile(file)
-  atomicWrite(file, `${JSON.stringify(settings, null, 2)}\n`, OWNER_ONLY)
+  rewriteJson(file, settings, OWNER_ONLY)
 }
 
 export function claudeStatus(tools: SwitchTools): ProviderSwitchStatus {
@@ -165,9 +149,8 @@ export function claudeStatus(tools: SwitchTools): ProviderSwitchStatus {
 
 /** The `env` part of Claude Code's settings, if there is one. */
 export function readClaudeEnv(file: string): JsonObject | undefined {
-  const text = readTextIfExists(file)
-  const settings = text ? parseJsonLoose(text) : undefined
-  return isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : undefined
+  const env = readJsonObject(file)?.env
+  return isJsonObject(env) ? env : undefined
 }
 
 export function aliasKeysOf(env: JsonObject): string[] {

@@ -1,8 +1,6 @@
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import {
-  atomicWrite,
-  backupFile,
   envGetValue,
   envKeys,
   envRemoveKeys,
@@ -10,9 +8,10 @@ import {
   isJsonObject,
   type JsonObject,
   OWNER_ONLY,
-  parseJsonLoose,
+  readJsonObject,
   readLinesIfExists,
-  readTextIfExists,
+  rewriteFile,
+  rewriteJson,
 } from '../kit/cli-config-io.ts'
 import type { DecryptedProvider } from './cli-provider-store.ts'
 import {
@@ -56,20 +55,15 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
     const { geminiFolder, geminiEnv, geminiSettings } = tools.paths
     mkdirSync(geminiFolder, { recursive: true })
     const before = readLinesIfExists(geminiEnv)
-    const text = readTextIfExists(geminiSettings)
-    const settings = text === undefined ? {} : parseJsonLoose(text)
-    if (!isJsonObject(settings)) {
-      throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
-    }
+    const settings = readJsonObject(geminiSettings)
+    if (!settings) throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
     const record = new WriteRecord(tools.store.readWriteState('gemini'))
 
     const lines = writeEnv(before, entry, record)
     writeJsonKeys(settings, entry, record)
 
-    backupFile(geminiEnv)
-    backupFile(geminiSettings)
     saveEnv(geminiEnv, lines)
-    atomicWrite(geminiSettings, `${JSON.stringify(settings, null, 2)}\n`)
+    rewriteJson(geminiSettings, settings)
 
     const written = readLinesIfExists(geminiEnv)
     const isWritten =
@@ -139,23 +133,18 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
           lines = step.to ? envSetKey(lines, key, step.to) : envRemoveKeys(lines, (candidate) => candidate === key)
         }
       }
-      backupFile(geminiEnv)
       saveEnv(geminiEnv, lines)
     }
 
-    const text = readTextIfExists(geminiSettings)
-    const settings = text === undefined ? {} : parseJsonLoose(text)
-    if (isJsonObject(settings)) {
+    const settings = readJsonObject(geminiSettings)
+    if (settings) {
       const old = JSON.stringify(settings)
       for (const key of keysIn(IN_JSON)) {
         const step = restoreStep(state, IN_JSON + key, textAt(settings, key))
         if (step === 'skip') skipped.push(key === AUTH_TYPE ? 'selectedType' : key)
         else if (step !== 'keep') setDeep(settings, key, step.to ?? (key === AUTH_TYPE ? OFFICIAL_AUTH_TYPE : null))
       }
-      if (JSON.stringify(settings) !== old) {
-        backupFile(geminiSettings)
-        atomicWrite(geminiSettings, `${JSON.stringify(settings, null, 2)}\n`)
-      }
+      if (JSON.stringify(settings) !== old) rewriteJson(geminiSettings, settings)
     } else skipped.push('settings.json(解析失败)')
 
     tools.store.writeWriteState('gemini', null)
@@ -167,7 +156,7 @@ export function geminiStatus(tools: SwitchTools): ProviderSwitchStatus {
   const state = tools.store.readWriteState('gemini')
   if (!state) return 'off'
   const lines = readLinesIfExists(tools.paths.geminiEnv)
-  const settings = parseJsonLoose(readTextIfExists(tools.paths.geminiSettings) ?? '{}')
+  const settings = readJsonObject(tools.paths.geminiSettings)
   const read = (key: string) =>
     key.startsWith(IN_ENV) ? envGetValue(lines, key.slice(IN_ENV.length)) : textAt(settings, key.slice(IN_JSON.length))
   return holdsAll(state, read) ? 'active' : 'external'
@@ -176,12 +165,7 @@ export function geminiStatus(tools: SwitchTools): ProviderSwitchStatus {
 /** The file holds a key now, so it is for its owner only. */
 function saveEnv(file: string, lines: readonly string[]): void {
   const text = lines.join('\n')
-  atomicWrite(file, text === '' || text.endsWith('\n') ? text : `${text}\n`, OWNER_ONLY)
-  try {
-    chmodSync(file, OWNER_ONLY)
-  } catch {
-    // not every file system has owners
-  }
+  rewriteFile(file, text === '' || text.endsWith('\n') ? text : `${text}\n`, OWNER_ONLY)
 }
 
 function textAt(value: unknown, path: string): string | null {

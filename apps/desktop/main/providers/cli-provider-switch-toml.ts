@@ -2,10 +2,9 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import {
-  atomicWrite,
-  backupFile,
   OWNER_ONLY,
   readLinesIfExists,
+  rewriteFile,
   tomlEscape,
   tomlFindSection,
   tomlGetSectionKey,
@@ -142,8 +141,7 @@ function applyToml(
       if (!sections.includes(old)) lines = tomlRemoveSection(lines, old) ?? lines
     }
 
-    backupFile(file)
-    atomicWrite(file, lines.join('\n'), OWNER_ONLY)
+    rewriteFile(file, lines.join('\n'), OWNER_ONLY)
     if (!target.isWritten(readLinesIfExists(file))) throw new SwitchRefusal(READ_BACK_FAILED)
     tools.store.writeWriteState(cli, record.finish(entry.id, tools.clock.now(), sections))
     return succeed(cli, `已写入 config.toml —— 新开 ${cli} 会话生效`, tomlStatus(tools, cli))
@@ -177,8 +175,7 @@ export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchRes
     // whatever was changed inside: the name says that it is ours
     for (const name of state.sections ?? []) change(name, tomlRemoveSection(lines, name))
 
-    backupFile(file)
-    atomicWrite(file, lines.join('\n'), OWNER_ONLY)
+    rewriteFile(file, lines.join('\n'), OWNER_ONLY)
     tools.store.writeWriteState(cli, null)
     return succeed(cli, restoredText(skipped), 'off')
   })

@@ -1,21 +1,15 @@
 import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
 import type { CliKind } from '@kelvaron/shared'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { Providers } from './providers.ts'
-import { addProvider, TestHome } from './test-home.ts'
+import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers
 beforeEach(async () => {
-  vi.spyOn(console, 'log').mockReturnValue()
-  vi.spyOn(console, 'warn').mockReturnValue()
-  home = new TestHome()
-  providers = await home.open()
+  ;({ home, providers } = await openTestHome())
 })
-afterEach(() => {
-  vi.restoreAllMocks()
-  home.remove()
-})
+afterEach(() => home.remove())
 
 const apply = (id: string) => providers.providerSwitch.applyProvider(id, { stripAliasModels: true })
 const restore = (cli: CliKind) => providers.providerSwitch.applyProvider(null, { cli })

@@ -2,14 +2,14 @@ import type { CliKind } from '@kelvaron/shared'
 import {
   envGetValue,
   isJsonObject,
-  parseJsonLoose,
+  readJsonObject,
   readLinesIfExists,
-  readTextIfExists,
   tomlFindSectionKey,
   tomlGetTopKey,
   tomlIndex,
 } from '../kit/cli-config-io.ts'
 import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
+import { readClaudeEnv } from './cli-provider-switch-claude.ts'
 import type { SwitchPaths } from './cli-provider-switch-shared.ts'
 import { vendorOf } from './vendor-hosts.ts'
 
@@ -50,8 +50,7 @@ function isUsable(address: string): boolean {
 }
 
 function detectClaude(paths: SwitchPaths): Found | undefined {
-  const settings = parseJsonLoose(readTextIfExists(paths.claudeSettings) || '{}')
-  const env = isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : {}
+  const env = readClaudeEnv(paths.claudeSettings) ?? {}
   const baseUrl = asText(env.ANTHROPIC_BASE_URL)
   if (!isUsable(baseUrl)) return undefined
   const aliases = Object.entries(env)
@@ -81,9 +80,7 @@ function detectCodex(paths: SwitchPaths): Found | undefined {
 }
 
 function codexLoginKey(paths: SwitchPaths): string {
-  const text = readTextIfExists(paths.codexAuth)
-  const login = text ? parseJsonLoose(text) : undefined
-  return isJsonObject(login) ? asText(login.OPENAI_API_KEY) : ''
+  return asText(readJsonObject(paths.codexAuth)?.OPENAI_API_KEY)
 }
 
 function detectKimi(paths: SwitchPaths): Found | undefined {
@@ -118,8 +115,8 @@ function detectGemini(paths: SwitchPaths): Found | undefined {
 }
 
 function geminiSettingsModel(paths: SwitchPaths): string {
-  const settings = parseJsonLoose(readTextIfExists(paths.geminiSettings) || '{}')
-  return isJsonObject(settings) && isJsonObject(settings.model) ? asText(settings.model.name) : ''
+  const model = readJsonObject(paths.geminiSettings)?.model
+  return isJsonObject(model) ? asText(model.name) : ''
 }
 
 function tablesUnder(lines: readonly string[], prefix: string): string[] {

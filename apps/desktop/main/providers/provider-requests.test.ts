@@ -1,26 +1,20 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, statSync } from 'node:fs'
 import type { CliKind } from '@kelvaron/shared'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { injectClaudeSettingsArg, isClaudeCommand, settingsFileName } from './cli-provider-session.ts'
 import { rawSectionValue } from './local-config-detect.ts'
 import { providerHandlers } from './provider-requests.ts'
 import type { Providers } from './providers.ts'
-import { addProvider, TestHome } from './test-home.ts'
+import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers
 beforeEach(async () => {
-  vi.spyOn(console, 'log').mockReturnValue()
-  vi.spyOn(console, 'warn').mockReturnValue()
-  home = new TestHome()
-  providers = await home.open()
+  ;({ home, providers } = await openTestHome())
 })
-afterEach(() => {
-  vi.restoreAllMocks()
-  home.remove()
-})
+afterEach(() => home.remove())
 
 const page = {} as HostWindow
 

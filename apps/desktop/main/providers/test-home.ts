@@ -2,10 +2,18 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { CliKind } from '@kelvaron/shared'
+import { vi } from 'vitest'
 import type { ProviderUpsertInput } from './cli-provider-store.ts'
 import { openProviders, type Providers } from './providers.ts'
 
-/** For tests: a home folder of their own, with the provider services over it. */
+/** For tests: a home folder of their own, with the provider services over it, and a quiet console until its end. */
+export async function openTestHome(): Promise<{ home: TestHome; providers: Providers }> {
+  vi.spyOn(console, 'log').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const home = new TestHome()
+  return { home, providers: await home.open() }
+}
+
 export class TestHome {
   readonly folder = mkdtempSync(join(tmpdir(), 'providers-'))
   secretsAvailable = true
@@ -42,6 +50,7 @@ export class TestHome {
   }
 
   remove(): void {
+    vi.restoreAllMocks()
     rmSync(this.folder, { recursive: true, force: true })
   }
 }

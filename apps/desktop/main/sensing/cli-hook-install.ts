@@ -3,12 +3,13 @@ import { join } from 'node:path'
 import type { HookInstallState } from '@kelvaron/shared'
 import {
   atomicWrite,
-  backupFile,
   isJsonObject,
   type JsonObject,
-  parseJsonLoose,
+  readJsonObject,
   readLinesIfExists,
   readTextIfExists,
+  rewriteFile,
+  rewriteJson,
   tomlAddTopLine,
 } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -124,15 +125,14 @@ export class HookInstaller {
 
   #installClaudeHooks(): void {
     mkdirSync(join(this.#claudeSettings, '..'), { recursive: true })
-    const text = readTextIfExists(this.#claudeSettings)
-    const settings = text === undefined ? {} : parseJsonLoose(text)
-    if (!isJsonObject(settings)) return
+    const settings = readJsonObject(this.#claudeSettings)
+    if (!settings) return
     const hooks = isJsonObject(settings.hooks) ? settings.hooks : {}
     const missing = CLAUDE_HOOK_EVENTS.filter((event) => !hasOurEntry(hooks[event]))
     if (missing.length > 0) {
       for (const event of missing) hooks[event] = [...asList(hooks[event]), this.#claudeEntry()]
       settings.hooks = hooks
-      this.#writeClaudeSettings(settings)
+      rewriteJson(this.#claudeSettings, settings)
       console.log(`[CliHook] claude hooks 已安装（事件：${missing.join(', ')}）`)
     }
     this.#writeState(true)
@@ -146,13 +146,12 @@ export class HookInstaller {
   }
 
   #uninstallClaudeHooks(): void {
-    const text = readTextIfExists(this.#claudeSettings)
-    if (text === undefined) {
+    if (!existsSync(this.#claudeSettings)) {
       this.#writeState(false)
       return
     }
-    const settings = parseJsonLoose(text)
-    if (!isJsonObject(settings)) return
+    const settings = readJsonObject(this.#claudeSettings)
+    if (!settings) return
     const { hooks } = settings
     // without an entry of ours there is no reason to cost the user the comments in this file
     if (isJsonObject(hooks) && Object.values(hooks).some(hasOurEntry)) {
@@ -164,7 +163,7 @@ export class HookInstaller {
         .filter(([, entries]) => !Array.isArray(entries) || entries.length > 0)
       if (kept.length > 0) settings.hooks = Object.fromEntries(kept)
       else delete settings.hooks
-      this.#writeClaudeSettings(settings)
+      rewriteJson(this.#claudeSettings, settings)
     }
     for (const name of [CLAUDE_SHIM, CLAUDE_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM, CODEX_BRIDGE]) {
       rmSync(join(this.#folder, name), { force: true })
@@ -173,17 +172,10 @@ export class HookInstaller {
     this.#writeState(false)
   }
 
-  #writeClaudeSettings(settings: JsonObject): void {
-    backupFile(this.#claudeSettings)
-    atomicWrite(this.#claudeSettings, `${JSON.stringify(settings, null, 2)}\n`)
-  }
-
   #hasClaudeHooks(): boolean {
     try {
-      const settings = parseJsonLoose(readTextIfExists(this.#claudeSettings) ?? '{}')
-      if (!isJsonObject(settings) || !isJsonObject(settings.hooks)) return false
-      const { hooks } = settings
-      return CLAUDE_HOOK_EVENTS.every((event) => hasOurEntry(hooks[event]))
+      const hooks = readJsonObject(this.#claudeSettings)?.hooks
+      return isJsonObject(hooks) && CLAUDE_HOOK_EVENTS.every((event) => hasOurEntry(hooks[event]))
     } catch {
       // unreadable: nothing to rely on
       return false
@@ -225,8 +217,7 @@ export class HookInstaller {
   }
 
   #writeCodexConfig(lines: readonly string[]): void {
-    backupFile(this.#codexConfig)
-    atomicWrite(this.#codexConfig, lines.join('\n'))
+    rewriteFile(this.#codexConfig, lines.join('\n'))
   }
 
   #hasCodexNotify(): boolean {

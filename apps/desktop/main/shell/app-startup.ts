@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import { appFolder } from '../host/app-folder.ts'
 import { openHost } from '../host/choose-host.ts'
 import type { Host } from '../host/host.ts'
-import { pickDataFolder } from '../kit/data-folder.ts'
+import { makeDataFolder, pickDataFolder } from '../kit/data-folder.ts'
 import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
 import { createLifecycleLog, type LifecycleLog } from '../kit/lifecycle-log.ts'
 import { AppState } from './app-state.ts'
@@ -41,6 +41,7 @@ export async function startApp(): Promise<void> {
   const home = homedir()
   const picked = pickDataFolder({ environment, appDataFolder: appDataFolder(host), home })
   if (picked.warning) console.warn(picked.warning)
+  makeDataFolder(picked.folder)
   host.app.setDataFolder(picked.folder)
   const lifecycleLog = createLifecycleLog(picked.folder)
   const kelvaronRoot = host.app.isPackaged ? host.app.resourcesFolder : dirname(dirname(appFolder))
