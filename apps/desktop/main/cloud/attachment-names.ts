@@ -38,13 +38,22 @@ export function sanitizeAttachmentName(name: string): string {
   return ['', '.', '..'].includes(safe) ? 'attachment.bin' : safe
 }
 
-/** The name part of a new attachment; it always has an extension. */
+/** File systems take 255 bytes for a name, and the time and a random part stand before this one. */
+const MAX_NAME_BYTES = 230
+/** Of a name that is too long; even in Chinese these are few enough. */
+const KEPT_LENGTH = 70
+
+/** The name part of a new attachment; it always has an extension. Throws for a broken `%` escape. */
 export function newAttachmentName(name: string, mimeType: string): string {
-  const extension = /^[^/]*\/([^/;]+)/.exec(mimeType)?.[1]?.trim() || 'bin'
+  const extension = /^[^/]*\/([\w.+-]+)/.exec(mimeType)?.[1] ?? 'bin'
   const safe = name ? sanitizeAttachmentName(name) : `attachment.${extension}`
   // the name becomes part of an address, where `#` would end it and an encoded slash would cut it off
   const addressable = safe.replace(/#|%2f|%5c/gi, '_')
-  return extname(addressable) ? addressable : `${addressable}.${extension}`
+  const complete = extname(addressable) ? addressable : `${addressable}.${extension}`
+  const onDisk = decodeURIComponent(complete)
+  if (Buffer.byteLength(onDisk) <= MAX_NAME_BYTES) return complete
+  // its end says what kind of file it is
+  return onDisk.slice(-KEPT_LENGTH).replace(/[%#]/g, encodeURIComponent)
 }
 
 /** The attachment's name inside an attachment address, a public address, or just the name. */

@@ -35,6 +35,9 @@ test.each([
   ['a#b.png', 'image/png', 'a_b.png'],
   ['屏幕 截图%20(1).png', 'image/png', '屏幕 截图%20(1).png'],
   ['a%2Fother.png', 'image/png', 'a_other.png'],
+  ['notes', 'text/..\\other.txt', 'notes...'],
+  [`${'长'.repeat(80)}.pdf`, 'application/pdf', `${'长'.repeat(66)}.pdf`],
+  [`${'%E9%95%BF'.repeat(70)}.pdf`, 'application/pdf', `${'%E9%95%BF'.repeat(70)}.pdf`],
 ])('an attachment named %j of type %j is saved as %j, and its address serves it', async (name, mimeType, expected) => {
   const saved = await store.saveAttachmentLocally({ base64, name, mimeType })
   expect(saved.fileName).toMatch(/^1700000000000_[0-9a-f]{8}_/)
