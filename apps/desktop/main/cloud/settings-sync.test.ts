@@ -117,6 +117,16 @@ test("another user's older copy still arrives on a computer that was ahead", asy
   expect(later.settings['ui.theme']).toBe('cyber')
 })
 
+test("a change that waits while another user logs in doesn't reach that user's account", async () => {
+  const { sync, start, logIn } = computer({ 'ui.theme': 'paper' })
+  await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  sync.onAccountSettingChanged('ui.theme')
+  logIn('hong')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(puts()).toHaveLength(1)
+})
+
 test('a change that waits while the application quits never empties the cloud copy', async () => {
   const { settings, sync, start } = computer({ 'ui.theme': 'paper' })
   await start()

@@ -65,8 +65,11 @@ export class AccountSettingsSync {
   onAccountSettingChanged(key: string): void {
     if (!isAccountKey(key)) return
     clearTimeout(this.#pushTimer)
+    const userId = this.#auth.getEffectiveUserId()
     this.#pushTimer = setTimeout(() => {
-      if (this.#settings) void this.#push(this.#syncedAt(this.#settings))
+      // a user who has left meanwhile doesn't leave these settings to the next one
+      const isSameUser = userId === this.#auth.getEffectiveUserId()
+      if (this.#settings && isSameUser) void this.#push(this.#syncedAt(this.#settings))
     }, PUSH_DELAY_MS)
     this.#pushTimer.unref()
   }
