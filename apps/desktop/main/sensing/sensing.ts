@@ -16,6 +16,14 @@ export interface TaskConsumer {
   onStateChange(sessionId: string, state: CliIdleState): void
 }
 
+export interface RoundTokens {
+  readonly input: number
+  readonly output: number
+  readonly cacheRead?: number
+  readonly cacheCreate?: number
+  readonly requests?: number
+}
+
 /** One working round of an agent, from its screen or from its own reports. */
 export interface TerminalSenseRound {
   readonly roundId: string
@@ -24,7 +32,7 @@ export interface TerminalSenseRound {
   readonly question?: string
   readonly detail: string
   readonly model?: string
-  readonly tokens?: unknown
+  readonly tokens?: RoundTokens
   readonly source: string
 }
 

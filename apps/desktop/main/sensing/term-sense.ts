@@ -6,21 +6,13 @@ import type { Terminals } from '../terminals/terminals.ts'
 import { readLastAssistantTurn } from './claude-transcript.ts'
 import type { EventSpool } from './cli-event-spool.ts'
 import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './codex-rollout.ts'
-import type { Sensing, SpoolEvent, TerminalSenseRound } from './sensing.ts'
+import type { RoundTokens, Sensing, SpoolEvent, TerminalSenseRound } from './sensing.ts'
 import { codexQuestion, endsWithMarker, promptText } from './term-sense-text.ts'
 
 /** A screen round waits this long for the agent's own, better report of the same round. */
 const L1_HOLD_MS = 3000
 /** A report that comes later than that, but within this time, still improves the round that has gone out. */
 const L2_UPGRADE_WINDOW_MS = 10_000
-
-export interface RoundTokens {
-  readonly input: number
-  readonly output: number
-  readonly cacheRead?: number
-  readonly cacheCreate?: number
-  readonly requests?: number
-}
 
 /** A field that is absent leaves the round's value as it was. */
 export type RoundPatch = Partial<Pick<TerminalSenseRound, 'question' | 'detail' | 'model' | 'tokens' | 'source'>>
@@ -87,6 +79,7 @@ export class TermSense {
       spool.onCliHookEvent((event) => this.#onHookEvent(event)),
       terminals.sessionEndSubscribers.add((sessionId) => this.#onSessionEnd(sessionId)),
     ]
+    console.log('[TermSense] initialized (L1 watermark + L2 claude hooks + codex notify)')
   }
 
   dispose(): void {
@@ -157,9 +150,11 @@ export class TermSense {
   }
 
   #send(round: TerminalSenseRound): void {
-    const { roundId, sessionId, at, source, question, detail } = round
+    const { roundId, sessionId, at, source, question, detail, tokens } = round
     this.#of(sessionId).sent = { roundId, at, source, ...(question && { question }) }
-    console.log(`[TermSense] round ${roundId} source=${source} detail=${detail.length}chars${question ? ' q=yes' : ''}`)
+    const used = tokens ? ` tokens(in=${tokens.input},out=${tokens.output})` : ''
+    const asked = question ? ' q=yes' : ''
+    console.log(`[TermSense] round ${roundId} source=${source} detail=${detail.length}chars${used}${asked}`)
     this.#roundListeners.emit(round)
   }
 
