@@ -1,5 +1,5 @@
 import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
-import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../widgets/button.tsx'
 import { Dialog } from '../../widgets/dialog.tsx'
 import { pasteCount } from './chips.ts'
@@ -34,13 +34,14 @@ export function ComposeBox(props: ComposeBoxProps) {
   const composer = useRef<Composer>(undefined)
   const [sendable, setSendable] = useState(false)
   const [pasted, setPasted] = useState<string>()
+  const place = JSON.stringify([group, name, cliCmd, cwd])
   const latestOnAdded = useRef(onAdded)
   latestOnAdded.current = onAdded
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a terminal that is renamed meanwhile keeps its box
   useLayoutEffect(() => {
     if (!text.current) return
-    const created = new Composer(text.current, sessionId, JSON.stringify([group, name, cliCmd, cwd]), {
+    const created = new Composer(text.current, sessionId, place, {
       onSendable: setSendable,
       onAdded: (state) => latestOnAdded.current(state),
       onOpenPaste: setPasted,
@@ -48,6 +49,8 @@ export function ComposeBox(props: ComposeBoxProps) {
     composer.current = created
     return () => created.dispose()
   }, [sessionId])
+
+  useEffect(() => composer.current?.setPlace(place), [place])
 
   useImperativeHandle(ref, () => ({ insertQuote: (quote) => composer.current?.insertQuote(quote) }), [])
 

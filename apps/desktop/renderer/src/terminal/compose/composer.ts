@@ -28,9 +28,10 @@ interface ComposerEvents {
 export class Composer {
   readonly #area: RichArea
   readonly #sessionId: string
-  readonly #place: string
+  #place: string
   readonly #events: ComposerEvents
   #isSending = false
+  #search = Promise.resolve()
   #saving: ReturnType<typeof setTimeout> | undefined
   /** Until the engine has it, what was sent stays part of the draft. */
   #onItsWay: ComposeContent = NO_CONTENT
@@ -45,7 +46,7 @@ export class Composer {
     root.focus()
     const draft = contentOfDraft(loadComposeDraft(sessionId))
     if (canSend(draft)) this.#area.reset(draft)
-    else void this.#findLeftDraft()
+    else this.#findLeftDraft()
   }
 
   dispose(): void {
@@ -58,26 +59,39 @@ export class Composer {
     this.#area.insertQuote(quote)
   }
 
+  /** A terminal may get its name and group only after its start. */
+  setPlace(place: string): void {
+    if (place === this.#place) return
+    this.#place = place
+    if (canSend(this.#area.read())) this.#keep()
+    else this.#findLeftDraft()
+  }
+
   /** A second press while the first is under way does nothing. */
   async send(): Promise<void> {
     if (this.#isSending) return
     this.#isSending = true
-    await this.#area.filesSaved()
-    const content = this.#area.read()
-    if (canSend(content)) {
-      hideImagePreview()
-      // The box is free at once; what is typed from now on belongs to the next task.
-      this.#onItsWay = content
-      this.#area.reset(NO_CONTENT)
-      const isDelivered = await this.#deliver(content)
-      this.#onItsWay = NO_CONTENT
-      if (isDelivered) this.#keep()
-      else {
-        this.#area.replace(joinContents(content, this.#area.read()))
-        showToast('没有发送成功，内容已放回输入框', 'bad')
-      }
+    try {
+      await this.#area.filesSaved()
+      const content = this.#area.read()
+      if (canSend(content)) await this.#sendContent(content)
+    } finally {
+      this.#isSending = false
     }
-    this.#isSending = false
+  }
+
+  /** The box is free at once; what is typed from now on belongs to the next task. */
+  async #sendContent(content: ComposeContent): Promise<void> {
+    hideImagePreview()
+    this.#onItsWay = content
+    this.#area.reset(NO_CONTENT)
+    const isDelivered = await this.#deliver(content)
+    this.#onItsWay = NO_CONTENT
+    if (isDelivered) this.#keep()
+    else {
+      this.#area.replace(joinContents(content, this.#area.read()))
+      showToast('没有发送成功，内容已放回输入框', 'bad')
+    }
   }
 
   /** A command that the terminal refuses is left in the box. */
@@ -115,9 +129,13 @@ export class Composer {
     saveComposeDraft(this.#sessionId, joinContents(this.#onItsWay, content), this.#place)
   }
 
-  async #findLeftDraft(): Promise<void> {
-    const draft = await takeLeftDraft(this.#sessionId, this.#place)
-    // It goes before whatever was typed since.
-    if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
+  /** One search after the other, and only for an empty box: what is found must not come twice. */
+  #findLeftDraft(): void {
+    this.#search = this.#search.then(async () => {
+      if (this.#isSending || canSend(this.#area.read())) return
+      const draft = await takeLeftDraft(this.#sessionId, this.#place)
+      // It goes before whatever was typed since.
+      if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
+    })
   }
 }

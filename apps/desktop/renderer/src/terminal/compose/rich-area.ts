@@ -49,7 +49,8 @@ export class RichArea {
     this.#showWhetherEmpty()
     this.#listen('beforeinput', (event) => this.#onBeforeInput(event))
     this.#listen('input', (event) => this.#onInput(event))
-    this.#listen('compositionend', () => this.#changed('insert'))
+    // Without data the composition was given up.
+    this.#listen('compositionend', ({ data }) => this.#changed(data ? 'insert' : undefined))
     this.#listen('keydown', (event) => this.#onKeyDown(event))
     this.#listen('copy', (event) => this.#onCopy(event))
     this.#listen('cut', (event) => this.#onCopy(event))
@@ -219,7 +220,7 @@ export class RichArea {
 
   #onInput(event: Event): void {
     const inputType = event instanceof InputEvent ? event.inputType : ''
-    if (inputType === 'insertFromPaste') {
+    if (inputType === 'insertFromPaste' || inputType === 'insertFromDrop') {
       // What cannot be sent must not look as if it were part of the task.
       for (const element of this.#root.querySelectorAll('img, picture, video, audio, iframe, svg')) element.remove()
       leaveFormatting(this.#root)
@@ -271,8 +272,7 @@ export class RichArea {
   async #insertFiles(files: readonly File[]): Promise<void> {
     for (const file of files) {
       const image = await saveFile(file)
-      if (!image || this.#listening.signal.aborted) continue
-      this.#insertChip(makeInlineImageChip(image), CARET_PLACE)
+      if (image) this.#insertChip(makeInlineImageChip(image), CARET_PLACE)
     }
   }
 
