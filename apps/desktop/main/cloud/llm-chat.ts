@@ -44,12 +44,16 @@ interface Summary {
   readonly unquote?: (answer: string) => string
 }
 
+/** Many users have none, so it is no fault. */
+class MissingKeyError extends Error {}
+
 /**
  * Short texts made by a language model, one request each. A summary always comes: without the model it is cut from the
  * input.
  */
 export class LlmChat {
   readonly #readEnv: EnvReader
+  #hasSaidNoKey = false
 
   constructor(readEnv: EnvReader) {
     this.#readEnv = readEnv
@@ -58,7 +62,7 @@ export class LlmChat {
   /** Read afresh each time, so that a key counts as soon as it is there. */
   getQwenConfig(): QwenConfig {
     const apiKey = this.#readEnv(['DASHSCOPE_API_KEY', 'QWEN_API_KEY'])
-    if (!apiKey) throw new Error('DashScope key not found. Configure DASHSCOPE_API_KEY or QWEN_API_KEY.')
+    if (!apiKey) throw new MissingKeyError('DashScope key not found. Configure DASHSCOPE_API_KEY or QWEN_API_KEY.')
     const baseUrl = this.#readEnv(['DASHSCOPE_BASE_URL', 'QWEN_BASE_URL']) ?? DEFAULT_BASE_URL
     const model = this.#readEnv(['QWEN_VOICE_MODEL', 'KELVARON_QWEN_LLM_MODEL', 'KELVARON_VOICE_LLM_MODEL'])
     return { apiKey, baseUrl: baseUrl.replace(/\/+$/, ''), model: model ?? DEFAULT_MODEL }
@@ -164,7 +168,11 @@ export class LlmChat {
       const { unquote = withoutQuotes } = summary
       return cutText(unquote(answerIn(await response.json())), summary.maxLength) || summary.fallback
     } catch (failure) {
-      console.warn(`${line}, using local fallback:`, failure)
+      if (!(failure instanceof MissingKeyError)) console.warn(`${line}, using local fallback:`, failure)
+      else if (!this.#hasSaidNoKey) {
+        this.#hasSaidNoKey = true
+        console.log('[LlmChat] no language model key: summaries are cut from the text itself')
+      }
       return summary.fallback
     }
   }
