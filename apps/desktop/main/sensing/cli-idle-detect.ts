@@ -287,12 +287,14 @@ export class IdleWatch {
   #looksIdle(): boolean {
     const view = this.#screen.view()
     if (this.#isBlank() || hasOpenMenu(view) || this.#isCodexStarting()) return false
+    const bottom = this.#screen.bottomLines(SPINNER_LINES)
     const word = this.#word()
     if (word) {
       const isFresh = !this.#task || (this.#reports.at > this.#task.armedAt && !this.#isUnsent(this.#task))
-      return word === 'ready' && isFresh
+      // some call themselves ready while they still log in
+      const isStarting = this.#state === 'unknown' && hasBusyHint(bottom)
+      return word === 'ready' && isFresh && !isStarting
     }
-    const bottom = this.#screen.bottomLines(SPINNER_LINES)
     if (isIdlePrompt(bottom)) return true
     return !this.#task && !hasBusyHint(bottom) && findInputBox(view) !== undefined
   }

@@ -23,6 +23,7 @@ test.each([
   ['a finished turn', '✻ Baked for 3s · done', false],
   ['a footer seven lines up', `esc to interrupt\n${lines(6)}`, true],
   ['a footer eight lines up', `esc to interrupt\n${lines(7)}`, false],
+  ['a spinner in a frame', `╭───╮\n│ ⠋ Waiting for authentication... │\n╰───╯`, true],
   ['background shells in a footer', 'auto mode on · 2 shells', true],
   ['a sentence about shells', 'I ran 2 shells for you', false],
   ['a bullet with an ellipsis', '• Loading… please wait', false],
@@ -47,5 +48,6 @@ test('a message that begins with a number is no menu', () => {
   expect(findInputBox(box)).toMatchObject({ row: 3, text: '2. and the other' })
   expect(hasOpenMenu(box)).toBe(false)
   expect(hasOpenMenu(['Which one?', '  1. Red', '❯ 2. Blue'])).toBe(true)
+  expect(hasOpenMenu(['│ │ Paste your API key here │ │', '│ (Press Enter to submit, Esc to cancel) │'])).toBe(true)
   expect(hasOpenMenu(['My list:', '1. Red', '2. Blue'])).toBe(false)
 })

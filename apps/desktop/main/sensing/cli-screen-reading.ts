@@ -26,7 +26,7 @@ const SPINNERS = [
   // the running time tells it from a bulleted line of an answer
   /^\s*[·•]\s*[A-Za-z][\w'-]*…\s*\(\s*\d+[msh]/i,
   /\(esc to cancel,\s*\d+/i,
-  /^\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏]\s+\S/,
+  /^\s*(?:│\s*)?[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏]\s+\S/,
 ]
 export const SPINNER_LINES = 10
 
@@ -39,7 +39,7 @@ const TODAYS_MENUS = [
   /^\s*›\s*\d+[.)]\s|│\s*●\s*\d+[.)]\s/m,
   /^\s*❯\s+\S[^\n]*\n[\s\S]*\besc to (?:cancel|exit|close)\b/im,
   /^\s*(?:.*·\s*)?(?:enter (?:select|continue)\s*·\s*esc back\b|enter to (?:select|confirm)\b)/im,
-  /\(press esc to close\)|use enter to select/i,
+  /\(press esc to close\)|use enter to select|\(press enter to submit,/i,
 ]
 
 /** All lines here are given with the bottom one first and without blank ones. */
