@@ -99,15 +99,17 @@ export function clampFrost(value: unknown): number {
   return Number.isFinite(level) ? Math.min(100, Math.max(0, Math.round(level))) : 100
 }
 
-/** The settings after a partial change that came from elsewhere; what is not valid in it changes nothing. */
+/** The settings after a partial change that came from elsewhere: the same ones when nothing valid in it is new. */
 export function mergeThemePatch(settings: ThemeSettings, patch: unknown): ThemeSettings {
   const { themeId, bgImage, bgFrost } = (patch ?? {}) as Readonly<Record<string, unknown>>
-  return {
+  const merged: ThemeSettings = {
     themeId: isThemeId(themeId) ? themeId : settings.themeId,
     bgImage:
       typeof bgImage === 'string' || bgImage === null ? (isValidBgImage(bgImage) ? bgImage : null) : settings.bgImage,
     bgFrost: bgFrost === undefined ? settings.bgFrost : clampFrost(bgFrost),
   }
+  const keys = ['themeId', 'bgImage', 'bgFrost'] as const
+  return keys.every((key) => merged[key] === settings[key]) ? settings : merged
 }
 
 /** The style's `url(…)` for a picture. Quotes and line breaks in it are encoded, so that they cannot end it. */

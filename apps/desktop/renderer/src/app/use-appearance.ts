@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from './bridge.ts'
 import {
   applyTheme,
@@ -17,9 +17,16 @@ export interface Appearance extends ThemeSettings {
   readonly changeBgFrost: (bgFrost: number) => void
 }
 
+/**
+ * Every step of the slider comes back to this window as a push, like any other change. For this long after a step they
+ * are old news: taking them over would pull the slider back under the user's hand.
+ */
+const OWN_STEPS_MS = 2000
+
 /** The main window's look: shown here at once, stored, and passed on to the other windows. */
 export function useAppearance(): Appearance {
   const [settings, setSettings] = useState(DEFAULT_THEME_SETTINGS)
+  const lastStep = useRef(Number.NEGATIVE_INFINITY)
 
   useEffect(() => {
     let here = true
@@ -31,7 +38,10 @@ export function useAppearance(): Appearance {
     }
   }, [])
   useEffect(() => applyTheme(settings), [settings])
-  useBridgeEvent('onUiThemePatch', (patch) => setSettings((now) => mergeThemePatch(now, patch)))
+  useBridgeEvent('onUiThemePatch', (patch) => {
+    const isOwnStep = performance.now() - lastStep.current < OWN_STEPS_MS
+    setSettings((now) => mergeThemePatch(now, isOwnStep ? { ...patch, bgFrost: undefined } : patch))
+  })
 
   return {
     ...settings,
@@ -44,6 +54,7 @@ export function useAppearance(): Appearance {
       saveBgImage(bgImage)
     },
     changeBgFrost: (bgFrost) => {
+      lastStep.current = performance.now()
       setSettings((now) => ({ ...now, bgFrost }))
       void callBridge('uiThemePreview', { bgFrost })
       saveBgFrost(bgFrost)

@@ -1,10 +1,12 @@
 import { randomTail } from '@kelvaron/shared'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { callBridge } from '../app/bridge.ts'
 import { type BackgroundImageEntry, DEFAULT_WALLPAPERS, downscaleImage, flushBgFrost } from '../app/ThemeManager.ts'
 import type { Appearance } from '../app/use-appearance.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
 import { Empty } from '../widgets/feedback.tsx'
+import { focusableIn } from '../widgets/layers.ts'
 import { WallpaperList, withMissing } from './wallpaper-list.ts'
 
 const LIST_KEY = 'ui.bgImageList'
@@ -39,6 +41,7 @@ export function Wallpapers({ appearance }: { readonly appearance: Appearance }) 
   const [list, setList] = useState<readonly BackgroundImageEntry[] | null>(null)
   const [converting, setConverting] = useState(false)
   const picker = useRef<HTMLInputElement>(null)
+  const cards = useRef<HTMLDivElement>(null)
   const current = useRef(bgImage)
   current.current = bgImage
 
@@ -55,9 +58,20 @@ export function Wallpapers({ appearance }: { readonly appearance: Appearance }) 
     setConverting(false)
   }
 
-  async function remove(entry: BackgroundImageEntry) {
+  async function edit(change: (now: readonly BackgroundImageEntry[]) => readonly BackgroundImageEntry[], focusAt = 0) {
+    const changed = await store.change(change)
+    flushSync(() => setList(changed))
+    // The button that was pressed is gone: the next picture, or what now stands in their place, takes the focus.
+    const area = cards.current
+    if (!area || document.activeElement !== document.body) return
+    const next = area.querySelectorAll<HTMLElement>('.picture')[Math.min(focusAt, changed.length - 1)]
+    const target = next ?? focusableIn(area)[0]
+    target?.focus({ preventScroll: true })
+  }
+
+  function remove(entry: BackgroundImageEntry, index: number) {
     if (entry.dataUrl === bgImage) changeBgImage(null)
-    setList(await store.change((now) => now.filter(({ id }) => id !== entry.id)))
+    void edit((now) => now.filter(({ id }) => id !== entry.id), index)
   }
 
   return (
@@ -100,15 +114,13 @@ export function Wallpapers({ appearance }: { readonly appearance: Appearance }) 
         />
       </header>
       {list?.length === 0 ? (
-        <div className="card">
+        <div className="card" ref={cards}>
           <Empty icon="image" title="暂无背景图，点击右上角 + 添加">
-            <Button onClick={async () => setList(await store.change((now) => withMissing(DEFAULT_WALLPAPERS, now)))}>
-              恢复默认壁纸
-            </Button>
+            <Button onClick={() => edit((now) => withMissing(DEFAULT_WALLPAPERS, now))}>恢复默认壁纸</Button>
           </Empty>
         </div>
       ) : (
-        <div className="tiles">
+        <div className="tiles" ref={cards}>
           {list?.map((entry, index) => (
             <div key={entry.id} className="picturebox">
               <button
@@ -125,7 +137,7 @@ export function Wallpapers({ appearance }: { readonly appearance: Appearance }) 
                 size="s"
                 label={`删除背景图片 ${index + 1}`}
                 title="删除"
-                onClick={() => remove(entry)}
+                onClick={() => remove(entry, index)}
               />
             </div>
           ))}

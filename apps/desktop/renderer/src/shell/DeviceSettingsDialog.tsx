@@ -32,6 +32,12 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
     if (loaded) nameField.current?.focus()
   }, [loaded])
 
+  // In a low window the form scrolls, and what is wrong stands at its end.
+  const problem = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (error) problem.current?.scrollIntoView({ block: 'nearest' })
+  }, [error])
+
   useEffect(() => {
     let here = true
     void callBridge('deviceGetInfo').then((info) => {
@@ -136,7 +142,11 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
             绑定旧编号的定时任务将不再由本机执行。仅在两台电脑编号撞车等必要时修改。
           </Notice>
         ) : null}
-        {error ? <Notice tone="fail">{error}</Notice> : null}
+        {error ? (
+          <div ref={problem}>
+            <Notice tone="fail">{error}</Notice>
+          </div>
+        ) : null}
         {message ? (
           <p className="hint" role="status">
             {message}

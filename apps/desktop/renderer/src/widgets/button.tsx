@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
+import { useFocusReturn } from './layers.ts'
 
 interface ButtonLook {
   /** One primary per view or dialog; quiet in bars and rows; danger only where something is lost. */
@@ -8,7 +9,7 @@ interface ButtonLook {
   /** s in bars and rows, l in forms and dialogs. */
   readonly size?: 's' | 'm' | 'l'
   readonly icon?: IconName
-  /** Working: shows the spinner in place of the icon and takes no press. */
+  /** Working: shows the spinner in place of the icon and takes no press. Whoever had the focus gets it back afterwards. */
   readonly busy?: boolean
   /** Switched on. */
   readonly on?: boolean
@@ -30,6 +31,7 @@ const LOOKS = {
 
 export function Button(props: ButtonProps) {
   const { look = 'default', size = 'm', icon, busy, on, fold, className, disabled, children, ...rest } = props
+  useFocusReturn(Boolean(busy))
   return (
     <button
       type="button"
@@ -63,6 +65,7 @@ type IconButtonProps = Omit<ButtonLook, 'look'> &
 
 export function IconButton(props: IconButtonProps) {
   const { icon, label, title, size = 'm', busy, on, danger, iconSize, className, disabled, ...rest } = props
+  useFocusReturn(Boolean(busy))
   return (
     <button
       type="button"
