@@ -16,7 +16,6 @@ export type HandlerGroups = Readonly<Record<string, Partial<Handlers>>>
 /** Methods whose feature doesn't exist yet. A page that calls one gets no answer. */
 export const FEATURES_TO_COME = {
   updates: [
-    'appVersion',
     'updateCheck',
     'updatePending',
     'updateDownload',
