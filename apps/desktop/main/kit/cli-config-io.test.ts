@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -167,9 +167,8 @@ describe('backups', () => {
   })
   afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
-  test('the five newest of each file are kept, with the rights of the file', () => {
+  test('the five newest of each file are kept, for the owner only', () => {
     for (const name of ['settings.json', 'config.toml']) writeFileSync(join(folder, name), name)
-    chmodSync(join(folder, 'settings.json'), 0o600)
     backupFile(join(folder, 'config.toml'), new Date('2026-01-02T03:04:05Z'))
     for (let second = 0; second < 6; second++) {
       backupFile(join(folder, 'settings.json'), new Date(Date.UTC(2026, 0, 2, 3, 4, second)))

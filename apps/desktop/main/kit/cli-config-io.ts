@@ -1,6 +1,6 @@
-import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { atomicWrite } from './atomic-write.ts'
+import { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
 import { isMissing, parseFault } from './json-store.ts'
 
 /**
@@ -94,7 +94,8 @@ export function backupFile(file: string, now = new Date()): void {
   const folder = dirname(file)
   try {
     const stamp = now.toISOString().replace(/\D/g, '').slice(0, 14)
-    copyFileSync(file, join(folder, prefix + stamp))
+    // what the file holds may be a key, and nobody else needs the copy
+    writeFileSync(join(folder, prefix + stamp), readFileSync(file), { mode: OWNER_ONLY })
     const pool = readdirSync(folder).filter((name) => name.startsWith(prefix))
     for (const name of pool.sort().slice(0, -KEPT_BACKUPS)) rmSync(join(folder, name), { force: true })
   } catch (error) {
