@@ -1,3 +1,13 @@
+/** Empty for everything but a text: pages, files and the network may send anything. */
+export function asText(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+/** The words of whatever was thrown. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
 /** The first `length` characters, one less where the cut would halve a character outside the basic plane. */
 export function cutText(text: string, length: number): string {
   if (text.length <= length) return text

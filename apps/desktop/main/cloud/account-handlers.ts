@@ -1,9 +1,8 @@
-import { type BridgeHandlers, cutText } from '@kelvaron/shared'
+import { asText, type BridgeHandlers, cutText, messageOf } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import type { AuthSession } from './auth-session.ts'
 import type { BridgeClient } from './bridge-client.ts'
 import type { CloudAuth } from './cloud-auth.ts'
-import { asText } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
 const LONGEST_NAME = 32
@@ -77,8 +76,4 @@ export function accountHandlers(deps: AccountDeps): Pick<BridgeHandlers<HostWind
       return error ? { ok: false, error } : { ok: true, id: device.getDeviceId() }
     },
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { BridgeHandlers, Outcome } from '@kelvaron/shared'
+import { asText, type BridgeHandlers, messageOf, type Outcome } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import type { AttachmentStore } from './attachment-store.ts'
-import { asText } from './cloud-request.ts'
 
 const GONE = '文件不存在或已被清理'
 
@@ -88,8 +87,4 @@ export function attachmentHandlers({
       }
     },
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

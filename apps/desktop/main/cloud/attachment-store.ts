@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { AttachmentInput, SavedAttachment } from '@kelvaron/shared'
+import { type AttachmentInput, asText, messageOf, type SavedAttachment } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import {
@@ -12,7 +12,6 @@ import {
   newAttachmentName,
   sanitizeAttachmentName,
 } from './attachment-names.ts'
-import { asText } from './cloud-request.ts'
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
 import type { OssUpload } from './oss-upload.ts'
 
@@ -115,7 +114,7 @@ export class AttachmentStore {
       }
       return await pictureForPhone(await readFile(path), mime, basename(path), clampSide(request.maxSide))
     } catch (error) {
-      return { ok: false, error: error instanceof Error ? error.message : String(error) }
+      return { ok: false, error: messageOf(error) }
     }
   }
 

@@ -1,9 +1,10 @@
+import { asText, messageOf } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { parseFault } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
-import { asRecord, asText, type CloudAccess } from './cloud-request.ts'
+import { asRecord, type CloudAccess } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
 const RECONNECT_DELAY_MS = 5000
@@ -171,7 +172,7 @@ export class BridgeClient {
         perMessageDeflate: false,
       })
     } catch (error) {
-      this.#log(`WS create failed: ${error instanceof Error ? error.message : String(error)}`)
+      this.#log(`WS create failed: ${messageOf(error)}`)
       this.#reconnectIn(RECONNECT_DELAY_MS)
       return
     }

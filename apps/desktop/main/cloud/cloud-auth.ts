@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AuthUser } from '@kelvaron/shared'
+import { type AuthUser, asText } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
-import { asRecord, asText, type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
+import { asRecord, type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
 
 /** Who the cloud takes this desktop for while nobody is logged in. */
 export const LOCAL_USER_ID = 'local-default'

@@ -61,8 +61,3 @@ export function sendJson(url: string, { method = 'GET', body, headers, timeoutMs
 export function asRecord(value: unknown): Readonly<Record<string, unknown>> {
   return typeof value === 'object' && value !== null ? { ...value } : {}
 }
-
-/** Empty for everything but a text. */
-export function asText(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}

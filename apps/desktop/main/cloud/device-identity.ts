@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { asText } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { asRecord, asText } from './cloud-request.ts'
+import { asRecord } from './cloud-request.ts'
 
 const SHORTEST_PAIR_CODE = 4
 

@@ -2,10 +2,10 @@ import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import type { BridgeHandlers } from '@kelvaron/shared'
+import { asText, type BridgeHandlers, messageOf } from '@kelvaron/shared'
 import QRCode from 'qrcode'
 import type { Host, HostWindow } from '../host/host.ts'
-import { asRecord, asText, type CloudAccess, CloudClient, cloudUrl } from './cloud-request.ts'
+import { asRecord, type CloudAccess, CloudClient, cloudUrl } from './cloud-request.ts'
 
 const LOOK_TIMEOUT_MS = 8000
 const DOWNLOAD_TIMEOUT_MS = 30 * 60_000
@@ -97,8 +97,4 @@ async function download(
   await mkdir(dirname(path), { recursive: true })
   await pipeline(count(response.body), createWriteStream(path))
   onProgress(100)
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? '')
 }

@@ -1,6 +1,7 @@
 import { createHmac } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { messageOf } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { guessMime } from './attachment-names.ts'
@@ -102,7 +103,7 @@ export class OssUpload {
         console.log(`[OSS] ✓ ${name} → ${address}`)
         done(address)
       } catch (error) {
-        console.warn(`[OSS] ✗ ${name}: ${error instanceof Error ? error.message : String(error)}`)
+        console.warn(`[OSS] ✗ ${name}: ${messageOf(error)}`)
         failed(error)
       }
     }

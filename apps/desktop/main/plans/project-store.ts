@@ -1,4 +1,5 @@
 import {
+  asText,
   makeId,
   type PermMode,
   type ProjectPresetRef,
@@ -236,13 +237,13 @@ interface PresetFolder {
 function presetsByFolder(groups: unknown, platform: NodeJS.Platform): PresetFolder[] {
   const folders = new Map<string, PresetFolder>()
   for (const { preset, label } of presetsIn(groups)) {
-    const root = textOf(preset.cwd).trim()
+    const root = asText(preset.cwd).trim()
     if (!root) continue
     const key = rootKey(root, platform)
     const folder = folders.get(key) ?? { root, cliCmd: '', presets: [], labels: [] }
     folders.set(key, folder)
-    const cliCmd = textOf(preset.cliCmd)
-    const permMode = textOf(preset.permMode) as PermMode | ''
+    const cliCmd = asText(preset.cliCmd)
+    const permMode = asText(preset.permMode) as PermMode | ''
     folder.presets.push({ id: preset.id, name: preset.name || preset.id, cliCmd, ...(permMode && { permMode }) })
     folder.cliCmd ||= cliCmd
     if (label && !folder.labels.includes(label)) folder.labels.push(label)
@@ -253,13 +254,9 @@ function presetsByFolder(groups: unknown, platform: NodeJS.Platform): PresetFold
 function presetsIn(groups: unknown): { preset: TermPresetSession; label: string }[] {
   return listOf<TermPresetGroup | null>(groups).flatMap((group) =>
     listOf<TermPresetSession | null>(group?.sessions).flatMap((preset) =>
-      preset?.id ? [{ preset, label: textOf(group?.name).trim() }] : [],
+      preset?.id ? [{ preset, label: asText(group?.name).trim() }] : [],
     ),
   )
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }
 
 function listOf<T>(value: unknown): readonly T[] {

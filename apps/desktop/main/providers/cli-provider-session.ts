@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { claudeTargetEnv } from './claude-target-env.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
@@ -33,7 +34,7 @@ export function materializeClaudeSessionSettings(
     atomicWrite(path, `${JSON.stringify({ env: claudeTargetEnv(entry).keys }, null, 2)}\n`, OWNER_ONLY)
     return { ok: true, path, providerName: name, model }
   } catch (error) {
-    return refuse(`写入终端模型配置失败：${error instanceof Error ? error.message : String(error)}`)
+    return refuse(`写入终端模型配置失败：${messageOf(error)}`)
   }
 }
 

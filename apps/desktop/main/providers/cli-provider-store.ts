@@ -1,4 +1,12 @@
-import { CLI_KINDS, type CliKind, type ProviderPublicView, type ProviderSource, randomTail } from '@kelvaron/shared'
+import {
+  asText,
+  CLI_KINDS,
+  type CliKind,
+  messageOf,
+  type ProviderPublicView,
+  type ProviderSource,
+  randomTail,
+} from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { isJsonObject } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -86,11 +94,11 @@ export class CliProviderStore {
   /** With an id: changes that entry; an empty key then keeps the stored one. */
   providerUpsert(input: ProviderUpsertInput): ProviderResult {
     if (!CLI_KINDS.includes(input.cli)) return refuse('未知的 CLI 类型')
-    const name = asText(input.name)
-    const baseUrl = asText(input.baseUrl).replace(/\/+$/, '')
+    const name = trimmedText(input.name)
+    const baseUrl = trimmedText(input.baseUrl).replace(/\/+$/, '')
     if (name === '') return refuse('名称必填')
     if (!/^https?:\/\/./.test(baseUrl)) return refuse('Base URL 必须以 http(s):// 开头')
-    const key = asText(input.apiKeyPlain)
+    const key = trimmedText(input.apiKeyPlain)
     if (key !== '' && !this.#crypto.available()) return refuse('系统安全存储不可用，无法保存 API Key')
     let apiKeyEnc: string | undefined
     try {
@@ -108,7 +116,7 @@ export class CliProviderStore {
       name,
       baseUrl,
       apiKeyEnc: apiKeyEnc ?? old?.apiKeyEnc ?? '',
-      model: asText(input.model),
+      model: trimmedText(input.model),
       kimiType: input.kimiType,
       kimiMaxContext: input.kimiMaxContext,
       aliasModels: input.aliasModels === undefined ? old?.aliasModels : normalizeAliasModels(input.aliasModels),
@@ -178,7 +186,7 @@ export class CliProviderStore {
   }
 
   dismissCcSwitchCandidates(keys: readonly unknown[]): void {
-    const added = keys.map(asText).filter((key) => key !== '')
+    const added = keys.map(trimmedText).filter((key) => key !== '')
     this.#change({ ccSwitchDismissed: [...new Set([...this.getCcSwitchDismissed(), ...added])] })
   }
 
@@ -222,10 +230,10 @@ function completeEntry(entry: ProviderEntry): ProviderEntry {
   const { name, baseUrl, model, apiKeyEnc } = entry
   return {
     ...entry,
-    name: asText(name),
-    baseUrl: asText(baseUrl),
-    model: asText(model),
-    apiKeyEnc: asText(apiKeyEnc),
+    name: trimmedText(name),
+    baseUrl: trimmedText(baseUrl),
+    model: trimmedText(model),
+    apiKeyEnc: trimmedText(apiKeyEnc),
   }
 }
 
@@ -241,9 +249,9 @@ export function toPublicView({ apiKeyEnc, ...entry }: ProviderEntry): ProviderPu
   return { ...entry, hasKey: apiKeyEnc !== '' }
 }
 
-/** Pages may send anything. */
-function asText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
+/** Empty for everything but a text. */
+export function trimmedText(value: unknown): string {
+  return asText(value).trim()
 }
 
 function withoutUnset<Value extends object>(value: Value): Value {
@@ -252,8 +260,4 @@ function withoutUnset<Value extends object>(value: Value): Value {
 
 function refuse(error: string): { readonly ok: false; readonly error: string } {
   return { ok: false, error }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -10,16 +10,16 @@ import {
 } from './claude-target-env.ts'
 import type { DecryptedProvider } from './cli-provider-store.ts'
 import {
-  attemptSwitch,
   holdsAll,
-  nothingToRestore,
+  noSwitchText,
   type ProviderSwitchResult,
   restoredText,
   SwitchRefusal,
   type SwitchTools,
-  succeed,
+  switchBack,
+  switchTo,
 } from './cli-provider-switch-shared.ts'
-import { type ProviderWriteState, restoreStep, WriteRecord } from './cli-provider-write-state.ts'
+import { type ProviderWriteState, restoreStep } from './cli-provider-write-state.ts'
 
 /** What points Claude Code to a provider, whoever has written it. */
 const MANAGED_KEYS = new Set([
@@ -36,7 +36,7 @@ export function applyClaude(
   entry: DecryptedProvider,
   stripAliasModels: boolean,
 ): ProviderSwitchResult {
-  return attemptSwitch('claude', 'claude 切换失败', () => {
+  return switchTo(tools, entry, claudeStatus, (record) => {
     const file = tools.paths.claudeSettings
     mkdirSync(dirname(file), { recursive: true })
     const settings = readJsonObject(file)
@@ -46,7 +46,6 @@ export function applyClaude(
     if (!isJsonObject(env)) throw new SwitchRefusal('settings.json 的 env 段不是对象，未改动')
 
     const target = claudeTargetEnv(entry)
-    const record = new WriteRecord(tools.store.readWriteState('claude'))
     for (const [key, value] of Object.entries(target.keys)) {
       record.notePrior(key, textOf(env[key]), value)
       env[key] = value
@@ -65,15 +64,13 @@ export function applyClaude(
     rewriteJson(file, settings, OWNER_ONLY)
     verify(file, target.keys, hadHooks)
 
-    tools.store.writeWriteState('claude', record.finish(entry.id, tools.clock.now()))
     const tiers = Object.keys(target.aliasMap).length
-    const notes = [
+    return [
       '已写入 settings.json —— 新开 claude 会话生效',
       tiers > 0 ? `，含分档模型 ${tiers} 项` : '',
       AUTO_COMPACT_WINDOW_KEY in target.keys ? `，自动压缩上限 ${Math.round(AUTO_COMPACT_WINDOW_CAP / 10_000)} 万` : '',
       stripAliasModels ? '（已清理其余模型别名键）' : '',
-    ]
-    return succeed('claude', notes.join(''), claudeStatus(tools))
+    ].join('')
   })
 }
 
@@ -94,15 +91,12 @@ function verify(file: string, keys: Readonly<Record<string, string>>, hadHooks: 
 }
 
 export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
-  const state = tools.store.readWriteState('claude')
-  return state
-    ? attemptSwitch('claude', 'claude 恢复失败', () => undoSwitch(tools, state))
-    : attemptSwitch('claude', '清理 claude 配置失败', () => cleanUp(tools))
+  const file = tools.paths.claudeSettings
+  return switchBack(tools, 'claude', (state) => (state ? undoSwitch(file, state) : cleanUp(file)))
 }
 
-function undoSwitch(tools: SwitchTools, state: ProviderWriteState): ProviderSwitchResult {
-  const file = tools.paths.claudeSettings
-  if (!existsSync(file)) return nothingToRestore(tools, 'claude', 'settings.json 不存在，已清除状态')
+function undoSwitch(file: string, state: ProviderWriteState): string {
+  if (!existsSync(file)) return 'settings.json 不存在，已清除状态'
   const settings = readJsonObject(file)
   if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（状态保留）')
   const env = isJsonObject(settings.env) ? settings.env : {}
@@ -113,23 +107,18 @@ function undoSwitch(tools: SwitchTools, state: ProviderWriteState): ProviderSwit
     else if (step !== 'keep') putBack(env, key, step.to)
   }
   writeEnv(file, settings, env)
-  tools.store.writeWriteState('claude', null)
-  return succeed('claude', restoredText(skipped, '跳过被外部修改的键'), 'off')
+  return restoredText(skipped, '跳过被外部修改的键')
 }
 
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. */
-function cleanUp(tools: SwitchTools): ProviderSwitchResult {
-  const file = tools.paths.claudeSettings
+function cleanUp(file: string): string {
   const settings = readJsonObject(file)
   const env = isJsonObject(settings?.env) ? settings.env : {}
   const keys = Object.keys(env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIAS_RE.test(key))
-  if (!settings || keys.length === 0) {
-    return nothingToRestore(tools, 'claude', '当前没有激活的供应商（claude）')
-  }
+  if (!settings || keys.length === 0) return noSwitchText('claude')
   for (const key of keys) delete env[key]
   writeEnv(file, settings, env)
-  const detail = `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
-  return nothingToRestore(tools, 'claude', detail)
+  return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
 }
 
 /** Changed in place, so that the file keeps its order. */

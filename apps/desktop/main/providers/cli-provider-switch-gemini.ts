@@ -15,16 +15,16 @@ import {
 } from '../kit/cli-config-io.ts'
 import type { DecryptedProvider } from './cli-provider-store.ts'
 import {
-  attemptSwitch,
   holdsAll,
-  nothingToRestore,
+  noSwitchText,
   type ProviderSwitchResult,
   restoredText,
   SwitchRefusal,
   type SwitchTools,
-  succeed,
+  switchBack,
+  switchTo,
 } from './cli-provider-switch-shared.ts'
-import { restoreStep, WriteRecord } from './cli-provider-write-state.ts'
+import { restoreStep, type WriteRecord } from './cli-provider-write-state.ts'
 
 /** Any of these may lead the agent elsewhere, so a switch clears them all. */
 const GEMINI_MANAGED_EXACT = new Set([
@@ -51,14 +51,12 @@ export function isGeminiManagedKey(key: string): boolean {
 }
 
 export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  return attemptSwitch('gemini', 'gemini 切换失败', () => {
+  return switchTo(tools, entry, geminiStatus, (record) => {
     const { geminiFolder, geminiEnv, geminiSettings } = tools.paths
     mkdirSync(geminiFolder, { recursive: true })
     const before = readLinesIfExists(geminiEnv)
     const settings = readJsonObject(geminiSettings)
     if (!settings) throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
-    const record = new WriteRecord(tools.store.readWriteState('gemini'))
-
     const lines = writeEnv(before, entry, record)
     writeJsonKeys(settings, entry, record)
 
@@ -70,10 +68,7 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
       envGetValue(written, 'GEMINI_API_KEY') === entry.apiKey &&
       envGetValue(written, 'GOOGLE_GEMINI_BASE_URL') === entry.baseUrl
     if (!isWritten) throw new SwitchRefusal('已写入但读回验证失败，请检查 ~/.gemini/.env')
-    tools.store.writeWriteState('gemini', record.finish(entry.id, tools.clock.now()))
-    const detail =
-      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env 会遮蔽全局配置）'
-    return succeed('gemini', detail, geminiStatus(tools))
+    return '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env 会遮蔽全局配置）'
   })
 }
 
@@ -114,10 +109,9 @@ function writeJsonKeys(settings: JsonObject, entry: DecryptedProvider, record: W
 }
 
 export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
-  return attemptSwitch('gemini', 'gemini 恢复失败', () => {
+  return switchBack(tools, 'gemini', (state) => {
     const { geminiEnv, geminiSettings } = tools.paths
-    const state = tools.store.readWriteState('gemini')
-    if (!state) return nothingToRestore(tools, 'gemini', '当前没有激活的供应商（gemini）')
+    if (!state) return noSwitchText('gemini')
     const skipped: string[] = []
     const keysIn = (place: string) =>
       Object.keys(state.priorValues)
@@ -147,8 +141,7 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
       if (JSON.stringify(settings) !== old) rewriteJson(geminiSettings, settings)
     } else skipped.push('settings.json(解析失败)')
 
-    tools.store.writeWriteState('gemini', null)
-    return succeed('gemini', restoredText(skipped), 'off')
+    return restoredText(skipped)
   })
 }
 

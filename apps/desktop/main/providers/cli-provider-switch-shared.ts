@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import type { CliKind, ProviderSwitchStatus } from '@kelvaron/shared'
+import { type CliKind, messageOf, type ProviderSwitchStatus } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
-import type { CliProviderStore } from './cli-provider-store.ts'
-import type { ProviderWriteState } from './cli-provider-write-state.ts'
+import type { CliProviderStore, DecryptedProvider } from './cli-provider-store.ts'
+import { type ProviderWriteState, WriteRecord } from './cli-provider-write-state.ts'
 
 export interface ProviderSwitchResult {
   readonly ok: boolean
@@ -51,17 +51,42 @@ export interface SwitchTools {
 /** A text for the user that ends a switch before anything was written, or tells what was found after it. */
 export class SwitchRefusal extends Error {}
 
-export function succeed(cli: CliKind, detail: string, status: ProviderSwitchStatus): ProviderSwitchResult {
-  return { ok: true, detail, cli, status }
+/** `write` changes the agent's files and says so to the user. */
+export function switchTo(
+  tools: SwitchTools,
+  { id, cli }: DecryptedProvider,
+  statusOf: (tools: SwitchTools) => ProviderSwitchStatus,
+  write: (record: WriteRecord) => string,
+): ProviderSwitchResult {
+  return attempt(cli, `${cli} 切换失败`, () => {
+    const record = new WriteRecord(tools.store.readWriteState(cli))
+    const detail = write(record)
+    tools.store.writeWriteState(cli, record.finish(id, tools.clock.now()))
+    return { ok: true, detail, cli, status: statusOf(tools) }
+  })
 }
 
-/** Runs one switch or way back; whatever goes wrong becomes its answer. */
-export function attemptSwitch(cli: CliKind, failure: string, run: () => ProviderSwitchResult): ProviderSwitchResult {
+/** `undo` gives the agent's files back and says so to the user; without a state there was no switch of ours. */
+export function switchBack(
+  tools: SwitchTools,
+  cli: CliKind,
+  undo: (state: ProviderWriteState | null) => string,
+): ProviderSwitchResult {
+  const state = tools.store.readWriteState(cli)
+  return attempt(cli, state || cli !== 'claude' ? `${cli} 恢复失败` : '清理 claude 配置失败', () => {
+    const detail = undo(state)
+    tools.store.writeWriteState(cli, null)
+    return { ok: true, detail, cli, status: 'off' }
+  })
+}
+
+/** Whatever goes wrong becomes the answer. */
+function attempt(cli: CliKind, failure: string, run: () => ProviderSwitchResult): ProviderSwitchResult {
   try {
     return run()
   } catch (error) {
     if (error instanceof SwitchRefusal) return { ok: false, detail: error.message, cli }
-    return { ok: false, detail: `${failure}：${error instanceof Error ? error.message : String(error)}`, cli }
+    return { ok: false, detail: `${failure}：${messageOf(error)}`, cli }
   }
 }
 
@@ -71,9 +96,8 @@ export function restoredText(skipped: readonly string[], label = '跳过被外�
   return `已恢复官方默认${note} —— 新开会话生效`
 }
 
-export function nothingToRestore(tools: SwitchTools, cli: CliKind, detail: string): ProviderSwitchResult {
-  tools.store.writeWriteState(cli, null)
-  return succeed(cli, detail, 'off')
+export function noSwitchText(cli: CliKind): string {
+  return `当前没有激活的供应商（${cli}）`
 }
 
 /** Names the tables that are ours in an agent's TOML file. */

@@ -16,17 +16,17 @@ import {
 } from '../kit/cli-config-io.ts'
 import type { DecryptedProvider } from './cli-provider-store.ts'
 import {
-  attemptSwitch,
   holdsAll,
-  nothingToRestore,
+  noSwitchText,
   type ProviderSwitchResult,
   restoredText,
   SwitchRefusal,
   type SwitchTools,
   sidOf,
-  succeed,
+  switchBack,
+  switchTo,
 } from './cli-provider-switch-shared.ts'
-import { restoreStep, WriteRecord } from './cli-provider-write-state.ts'
+import { restoreStep } from './cli-provider-write-state.ts'
 
 const DEFAULT_KIMI_CONTEXT = 131_072
 const READ_BACK_FAILED = '已写入但读回验证失败，请检查 config.toml（备份为 .kelvaron-bak-*）'
@@ -111,11 +111,11 @@ function applyToml(
   entry: DecryptedProvider,
   target: TomlTarget,
 ): ProviderSwitchResult {
-  return attemptSwitch(cli, `${cli} 切换失败`, () => {
+  const statusOf = () => tomlStatus(tools, cli)
+  return switchTo(tools, entry, statusOf, (record) => {
     const file = configOf(tools, cli)
     mkdirSync(dirname(file), { recursive: true })
     let lines = readLinesIfExists(file)
-    const record = new WriteRecord(tools.store.readWriteState(cli))
     if (target.tables.some(({ name }) => tomlHasArrayTable(lines, name))) throw new SwitchRefusal(target.arrayTableText)
 
     for (const [key, value] of Object.entries(target.keys)) {
@@ -136,6 +136,7 @@ function applyToml(
       lines = orRefuse(tomlReplaceSection(lines, name, body), `config.toml 写入 ${header} 段被拒，未改动`)
     }
     const sections = target.tables.map(({ name }) => name)
+    record.sections = sections
     // the key of the provider before must not stay in the file
     for (const old of record.previous?.sections ?? []) {
       if (!sections.includes(old)) lines = tomlRemoveSection(lines, old) ?? lines
@@ -143,8 +144,7 @@ function applyToml(
 
     rewriteFile(file, lines.join('\n'), OWNER_ONLY)
     if (!target.isWritten(readLinesIfExists(file))) throw new SwitchRefusal(READ_BACK_FAILED)
-    tools.store.writeWriteState(cli, record.finish(entry.id, tools.clock.now(), sections))
-    return succeed(cli, `已写入 config.toml —— 新开 ${cli} 会话生效`, tomlStatus(tools, cli))
+    return `已写入 config.toml —— 新开 ${cli} 会话生效`
   })
 }
 
@@ -154,11 +154,10 @@ function orRefuse(lines: string[] | null, text: string): string[] {
 }
 
 export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchResult {
-  return attemptSwitch(cli, `${cli} 恢复失败`, () => {
-    const state = tools.store.readWriteState(cli)
+  return switchBack(tools, cli, (state) => {
     const file = configOf(tools, cli)
-    if (!state) return nothingToRestore(tools, cli, `当前没有激活的供应商（${cli}）`)
-    if (!existsSync(file)) return nothingToRestore(tools, cli, '配置文件不存在，已清除状态')
+    if (!state) return noSwitchText(cli)
+    if (!existsSync(file)) return '配置文件不存在，已清除状态'
 
     let lines = readLinesIfExists(file)
     const skipped: string[] = []
@@ -176,8 +175,7 @@ export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchRes
     for (const name of state.sections ?? []) change(name, tomlRemoveSection(lines, name))
 
     rewriteFile(file, lines.join('\n'), OWNER_ONLY)
-    tools.store.writeWriteState(cli, null)
-    return succeed(cli, restoredText(skipped), 'off')
+    return restoredText(skipped)
   })
 }
 

@@ -75,6 +75,8 @@ export class WriteRecord {
   readonly previous: ProviderWriteState | null
   readonly #written: Record<string, string> = {}
   readonly #prior: Record<string, PriorValue>
+  /** The tables of a TOML file that are ours now. */
+  sections: readonly string[] | undefined
 
   constructor(previous: ProviderWriteState | null) {
     this.previous = previous
@@ -106,12 +108,12 @@ export class WriteRecord {
     return this.previous !== null && key in this.previous.writtenKeys && !(key in this.#written)
   }
 
-  finish(activeId: string, now: number, sections?: readonly string[]): ProviderWriteState {
+  finish(activeId: string, now: number): ProviderWriteState {
     return {
       activeId,
       writtenKeys: this.#written,
       priorValues: this.#prior,
-      ...(sections && { sections }),
+      ...(this.sections && { sections: this.sections }),
       at: new Date(now).toISOString(),
     }
   }

@@ -9,6 +9,7 @@ import {
   tomlIndex,
 } from '../kit/cli-config-io.ts'
 import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
+import { trimmedText } from './cli-provider-store.ts'
 import { readClaudeEnv } from './cli-provider-switch-claude.ts'
 import type { SwitchPaths } from './cli-provider-switch-shared.ts'
 import { vendorOf } from './vendor-hosts.ts'
@@ -51,15 +52,15 @@ function isUsable(address: string): boolean {
 
 function detectClaude(paths: SwitchPaths): Found | undefined {
   const env = readClaudeEnv(paths.claudeSettings) ?? {}
-  const baseUrl = asText(env.ANTHROPIC_BASE_URL)
+  const baseUrl = trimmedText(env.ANTHROPIC_BASE_URL)
   if (!isUsable(baseUrl)) return undefined
   const aliases = Object.entries(env)
-    .map(([key, value]) => [key, asText(value)] as const)
+    .map(([key, value]) => [key, trimmedText(value)] as const)
     .filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== '')
   return {
     baseUrl,
-    apiKeyPlain: asText(env.ANTHROPIC_AUTH_TOKEN) || asText(env.ANTHROPIC_API_KEY),
-    model: asText(env.ANTHROPIC_MODEL),
+    apiKeyPlain: trimmedText(env.ANTHROPIC_AUTH_TOKEN) || trimmedText(env.ANTHROPIC_API_KEY),
+    model: trimmedText(env.ANTHROPIC_MODEL),
     ...(aliases.length > 0 && { aliasModels: Object.fromEntries(aliases) }),
   }
 }
@@ -80,7 +81,7 @@ function detectCodex(paths: SwitchPaths): Found | undefined {
 }
 
 function codexLoginKey(paths: SwitchPaths): string {
-  return asText(readJsonObject(paths.codexAuth)?.OPENAI_API_KEY)
+  return trimmedText(readJsonObject(paths.codexAuth)?.OPENAI_API_KEY)
 }
 
 function detectKimi(paths: SwitchPaths): Found | undefined {
@@ -116,7 +117,7 @@ function detectGemini(paths: SwitchPaths): Found | undefined {
 
 function geminiSettingsModel(paths: SwitchPaths): string {
   const model = readJsonObject(paths.geminiSettings)?.model
-  return isJsonObject(model) ? asText(model.name) : ''
+  return isJsonObject(model) ? trimmedText(model.name) : ''
 }
 
 function tablesUnder(lines: readonly string[], prefix: string): string[] {
@@ -130,8 +131,4 @@ export function rawSectionValue(lines: readonly string[], section: string, key: 
   const raw = tomlFindSectionKey(lines, section, key)?.raw ?? ''
   const quoted = /^"((?:[^"\\]|\\.)*)"\s*(?:#.*)?$|^'([^']*)'\s*(?:#.*)?$/.exec(raw)
   return quoted ? (quoted[1] ?? quoted[2] ?? '') : raw.replace(/(?<=.)#.*$/, '').trim()
-}
-
-function asText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
 }

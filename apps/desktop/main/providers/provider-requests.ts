@@ -2,6 +2,7 @@ import {
   type BridgeHandlers,
   CLI_KINDS,
   type CliKind,
+  messageOf,
   type ProviderListAnswer,
   type ProviderSwitchStatus,
 } from '@kelvaron/shared'
@@ -117,8 +118,4 @@ function isCliKind(value: unknown): value is CliKind {
 
 function isId(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

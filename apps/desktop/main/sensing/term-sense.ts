@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { asText, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -277,8 +277,4 @@ export class TermSense {
       this.#rounds.delete(sessionId)
     }
   }
-}
-
-function asText(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }
