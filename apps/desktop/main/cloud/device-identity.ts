@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asText } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
@@ -66,7 +66,7 @@ export class DeviceIdentity {
   #writeDevice(change: { name: string } | { id: string }): void {
     const updatedAt = new Date(this.#clock.now()).toISOString()
     const device = { ...this.#readDevice(), ...change, updatedAt }
-    atomicWrite(this.#path('device-name.json'), JSON.stringify(device, null, 2))
+    atomicWrite(join(this.#folder, 'device-name.json'), JSON.stringify(device, null, 2))
   }
 
   #loadPairCode(): string | undefined {
@@ -78,7 +78,7 @@ export class DeviceIdentity {
     const pairCode = randomBytes(4).toString('hex').toUpperCase()
     console.log('[BridgeClient] New pair code created')
     try {
-      atomicWrite(this.#path('pair-code.json'), JSON.stringify({ pairCode }), OWNER_ONLY)
+      atomicWrite(join(this.#folder, 'pair-code.json'), JSON.stringify({ pairCode }), OWNER_ONLY)
     } catch {
       // it then serves for this run only
     }
@@ -93,10 +93,5 @@ export class DeviceIdentity {
     } catch {
       return {}
     }
-  }
-
-  #path(name: string): string {
-    mkdirSync(this.#folder, { recursive: true })
-    return join(this.#folder, name)
   }
 }

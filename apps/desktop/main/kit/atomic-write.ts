@@ -3,6 +3,7 @@ import {
   fchmodSync,
   fsyncSync,
   lstatSync,
+  mkdirSync,
   openSync,
   readlinkSync,
   realpathSync,
@@ -18,7 +19,8 @@ export const OWNER_ONLY = 0o600
 
 /**
  * Replaces a file whole, or leaves it as it was: a crash never leaves half a file. An existing file keeps its rights,
- * and a link keeps pointing where it did. `mode` is for a new file and for one that was open to everybody.
+ * and a link keeps pointing where it did; missing folders are made. `mode` is for a new file and for one that was open
+ * to everybody.
  */
 export function atomicWrite(file: string, content: string | Uint8Array, mode?: number): void {
   const target = followLinks(file)
@@ -26,6 +28,7 @@ export function atomicWrite(file: string, content: string | Uint8Array, mode?: n
   const isOpenToAll = oldMode !== undefined && (oldMode & 0o007) !== 0
   const keptMode = mode !== undefined && isOpenToAll ? undefined : oldMode
   const temporary = `${target}.kelvaron-tmp`
+  mkdirSync(dirname(target), { recursive: true })
   // a leftover could have wider rights than the new content may get
   rmSync(temporary, { force: true })
   try {

@@ -1,5 +1,4 @@
-import { mkdirSync, readFileSync, renameSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { readFileSync, renameSync } from 'node:fs'
 import { atomicWrite } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
 
@@ -74,7 +73,6 @@ export class JsonStore<Value> {
     const { file, toFile, mode } = this.#options
     const value = this.value
     this.#isChanged = true
-    mkdirSync(dirname(file), { recursive: true })
     if (this.#isBroken) this.#moveAside()
     atomicWrite(file, `${JSON.stringify(toFile ? toFile(value) : value, null, 2)}\n`, mode)
     this.#isChanged = false

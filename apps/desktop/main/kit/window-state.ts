@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWrite } from './atomic-write.ts'
 
@@ -9,11 +9,9 @@ export type WindowState = Record<string, unknown>
  * own key, write back.
  */
 export class WindowStateFile {
-  readonly #dataFolder: string
   readonly #file: string
 
   constructor(dataFolder: string) {
-    this.#dataFolder = dataFolder
     this.#file = join(dataFolder, 'window-state.json')
   }
 
@@ -29,7 +27,6 @@ export class WindowStateFile {
 
   /** Throws when the file can't be written. */
   writeWindowState(state: WindowState): void {
-    mkdirSync(this.#dataFolder, { recursive: true })
     atomicWrite(this.#file, JSON.stringify(state, null, 2))
   }
 }

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
@@ -29,7 +28,6 @@ export function materializeClaudeSessionSettings(
     return refuse(`「${name}」没有填写模型名。${reason}`)
   }
   try {
-    mkdirSync(folder, { recursive: true })
     const path = join(folder, settingsFileName(providerId))
     atomicWrite(path, `${JSON.stringify({ env: claudeTargetEnv(entry).keys }, null, 2)}\n`, OWNER_ONLY)
     return { ok: true, path, providerName: name, model }

@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import { isJsonObject, type JsonObject, OWNER_ONLY, readJsonObject, rewriteJson } from '../kit/cli-config-io.ts'
 import {
@@ -38,7 +37,6 @@ export function applyClaude(
 ): ProviderSwitchResult {
   return switchTo(tools, entry, claudeStatus, (record) => {
     const file = tools.paths.claudeSettings
-    mkdirSync(dirname(file), { recursive: true })
     const settings = readJsonObject(file)
     if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（请手动检查文件）')
     const hadHooks = 'hooks' in settings

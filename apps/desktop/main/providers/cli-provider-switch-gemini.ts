@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import {
   envGetValue,
@@ -52,8 +52,7 @@ export function isGeminiManagedKey(key: string): boolean {
 
 export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
   return switchTo(tools, entry, geminiStatus, (record) => {
-    const { geminiFolder, geminiEnv, geminiSettings } = tools.paths
-    mkdirSync(geminiFolder, { recursive: true })
+    const { geminiEnv, geminiSettings } = tools.paths
     const before = readLinesIfExists(geminiEnv)
     const settings = readJsonObject(geminiSettings)
     if (!settings) throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')

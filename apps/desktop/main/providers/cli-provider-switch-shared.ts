@@ -17,7 +17,6 @@ export interface SwitchPaths {
   readonly claudeSettings: string
   readonly codexConfig: string
   readonly codexAuth: string
-  readonly geminiFolder: string
   readonly geminiEnv: string
   readonly geminiSettings: string
   readonly kimiConfig: string
@@ -33,7 +32,6 @@ export function switchPaths(home: string, environment: Environment): SwitchPaths
     claudeSettings: join(home, '.claude', 'settings.json'),
     codexConfig: join(home, '.codex', 'config.toml'),
     codexAuth: join(home, '.codex', 'auth.json'),
-    geminiFolder,
     geminiEnv: join(geminiFolder, '.env'),
     geminiSettings: join(geminiFolder, 'settings.json'),
     kimiConfig: join(environment.KIMI_CODE_HOME || join(home, '.kimi-code'), 'config.toml'),

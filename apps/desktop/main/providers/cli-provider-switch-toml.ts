@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import {
   OWNER_ONLY,
@@ -114,7 +113,6 @@ function applyToml(
   const statusOf = () => tomlStatus(tools, cli)
   return switchTo(tools, entry, statusOf, (record) => {
     const file = configOf(tools, cli)
-    mkdirSync(dirname(file), { recursive: true })
     let lines = readLinesIfExists(file)
     if (target.tables.some(({ name }) => tomlHasArrayTable(lines, name))) throw new SwitchRefusal(target.arrayTableText)
 

@@ -1,6 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 import type { HostSecrets } from '../host/host.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -47,7 +46,6 @@ export async function openProviderCrypto(
     if (unsaved === '') return
     // another user's or machine's, or one that only failed to open today
     if (existsSync(keyFile)) renameSync(keyFile, `${keyFile}.broken-${clock.now()}`)
-    mkdirSync(dirname(keyFile), { recursive: true })
     atomicWrite(keyFile, unsaved, OWNER_ONLY)
     unsaved = ''
   }

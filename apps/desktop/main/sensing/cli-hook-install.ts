@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HookInstallState } from '@kelvaron/shared'
 import {
@@ -108,7 +108,6 @@ export class HookInstaller {
 
   #writePrograms(): boolean {
     try {
-      mkdirSync(this.#folder, { recursive: true })
       for (const { name, content, isExecutable } of hookPrograms(this.#platform)) {
         const file = join(this.#folder, name)
         if (readTextIfExists(file) === content) continue
@@ -124,7 +123,6 @@ export class HookInstaller {
   }
 
   #installClaudeHooks(): void {
-    mkdirSync(join(this.#claudeSettings, '..'), { recursive: true })
     const settings = readJsonObject(this.#claudeSettings)
     if (!settings) return
     const hooks = isJsonObject(settings.hooks) ? settings.hooks : {}
@@ -183,7 +181,6 @@ export class HookInstaller {
   }
 
   #installCodexNotify(): void {
-    mkdirSync(join(this.#codexConfig, '..'), { recursive: true })
     const lines = readLinesIfExists(this.#codexConfig)
     const ours = ourNotifyElements(this.#platform, {
       program: this.#isPackaged ? this.#executable : undefined,
@@ -231,7 +228,6 @@ export class HookInstaller {
   }
 
   #writeState(installed: boolean): void {
-    mkdirSync(this.#folder, { recursive: true })
     const state = { installed, at: this.#clock.now(), v: HOOK_SCRIPT_VERSION }
     atomicWrite(join(this.#folder, 'state.json'), JSON.stringify(state))
   }
