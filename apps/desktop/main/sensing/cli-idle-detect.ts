@@ -27,8 +27,8 @@ const STREAMING_MS = 2000
 const FREEZE_IDLE_MS = 3000
 /** A program that was started and takes no pastes yet is still loading. */
 const LOADING_MS = 30_000
-/** After so long a silence an agent's word that it works is no longer believed. */
-const STALE_WORD_MS = 30_000
+/** An agent that says it works shows it too. Some forget to say that they have finished. */
+const STALE_WORD_MS = 10_000
 /** Codex says when it is ready. Versions that never say it are believed after this long. */
 const CODEX_WORD_MS = 15_000
 /** An agent that ends is gone by then. */
@@ -65,6 +65,7 @@ export class IdleWatch {
   #lastChangeAt: number
   #lastView: readonly string[] = []
   #hasHooks = false
+  #workShownAt = 0
   /** A shell took pastes here, so a program that doesn't is still loading. */
   #hadPastes = false
   /** The screen as it was when its shell was first seen. */
@@ -258,9 +259,11 @@ export class IdleWatch {
 
   /** The agent's own word on what it does, as long as it can be believed. */
   #word(): AgentWord | undefined {
-    const { word } = this.#reports
-    const isStale = word === 'working' && this.#clock.now() - this.#lastDataAt > STALE_WORD_MS
-    return isStale ? undefined : word
+    const { word, at } = this.#reports
+    if (word !== 'working') return word
+    const now = this.#clock.now()
+    if (hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))) this.#workShownAt = now
+    return now - Math.max(at, this.#workShownAt) > STALE_WORD_MS ? undefined : word
   }
 
   #isWorking(): boolean {

@@ -83,6 +83,19 @@ describe('the state', () => {
     expect(events).toEqual(['idle'])
   })
 
+  test('believes the screen of an agent that forgets to say it has finished', async () => {
+    print(IDLE)
+    await wait(1)
+    print(`\x1b]0;✦  Working…\x07${BUSY}`)
+    await wait(2)
+    // it is made to draw again, as it is thought to have stopped while at work
+    for (let redraws = 0; redraws < 2; redraws++) {
+      print(IDLE)
+      await wait(12)
+    }
+    expect(events).toEqual(['idle', 'busy', 'idle', 'round'])
+  })
+
   test('stays idle while the user types', async () => {
     print(IDLE)
     await wait(0.4)
