@@ -8,6 +8,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   isAsking?: boolean
   isMenuOpen?: boolean
   hasUnsentInput?: boolean
+  hasLostInput?: boolean
   isBareShell?: boolean
   foreground?: string
   userTypedAt?: number
@@ -62,6 +63,7 @@ export function queueStage(storePath = '') {
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
+    hasLostInput: (sessionId) => open.get(sessionId)?.hasLostInput ?? false,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
     armCliTask: (sessionId, taskId) => void armed.set(sessionId, taskId),
     disarmCliTask: (sessionId) => void armed.delete(sessionId),

@@ -123,12 +123,15 @@ export class TaskPump {
     if (this.#mayWrite(state, next)) this.#execute(state, next)
   }
 
+  /** Looked at rarely: some systems take long to name the program in front. */
   #hasAgentLeft(sessionId: string): boolean {
     const runtime = this.#table.runtime(sessionId)
-    const isShell =
-      this.#sensing.looksLikeBareShell(sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)
-    runtime.agentGoneSince = isShell ? (runtime.agentGoneSince ?? this.#clock.now()) : undefined
-    return isShell && this.#clock.now() - runtime.agentGoneSince! >= AGENT_GONE_MS
+    const now = this.#clock.now()
+    if (now < (runtime.agentCheckAt ?? 0)) return false
+    const wasGone = runtime.isAgentGone === true
+    runtime.agentCheckAt = now + AGENT_GONE_MS
+    runtime.isAgentGone = isAgentGone(this.#terminals, this.#sensing, sessionId)
+    return wasGone && runtime.isAgentGone
   }
 
   /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */

@@ -9,8 +9,10 @@ export interface QueueRuntime {
   autoGraceUntil: number
   /** Since when the agent has not drawn anything that could be judged. */
   bootWaitSince?: number | undefined
-  /** Since when a shell stands where the agent was. */
-  agentGoneSince?: number | undefined
+  /** When to look again whether the agent is still there. */
+  agentCheckAt?: number | undefined
+  /** A shell stood where the agent was when that was last looked at. */
+  isAgentGone?: boolean
   /** No task is written before this time: the agent is still redrawing its screen. */
   settleUntil: number
   /** The instruction typed into the agent whose answer is still to come. */

@@ -116,18 +116,18 @@ describe('feeding', () => {
   test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
     const { queue, terminal, list, armed, id } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
-    terminal(T, { isBareShell: true })
+    terminal(T, { foreground: '/bin/bash' })
     await vi.advanceTimersByTimeAsync(4000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
-    await vi.advanceTimersByTimeAsync(2000)
+    await vi.advanceTimersByTimeAsync(7000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(armed.size).toBe(0)
 
-    terminal(T, { isBareShell: false })
+    terminal(T, { foreground: 'claude' })
     queue.taskQueueStart(T)
     await vi.advanceTimersByTimeAsync(1000)
     terminal(T, { isBareShell: true, output: `TASK_DONE_${id('b')} ok` })
-    await vi.advanceTimersByTimeAsync(6000)
+    await vi.advanceTimersByTimeAsync(11_000)
     expect(list()).toEqual(['a:aborted', 'b:done'])
   })
 
@@ -201,6 +201,15 @@ describe('Enter', () => {
     terminal(T, { hasUnsentInput: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])
+  })
+
+  test('is followed by the same text again when the agent has thrown it away', async () => {
+    const { terminal, written } = started('a')
+    terminal(T, { hasLostInput: true })
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { hasLostInput: false })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(written).toEqual([written[0], ENTER, written[0], ENTER])
   })
 
   test('is left to the user who has typed since', async () => {

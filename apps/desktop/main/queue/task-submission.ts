@@ -15,6 +15,9 @@ const PASTE_CHUNK = 4096
 const ENTER_CHECK_MS = 3500
 const ENTER_RETRIES = 2
 
+/** An agent that has just started may still throw away what is in its input box. */
+const PASTES = 3
+
 /** A prompt came up between the paste and Enter: look again this often. */
 const ENTER_POSTPONE_MS = 1000
 
@@ -34,7 +37,7 @@ export type SubmissionTerminals = Pick<
 >
 export type SubmissionSensing = Pick<
   Sensing,
-  'isCliPromptPending' | 'isMenuOpen' | 'hasUnsentInput' | 'looksLikeBareShell' | 'getCliIdleState'
+  'isCliPromptPending' | 'isMenuOpen' | 'hasUnsentInput' | 'hasLostInput' | 'looksLikeBareShell' | 'getCliIdleState'
 >
 
 interface Submission {
@@ -49,6 +52,7 @@ interface Submission {
   isPostponed: boolean
   retries: number
   timer?: NodeJS.Timeout
+  pasteAgain?: () => void
 }
 
 /**
@@ -81,10 +85,11 @@ export class TaskSubmissions {
   }
 
   /** False: the terminal is gone. */
-  paste(sessionId: string, taskId: string, prompt: string): boolean {
+  paste(sessionId: string, taskId: string, prompt: string, pastesLeft = PASTES): boolean {
     this.forget(sessionId)
     if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END)) return false
     const submission = this.#begin(sessionId, taskId, 'pasted')
+    if (pastesLeft > 1) submission.pasteAgain = () => this.paste(sessionId, taskId, prompt, pastesLeft - 1)
     this.#lastPastes.set(sessionId, submission.startedAt)
     // agents swallow an Enter that arrives while they still take in the paste
     this.#later(sessionId, submission, enterDelay(prompt.length), () => this.#enter(sessionId, submission))
@@ -187,6 +192,9 @@ export class TaskSubmissions {
     }
     if (!this.#sensing.hasUnsentInput(sessionId)) {
       this.forget(sessionId)
+      if (!this.#sensing.hasLostInput(sessionId)) return
+      console.log(`[TaskQueue] text lost, pasting task ${submission.taskId} again (${sessionId})`)
+      submission.pasteAgain?.()
       return
     }
     if (submission.retries >= ENTER_RETRIES) return

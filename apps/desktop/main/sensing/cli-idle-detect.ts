@@ -9,7 +9,7 @@ import {
   findPromptLine,
   hasBusyHint,
   hasOpenMenu,
-  isBareShell,
+  isAtShell,
   isCodexBox,
   isIdlePrompt,
   SPINNER_LINES,
@@ -111,8 +111,15 @@ export class IdleWatch {
   }
 
   get hasUnsentInput(): boolean {
-    const isAgentThere = !isBareShell(this.#screen.bottomLines(1))
-    return isAgentThere && !this.#isWorking() && !this.isMenuOpen && this.#boxText() !== ''
+    return !isAtShell(this.#screen) && !this.#isWorking() && !this.isMenuOpen && this.#boxText() !== ''
+  }
+
+  /** Only of agents that report their state: the others may have been done too quickly to be seen at work. */
+  get hasLostInput(): boolean {
+    const { word, at } = this.#reports
+    if (!this.#task || this.#task.sawWork || word !== 'ready' || at >= this.#task.armedAt) return false
+    const hasBox = findInputBox(this.#screen.view()) !== undefined
+    return hasBox && !this.#isOccupied() && this.#boxText() === ''
   }
 
   /** Without output, work or a task nothing can change, and nobody needs to look. */
@@ -220,8 +227,7 @@ export class IdleWatch {
 
   /** `sample`: the screen may be caught in the middle of a redraw. */
   #analyze(reason: 'pause' | 'sample'): void {
-    const bottom = this.#screen.bottomLines(SPINNER_LINES)
-    const isShell = isBareShell(bottom)
+    const isShell = isAtShell(this.#screen)
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
     this.#task?.searchScreen()
@@ -230,7 +236,7 @@ export class IdleWatch {
     const isComposing = !this.#task && this.#clock.now() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.#isOccupied()
     if (isDebugging) {
       console.log(
-        `[CliIdle][debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${bottom[0]?.slice(0, 40) ?? ''}"`,
+        `[CliIdle][debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
       )
     }
     if (isIdle || isComposing) {
@@ -267,6 +273,7 @@ export class IdleWatch {
   }
 
   #isWorking(): boolean {
+    if (isAtShell(this.#screen)) return false
     const word = this.#word()
     return word ? word === 'working' : hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))
   }

@@ -8,6 +8,7 @@ import {
   promptSignature,
 } from './cli-permission-watch-rules.ts'
 import type { ScreenModel } from './cli-screen.ts'
+import { isAtShell } from './cli-screen-reading.ts'
 
 /** A prompt is complete when its terminal has been silent for this long. */
 const ANALYZE_DELAY_MS = 300
@@ -118,7 +119,8 @@ export class PromptWatch {
     const { revision } = this.#screen
     if (this.#read?.revision !== revision || this.#read.noticesOnly !== this.#noticesOnly) {
       const scope = { isAgentTerminal: this.#isAgentTerminal, noticesOnly: this.#noticesOnly }
-      this.#read = { revision, noticesOnly: this.#noticesOnly, hit: findPrompt(this.#screen.tail(PROMPT_LINES), scope) }
+      const hit = isAtShell(this.#screen) ? undefined : findPrompt(this.#screen.tail(PROMPT_LINES), scope)
+      this.#read = { revision, noticesOnly: this.#noticesOnly, hit }
     }
     return this.#read.hit
   }

@@ -1,3 +1,5 @@
+import type { ScreenModel } from './cli-screen.ts'
+
 /** A line that holds nothing but one prompt, the input box of an agent that waits. */
 const BARE_PROMPT = /^\s*([>›]|你?[::：]|[$❯])\s*$/
 
@@ -61,6 +63,11 @@ export function isIdlePrompt(bottom: readonly string[]): boolean {
 /** The agent has left the terminal to its shell. */
 export function isBareShell(bottom: readonly string[]): boolean {
   return BARE_SHELL.test(bottom[0]?.trim() ?? '')
+}
+
+/** An agent that was killed leaves its screen behind, and its shell goes on in the middle of it. */
+export function isAtShell(screen: Pick<ScreenModel, 'bottomLines' | 'view' | 'cursor'>): boolean {
+  return isBareShell(screen.bottomLines(1)) || isBareShell([screen.view()[screen.cursor.row] ?? ''])
 }
 
 /** Codex draws its input box seconds before it takes a prompt. */

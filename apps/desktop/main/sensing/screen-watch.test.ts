@@ -96,6 +96,17 @@ describe('the state', () => {
     expect(events).toEqual(['idle', 'busy', 'idle', 'round'])
   })
 
+  test('sees the shell in the middle of what a killed agent has left', async () => {
+    print(IDLE)
+    await wait(1)
+    print(BUSY)
+    await wait(1)
+    print('\x1b[3;1Hme@here:~/project$ ')
+    await wait(4)
+    expect(watcher.looksLikeBareShell('a')).toBe(true)
+    expect(watcher.getCliIdleState('a')).toBe('idle')
+  })
+
   test('stays idle while the user types', async () => {
     print(IDLE)
     await wait(0.4)
@@ -121,6 +132,23 @@ describe('an armed task', () => {
     events = []
     watcher.armCliTask('a', TASK)
   }
+
+  test('was lost when the agent waits at an empty box and has said nothing since', async () => {
+    const rule = '─'.repeat(40)
+    const box = `\x1b[2J\x1b[H${rule}\r\n> \r\n${rule}\r\n`
+    print(`\x1b]0;◇  Ready\x07${box}`)
+    await wait(1)
+    watcher.armCliTask('a', TASK)
+    await wait(1)
+    print(`${box}\x1b[2;3H`)
+    await wait(1)
+    expect(watcher.hasLostInput('a')).toBe(true)
+    print('\x1b]0;✦  Working…\x07')
+    await wait(1)
+    print('\x1b]0;◇  Ready\x07')
+    await wait(1)
+    expect(watcher.hasLostInput('a')).toBe(false)
+  })
 
   test('ends with its marker once the agent is quiet', async () => {
     await arm()

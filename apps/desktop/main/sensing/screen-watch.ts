@@ -4,7 +4,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
-import { isBareShell } from './cli-screen-reading.ts'
+import { isAtShell } from './cli-screen-reading.ts'
 import { AgentReports, STATE_REPORT_ANSWER, STATE_REPORT_CODE, STATE_REPORT_QUERY } from './cli-screen-report.ts'
 import type { HookStateReader, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
 
@@ -104,7 +104,7 @@ export class ScreenWatcher implements Sensing {
 
   looksLikeBareShell(sessionId: string): boolean {
     const watched = this.#terminals.get(sessionId)
-    return watched?.idle !== undefined && isBareShell(watched.screen.bottomLines(1))
+    return watched?.idle !== undefined && isAtShell(watched.screen)
   }
 
   getArmedTaskId(sessionId: string): string {
@@ -191,6 +191,10 @@ export class ScreenWatcher implements Sensing {
 
   hasUnsentInput(sessionId: string): boolean {
     return this.#idle(sessionId)?.hasUnsentInput ?? false
+  }
+
+  hasLostInput(sessionId: string): boolean {
+    return this.#idle(sessionId)?.hasLostInput ?? false
   }
 
   #idle(sessionId: string): IdleWatch | undefined {
