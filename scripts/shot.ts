@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { APP_VIEWS, type PageBridge, type RequestMethod, type WindowRoute } from '@kelvaron/shared'
 import { THEMES } from '../apps/desktop/renderer/src/app/themes.ts'
@@ -16,40 +16,20 @@ const SIZES = [
   { width: 600, height: 560 },
 ]
 
-/** Saves a picture of every window and view in every theme, with agents at work in them. */
-export async function run(): Promise<void> {
-  provideBrowser()
-  if (!(await build())) process.exit(1)
-  rmSync(folder, { recursive: true, force: true })
-  await Promise.all([shootLogin(), shootWork()])
-  console.log(`The pictures are in ${folder}`)
+interface Look {
+  readonly name: string
+  readonly theme: string
+  readonly wallpaper?: string
 }
 
-async function shootLogin(): Promise<void> {
-  await using app = await launchApp({ loggedIn: false, args: ['--show'] })
-  const main = await app.window('/main')
-  for (const { id } of THEMES) {
-    await applyTheme(main, [main], id)
-    await shootSizes(main, `login-${id}`)
-  }
-}
+const LOOKS: readonly Look[] = [
+  ...THEMES.map(({ id }) => ({ name: id, theme: id })),
+  { name: 'dark-wallpaper', theme: 'dark', wallpaper: './wallpapers/bg-05.jpg' },
+  { name: 'light-wallpaper', theme: 'light', wallpaper: './wallpapers/bg-02.jpg' },
+]
 
-async function shootWork(): Promise<void> {
-  const agents = join(root, 'apps/desktop/test/fake-agent/bin')
-  await using app = await launchApp({ path: [agents], args: ['--show'] })
-  const main = await app.window('/main')
-  await openTerminals(app, main)
-  const windows = await openWindows(app, main)
-
-  for (const { id } of THEMES) {
-    await applyTheme(main, [main, ...windows.values()], id)
-    for (const view of APP_VIEWS) {
-      await main.click(VIEW_NAMES[view])
-      await shootSizes(main, `${view}-${id}`)
-    }
-    for (const [name, window] of windows) await shoot(window, `${name}-${id}`)
-  }
-}
+/** Enough of the wallpaper to see what it does to the text. */
+const FROST = '60'
 
 /** The names on the rail. */
 const VIEW_NAMES = {
@@ -61,61 +41,107 @@ const VIEW_NAMES = {
   settings: '设置',
 }
 
-/** One agent works through its tasks, one asks for permission. */
-async function openTerminals(app: RunningApp, main: AppWindow): Promise<void> {
-  const project = join(app.home, 'weather')
-  mkdirSync(project)
-  const open = async (label: string, cmd: string, titles: string[]) => {
-    const { sessionId } = await call(main, 'shellSpawn', project, {
-      kind: 'cli',
-      initialCommand: cmd,
-      label,
-      meta: { cmd },
-    })
-    await call(
-      main,
-      'taskAddBulk',
-      sessionId,
-      titles.map((title) => ({ title })),
-    )
-    return sessionId
-  }
-  const busy = await open('天气服务', 'claude', ['整理接口文档', '修复时区错误 [slow 600]', '补充单元测试', '更新依赖'])
-  await open('前端页面', 'codex', ['安装图表组件 [run npm install charts]'])
-  await waitFor(
-    async () => (await call(main, 'taskGet', busy)).items.some(({ status }) => status === 'executing'),
-    () => 'a task at work',
-  )
+/** Saves a picture of every window and view in every look, with agents at work in them. */
+export async function run(): Promise<void> {
+  provideBrowser()
+  if (!(await build())) process.exit(1)
+  rmSync(folder, { recursive: true, force: true })
+  await Promise.all([shootLogin(), shootWork()])
+  console.log(`The pictures are in ${folder}`)
 }
 
-async function openWindows(app: RunningApp, main: AppWindow): Promise<Map<string, AppWindow>> {
-  const { sessions } = await call(main, 'shellList')
-  const sessionId = sessions[0]?.sessionId ?? ''
-  const picture = join(app.home, 'picture.svg')
-  writeFileSync(
-    picture,
-    '<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360"><rect width="640" height="360" fill="#5fb3ff"/></svg>',
+async function shootLogin(): Promise<void> {
+  await using app = await launchApp({ loggedIn: false, args: ['--show'] })
+  const main = await app.window('/main')
+  await main.until(() => document.querySelector('.login__card') !== null)
+  for (const look of LOOKS) {
+    await dress(main, [main], look)
+    await shootSizes(main, `login-${look.name}`)
+  }
+}
+
+async function shootWork(): Promise<void> {
+  const agents = join(root, 'apps/desktop/test/fake-agent/bin')
+  await using app = await launchApp({ path: [agents], args: ['--show'] })
+  app.cloud.disturb('GET /api/v1/app-versions/latest', {
+    status: 200,
+    body: { id: 'phone', version: '1.8.2', fileName: 'pelora.apk', fileSize: 48_000_000 },
+  })
+  const main = await app.window('/main')
+  const agentsAtWork = await openTerminals(app, main)
+  const windows = await openWindows(app, main, agentsAtWork.weather)
+
+  for (const look of LOOKS) {
+    await dress(main, [main, ...windows.values()], look)
+    for (const view of APP_VIEWS) {
+      await main.click(VIEW_NAMES[view])
+      await shootSizes(main, `${view}-${look.name}`)
+    }
+    const popup = await app.window('/perm-popup')
+    await finishTask(main, popup, agentsAtWork.quick)
+    for (const [name, window] of windows) await shoot(window, `${name}-${look.name}`)
+    await popup.click('.popup--done [aria-label="关闭"]')
+  }
+}
+
+/** One agent works through its tasks, one asks for permission, one is quickly done with whatever it gets. */
+async function openTerminals(app: RunningApp, main: AppWindow): Promise<{ weather: string; quick: string }> {
+  const open = async (project: string, cmd: string, script: string, titles: string[]) => {
+    const path = join(app.home, project)
+    mkdirSync(path)
+    writeFileSync(join(path, 'fake-agent.txt'), script)
+    const options = { kind: 'cli', initialCommand: cmd, label: project, meta: { cmd } } as const
+    const { sessionId } = await call(main, 'shellSpawn', path, options)
+    const tasks = titles.map((title) => ({ title }))
+    if (tasks.length > 0) await call(main, 'taskAddBulk', sessionId, tasks)
+    return sessionId
+  }
+  const quick = await open('发布说明', 'gemini', '', [])
+  await open('前端页面', 'codex', '[run npm install charts]', ['安装图表组件', '把首页的表格换成折线图'])
+  const weather = await open('天气服务', 'claude', '[lines 12]\n[slow 900]', [
+    '整理接口文档',
+    '修复夏令时切换当天每小时预报少一个小时的错误',
+    '补充单元测试',
+    '更新依赖',
+  ])
+  await waitFor(
+    async () => (await call(main, 'taskGet', weather)).items[1]?.status === 'executing',
+    () => 'the second task at work',
   )
+  await main.click('天气服务')
+  return { weather, quick }
+}
+
+async function openWindows(app: RunningApp, main: AppWindow, sessionId: string): Promise<Map<string, AppWindow>> {
+  const picture = readFileSync(join(root, 'apps/desktop/renderer/public/wallpapers/bg-05.jpg'))
+  const saved = await call(main, 'saveAttachment', {
+    name: '设计稿.jpg',
+    mimeType: 'image/jpeg',
+    base64: picture.toString('base64'),
+  })
 
   await call(main, 'openTaskWindow', { sessionId })
   await call(main, 'taskDetailOpen', {
     sessionId,
     taskId: 't_1',
-    title: '修复时区错误',
-    index: 2,
-    groupName: '天气',
+    title: '整理接口文档',
+    index: 1,
+    groupName: '后端',
     sessionName: '天气服务',
     typeLabel: '任务',
-    statusText: '执行中',
+    statusText: '已完成',
     started: true,
-    running: true,
+    running: false,
     start: '10:24',
-    dur: null,
-    detail: '夏令时切换当天，每小时预报会少一个小时。请找出原因并补上测试。',
-    hasPrev: true,
+    end: '10:31',
+    dur: '7 分钟',
+    detail: '把预报接口的参数、返回值和错误码写进 docs/api.md，并附上一个能直接运行的例子。',
+    result: '接口文档已整理，三个例子都能直接运行',
+    resultDetail: '写好了 docs/api.md：\n- 参数与返回值各一张表\n- 错误码 12 个\n- 例子已在本机跑过',
+    hasPrev: false,
     hasNext: true,
   })
-  await call(main, 'openImagePreview', { url: `file://${picture}`, name: 'picture.svg' })
+  await call(main, 'openImagePreview', { url: saved.url, name: '设计稿.jpg' })
 
   const routes: Record<string, WindowRoute> = {
     'task-window': '/taskq-window',
@@ -129,10 +155,28 @@ async function openWindows(app: RunningApp, main: AppWindow): Promise<Map<string
   return windows
 }
 
-async function applyTheme(main: AppWindow, windows: readonly AppWindow[], theme: string): Promise<void> {
-  await call(main, 'setSetting', 'ui.theme', theme)
+/** The card of a finished task goes by itself after a while, so each picture of it gets a new one. */
+async function finishTask(main: AppWindow, popup: AppWindow, sessionId: string): Promise<void> {
+  await call(main, 'taskAddBulk', sessionId, [{ title: '写好本周的发布说明' }])
+  await popup.until(() => {
+    const cards = document.querySelector('#perm-popup-cards')
+    return cards?.querySelector('.popup--done') && cards.getBoundingClientRect().bottom <= innerHeight
+  })
+}
+
+async function dress(main: AppWindow, windows: readonly AppWindow[], look: Look): Promise<void> {
+  await call(main, 'setSetting', 'ui.theme', look.theme)
+  await call(main, 'setSetting', 'ui.bgFrost', FROST)
+  await call(main, 'setSetting', 'ui.bgImage', look.wallpaper ?? '')
   for (const window of windows) {
-    await window.until((name) => document.documentElement.classList.contains(name), `theme-${theme}`)
+    await window.until(
+      (theme, wallpaper) => {
+        const { classList } = document.documentElement
+        return classList.contains(theme) && classList.contains('has-bg-image') === wallpaper
+      },
+      `theme-${look.theme}`,
+      Boolean(look.wallpaper),
+    )
   }
 }
 
@@ -145,15 +189,21 @@ async function shootSizes(window: AppWindow, name: string): Promise<void> {
 }
 
 async function shoot(window: AppWindow, name: string): Promise<void> {
-  // What fades in or slides is finished first; what never ends, such as a busy dot, is not waited for.
-  await window.evaluate(() =>
-    Promise.allSettled(
-      document
-        .getAnimations()
-        .filter((animation) => Number.isFinite(animation.effect?.getComputedTiming().endTime))
-        .map((animation) => animation.finished),
-    ).then(() => undefined),
-  )
+  // A view is loaded when it is first shown.
+  await window.until(() => {
+    const view = document.querySelector('.view:not([hidden])')
+    return !view || view.childElementCount > 0
+  })
+  await window.evaluate(async () => {
+    const wallpaper = new Image()
+    wallpaper.src = getComputedStyle(document.documentElement).getPropertyValue('--app-bg-image').slice(5, -2)
+    await Promise.allSettled([wallpaper, ...document.images].map((image) => image.src && image.decode()))
+    // What fades in or slides is finished first; what never ends, such as a busy dot, is not waited for.
+    const ending = document
+      .getAnimations()
+      .filter((animation) => Number.isFinite(animation.effect?.getComputedTiming().endTime))
+    await Promise.allSettled(ending.map((animation) => animation.finished))
+  })
   await window.screenshot(join(folder, `${name}.png`))
 }
 
