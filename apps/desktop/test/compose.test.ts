@@ -74,13 +74,8 @@ async function show(terminal: keyof typeof NAMES): Promise<void> {
 }
 
 async function reload(): Promise<void> {
-  await page.evaluate(() => {
-    document.body.classList.add('is-old')
-    location.reload()
-  })
-  await page.until(
-    () => document.body?.matches('.is-old') === false && document.activeElement?.matches('.compose .compose__text'),
-  )
+  await page.reload()
+  await page.until(() => document.activeElement?.matches('.compose .compose__text'))
 }
 
 /** An editing command of the browser, with the key that stands for it. */

@@ -45,7 +45,7 @@ async function storedTitles(): Promise<string[]> {
 
 test('a task is written across a reload, done by the agent, and its result read', { timeout: 90_000 }, async () => {
   await tasks.type('修复时区')
-  await tasks.devtools('Page.reload')
+  await tasks.reload()
   await tasks.until(() => document.querySelector('.compose__text')?.textContent === '修复时区')
   await tasks.type('错误 [slow 1]')
   await tasks.press('Enter')

@@ -24,7 +24,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'gemini'), CURIOUS_AGENT, { mode: 0o755 })
   app = await launchApp({ home: folder, path: [folder, join(import.meta.dirname, 'fake-agent/bin')] })
   page = await app.window('/main')
-})
+}, 60_000)
 afterAll(async () => {
   await app?.dispose()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
@@ -88,11 +88,7 @@ test('a reloaded page shows the same terminals and sends the agent nothing', asy
   await waitFor(() => received().includes('R'), 'the answer to the agent')
   const before = received()
 
-  await page.evaluate(() => {
-    document.body.dataset.old = 'yes'
-    location.reload()
-  })
-  await page.until(() => document.body?.dataset.old === undefined)
+  await page.reload()
   await haveTabs('one', 'Gemini*', 'three')
   await shows('agent is here')
   await enter('go on')

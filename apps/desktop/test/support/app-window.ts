@@ -37,6 +37,21 @@ const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
   Delete: [46],
 }
 
+/** The codes of signs belong to their keys; those of their letters are arrows and Insert. */
+const SIGN_CODES: Readonly<Record<string, number>> = {
+  ';': 186,
+  '=': 187,
+  ',': 188,
+  '-': 189,
+  '.': 190,
+  '/': 191,
+  '`': 192,
+  '[': 219,
+  '\\': 220,
+  ']': 221,
+  "'": 222,
+}
+
 /** A window of the running application, used the way a person would. */
 export class AppWindow {
   readonly #channel: DriverChannel
@@ -69,6 +84,15 @@ export class AppWindow {
       () => this.evaluate(run, ...args),
       () => `the page: ${run}`,
     )
+  }
+
+  /** The page starts anew, as after a crash of its own. */
+  async reload(): Promise<void> {
+    await this.evaluate(() => {
+      document.documentElement.dataset.old = ''
+      location.reload()
+    })
+    await this.until(() => document.body !== null && document.documentElement.dataset.old === undefined)
   }
 
   /** All that can be read on the page. */
@@ -118,7 +142,7 @@ export class AppWindow {
     const names = keys.split('+')
     const key = names.pop() ?? ''
     const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0)
-    const [code, text] = KEYS[key] ?? [key.toUpperCase().charCodeAt(0), key]
+    const [code, text] = KEYS[key] ?? [SIGN_CODES[key] ?? key.toUpperCase().charCodeAt(0), key]
     const writes = text !== undefined && (modifiers & ~(MODIFIERS.Shift ?? 0)) === 0
     const event = {
       key: key === 'Space' ? ' ' : key,
