@@ -5,12 +5,13 @@ import { useWindowTheme } from '../app/use-window-theme.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/feedback.tsx'
-import { useEscape } from '../widgets/layers.ts'
 import type { Size } from '../widgets/placement.ts'
 import type { Point } from './image-hover.ts'
 import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
 import './task-windows.css'
+import { useStableCallback } from './use-stable-callback.ts'
 import { useWindowRecord } from './use-window-record.ts'
+import { WindowHead } from './WindowHead.tsx'
 
 const STEP = 1.25
 const WHEEL_STEP = 1.15
@@ -21,7 +22,6 @@ export function ImagePreviewWindowApp() {
   const [maximized, setMaximized] = useState(false)
   useBridgeEvent('onWindowMaximized', setMaximized)
   const picture = useWindowRecord('onImagePreviewData', 'imagePreviewWindowReady', ({ url }) => Boolean(url))
-  useEscape(true, () => void callBridge('windowSelfControl', 'close'))
 
   async function maximize() {
     const answer = await callBridge('windowSelfControl', 'maximize')
@@ -89,59 +89,53 @@ function Preview({ picture, maximized, onMaximize }: PreviewProps) {
   return (
     <div className="win preview">
       <div className="wall" />
-      <header className="titlebar">
-        <img className="titlebar__logo" src="./logo.png" alt="" draggable={false} />
-        <h1 className="titlebar__title">图片预览</h1>
-        <div className="titlebar__slot dim">
-          <span className="cut" title={picture?.name}>
-            {picture?.name}
-          </span>
-          {size ? (
-            <span className="preview__size num">
-              {size.width} × {size.height}
+      <WindowHead
+        title="图片预览"
+        news={
+          <>
+            <span className="cut" title={picture?.name}>
+              {picture?.name}
             </span>
-          ) : null}
-        </div>
-        <div className="titlebar__win">
-          <IconButton icon="minimize" label="缩小（-）" disabled={!picture} onClick={() => zoomBy(1 / STEP)} />
-          <output className="preview__scale num" title="缩放比例">
-            {Math.round(scale * 100)}%
-          </output>
-          <IconButton icon="plus" label="放大（+）" disabled={!picture} onClick={() => zoomBy(STEP)} />
-          <Button
-            look="quiet"
-            title="适应窗口（0）"
-            disabled={!picture}
-            on={view.zoom === null}
-            aria-pressed={view.zoom === null}
-            onClick={() => setView(FITTED)}
-          >
-            适应
-          </Button>
-          <Button
-            look="quiet"
-            title="原始大小 1:1（双击图片切换）"
-            disabled={!picture}
-            on={view.zoom === 1}
-            aria-pressed={view.zoom === 1}
-            onClick={toggleOriginal}
-          >
-            1:1
-          </Button>
-          <span className="sep" />
-          <IconButton
-            icon={maximized ? 'restore' : 'maximize'}
-            label={maximized ? '还原窗口' : '最大化窗口'}
-            onClick={onMaximize}
-          />
-          <IconButton
-            icon="close"
-            label="关闭（Esc）"
-            className="is-close"
-            onClick={() => callBridge('windowSelfControl', 'close')}
-          />
-        </div>
-      </header>
+            {size ? (
+              <span className="preview__size num">
+                {size.width} × {size.height}
+              </span>
+            ) : null}
+          </>
+        }
+      >
+        <IconButton icon="minimize" label="缩小（-）" disabled={!picture} onClick={() => zoomBy(1 / STEP)} />
+        <output className="preview__scale num" title="缩放比例">
+          {Math.round(scale * 100)}%
+        </output>
+        <IconButton icon="plus" label="放大（+）" disabled={!picture} onClick={() => zoomBy(STEP)} />
+        <Button
+          look="quiet"
+          title="适应窗口（0）"
+          disabled={!picture}
+          on={view.zoom === null}
+          aria-pressed={view.zoom === null}
+          onClick={() => setView(FITTED)}
+        >
+          适应
+        </Button>
+        <Button
+          look="quiet"
+          title="原始大小 1:1（双击图片切换）"
+          disabled={!picture}
+          on={view.zoom === 1}
+          aria-pressed={view.zoom === 1}
+          onClick={toggleOriginal}
+        >
+          1:1
+        </Button>
+        <span className="sep" />
+        <IconButton
+          icon={maximized ? 'restore' : 'maximize'}
+          label={maximized ? '还原窗口' : '最大化窗口'}
+          onClick={onMaximize}
+        />
+      </WindowHead>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons above do the same from the keyboard */}
       <div
         ref={stage}
@@ -201,12 +195,10 @@ function useListener(
   name: string,
   listener: (event: Event) => void,
 ): void {
-  const latest = useRef(listener)
-  latest.current = listener
+  const listen = useStableCallback(listener)
   useEffect(() => {
     const element = target instanceof EventTarget ? target : target.current
-    const listen = (event: Event) => latest.current(event)
     element?.addEventListener(name, listen, { passive: false })
     return () => element?.removeEventListener(name, listen)
-  }, [target, name])
+  }, [target, name, listen])
 }

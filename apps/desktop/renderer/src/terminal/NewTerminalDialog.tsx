@@ -1,7 +1,8 @@
-import { type FormEvent, useEffect, useId, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { readPageValue, writePageValue } from '../app/page-storage.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
+import { classNames } from '../widgets/class-names.ts'
 import { Dialog } from '../widgets/dialog.tsx'
 import { TextField } from '../widgets/fields.tsx'
 import type { PanelStore } from './panel-store.ts'
@@ -72,6 +73,20 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
     void store.openCliTerminal(choice, folder)
   }
 
+  /** A click chooses. A double click starts it at once, and so does Enter. */
+  const entry = (name: string) => ({
+    size: 'l' as const,
+    on: chosen === name,
+    'aria-pressed': chosen === name,
+    onClick: () => setWanted(name),
+    onDoubleClick: () => launch(name),
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== 'Enter') return
+      event.preventDefault()
+      launch(name)
+    },
+  })
+
   return (
     <Dialog
       title="新建终端"
@@ -121,17 +136,9 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
                   isMissing(command) ? `未检测到该 CLI 安装（${label}）` : `${command}（启动新会话）。双击直接开启`
                 }
               >
-                <Button
-                  size="l"
-                  icon="agent"
-                  on={chosen === command}
-                  aria-pressed={chosen === command}
-                  disabled={isMissing(command)}
-                  onClick={() => setWanted(command)}
-                  onDoubleClick={() => launch(command)}
-                >
+                <Button icon="agent" disabled={isMissing(command)} {...entry(command)}>
                   {label}
-                  {installed?.has(command) ? <span className="dot dot--idle" /> : <span className="dot" />}
+                  <span className={classNames('dot', installed?.has(command) && 'dot--idle')} />
                 </Button>
               </span>
             ))}
@@ -140,15 +147,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
         <div>
           <span className="label">其它</span>
           <div className="launch">
-            <Button
-              size="l"
-              icon="shell"
-              on={chosen === PLAIN_SHELL}
-              aria-pressed={chosen === PLAIN_SHELL}
-              title="开一个普通 PowerShell 终端（非 AI CLI）。双击直接开启"
-              onClick={() => setWanted(PLAIN_SHELL)}
-              onDoubleClick={() => launch(PLAIN_SHELL)}
-            >
+            <Button icon="shell" title="开一个普通 PowerShell 终端（非 AI CLI）。双击直接开启" {...entry(PLAIN_SHELL)}>
               普通终端
             </Button>
           </div>

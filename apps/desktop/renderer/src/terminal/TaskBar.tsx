@@ -2,7 +2,7 @@ import type { TaskQueueState } from '@kelvaron/shared'
 import { useRef, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
-import { Icon } from '../widgets/icon.tsx'
+import { Icon, type IconName } from '../widgets/icon.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import type { queueFacts } from './task-list.ts'
 
@@ -45,61 +45,34 @@ interface QueueControlsProps {
 }
 
 export function QueueControls({ sessionId, facts, take }: QueueControlsProps) {
-  const control = (method: 'taskPauseQueue' | 'taskResumeQueue' | 'taskSkipCurrent') => async () =>
-    take(await callBridge(method, sessionId))
+  const control = (icon: IconName, label: string, title: string, ask: () => Promise<TaskQueueState | undefined>) => (
+    <Button
+      size="s"
+      look={icon === 'stop' ? 'quiet-danger' : 'quiet'}
+      fold
+      icon={icon}
+      aria-label={label}
+      title={title}
+      onClick={async () => take(await ask())}
+    >
+      {label}
+    </Button>
+  )
   return (
     <>
       <span className="sep" />
-      {facts.running ? (
-        <Button
-          size="s"
-          look="quiet"
-          fold
-          icon="pause"
-          aria-label="暂停"
-          title="当前任务跑完后不再喂下一条"
-          onClick={control('taskPauseQueue')}
-        >
-          暂停
-        </Button>
-      ) : null}
-      {facts.canSkip ? (
-        <Button
-          size="s"
-          look="quiet"
-          fold
-          icon="skip"
-          aria-label="跳过当前"
-          title="Ctrl+C 打断当前任务并标记「已中止」，自动继续下一条"
-          onClick={control('taskSkipCurrent')}
-        >
-          跳过当前
-        </Button>
-      ) : null}
-      {facts.manualPause ? (
-        <Button
-          size="s"
-          look="quiet"
-          fold
-          icon="play"
-          aria-label="恢复"
-          title="继续执行"
-          onClick={control('taskResumeQueue')}
-        >
-          恢复
-        </Button>
-      ) : null}
-      <Button
-        size="s"
-        look="quiet-danger"
-        fold
-        icon="stop"
-        aria-label="停止"
-        title="Ctrl+C 打断当前并停止队列；被打断的任务标记「已中止」，之后发新任务只跑新的"
-        onClick={async () => take(await callBridge('taskStop', sessionId, true))}
-      >
-        停止
-      </Button>
+      {facts.running
+        ? control('pause', '暂停', '当前任务跑完后不再喂下一条', () => callBridge('taskPauseQueue', sessionId))
+        : null}
+      {facts.canSkip
+        ? control('skip', '跳过当前', 'Ctrl+C 打断当前任务并标记「已中止」，自动继续下一条', () =>
+            callBridge('taskSkipCurrent', sessionId),
+          )
+        : null}
+      {facts.manualPause ? control('play', '恢复', '继续执行', () => callBridge('taskResumeQueue', sessionId)) : null}
+      {control('stop', '停止', 'Ctrl+C 打断当前并停止队列；被打断的任务标记「已中止」，之后发新任务只跑新的', () =>
+        callBridge('taskStop', sessionId, true),
+      )}
     </>
   )
 }

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Menu, MenuItem } from '../widgets/menu.tsx'
+import { Menu, MenuItem, useMenu } from '../widgets/menu.tsx'
 import { daysSince, monthGrid, monthOf, moveMonth, roundDotLevel } from './day-key.ts'
 import { RoundCounts, type RoundScope, type RoundsByDay } from './round-counts.ts'
 import { countByDay } from './task-list.ts'
@@ -20,9 +20,8 @@ interface TaskCalendarProps {
 /** The button in the panel's head with its month of tasks. */
 export function TaskCalendar(props: TaskCalendarProps) {
   const { today, shownDay, scope } = props
-  const [open, setOpen] = useState(false)
+  const { open, button, menu } = useMenu()
   const [month, setMonth] = useState(() => monthOf(today))
-  const anchor = useRef<HTMLButtonElement>(null)
   const [rounds, setRounds] = useState<RoundsByDay>()
   const [counts] = useState(
     () => new RoundCounts((days, from) => callBridge('reportRoundCountsByDay', days, from && { ...from }), setRounds),
@@ -34,17 +33,14 @@ export function TaskCalendar(props: TaskCalendarProps) {
   return (
     <>
       <IconButton
-        ref={anchor}
         size="s"
         icon="calendar"
         label="按天查看任务清单（点日期切换，历史日只读）"
         on={shownDay !== today}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        {...button}
       />
       {open ? (
-        <Menu anchorRef={anchor} label="按天查看任务" className="calendar" onClose={() => setOpen(false)}>
+        <Menu label="按天查看任务" className="calendar" {...menu}>
           <CalendarMonth {...props} month={month} rounds={rounds} onMonth={(by) => setMonth(moveMonth(month, by))} />
         </Menu>
       ) : null}

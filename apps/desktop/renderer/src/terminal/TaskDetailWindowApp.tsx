@@ -7,7 +7,6 @@ import { Button, IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Notice, Spinner } from '../widgets/feedback.tsx'
 import { Icon } from '../widgets/icon.tsx'
-import { useEscape } from '../widgets/layers.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { renderMiniMarkdown } from './mini-markdown.ts'
 import { ImageHoverPreview, openClickedPicture, TaskImageChip } from './task-image-chip.tsx'
@@ -15,26 +14,20 @@ import { TASK_ORIGINS } from './task-labels.ts'
 import { resultTextOf, splitTaskDoneSummary } from './task-result.ts'
 import './task-windows.css'
 import { useWindowRecord } from './use-window-record.ts'
+import { WindowHead } from './WindowHead.tsx'
 
 /** The window that shows one task in full. */
 export function TaskDetailWindowApp() {
   useWindowTheme()
   const task = useWindowRecord('onTaskDetailData', 'taskDetailWindowReady', ({ taskId }) => Boolean(taskId))
-  const control = (action: 'minimize' | 'maximize' | 'close') => () => void callBridge('windowSelfControl', action)
-  useEscape(true, control('close'))
+  const control = (action: 'minimize' | 'maximize') => () => void callBridge('windowSelfControl', action)
   return (
     <div className="win detail">
       <div className="wall" />
-      <header className="titlebar">
-        <img className="titlebar__logo" src="./logo.png" alt="" draggable={false} />
-        <h1 className="titlebar__title">任务详情</h1>
-        <div className="titlebar__slot" />
-        <div className="titlebar__win">
-          <IconButton icon="minimize" label="最小化" onClick={control('minimize')} />
-          <IconButton icon="maximize" label="最大化/还原" onClick={control('maximize')} />
-          <IconButton icon="close" label="关闭（Esc）" className="is-close" onClick={control('close')} />
-        </div>
-      </header>
+      <WindowHead title="任务详情">
+        <IconButton icon="minimize" label="最小化" onClick={control('minimize')} />
+        <IconButton icon="maximize" label="最大化/还原" onClick={control('maximize')} />
+      </WindowHead>
       {task ? (
         <TaskDetail task={task} />
       ) : (

@@ -84,7 +84,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const positions = useMemo(() => new Map(dayTasks.map(({ id }, at) => [id, at + 1])), [dayTasks])
   const tickedIds = useMemo(() => new Set(ticked), [ticked])
   const facts = useMemo(() => queueFacts(queue, ticked), [queue, ticked])
-  const canReorder = !isHistory && !filter.trim()
+  const canReorder = !isHistory && !shownFilter.trim()
 
   // The Tab key reaches the row that had the focus last; when that row goes, the one in its place.
   const focusedPlace = useRef(Number.POSITIVE_INFINITY)

@@ -9,6 +9,7 @@ import { TaskRowTime } from './TaskRowTime.tsx'
 import { type TaskEditHandle, TaskEditRichInput } from './task-edit-rich-input.tsx'
 import { TaskImageChip } from './task-image-chip.tsx'
 import { TASK_ORIGINS, taskOriginOf } from './task-labels.ts'
+import { isFinished } from './task-list.ts'
 
 /** What a press on a row asks for. */
 export type RowAction = 'open' | 'tick' | 'status' | 'menu'
@@ -47,7 +48,6 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const { task, position, statusText, interrupted, ticked, draggable, dragged, menuOpen, isTabStop, onAction } = props
   const row = useRef<HTMLLIElement>(null)
   const { icon, label } = TASK_ORIGINS[taskOriginOf(task)]
-  const isFinished = task.status === 'done' || task.status === 'logged'
   const act = (action: RowAction) => {
     if (row.current) onAction(action, task, row.current)
   }
@@ -59,7 +59,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       <div
         className={classNames(
           'task',
-          isFinished && 'task--done',
+          isFinished(task) && 'task--done',
           task.status === 'executing' && 'is-now',
           menuOpen && 'is-hover',
           dragged && 'is-dragged',

@@ -7,6 +7,7 @@ import { Icon } from '../widgets/icon.tsx'
 import { focusableIn, moveFocus } from '../widgets/layers.ts'
 import { Menu, MenuItem } from '../widgets/menu.tsx'
 import { isBusy, isFinished } from './task-list.ts'
+import { useStableCallback } from './use-stable-callback.ts'
 
 interface TaskRowMenuProps {
   readonly sessionId: string
@@ -83,15 +84,13 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
 
 /** The menu stands where its row was: once the list moves, it belongs to nothing. */
 function useScrollElsewhere(onScroll: () => void): void {
-  const latest = useRef(onScroll)
-  latest.current = onScroll
+  const listen = useStableCallback(({ target }: Event) => {
+    if (!(target instanceof Element && target.closest('[data-sf-menu]'))) onScroll()
+  })
   useEffect(() => {
-    const listen = ({ target }: Event) => {
-      if (!(target instanceof Element && target.closest('[data-sf-menu]'))) latest.current()
-    }
     window.addEventListener('scroll', listen, true)
     return () => window.removeEventListener('scroll', listen, true)
-  }, [])
+  }, [listen])
 }
 
 const MOVE_TITLES: Readonly<Partial<Record<TaskStatus, string>>> = {

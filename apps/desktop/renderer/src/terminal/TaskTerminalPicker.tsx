@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { askBridge, callBridge } from '../app/bridge.ts'
 import { Spinner } from '../widgets/feedback.tsx'
 import { Icon } from '../widgets/icon.tsx'
-import { Menu, MenuItem } from '../widgets/menu.tsx'
+import { Menu, MenuItem, useMenu } from '../widgets/menu.tsx'
 
 const REFRESH_MS = 2_000
 
@@ -15,18 +15,14 @@ interface TaskTerminalPickerProps {
 
 /** Says whose tasks these are, and leads to those of the other agent terminals. */
 export function TaskTerminalPicker({ sessionId, group, name }: TaskTerminalPickerProps) {
-  const [open, setOpen] = useState(false)
-  const anchor = useRef<HTMLButtonElement>(null)
+  const { open, button, menu } = useMenu()
   return (
     <>
       <button
-        ref={anchor}
         type="button"
         className="picker"
         title="这份清单看哪个终端 —— 点开可在当前打开的 AI CLI 之间切换"
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        {...button}
       >
         <span className="cut">
           <TerminalName group={group} name={name || '选择终端'} />
@@ -34,7 +30,7 @@ export function TaskTerminalPicker({ sessionId, group, name }: TaskTerminalPicke
         <Icon name="chevron-down" size={12} />
       </button>
       {open ? (
-        <Menu anchorRef={anchor} label="选择终端" className="picker-menu" onClose={() => setOpen(false)}>
+        <Menu label="选择终端" className="picker-menu" {...menu}>
           <TerminalEntries sessionId={sessionId} />
         </Menu>
       ) : null}

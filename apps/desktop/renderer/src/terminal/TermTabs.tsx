@@ -2,7 +2,8 @@ import { type KeyboardEvent, type PointerEvent, useCallback, useEffect, useRef, 
 import { TitlebarTools } from '../app/frame-view.tsx'
 import { Button, IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Icon } from '../widgets/icon.tsx'
+import { Icon, type IconName } from '../widgets/icon.tsx'
+import { useMenu } from '../widgets/menu.tsx'
 import { PresetQuickMenu } from './PresetQuickMenu.tsx'
 import { type PanelState, statusOf } from './panel-state.ts'
 import type { PanelStore } from './panel-store.ts'
@@ -21,9 +22,7 @@ interface TermTabsProps {
 /** The terminal view's tools in the title bar: opening, the tabs, the grid. */
 export function TermTabs({ store, state, presetsOpen, onNew, onPresets }: TermTabsProps) {
   const { panes, gridSize } = state
-  const [menuOpen, setMenuOpen] = useState(false)
-  const menuButton = useRef<HTMLButtonElement>(null)
-  const closeMenu = useCallback(() => setMenuOpen(false), [])
+  const { open: menuOpen, button: menuButton, menu } = useMenu()
   const taking = panes.filter((pane) => !pane.gridExcluded).length
   const recommended = recommendedGrid(taking)
 
@@ -41,26 +40,23 @@ export function TermTabs({ store, state, presetsOpen, onNew, onPresets }: TermTa
           on={presetsOpen}
           title="会话管理 — 分组与预设会话"
           onClick={() => {
-            closeMenu()
+            menu.onClose()
             onPresets()
           }}
         >
           会话
         </Button>
         <button
-          ref={menuButton}
           type="button"
           className={classNames('btn btn--s btn--quiet', menuOpen && 'is-on')}
           title="快速打开会话"
           aria-label="快速打开会话"
-          aria-haspopup="menu"
-          aria-expanded={menuOpen}
-          onClick={() => setMenuOpen(!menuOpen)}
+          {...menuButton}
         >
           <Icon name="chevron-down" size={12} />
         </button>
       </span>
-      {menuOpen ? <PresetQuickMenu store={store} state={state} anchorRef={menuButton} onClose={closeMenu} /> : null}
+      {menuOpen ? <PresetQuickMenu store={store} state={state} {...menu} /> : null}
       <span className="sep" />
       {gridSize === 0 && panes.length > 0 ? <TabStrip store={store} state={state} /> : <span className="grow" />}
       <span className="gridbtns">
@@ -117,15 +113,17 @@ function TabStrip({ store, state }: Pick<TermTabsProps, 'store' | 'state'>) {
   useEffect(() => {
     const tabs = strip.current
     if (!tabs) return
-    const observer = new ResizeObserver(measure)
+    // The selected tab stays in sight, also when the window becomes narrower.
+    const showSelected = () => {
+      const tab = tabs.querySelector(`[data-session="${CSS.escape(selectedId)}"]`)
+      tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+      measure()
+    }
+    const observer = new ResizeObserver(showSelected)
     observer.observe(tabs)
     return () => observer.disconnect()
-  }, [measure])
+  }, [selectedId, measure])
   useEffect(measure)
-  useEffect(() => {
-    const tab = strip.current?.querySelector(`[data-session="${CSS.escape(selectedId)}"]`)
-    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [selectedId])
 
   function startDrag(event: PointerEvent, { sessionId }: PaneRecord) {
     hasDragged.current = false
@@ -162,6 +160,17 @@ function TabStrip({ store, state }: Pick<TermTabsProps, 'store' | 'state'>) {
       store.select(selectedId)
     } else if (event.key === 'Delete') store.closePane(selectedId)
   }
+
+  const scrollButton = (icon: IconName, label: string, left: number) => (
+    <IconButton
+      className={classNames('tabstrip__more', left < 0 && 'tabstrip__more--back')}
+      icon={icon}
+      iconSize={14}
+      label={label}
+      tabIndex={-1}
+      onClick={() => strip.current?.scrollBy({ left, behavior: 'smooth' })}
+    />
+  )
 
   return (
     <div className="tabstrip">
@@ -210,26 +219,8 @@ function TabStrip({ store, state }: Pick<TermTabsProps, 'store' | 'state'>) {
           </div>
         ))}
       </div>
-      {hidden.before ? (
-        <IconButton
-          className="tabstrip__more tabstrip__more--back"
-          icon="chevron-left"
-          iconSize={14}
-          label="向左滚动"
-          tabIndex={-1}
-          onClick={() => strip.current?.scrollBy({ left: -SCROLL_STEP, behavior: 'smooth' })}
-        />
-      ) : null}
-      {hidden.after ? (
-        <IconButton
-          className="tabstrip__more"
-          icon="chevron-right"
-          iconSize={14}
-          label="向右滚动"
-          tabIndex={-1}
-          onClick={() => strip.current?.scrollBy({ left: SCROLL_STEP, behavior: 'smooth' })}
-        />
-      ) : null}
+      {hidden.before ? scrollButton('chevron-left', '向左滚动', -SCROLL_STEP) : null}
+      {hidden.after ? scrollButton('chevron-right', '向右滚动', SCROLL_STEP) : null}
     </div>
   )
 }

@@ -9,6 +9,7 @@ import type { PaneRecord } from './panes.ts'
 import { type PresetDraft, presetDraftFromSession } from './preset-types.ts'
 import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
+import { useStableCallback } from './use-stable-callback.ts'
 
 export interface TerminalPanelProps {
   /** Told whether at least one terminal is open. */
@@ -30,9 +31,8 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalP
   useEffect(() => store.start(), [store])
 
   const hasPanes = state.panes.length > 0
-  const activeChange = useRef(onActiveChange)
-  activeChange.current = onActiveChange
-  useEffect(() => activeChange.current(hasPanes), [hasPanes])
+  const tellActive = useStableCallback(onActiveChange)
+  useEffect(() => tellActive(hasPanes), [tellActive, hasPanes])
   useBridgeEvent('onTaskWindowConvertSchedule', (draft) => {
     if (draft.items.length > 0) onConvertToSchedule(draft)
   })

@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
+export const twoDigits = (value: number) => String(value).padStart(2, '0')
+
 /** The local date as `2026-03-09`; such keys sort like their days. */
 export function dayKeyOf(time: number | Date): string {
   const date = new Date(time)
-  const twoDigits = (value: number) => String(value).padStart(2, '0')
   return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 }
 

@@ -73,7 +73,8 @@ function renderBlock(line: string): string {
   return `<p class="md-p">${inline(line)}</p>`
 }
 
-function escapeMarkup(text: string): string {
+/** Also safe inside a quoted attribute. */
+export function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
 

@@ -1,3 +1,4 @@
+import { asText } from '@kelvaron/shared'
 import { readPageJson, writePageJson } from '../app/page-storage.ts'
 import type { PanelState } from './panel-state.ts'
 import { GRID_SIZES, type GridSize } from './panes.ts'
@@ -18,7 +19,7 @@ function readLayout(): PanelLayout {
   const layout: Partial<Record<keyof PanelLayout, unknown>> = typeof stored === 'object' && stored ? stored : {}
   const { selectedId, gridSize, excluded, cols } = layout
   return {
-    selectedId: typeof selectedId === 'string' ? selectedId : '',
+    selectedId: asText(selectedId),
     gridSize: GRID_SIZES.find((size) => size === gridSize) ?? 0,
     excluded: Array.isArray(excluded) ? excluded : [],
     cols: typeof cols === 'object' && cols ? (cols as Record<string, number>) : {},

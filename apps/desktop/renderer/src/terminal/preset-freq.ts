@@ -1,4 +1,4 @@
-import type { PresetGroup, SessionPreset } from './preset-types.ts'
+import { findPreset, groupOfPreset, type PresetGroup, type SessionPreset } from './preset-types.ts'
 
 const MOST_FREQUENT = 6
 
@@ -53,8 +53,8 @@ export function prunePresetUses(uses: PresetUses, groups: readonly PresetGroup[]
 export function frequentPresets(uses: PresetUses, groups: readonly PresetGroup[]): readonly FrequentPreset[] {
   return Object.entries(uses)
     .flatMap(([id, use]) => {
-      const group = groups.find(({ sessions }) => sessions.some((preset) => preset.id === id))
-      const preset = group?.sessions.find((candidate) => candidate.id === id)
+      const group = groupOfPreset(groups, id)
+      const preset = findPreset(groups, id)
       return group && preset ? [{ ...use, preset, group: group.name }] : []
     })
     .sort((a, b) => b.lastAt - a.lastAt || b.count - a.count)

@@ -1,3 +1,4 @@
+import { asText } from '@kelvaron/shared'
 import { callBridge } from '../app/bridge.ts'
 import { readPageJson, writePageJson } from '../app/page-storage.ts'
 import type { PaneRecord } from './panes.ts'
@@ -18,25 +19,23 @@ const BIND_KEY = 'kelvaron-term-preset-bind'
 
 type Unread<Value> = { readonly [Key in keyof Value]?: unknown }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 function readSession(stored: Unread<SessionPreset> | null): SessionPreset[] {
   if (typeof stored?.name !== 'string') return []
   const ssh = stored.ssh as Unread<NonNullable<SessionPreset['ssh']>> | undefined
   const cli = stored.cli as Unread<NonNullable<SessionPreset['cli']>> | undefined
   return [
     {
-      id: text(stored.id) || makePresetId('s'),
+      id: asText(stored.id) || makePresetId('s'),
       name: stored.name,
-      command: text(stored.command),
-      cwd: text(stored.cwd),
-      color: text(stored.color),
+      command: asText(stored.command),
+      cwd: asText(stored.cwd),
+      color: asText(stored.color),
       type: readKind(stored.type),
       permMode: readPermMode(stored.permMode),
       ...(typeof ssh?.host === 'string' && {
         ssh: {
           host: ssh.host,
-          user: text(ssh.user),
+          user: asText(ssh.user),
           ...(typeof ssh.port === 'number' && { port: ssh.port }),
           ...(typeof ssh.passwordEnc === 'string' && { passwordEnc: ssh.passwordEnc }),
         },
@@ -52,7 +51,7 @@ export function readPresetCache(): readonly PresetGroup[] {
   if (!Array.isArray(stored)) return []
   return stored.flatMap((group: Unread<PresetGroup> | null) =>
     typeof group?.name === 'string' && Array.isArray(group.sessions)
-      ? [{ id: text(group.id) || makePresetId('g'), name: group.name, sessions: group.sessions.flatMap(readSession) }]
+      ? [{ id: asText(group.id) || makePresetId('g'), name: group.name, sessions: group.sessions.flatMap(readSession) }]
       : [],
   )
 }

@@ -1,4 +1,5 @@
 import {
+  asText,
   makeId,
   type PermMode,
   type TerminalKind,
@@ -149,26 +150,24 @@ export function groupOfPreset(groups: readonly PresetGroup[], presetId: string |
   return presetId ? groups.find((group) => group.sessions.some((preset) => preset.id === presetId)) : undefined
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 export const readKind = (value: unknown): TerminalKind => (value === 'ssh' || value === 'cli' ? value : 'local')
 export const readPermMode = (value: unknown): PermMode => (value === 'auto' || value === 'off' ? value : 'confirm')
 
 function presetFromStore(stored: TermPresetSession): SessionPreset {
-  const host = text(stored.sshHost)
+  const host = asText(stored.sshHost)
   const port = Number(stored.sshPort)
-  const passwordEnc = text(stored.sshPasswordEnc)
-  const cmd = text(stored.cliCmd)
+  const passwordEnc = asText(stored.sshPasswordEnc)
+  const cmd = asText(stored.cliCmd)
   return {
     id: stored.id,
     name: stored.name,
-    command: text(stored.command),
-    cwd: text(stored.cwd),
-    color: text(stored.color),
+    command: asText(stored.command),
+    cwd: asText(stored.cwd),
+    color: asText(stored.color),
     type: readKind(stored.type),
     permMode: readPermMode(stored.permMode),
     ...(host && {
-      ssh: { host, ...(port && { port }), user: text(stored.sshUser), ...(passwordEnc && { passwordEnc }) },
+      ssh: { host, ...(port && { port }), user: asText(stored.sshUser), ...(passwordEnc && { passwordEnc }) },
     }),
     ...(cmd && { cli: { cmd } }),
   }

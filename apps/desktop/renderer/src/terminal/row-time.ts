@@ -1,4 +1,5 @@
 import type { TaskStatus } from '@kelvaron/shared'
+import { twoDigits } from './day-key.ts'
 
 export interface TaskTimes {
   readonly startedAt?: number
@@ -15,8 +16,6 @@ export interface TaskRowTimeInfo {
 }
 
 const NO_END = '—'
-
-const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 /** The local time of day, as 09:05:07. */
 export function formatClockTime(time: number): string {

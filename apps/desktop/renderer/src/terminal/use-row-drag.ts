@@ -1,6 +1,7 @@
 import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { useEscape } from '../widgets/layers.ts'
 import { type DropPlace, dropPlaceAt } from './row-order.ts'
+import { useStableCallback } from './use-stable-callback.ts'
 
 /** A press this long picks the row up; a shorter one is a click or the start of a scroll. */
 const HOLD_MS = 450
@@ -43,7 +44,7 @@ export function useRowDrag(list: RefObject<HTMLElement | null>, onDrop: (taskId:
   useEscape(dragging, end)
   useEffect(() => () => clearTimeout(press.current?.timer), [])
 
-  const follow = () => {
+  const follow = useStableCallback(() => {
     const rows = [...(list.current?.querySelectorAll<HTMLElement>('[data-task-id]') ?? [])].map((row) => {
       const { top, height } = row.getBoundingClientRect()
       return { id: row.dataset.taskId ?? '', top, height }
@@ -53,9 +54,7 @@ export function useRowDrag(list: RefObject<HTMLElement | null>, onDrop: (taskId:
     if (!drop || (drop.referenceId === held.drop?.referenceId && drop.place === held.drop.place)) return
     held.drop = drop
     setDrag({ taskId: held.taskId, drop })
-  }
-  const latestFollow = useRef(follow)
-  latestFollow.current = follow
+  })
 
   useEffect(() => {
     if (!dragging) return
@@ -72,11 +71,11 @@ export function useRowDrag(list: RefObject<HTMLElement | null>, onDrop: (taskId:
             : 0
       const before = list.current.scrollTop
       if (step) list.current.scrollTop += step
-      if (list.current.scrollTop !== before) latestFollow.current()
+      if (list.current.scrollTop !== before) follow()
     }
     frame = requestAnimationFrame(scroll)
     return () => cancelAnimationFrame(frame)
-  }, [dragging, list])
+  }, [dragging, list, follow])
 
   function onPointerDown({ target, button, pointerId, clientY }: PointerEvent<HTMLElement>) {
     if (button !== 0 || !(target instanceof Element)) return

@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef, useState } from 'react'
+import { type MouseEvent, type PointerEvent, useRef, useState } from 'react'
 
 interface DragCalls {
   readonly start: () => void
@@ -23,6 +23,10 @@ export function useWindowDrag({ start, move, end }: DragCalls) {
     }
     start()
   }
+  /** Whoever was writing goes on afterwards: the keyboard stays where it is. */
+  function onMouseDown(event: MouseEvent) {
+    if (origin.current) event.preventDefault()
+  }
   function onPointerMove({ pointerId, screenX, screenY }: PointerEvent) {
     const from = origin.current
     if (from?.pointerId === pointerId) move(screenX - from.x, screenY - from.y)
@@ -33,5 +37,8 @@ export function useWindowDrag({ start, move, end }: DragCalls) {
     setDragging(false)
     end()
   }
-  return { dragging, handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel: onPointerUp } }
+  return {
+    dragging,
+    handlers: { onPointerDown, onMouseDown, onPointerMove, onPointerUp, onPointerCancel: onPointerUp },
+  }
 }

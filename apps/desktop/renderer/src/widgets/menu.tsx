@@ -114,6 +114,22 @@ export function MenuItem({ icon, danger, disabled, checked, note, title, stay, o
   )
 }
 
+/** A button and its menu: spread `button` on the one, and draw the other with `menu` while it is `open`. */
+export function useMenu() {
+  const [open, setOpen] = useState(false)
+  const anchorRef = useRef<HTMLButtonElement>(null)
+  return {
+    open,
+    button: {
+      ref: anchorRef,
+      'aria-haspopup': 'menu',
+      'aria-expanded': open,
+      onClick: () => setOpen(!open),
+    } as const,
+    menu: { anchorRef, onClose: () => setOpen(false) },
+  }
+}
+
 interface MenuButtonProps {
   readonly label: string
   /** The button's tooltip, where it says more than the label. */
@@ -130,24 +146,20 @@ interface MenuButtonProps {
 /** An icon button with its menu, as at the end of rows. */
 export function MenuButton(props: MenuButtonProps) {
   const { label, title, icon = 'more', size = 's', side, disabled, className, children } = props
-  const [open, setOpen] = useState(false)
-  const anchor = useRef<HTMLButtonElement>(null)
+  const { open, button, menu } = useMenu()
   return (
     <>
       <IconButton
-        ref={anchor}
         icon={icon}
         label={label}
         title={title}
         size={size}
         disabled={disabled}
         className={className}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        {...button}
       />
       {open ? (
-        <Menu anchorRef={anchor} label={label} side={side} onClose={() => setOpen(false)}>
+        <Menu label={label} side={side} {...menu}>
           {children}
         </Menu>
       ) : null}

@@ -2,6 +2,7 @@ import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../widgets/button.tsx'
 import { Dialog } from '../../widgets/dialog.tsx'
+import { useStableCallback } from '../use-stable-callback.ts'
 import { pasteCount } from './chips.ts'
 import { Composer } from './composer.ts'
 import { QuickCommands } from './QuickCommands.tsx'
@@ -35,15 +36,14 @@ export function ComposeBox(props: ComposeBoxProps) {
   const [sendable, setSendable] = useState(false)
   const [pasted, setPasted] = useState<string>()
   const place = JSON.stringify([group, name, cliCmd, cwd])
-  const latestOnAdded = useRef(onAdded)
-  latestOnAdded.current = onAdded
+  const tellAdded = useStableCallback(onAdded)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a terminal that is renamed meanwhile keeps its box
   useLayoutEffect(() => {
     if (!text.current) return
     const created = new Composer(text.current, sessionId, place, {
       onSendable: setSendable,
-      onAdded: (state) => latestOnAdded.current(state),
+      onAdded: tellAdded,
       onOpenPaste: setPasted,
     })
     composer.current = created

@@ -1,6 +1,5 @@
-import { useRef, useState } from 'react'
 import { Button, IconButton } from '../../widgets/button.tsx'
-import { Menu, MenuItem } from '../../widgets/menu.tsx'
+import { Menu, MenuItem, useMenu } from '../../widgets/menu.tsx'
 import { quickCommandsFor } from './quick-commands.ts'
 
 interface QuickCommandsProps {
@@ -11,27 +10,22 @@ interface QuickCommandsProps {
 
 /** The commands that the terminal's agent understands, one press away. */
 export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommandsProps) {
-  const [open, setOpen] = useState(false)
-  const anchor = useRef<HTMLButtonElement>(null)
+  const { open, button, menu } = useMenu()
   const { title, items } = quickCommandsFor(cliCmd, terminalName)
-  const close = () => setOpen(false)
   return (
     <>
       <Button
-        ref={anchor}
         size="s"
         look="quiet"
         icon="bolt"
         title="快捷命令（随当前终端的 CLI 切换键位）：点一下直接发送到终端执行"
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        {...button}
       >
         快捷
       </Button>
       {open ? (
-        <Menu anchorRef={anchor} label={title} onClose={close}>
-          <div className="quick">
+        <Menu label={title} {...menu}>
+          <div className="commands">
             {items.map(({ command, description }) => (
               <MenuItem
                 key={command}
@@ -43,9 +37,9 @@ export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommands
               </MenuItem>
             ))}
           </div>
-          <div className="quick__head">
+          <div className="commands__head">
             <span className="grow cut">{title}</span>
-            <IconButton size="s" icon="chevron-down" label="收起" onClick={close} />
+            <IconButton size="s" icon="chevron-down" label="收起" onClick={menu.onClose} />
           </div>
         </Menu>
       ) : null}

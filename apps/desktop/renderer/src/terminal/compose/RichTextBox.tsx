@@ -1,6 +1,5 @@
 import type { KeyboardEvent, Ref } from 'react'
 import { classNames } from '../../widgets/class-names.ts'
-import '../tasks.css'
 import './compose.css'
 
 interface RichTextBoxProps {

@@ -1,5 +1,6 @@
 import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../../app/bridge.ts'
+import { escapeMarkup } from '../mini-markdown.ts'
 import { IMAGE_SIGN, QUOTE_SIGN } from './chips.ts'
 import { readArea } from './read-area.ts'
 import { type ComposeContent, type ComposeSegment, cleanImages, cleanQuotes, cleanSegments } from './segments.ts'
@@ -71,20 +72,20 @@ function parseQuote(json: string | undefined, id: string): TaskQuote | undefined
 }
 
 function htmlOf(seg: ComposeSegment, content: ComposeContent): string {
-  if (seg.t === 'text') return escapeHtml(seg.s).replaceAll('\n', '<br>')
+  if (seg.t === 'text') return escapeMarkup(seg.s).replaceAll('\n', '<br>')
   if (seg.t === 'paste')
-    return `<span class="taskq-paste-chip" data-paste-text="${escapeHtml(seg.s)}">已粘贴内容</span>`
-  const label = escapeHtml(plainOf(seg, content))
+    return `<span class="taskq-paste-chip" data-paste-text="${escapeMarkup(seg.s)}">已粘贴内容</span>`
+  const label = escapeMarkup(plainOf(seg, content))
   if (seg.t === 'img') {
     const image = imageOf(seg.name, content)
     if (!image) return ''
     const { name, fileUrl, filePath } = image
-    const data = `data-img-name="${escapeHtml(name)}" data-img-url="${escapeHtml(fileUrl)}" data-img-path="${escapeHtml(filePath)}"`
+    const data = `data-img-name="${escapeMarkup(name)}" data-img-url="${escapeMarkup(fileUrl)}" data-img-path="${escapeMarkup(filePath)}"`
     return `<span class="taskq-img-chip" ${data}>${label}</span>`
   }
   const quote = quoteOf(seg.id, content)
   if (!quote) return ''
-  const data = `data-quote-id="${escapeHtml(quote.taskId)}" data-quote-json="${escapeHtml(JSON.stringify(quote))}"`
+  const data = `data-quote-id="${escapeMarkup(quote.taskId)}" data-quote-json="${escapeMarkup(JSON.stringify(quote))}"`
   return `<span class="taskq-quote-chip" ${data}>${label}</span>`
 }
 
@@ -101,12 +102,6 @@ function imageOf(name: string, { images }: ComposeContent): TaskImageRef | undef
 
 function quoteOf(id: string, { quotes }: ComposeContent): TaskQuote | undefined {
   return quotes.find(({ taskId }) => taskId === id)
-}
-
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => ENTITIES[sign] ?? sign)
 }
 
 export function filesOf(data: DataTransfer): File[] {

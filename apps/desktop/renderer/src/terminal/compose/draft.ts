@@ -1,4 +1,4 @@
-import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
+import { asText, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../../app/bridge.ts'
 import { readPageJson, writePageValue } from '../../app/page-storage.ts'
 import { journalDraft, readJournal } from './draft-journal.ts'
@@ -36,7 +36,7 @@ export function cleanDraft(value: unknown): TaskComposeDraft {
   if (typeof value !== 'object' || value === null) return NO_DRAFT
   const { text, images, segs, quote, place, savedAt } = value as Record<string, unknown>
   return {
-    text: typeof text === 'string' ? text : '',
+    text: asText(text),
     images: cleanImages(images),
     ...(Array.isArray(segs) && { segs: cleanSegments(segs) }),
     quote: cleanQuotes([quote])[0] ?? null,

@@ -1,4 +1,11 @@
-import { cutText, type TaskContentPart, type TaskImageRef, type TaskInput, type TaskQuote } from '@kelvaron/shared'
+import {
+  asText,
+  cutText,
+  type TaskContentPart,
+  type TaskImageRef,
+  type TaskInput,
+  type TaskQuote,
+} from '@kelvaron/shared'
 
 /** One piece of what stands in an editor, as it is stored and as it travels through the clipboard. */
 export type ComposeSegment =
@@ -108,7 +115,7 @@ export function cleanSegments(value: unknown): ComposeSegment[] {
 
 export function cleanImages(value: unknown): TaskImageRef[] {
   return recordsOf(value).flatMap(({ name, fileUrl, filePath }) =>
-    typeof name === 'string' && name ? [{ name, fileUrl: textOr(fileUrl), filePath: textOr(filePath) }] : [],
+    typeof name === 'string' && name ? [{ name, fileUrl: asText(fileUrl), filePath: asText(filePath) }] : [],
   )
 }
 
@@ -118,7 +125,7 @@ export function cleanQuotes(value: unknown): TaskQuote[] {
       ? [
           {
             taskId,
-            title: textOr(title),
+            title: asText(title),
             ...(typeof detail === 'string' && { detail }),
             ...(typeof result === 'string' && { result }),
             ...(typeof resultDetail === 'string' && { resultDetail }),
@@ -131,8 +138,4 @@ export function cleanQuotes(value: unknown): TaskQuote[] {
 function recordsOf(value: unknown): Record<string, unknown>[] {
   const isRecord = (item: unknown): item is Record<string, unknown> => typeof item === 'object' && item !== null
   return Array.isArray(value) ? value.filter(isRecord) : []
-}
-
-function textOr(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }
