@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AppWindow } from './support/app-window.ts'
+import { launchApp } from './support/launch-app.ts'
+import { waitFor } from './support/wait-for.ts'
+
+let home: string
+let cloud: LocalCloud
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'frame-'))
+  cloud = await startLocalCloud()
+})
+afterAll(async () => {
+  await cloud.close()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+const start = () => launchApp({ home, dataFolder: join(home, 'data'), cloud, loggedIn: false, args: ['--show'] })
+
+/** What the control with the keyboard is called; nothing where none has it. */
+const focused = (window: AppWindow) =>
+  window.evaluate(() => {
+    const control = document.activeElement
+    if (!control?.matches(':focus-visible')) return ''
+    return control.getAttribute('aria-label') ?? (control.textContent || control.id)
+  })
+
+async function tabTo(window: AppWindow, name: string): Promise<void> {
+  for (let step = 0; step < 60; step++) {
+    if ((await focused(window)) === name) return
+    await window.press('Tab')
+  }
+  throw new Error(`The Tab key never comes to ${name}`)
+}
+
+async function choose(window: AppWindow, name: string): Promise<void> {
+  await tabTo(window, name)
+  await window.press('Enter')
+}
+
+/** The paper theme with the first wallpaper, three steps clearer than usual. */
+const isDressed = (window: AppWindow) =>
+  window.until(() => {
+    const { classList, style } = document.documentElement
+    return (
+      classList.contains('theme-paper') &&
+      classList.contains('has-bg-image') &&
+      style.getPropertyValue('--app-bg-image').includes('bg-01') &&
+      style.getPropertyValue('--wall-frost') === '0.97'
+    )
+  })
+
+test('the keyboard alone logs in and dresses every window, and a restart keeps it all', async () => {
+  {
+    await using app = await start()
+    const main = await app.window('/main')
+    await main.until(() => document.querySelector('.login__card') !== null)
+
+    const mend = cloud.disturb('POST /api/v1/auth/feishu/login', { status: 502, body: {} })
+    await choose(main, '使用飞书登录')
+    await main.until(() => document.body.textContent.includes('登录发起失败 (HTTP 502)'))
+    mend()
+    // the button was off meanwhile, and has the keyboard again
+    await waitFor(async () => (await focused(main)) === '使用飞书登录', 'the focus at the login button')
+    await main.press('Enter')
+    const address = await waitFor(() => app.opened()[0], 'the login page in the browser')
+    await fetch(address, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
+    await main.until(() => document.querySelector('nav') !== null)
+
+    await choose(main, '任务')
+    expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('定时任务')
+
+    await choose(main, '更多')
+    await waitFor(async () => (await focused(main)) === '最小化', 'the menu')
+    await main.press('ArrowUp')
+    await main.press('ArrowUp')
+    await main.press('ArrowUp')
+    await main.press('Enter')
+    await main.until(() => document.activeElement?.closest('[role="dialog"]') !== null)
+    await main.press('Escape')
+    await waitFor(async () => (await focused(main)) === '更多', 'the focus back at the menu')
+
+    await choose(main, '设置')
+    await choose(main, '退出应用')
+    await choose(main, '纸墨亮色系')
+    await choose(main, '背景图片 1')
+    await main.press('Shift+Tab')
+    await main.press('Shift+Tab')
+    for (let step = 0; step < 3; step++) await main.press('ArrowLeft')
+    await isDressed(main)
+    await isDressed(await app.window('/floating'))
+    await waitFor(
+      () => main.evaluate(async () => (await window.kelvaron.getSetting('ui.bgFrost')) === '97'),
+      'the frost',
+    )
+  }
+
+  await using app = await start()
+  const main = await app.window('/main')
+  await main.until(() => document.querySelector('nav') !== null)
+  await isDressed(main)
+  await isDressed(await app.window('/floating'))
+  await choose(main, '设置')
+  await main.until(() => {
+    const chosen = [...document.querySelectorAll('[aria-pressed="true"]')].map((button) => button.textContent)
+    return chosen.includes('退出应用') && chosen.includes('纸墨亮色系')
+  })
+  expect(app.opened()).toEqual([])
+}, 60_000)
