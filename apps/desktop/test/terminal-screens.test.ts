@@ -94,6 +94,8 @@ test('a reloaded page shows the same terminals and sends the agent nothing', asy
   await enter('go on')
   await waitFor(() => received().endsWith('go on\r'), 'what was typed')
   expect(received()).toBe(`${before}go on\r`)
+  await page.click('one')
+  await shows('\np2')
 })
 
 test('a terminal that is closed elsewhere leaves the selected one alone', async () => {

@@ -33,8 +33,13 @@ test('a tape holds the output with its times and gives it back', () => {
   expect([frame, payload]).toEqual(['[250 10]', Buffer.from('你好\x1b[0m').toString('base64')])
 })
 
-test('only agents are taped, unless everything is asked for', () => {
+test('only agents are taped, unless everything is asked for; others are remembered while they live', () => {
   tapes.tapeOpen('shell', { kind: 'local', cwd: '/' })
+  expect(tapes.readTapeTail('shell')).toBeUndefined()
+  tapes.tapeFeed('shell', `${'old\n'.repeat(200_000)}$ `)
+  expect(tapes.readTapeTail('shell')).toMatch(/^old\n.{200000,300000}\$ $/s)
+  expect(readdirSync(folder)).toEqual([])
+  tapes.tapeClose('shell')
   expect(tapes.readTapeTail('shell')).toBeUndefined()
   const all = new TermTape(folder, { KELVARON_TAPE_ALL: '1' })
   all.tapeOpen('shell', { kind: 'local', cwd: '/' })

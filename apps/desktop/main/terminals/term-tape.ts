@@ -21,6 +21,8 @@ const FOLDER_LIMIT = 200 * 1024 * 1024
 const CLEAN_INTERVAL_MS = 6 * 60 * 60 * 1000
 /** Enough scrollback for a page that was loaded again, and little enough to be drawn at once. */
 const TAIL_LENGTH = 2_000_000
+/** Of terminals without a tape, this much is kept in memory for the same purpose. */
+const MEMORY_LENGTH = 256 * 1024
 
 const ENDING = '.tape'
 
@@ -44,6 +46,8 @@ export class TermTape {
   readonly #environment: Readonly<Record<string, string | undefined>>
   readonly #clock: Clock
   readonly #open = new Map<string, OpenTape>()
+  /** What terminals without a tape have printed last. It never reaches the disk. */
+  readonly #memory = new Map<string, string>()
   #cleaning: NodeJS.Timeout | undefined
 
   constructor(folder: string, environment: Readonly<Record<string, string | undefined>>, clock: Clock = systemClock) {
@@ -61,6 +65,7 @@ export class TermTape {
 
   tapeOpen(sessionId: string, terminal: { kind: TerminalKind; cmd?: string; cwd: string }): void {
     const isTaped = terminal.kind === 'cli' || this.#environment.KELVARON_TAPE_ALL === '1'
+    if (!isTaped) this.#memory.set(sessionId, '')
     if (!isTaped || this.#open.has(sessionId)) return
     const openedAt = this.#clock.now()
     const { kind, cmd = '', cwd } = terminal
@@ -86,6 +91,8 @@ export class TermTape {
   }
 
   tapeFeed(sessionId: string, data: string): void {
+    const remembered = this.#memory.get(sessionId)
+    if (remembered !== undefined) this.#memory.set(sessionId, keepEnd(remembered + data))
     const tape = this.#open.get(sessionId)
     if (!tape || tape.isTruncated) return
     const bytes = Buffer.from(data, 'utf8')
@@ -104,6 +111,7 @@ export class TermTape {
   }
 
   tapeClose(sessionId: string): void {
+    this.#memory.delete(sessionId)
     const tape = this.#open.get(sessionId)
     if (!tape) return
     this.#open.delete(sessionId)
@@ -115,16 +123,17 @@ export class TermTape {
     }
   }
 
-  /** The newest text of a terminal's tape; undefined when there is none. */
+  /** The newest text of a terminal; undefined when there is none. */
   readTapeTail(sessionId: string, length = TAIL_LENGTH): string | undefined {
     if (!/^[A-Za-z0-9_-]+$/.test(sessionId)) return undefined
+    const remembered = this.#memory.get(sessionId)
+    if (remembered) return remembered.slice(-length)
     const tape = this.#open.get(sessionId)
     if (tape) flush(tape)
     try {
       return decodeTape(readFileSync(this.#fileOf(sessionId), 'latin1'), length)
     } catch {
-      // most terminals have no tape
-      return undefined
+      return undefined // it never had a tape
     }
   }
 
@@ -156,6 +165,12 @@ export class TermTape {
   #fileOf(sessionId: string): string {
     return join(this.#folder, sessionId + ENDING)
   }
+}
+
+/** Cut seldom, and at the end of a line, so that no control sequence is halved. */
+function keepEnd(text: string): string {
+  if (text.length < 2 * MEMORY_LENGTH) return text
+  return text.slice(text.indexOf('\n', text.length - MEMORY_LENGTH) + 1)
 }
 
 function flush(tape: OpenTape): void {

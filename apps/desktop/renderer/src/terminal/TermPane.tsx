@@ -66,7 +66,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
     terminal.write(`  \x1b[1;36m${title}\x1b[0m \x1b[90m· ${first.cwd}\x1b[0m\r\n`)
     const early = store.output.attach(sessionId, (data) => terminal.write(data))
     if (early) terminal.write(early)
-    else if (early === undefined && first.kind === 'cli') void terminal.replay(callBridge('shellReplayTape', sessionId))
+    else if (early === undefined) void terminal.replay(callBridge('shellReplayTape', sessionId))
     return () => {
       store.output.detach(sessionId)
       terminal.dispose()
