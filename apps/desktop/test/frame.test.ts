@@ -21,15 +21,19 @@ afterAll(async () => {
 
 const start = () => launchApp({ home, dataFolder: join(home, 'data'), cloud, loggedIn: false, args: ['--show'] })
 
-/** What the control with the keyboard is called; nothing where none has it. */
+/** What the control with the keyboard is called; nothing where none shows that it has it. */
 const focused = (window: AppWindow) =>
   window.evaluate(() => {
-    const control = document.activeElement
-    if (!control?.matches(':focus-visible')) return ''
-    return control.getAttribute('aria-label') ?? (control.textContent || control.id)
+    const control = document.querySelector(':focus-visible')
+    return control?.getAttribute('aria-label') ?? control?.textContent
   })
 
 async function tabTo(window: AppWindow, name: string): Promise<void> {
+  const isThere = (label: string) =>
+    [...document.querySelectorAll('button')].some(
+      (button) => (button.getAttribute('aria-label') ?? button.textContent) === label,
+    )
+  await window.until(isThere, name)
   for (let step = 0; step < 60; step++) {
     if ((await focused(window)) === name) return
     await window.press('Tab')
@@ -74,13 +78,22 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
     await choose(main, '任务')
     expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('定时任务')
 
+    await choose(main, '编程')
+    await choose(main, '会话')
+    await choose(main, '新建分组')
+    await main.until(() => document.querySelector('input:focus') !== null)
+    await main.type('后端')
+    await main.press('Enter')
+    // the same Enter must not open the next one
+    await waitFor(async () => (await focused(main)) === '新建分组', 'the focus back at the button')
+    expect(await main.evaluate(() => document.querySelectorAll('[role="dialog"]').length)).toBe(1)
+    await choose(main, '关闭')
+
     await choose(main, '更多')
     await waitFor(async () => (await focused(main)) === '最小化', 'the menu')
-    await main.press('ArrowUp')
-    await main.press('ArrowUp')
-    await main.press('ArrowUp')
+    for (let step = 0; step < 3; step++) await main.press('ArrowUp')
     await main.press('Enter')
-    await main.until(() => document.activeElement?.closest('[role="dialog"]') !== null)
+    await main.until(() => document.querySelector('[role="dialog"] :focus') !== null)
     await main.press('Escape')
     await waitFor(async () => (await focused(main)) === '更多', 'the focus back at the menu')
 

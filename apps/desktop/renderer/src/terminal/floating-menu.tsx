@@ -72,7 +72,11 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
       onMouseDown={stop}
       onClick={stop}
       onKeyDown={(event) => {
-        moveFocus(event, event.currentTarget)
+        // The list hangs at the end of the page, and Tab would lead out of it.
+        if (event.key === 'Tab') {
+          event.preventDefault()
+          onRequestClose()
+        } else moveFocus(event, event.currentTarget)
         event.stopPropagation()
       }}
     >

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { Button, IconButton } from './button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
-import { focusableIn, useEscape, useFocusReturn } from './layers.ts'
+import { focusableIn, passFocus, useEscape, useFocusReturn } from './layers.ts'
 
 interface DialogProps {
   readonly title: string
@@ -48,7 +48,7 @@ export function Dialog(props: DialogProps) {
       [...element.querySelectorAll<HTMLElement>('.dialog__foot button:not(:disabled)')].at(-1) ??
       focusableIn(element)[0] ??
       element
-    first.focus({ preventScroll: true })
+    passFocus(first)
     // A disabled control takes no focus.
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [])

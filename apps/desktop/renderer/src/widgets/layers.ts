@@ -66,6 +66,16 @@ export function focusableIn(element: Element): HTMLElement[] {
   return [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((found) => found.getClientRects().length > 0)
 }
 
+/**
+ * Gives the focus to a control because something was opened or closed. When a key did that, its press ends here: it
+ * would otherwise go on to the control, and an Enter that confirms one dialog would open the next.
+ */
+export function passFocus(target: HTMLElement): void {
+  const { event } = window
+  if (event instanceof KeyboardEvent) event.preventDefault()
+  target.focus({ preventScroll: true })
+}
+
 /** While `open`, remembers who had the focus before and gives it back at the end. */
 export function useFocusReturn(open: boolean): void {
   const before = useRef<Element | null>(null)
@@ -79,7 +89,7 @@ export function useFocusReturn(open: boolean): void {
       const back = before.current
       // Somebody who took the focus meanwhile on purpose keeps it.
       const free = document.activeElement === null || document.activeElement === document.body
-      if (free && back instanceof HTMLElement && back.isConnected) back.focus({ preventScroll: true })
+      if (free && back instanceof HTMLElement && back.isConnected) passFocus(back)
     }
   }, [open])
 }

@@ -12,7 +12,7 @@ import { createPortal, flushSync } from 'react-dom'
 import { IconButton } from './button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
-import { focusableIn, moveFocus, useEscape, useFocusReturn, useOutsidePress } from './layers.ts'
+import { focusableIn, moveFocus, passFocus, useEscape, useFocusReturn, useOutsidePress } from './layers.ts'
 import { placeMenu, type Size } from './placement.ts'
 
 const CloseMenu = createContext<() => void>(() => {})
@@ -45,7 +45,7 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
     setPlace(
       ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side),
     )
-    focusableIn(element)[0]?.focus({ preventScroll: true })
+    passFocus(focusableIn(element)[0] ?? element)
   }, [anchorRef, side])
 
   return createPortal(

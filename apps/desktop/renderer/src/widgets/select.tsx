@@ -40,6 +40,9 @@ export function SelectField<Value extends string>(props: SelectFieldProps<Value>
         aria-haspopup="listbox"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
+        onKeyDown={(event) => {
+          if (event.key === 'Tab') close()
+        }}
       >
         <span className="cut">{choices.find((choice) => choice.value === value)?.label ?? placeholder}</span>
         <Icon name="chevron-down" size={14} />
