@@ -10,6 +10,15 @@ export function readPageValue(key: string): string | null {
   }
 }
 
+/** The names of all values whose name begins with `prefix`. */
+export function listPageKeys(prefix: string): string[] {
+  try {
+    return Object.keys(globalThis.localStorage).filter((key) => key.startsWith(prefix))
+  } catch {
+    return []
+  }
+}
+
 /** null removes the value. Answers whether it was kept. */
 export function writePageValue(key: string, value: string | null): boolean {
   try {
