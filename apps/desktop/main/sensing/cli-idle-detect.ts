@@ -31,6 +31,8 @@ const LOADING_MS = 30_000
 const STALE_WORD_MS = 10_000
 /** Codex says when it is ready. Versions that never say it are believed after this long. */
 const CODEX_WORD_MS = 15_000
+/** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
+const REDRAW_MS = 1000
 /** An agent that ends is gone by then. */
 const LEAVING_MS = 3000
 
@@ -61,6 +63,7 @@ export class IdleWatch {
   #lastRound: RoundDelta | undefined
   #analysis: NodeJS.Timeout | undefined
   #lastDataAt: number
+  #resizedAt = 0
   #lastTypedAt = 0
   #lastChangeAt: number
   #lastView: readonly string[] = []
@@ -130,7 +133,8 @@ export class IdleWatch {
 
   /** Call it before the screen is fed with the same data. */
   outputComes(data: string): void {
-    this.#lastDataAt = this.#clock.now()
+    const now = this.#clock.now()
+    if (now - this.#resizedAt > REDRAW_MS) this.#lastDataAt = now
     // the start command follows its shell's prompt too soon for an analysis in between
     this.#hadPastes ||= data.includes(TAKES_PASTES)
     this.#task?.searchOutput(data)
@@ -145,6 +149,7 @@ export class IdleWatch {
   }
 
   beforeResize(size: ScreenSize): void {
+    this.#resizedAt = this.#clock.now()
     this.#rounds.beforeResize(size.cols === this.#screen.size.cols)
   }
 

@@ -200,8 +200,15 @@ describe('an armed task', () => {
     await arm()
     print(BUSY)
     await wait(4)
-    print(`\x1b[2J\x1b[H${MARKER}\r\n> \r\nauto mode on · 1 shell`)
-    await wait(20)
+    const screen = `\x1b[2J\x1b[H${MARKER}\r\n> \r\nauto mode on · 1 shell`
+    print(screen)
+    await wait(15)
+    // its silence is broken by the one who wants to wake it
+    for (const cols of [81, 80]) {
+      watcher.resize('a', cols, 24)
+      print(screen)
+    }
+    await wait(5)
     expect(isDone()).toBe(false)
     await wait(20)
     expect(isDone()).toBe(true)
