@@ -1,5 +1,6 @@
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
+import { copyText } from '../app/clipboard.ts'
 import { drawOnCanvas } from './terminal-canvas.ts'
 import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
@@ -249,7 +250,7 @@ export class TerminalView {
     const action = keyAction(event, this.#terminal.hasSelection())
     if (action === 'type') return true
     event.preventDefault()
-    if (action === 'copy') this.#copySelection()
+    if (action === 'copy') void this.#copySelection()
     if (action === 'paste' && event.timeStamp - this.#pastedAt >= PASTE_PAUSE_MS) {
       this.#pastedAt = event.timeStamp
       void this.#pasteClipboard()
@@ -258,15 +259,9 @@ export class TerminalView {
   }
 
   /** The selection goes with the copy, so that the next Ctrl+C interrupts. */
-  #copySelection(): void {
+  async #copySelection(): Promise<void> {
     const text = this.#terminal.getSelection()
-    if (!text) return
-    navigator.clipboard.writeText(text).then(
-      () => this.#terminal.clearSelection(),
-      () => {
-        // the text stays selected and can be copied again
-      },
-    )
+    if (text && (await copyText(text))) this.#terminal.clearSelection()
   }
 
   async #pasteClipboard(): Promise<void> {

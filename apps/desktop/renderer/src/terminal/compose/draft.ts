@@ -1,6 +1,6 @@
 import { asText, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../../app/bridge.ts'
-import { readPageJson, writePageValue } from '../../app/page-storage.ts'
+import { listPageKeys, readPageJson, writePageValue } from '../../app/page-storage.ts'
 import { journalDraft, readJournal } from './draft-journal.ts'
 import {
   type ComposeContent,
@@ -96,10 +96,5 @@ async function readAllDrafts(): Promise<ReadonlyMap<string, TaskComposeDraft>> {
 }
 
 function readStoredDrafts(): [sessionId: string, draft: unknown][] {
-  try {
-    const keys = Object.keys(globalThis.localStorage).filter((key) => key.startsWith(KEY))
-    return keys.map((key) => [key.slice(KEY.length), readPageJson(key)])
-  } catch {
-    return [] // the page has no memory
-  }
+  return listPageKeys(KEY).map((key) => [key.slice(KEY.length), readPageJson(key)])
 }
