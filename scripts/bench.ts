@@ -207,7 +207,7 @@ async function floodPelora(folder: string, text: string) {
   const startedAt = performance.now()
   const ended = new Promise<void>((resolve) => {
     bridge.sessionEndSubscribers.add((sessionId) => {
-      if (sessionId === agent) resolve(screens.caughtUp(agent)?.then(() => undefined))
+      if (sessionId === agent) resolve(screens.catchingUp(agent)?.then(() => undefined))
     })
   })
   bridge.shellStreamStdin(agent, `exec cat ${text}\r`)

@@ -40,7 +40,7 @@ export class ScreenModel {
   }
 
   /** A promise while more output waits than should. */
-  caughtUp(): Promise<void> | undefined {
+  catchingUp(): Promise<void> | undefined {
     if (this.#backlog > BACKLOG_LENGTH) this.#waiting ??= Promise.withResolvers<void>()
     return this.#waiting?.promise
   }

@@ -63,8 +63,8 @@ export class ScreenWatcher implements Sensing {
     if (watched.idle) this.#keepSampling()
   }
 
-  caughtUp(sessionId: string): Promise<unknown> | undefined {
-    return this.#terminals.get(sessionId)?.screen.caughtUp()
+  catchingUp(sessionId: string): Promise<unknown> | undefined {
+    return this.#terminals.get(sessionId)?.screen.catchingUp()
   }
 
   resize(sessionId: string, cols: number, rows: number): void {

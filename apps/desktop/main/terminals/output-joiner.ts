@@ -61,13 +61,13 @@ export class OutputJoiner {
     if (catchingUp) void this.#pauseUntil(catchingUp)
   }
 
-  async #pauseUntil(caughtUp: Promise<unknown>): Promise<void> {
+  async #pauseUntil(catchingUp: Promise<unknown>): Promise<void> {
     this.#pty.pause()
     // the last output of a program that has ended is thrown away soon after, so it has to be read whoever is slow
     this.#endCheck = setInterval(() => {
       if (!isAlive(this.#pty.pid)) this.#pty.resume()
     }, END_CHECK_MS)
-    for (let waiting: Promise<unknown> | undefined = caughtUp; waiting; waiting = this.#readers()) {
+    for (let waiting: Promise<unknown> | undefined = catchingUp; waiting; waiting = this.#readers()) {
       await waiting.catch(() => undefined)
     }
     clearInterval(this.#endCheck)

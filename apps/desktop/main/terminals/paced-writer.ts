@@ -2,7 +2,7 @@ import { cutText } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
 
 /** What a pseudo-terminal takes at once on every system; Windows drops the tail of larger writes. */
-const PTY_WRITE_CHUNK = 4096
+export const PTY_WRITE_CHUNK = 4096
 const PTY_WRITE_DELAY_MS = 20
 
 /** A paste above this size is logged, with how much of it came back as output. */
@@ -36,7 +36,7 @@ export class PacedWriter {
     if (!isFlushing) this.#flush()
   }
 
-  /** Past everything that waits; for answers that a program asks for by itself. */
+  /** Past everything that waits: a start command, or an answer that a login asks for. */
   writeNow(data: string): void {
     try {
       this.#pty.write(data)

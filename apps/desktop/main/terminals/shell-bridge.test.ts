@@ -111,7 +111,7 @@ test('a program that prints faster than its screen is read has to wait, and lose
       unread += data.length
       mostUnread = Math.max(mostUnread, unread)
     },
-    caughtUp: () => {
+    catchingUp: () => {
       if (unread < 100_000) return undefined
       return new Promise((resolve) => setTimeout(resolve, 300)).then(() => {
         unread = 0

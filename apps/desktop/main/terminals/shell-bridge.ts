@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import {
-  type CliKind,
   collapseSpace,
   type EventMethod,
   isTerminalReport,
@@ -12,18 +11,18 @@ import {
   type TermPresetGroup,
   type ValueOf,
 } from '@kelvaron/shared'
-import { type IPty, spawn } from '@lydell/node-pty'
+import { spawn } from '@lydell/node-pty'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
-import { toBareCommand } from './agent-command.ts'
-import { planInitialCliCommand, ResumeFallbacks } from './cli-first-run.ts'
-import { ownProcessSwitch } from './codex-switches.ts'
+import { ResumeFallbacks } from './cli-first-run.ts'
 import { foregroundProgram } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper } from './idle-reaper.ts'
+import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
 import { PacedWriter } from './paced-writer.ts'
 import { killTree } from './process-tree.ts'
 import { identityOf, PresetBindings } from './session-identity.ts'
+import { applyProvider, type SessionProviders } from './session-provider.ts'
 import {
   createdNotice,
   defaultLabel,
@@ -56,22 +55,6 @@ import { WindowFeed } from './window-feed.ts'
 
 const DEFAULT_COLS = 120
 const DEFAULT_ROWS = 30
-
-/** The shell has drawn its prompt by then; what is typed earlier shows twice. */
-const INITIAL_COMMAND_DELAY_MS = 350
-
-/** What a terminal needs of the model providers. */
-export interface SessionProviders {
-  isClaudeCommand(command: string): boolean
-  /** Writes the settings file with which one Claude Code uses this provider. */
-  materializeClaudeSessionSettings(
-    providerId: string,
-    folder: string,
-  ): { readonly ok: true; readonly path: string } | { readonly ok: false; readonly error?: string }
-  injectClaudeSettingsArg(command: string, settingsPath: string): string
-  /** The provider that the agent's own configuration points to. */
-  resolveLiveProviderId(cli: CliKind): string | null
-}
 
 export interface ShellBridgeOptions {
   readonly dataFolder: string
@@ -149,14 +132,15 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
-    const { tapes } = this.#options
+    const { tapes, providers, dataFolder, home, screens } = this.#options
     const now = this.#clock.now()
     const id = makeSessionId(now)
     const folder = cwd.trim() || process.cwd()
     const kind = options.kind ?? 'local'
     const cols = options.cols ?? DEFAULT_COLS
     const rows = options.rows ?? DEFAULT_ROWS
-    const { command, providerId, effectiveProviderId } = this.#applyProvider(kind, options)
+    const provided = applyProvider(options, providers, join(dataFolder, 'cli-provider-sessions'))
+    const { command, providerId, effectiveProviderId } = provided
 
     const { file, args } = platformShell(options, process.platform)
     const env = this.#environmentFor(kind, id)
@@ -165,7 +149,14 @@ export class ShellBridge implements Terminals {
       id,
       pty,
       writer: new PacedWriter(pty, id, () => session.outputBytes),
-      ...(kind === 'ssh' && { ssh: this.#sshLogin(id, pty, options, command) }),
+      ...(kind === 'ssh' && {
+        ssh: new SshLogin({
+          sessionId: id,
+          ...optional('password', options.meta?.password),
+          ...optional('initialCommand', command || undefined),
+          write: (data) => session.writer.writeNow(data),
+        }),
+      }),
       owner,
       window: new WindowFeed(owner, (data) => sendTo(owner, 'onShellStdout', { sessionId: id, data })),
       cwd: folder,
@@ -190,12 +181,14 @@ export class ShellBridge implements Terminals {
       outputBytes: 0,
       isKilled: false,
     }
-    if (command && kind !== 'ssh') void this.#typeInitialCommand(session, command, env)
+    if (command && kind !== 'ssh') {
+      void typeInitialCommand(session, command, env, { home, screens, fallbacks: this.#fallbacks })
+    }
     tapes.tapeOpen(id, { kind, cwd: folder, ...optional('cmd', options.meta?.cmd) })
     const output = new OutputJoiner(
       pty,
       (data) => this.#fanOut(session, data),
-      () => (session.isKilled ? undefined : this.#options.screens.caughtUp?.(id)),
+      () => (session.isKilled ? undefined : screens.catchingUp?.(id)),
     )
     pty.onExit(({ exitCode, signal }) => {
       output.end()
@@ -204,36 +197,9 @@ export class ShellBridge implements Terminals {
     if (!session.hidden) this.#announce(session)
     this.#sessions.add(session)
     const settings = `permMode=${session.permMode} idleTimeoutMs=${session.idleTimeoutMs}`
-    const providers = `provider=${providerId ?? '-'} effective=${effectiveProviderId ?? '-'}`
-    console.log(`[Shell] spawned ${id} kind=${kind} ${settings} ${providers} in ${folder}`)
+    const provider = `provider=${providerId ?? '-'} effective=${effectiveProviderId ?? '-'}`
+    console.log(`[Shell] spawned ${id} kind=${kind} ${settings} ${provider} in ${folder}`)
     return { sessionId: id, cwd: folder, label: session.label, idleTimeoutMs: session.idleTimeoutMs }
-  }
-
-  /** A Claude Code terminal can use a provider of its own; every other terminal uses what is configured. */
-  #applyProvider(
-    kind: TerminalKind,
-    options: SpawnOptions,
-  ): { command: string; providerId: string | null; effectiveProviderId: string | null } {
-    const { providers, dataFolder } = this.#options
-    const command = options.initialCommand?.trim() ?? ''
-    if (kind !== 'cli' || !command || !providers.isClaudeCommand(command)) {
-      return { command, providerId: null, effectiveProviderId: null }
-    }
-    const { providerId } = options
-    if (!providerId) return { command, providerId: null, effectiveProviderId: this.#liveProvider() }
-    const settings = providers.materializeClaudeSessionSettings(providerId, join(dataFolder, 'cli-provider-sessions'))
-    if (!settings.ok) throw new Error(settings.error || '终端模型配置生成失败')
-    const withSettings = providers.injectClaudeSettingsArg(command, settings.path)
-    return { command: withSettings, providerId, effectiveProviderId: providerId }
-  }
-
-  #liveProvider(): string | null {
-    try {
-      return this.#options.providers.resolveLiveProviderId('claude')
-    } catch {
-      // only shown; the agent starts without it
-      return null
-    }
   }
 
   #environmentFor(kind: TerminalKind, sessionId: string): Record<string, string> {
@@ -247,44 +213,6 @@ export class ShellBridge implements Terminals {
       KELVARON_HOOK_DIR: join(dataFolder, 'cli-hooks'),
       KELVARON_SPOOL_DIR: join(dataFolder, 'cli-events'),
     }
-  }
-
-  #sshLogin(sessionId: string, pty: IPty, options: SpawnOptions, command: string): SshLogin {
-    return new SshLogin({
-      sessionId,
-      ...optional('password', options.meta?.password),
-      ...optional('initialCommand', command || undefined),
-      write: (data) => writeTo(pty, data),
-    })
-  }
-
-  async #typeInitialCommand(session: Session, command: string, env: Record<string, string>): Promise<void> {
-    const shellIsReady = new Promise((resolve) => setTimeout(resolve, INITIAL_COMMAND_DELAY_MS))
-    const typed = session.kind === 'cli' ? await this.#planAgentStart(session, command, env) : command
-    await shellIsReady
-    writeTo(session.pty, `${typed}\r`)
-  }
-
-  async #planAgentStart(session: Session, command: string, env: Record<string, string>): Promise<string> {
-    const { id, cwd } = session
-    const plan = planInitialCliCommand(command, cwd, this.#options.home)
-    const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
-    const cmd = withOwnProcess(plan.cmd)
-    if (plan.downgraded) {
-      console.log(`[CliFirstRun] ${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
-      return cmd
-    }
-    const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
-    if (plan.resume && bareCmd !== cmd) {
-      this.#fallbacks.armCliResumeFallback({
-        id,
-        bareCmd,
-        write: (data) => writeTo(session.pty, data),
-        userHasTyped: () => session.lastUserStdinAt > 0,
-        exitedToBareShell: () => this.#options.screens.looksLikeBareShell(id),
-      })
-    }
-    return cmd
   }
 
   #announce(session: Session): void {
@@ -360,6 +288,7 @@ export class ShellBridge implements Terminals {
   }
 
   #killSessionTree(session: Session): Promise<void> {
+    session.writer.close()
     return killTree(session.pty.pid, () => {
       try {
         session.pty.kill()
@@ -404,7 +333,7 @@ export class ShellBridge implements Terminals {
   #noteTyping(session: Session, data: string): void {
     this.#sessions.noteActivity(session)
     session.lastUserStdinAt = this.#clock.now()
-    session.ssh?.stopAnswering()
+    session.ssh?.userTyped()
     if (session.kind !== 'cli') return
     this.#options.screens.noteUserInput(session.id, data)
     const { buffer, instruction } = captureLine(this.#typedLines.get(session.id) ?? '', data)
@@ -419,7 +348,7 @@ export class ShellBridge implements Terminals {
     if (!session) return false
     this.#sessions.noteActivity(session)
     session.lastUserStdinAt = this.#clock.now()
-    session.ssh?.stopAnswering()
+    session.ssh?.userTyped()
     session.writer.write(`${command}\r`)
     return true
   }
@@ -444,9 +373,7 @@ export class ShellBridge implements Terminals {
     }
     session.cols = cols
     session.rows = rows
-    if (session.kind === 'cli' || (session.kind === 'local' && session.permMode !== 'off')) {
-      this.#options.screens.resize(sessionId, cols, rows)
-    }
+    this.#options.screens.resize(sessionId, cols, rows)
     this.resizeSubscribers.emit(sessionId, cols, rows)
     return true
   }
@@ -606,13 +533,5 @@ function sendTo<Event extends EventMethod>(owner: TerminalOwner, event: Event, v
     if (!owner.isDestroyed()) owner.send(event, value)
   } catch (error) {
     console.warn(`[Shell] ${event} not delivered:`, error)
-  }
-}
-
-function writeTo(pty: IPty, data: string): void {
-  try {
-    pty.write(data)
-  } catch {
-    // the program has ended meanwhile
   }
 }

@@ -28,6 +28,18 @@ describe('what is typed into a login', () => {
     ['the password, once', { password }, [{ print: 'me@h password: ' }, { print: '\r\nPassword: ' }], ['pw\r']],
     ['the password, its question in pieces', { password }, [{ print: 'Pass\x1b[0m' }, { print: 'word: ' }], ['pw\r']],
     ['nothing without a password', {}, [{ print: 'Password: ' }], []],
+    [
+      'the password after the user has trusted the host',
+      { password },
+      [
+        { print: 'Are you sure you want to continue connecting (yes/no/[fingerprint])? ' },
+        { userTypes: true },
+        { print: 'yes' },
+        { userTypes: true },
+        { print: '\r\nWarning: added to the known hosts.\r\nme@h password: ' },
+      ],
+      ['pw\r'],
+    ],
     ['nothing once the user types', { password }, [{ userTypes: true }, { print: 'Password: ' }], []],
     [
       'nothing after a login by key',
@@ -56,7 +68,7 @@ describe('what is typed into a login', () => {
     const login = new SshLogin({ sessionId: 't', ...options, write: (data) => written.push(data) })
     for (const { print, userTypes, waitMs = 200 } of steps) {
       if (print) login.feed(print)
-      if (userTypes) login.stopAnswering()
+      if (userTypes) login.userTyped()
       vi.advanceTimersByTime(waitMs)
     }
     expect(written).toEqual(expected)

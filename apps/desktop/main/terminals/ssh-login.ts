@@ -3,6 +3,8 @@ import { REMOTE_PROMPT, stripControlSequences } from '@kelvaron/shared'
 const PASSWORD_QUESTION = /[Pp]assword\s*[:：]/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
 const HOST_KEY_QUESTION = 'Store key in cache?'
+/** OpenSSH's question at the first connection to a host. Whoever answers it still has the login before them. */
+const TRUST_QUESTION = /continue connecting \([^)]*\)\?[^\n]*$/
 /** A login that waits for a password, a code or a yes; whatever is typed now is taken for the answer. */
 const OPEN_QUESTION = /(?:[:：?？]|\(y\/n[^\n]*\))\s*$/
 
@@ -60,8 +62,12 @@ export class SshLogin {
     this.#tail = this.#tail.slice(-TAIL_LENGTH)
   }
 
-  /** Whoever types has taken the login over. */
-  stopAnswering(): void {
+  /** Whoever types has taken the login over, unless it is to trust the host. */
+  userTyped(): void {
+    if (!TRUST_QUESTION.test(this.#tail)) this.#stopAnswering()
+  }
+
+  #stopAnswering(): void {
     this.#password = undefined
     this.#mayAcceptHostKey = false
   }
@@ -72,7 +78,7 @@ export class SshLogin {
   }
 
   #loggedIn(): void {
-    this.stopAnswering()
+    this.#stopAnswering()
     clearTimeout(this.#silence)
     if (this.#initialCommand === undefined) return
     this.#options.write(`${this.#initialCommand}\r`)

@@ -90,7 +90,7 @@ export interface ScreenWatch {
   unwatch(sessionId: string): void
   idleState(sessionId: string): CliIdleState
   /** Answers a promise while output comes faster than it can be read; the program then has to wait. */
-  caughtUp?(sessionId: string): Promise<unknown> | undefined
+  catchingUp?(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
   looksLikeBareShell(sessionId: string): boolean
 }

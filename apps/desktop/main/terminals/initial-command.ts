@@ -1,0 +1,54 @@
+import { toBareCommand } from './agent-command.ts'
+import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
+import { ownProcessSwitch } from './codex-switches.ts'
+import type { Session } from './session-table.ts'
+import type { ScreenWatch } from './terminals.ts'
+
+/** The shell has drawn its prompt by then; what is typed earlier shows twice. */
+const INITIAL_COMMAND_DELAY_MS = 350
+
+export interface InitialCommandServices {
+  readonly home: string
+  readonly screens: Pick<ScreenWatch, 'looksLikeBareShell'>
+  readonly fallbacks: ResumeFallbacks
+}
+
+/** Types the command that a terminal was opened for into its fresh shell. */
+export async function typeInitialCommand(
+  session: Session,
+  command: string,
+  env: Record<string, string>,
+  services: InitialCommandServices,
+): Promise<void> {
+  const shellIsReady = new Promise((resolve) => setTimeout(resolve, INITIAL_COMMAND_DELAY_MS))
+  const typed = session.kind === 'cli' ? await planAgentStart(session, command, env, services) : command
+  await shellIsReady
+  session.writer.writeNow(`${typed}\r`)
+}
+
+async function planAgentStart(
+  session: Session,
+  command: string,
+  env: Record<string, string>,
+  { home, screens, fallbacks }: InitialCommandServices,
+): Promise<string> {
+  const { id, cwd, writer } = session
+  const plan = planInitialCliCommand(command, cwd, home)
+  const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
+  const cmd = withOwnProcess(plan.cmd)
+  if (plan.downgraded) {
+    console.log(`[CliFirstRun] ${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
+    return cmd
+  }
+  const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
+  if (plan.resume && bareCmd !== cmd) {
+    fallbacks.armCliResumeFallback({
+      id,
+      bareCmd,
+      write: (data) => writer.writeNow(data),
+      userHasTyped: () => session.lastUserStdinAt > 0,
+      exitedToBareShell: () => screens.looksLikeBareShell(id),
+    })
+  }
+  return cmd
+}
