@@ -1,4 +1,6 @@
 import {
+  asText,
+  cutText,
   DEFAULT_IDLE_TIMEOUT_MS,
   makeId,
   type PermMode,
@@ -229,5 +231,5 @@ export function normalIdleTimeout(value: unknown): number {
 
 /** A blank name changes nothing, so a terminal never loses its group. */
 export function normalGroup(group: unknown): string | undefined {
-  return typeof group === 'string' ? group.trim().slice(0, GROUP_LENGTH) || undefined : undefined
+  return cutText(asText(group).trim(), GROUP_LENGTH) || undefined
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { TermPresetGroup } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
 
@@ -22,7 +23,8 @@ export class TermPresetStore {
       parse: (content) => usableGroups(groupsOf(content)),
       toFile: (groups) => ({ version: 1, groups }),
     })
-    console.log(`[TermPresets] loaded ${this.#store.value.length} group(s) from ${file}`)
+    const groups = this.#store.value
+    if (existsSync(file)) console.log(`[TermPresets] loaded ${groups.length} group(s) from ${file}`)
   }
 
   termPresetGroupsGet(): readonly TermPresetGroup[] {
@@ -36,8 +38,10 @@ export class TermPresetStore {
   /** Copies the cloud's presets once; asks again at the next start while the cloud doesn't answer. */
   async migrateCloudPresetsToLocal(readCloud: () => Promise<unknown>): Promise<number> {
     if (!this.#settings) return 0
+    // known groups are never imported twice, so asking once too often does no harm
+    const isMigrated = await this.#settings.getSetting(MIGRATED_KEY).catch(() => undefined)
+    if (isMigrated) return 0
     try {
-      if (await this.#settings.getSetting(MIGRATED_KEY)) return 0
       const answer = await readCloud()
       if (answer === undefined || answer === null) return 0
       const local = this.termPresetGroupsGet()
