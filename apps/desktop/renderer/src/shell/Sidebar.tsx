@@ -1,8 +1,8 @@
 import type { AppView, AuthUser } from '@kelvaron/shared'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { Icon, type IconName } from '../widgets/icon.tsx'
-import { Menu, MenuItem } from '../widgets/menu.tsx'
+import { Menu, MenuItem, useMenu } from '../widgets/menu.tsx'
 import { DeviceSettingsDialog } from './DeviceSettingsDialog.tsx'
 
 const ITEMS: readonly { readonly view: AppView; readonly title: string; readonly icon: IconName }[] = [
@@ -24,10 +24,9 @@ interface SidebarProps {
 
 /** The rail at the left edge: the views, and at its end what concerns window, computer and account. */
 export function Sidebar({ activeView, onViewChange, terminalActive, deployActive, user }: SidebarProps) {
-  const [menuOpen, setMenuOpen] = useState(false)
+  const more = useMenu()
   const [deviceOpen, setDeviceOpen] = useState(false)
   const [version, setVersion] = useState('')
-  const more = useRef<HTMLButtonElement>(null)
 
   useEffect(() => {
     void callBridge('appVersion').then((answer) => setVersion(answer ?? ''))
@@ -58,20 +57,11 @@ export function Sidebar({ activeView, onViewChange, terminalActive, deployActive
           </button>
         )
       })}
-      <button
-        ref={more}
-        type="button"
-        className="rail__end"
-        title="更多"
-        aria-label="更多"
-        aria-haspopup="menu"
-        aria-expanded={menuOpen}
-        onClick={() => setMenuOpen(!menuOpen)}
-      >
+      <button type="button" className="rail__end" title="更多" aria-label="更多" {...more.button}>
         <Icon name="more" size={20} />
       </button>
-      {menuOpen ? (
-        <Menu anchorRef={more} label="更多" side="right" onClose={() => setMenuOpen(false)}>
+      {more.open ? (
+        <Menu label="更多" side="right" {...more.menu}>
           <MenuItem icon="minimize" onSelect={() => callBridge('hideMainWindow')}>
             最小化
           </MenuItem>
