@@ -138,6 +138,7 @@ test('an agent with a question is marked until it has its answer', async () => {
 
 test('a terminal saved as a session opens again with one click', async () => {
   await openTerminal('普通终端', 'six')
+  await shows('six> ')
   await page.click('未保存')
   await page.type('第六个')
   await page.click('保存')

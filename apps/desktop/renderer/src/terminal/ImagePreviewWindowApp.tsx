@@ -9,6 +9,7 @@ import type { Size } from '../widgets/placement.ts'
 import type { Point } from './image-hover.ts'
 import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
 import './task-windows.css'
+import { StoredName } from './task-image-chip.tsx'
 import { useStableCallback } from './use-stable-callback.ts'
 import { useWindowRecord } from './use-window-record.ts'
 import { WindowHead } from './WindowHead.tsx'
@@ -94,7 +95,7 @@ function Preview({ picture, maximized, onMaximize }: PreviewProps) {
         news={
           <>
             <span className="cut" title={picture?.name}>
-              {picture?.name}
+              <StoredName name={picture?.name ?? ''} />
             </span>
             {size ? (
               <span className="preview__size num">

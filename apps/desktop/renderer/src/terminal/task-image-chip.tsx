@@ -32,7 +32,8 @@ export function TaskImageChip({ name, fileUrl, inline }: TaskImageChipProps) {
   )
 }
 
-function StoredName({ name }: { readonly name: string }) {
+/** A file's own name; what the store put before it stands there unseen. */
+export function StoredName({ name }: { readonly name: string }) {
   const [stamp, ownName] = splitStoredName(name)
   return (
     <span className="cut">
