@@ -22,6 +22,8 @@ const TURN_END_RECHECK_MS = 3000
 const OVERLAP = 64
 const MARKER = new RegExp(`${TASK_DONE_PREFIX}([A-Za-z0-9_-]+)`, 'g')
 
+export const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
+
 /** What the end of a task depends on beside the marker. */
 export interface TaskSurroundings {
   readonly sessionId: string
@@ -109,6 +111,9 @@ export class ArmedTask {
   turnEnded(): void {
     if (!this.#isOccupied()) this.#around.complete('l2-stop', true)
     else {
+      if (isDebugging) {
+        console.log(`[CliIdle][debug] ${this.#around.sessionId} l2-stop vetoed (screen busy/waiting), recheck in 3s`)
+      }
       this.#later(TURN_END_RECHECK_MS, () => {
         if (!this.#isOccupied()) this.#around.complete('l2-stop-recheck', true)
       })

@@ -1,7 +1,7 @@
 import { type CliIdleState, stripControlSequences } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { RoundReader } from './cli-idle-detect-round.ts'
-import { ArmedTask } from './cli-idle-detect-task.ts'
+import { ArmedTask, isDebugging } from './cli-idle-detect-task.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import type { ScreenModel, ScreenSize } from './cli-screen.ts'
 import {
@@ -37,8 +37,6 @@ const REDRAW_MS = 1000
 const LEAVING_MS = 3000
 
 const TAKES_PASTES = '\x1b[?2004h'
-
-const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
 
 export interface IdleEvents {
   stateChanged(sessionId: string, state: CliIdleState): void
@@ -193,7 +191,8 @@ export class IdleWatch {
   }
 
   disarm(): void {
-    this.#task?.dispose()
+    if (!this.#task) return
+    this.#task.dispose()
     this.#task = undefined
     console.log(`[CliIdle] disarmed ${this.#sessionId}`)
   }

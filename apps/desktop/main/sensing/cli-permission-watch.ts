@@ -141,6 +141,7 @@ export class PromptWatch {
   #analyze(): void {
     const now = this.#clock.now()
     if (now < this.#cooldownUntil) {
+      if (isDebugging) console.log(`[CliPerm][debug] ${this.#sessionId} waits ${this.#cooldownUntil - now}ms`)
       // the next prompt may already be there, and nothing more be drawn
       this.#analyzeIn(this.#cooldownUntil - now)
       return
@@ -163,6 +164,8 @@ export class PromptWatch {
     }
     if (signature === this.#active) {
       this.#debug('duplicate')
+      const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
+      console.log(`[CliPerm] suppressed duplicate ${prompt} (signature unchanged)`)
       return
     }
     this.#active = signature

@@ -52,7 +52,11 @@ export class ScreenWatcher implements Sensing {
     terminal: { kind: TerminalKind; cols: number; rows: number; noticesOnly: boolean },
   ): void {
     const size = modelSize(terminal.cols || DEFAULT_SIZE.cols, terminal.rows || DEFAULT_SIZE.rows)
-    const watched = this.#terminals.get(sessionId) ?? this.#watch(sessionId, terminal.kind, size)
+    let watched = this.#terminals.get(sessionId)
+    if (!watched) {
+      watched = this.#watch(sessionId, terminal.kind, size)
+      logWatching(sessionId, terminal, size)
+    }
     if (!watched.isSizeKnown) {
       watched.isSizeKnown = true
       watched.screen.resize(size)
@@ -126,6 +130,7 @@ export class ScreenWatcher implements Sensing {
     if (!watched) {
       watched = this.#watch(sessionId, 'cli', DEFAULT_SIZE)
       watched.isSizeKnown = false
+      console.log(`[CliIdle] created watcher on arm (${sessionId})`)
     }
     watched.idle?.arm(taskId)
     this.#keepSampling()
@@ -214,7 +219,6 @@ export class ScreenWatcher implements Sensing {
     const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, prompts) : undefined
     const watched = { screen, prompts, idle, isSizeKnown: true }
     this.#terminals.set(sessionId, watched)
-    console.log(`[CliIdle] watching session ${sessionId} (kind=${kind}, cols=${size.cols} rows=${size.rows})`)
     return watched
   }
 
@@ -292,4 +296,14 @@ export class ScreenWatcher implements Sensing {
     clearInterval(this.#sampler)
     this.#sampler = undefined
   }
+}
+
+function logWatching(
+  sessionId: string,
+  { kind, noticesOnly }: { kind: TerminalKind; noticesOnly: boolean },
+  { cols, rows }: ScreenSize,
+): void {
+  const size = `cols=${cols} rows=${rows}`
+  console.log(`[CliPerm] watching session ${sessionId} (kind=${kind}, noticeOnly=${noticesOnly}, ${size})`)
+  if (kind === 'cli') console.log(`[CliIdle] watching session ${sessionId} (kind=${kind}, ${size})`)
 }
