@@ -1,14 +1,19 @@
-import type { CliPermissionEvent, TaskBlockedReason, TaskItem, TaskQueueState } from '@kelvaron/shared'
+import {
+  type CliPermissionEvent,
+  markedTaskIds,
+  type TaskBlockedReason,
+  type TaskItem,
+  type TaskQueueState,
+} from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import { isAgentGone, isAsking } from './agent-presence.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
 import { answerOf, scanSpool } from './task-queue-evidence.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
 import {
-  isAgentGone,
-  isAsking,
   type SubmissionSensing,
   type SubmissionTerminals,
   TaskSubmissions,
@@ -262,7 +267,7 @@ export class TaskPump {
   #answer(sessionId: string, task: TaskItem): { text: string; source: string; isMarked: boolean } {
     const reported = answerOf(task, scanSpool(this.spoolFolder, sessionId))
     const tail = this.#sensing.getCliOutputTail(sessionId, 200, 8000)
-    const isMarked = Boolean(reported) || tail.includes(`TASK_DONE_${task.id}`)
+    const isMarked = Boolean(reported) || markedTaskIds(tail).includes(task.id)
     return reported?.text.trim()
       ? { text: reported.text, source: 'CLI Stop 事件', isMarked }
       : { text: tail, source: '屏幕尾部', isMarked }

@@ -96,8 +96,10 @@ function readAll(database: DatabaseSync, rows: QueueRow[], owners: Map<string, s
 
 /** One transaction: all of it or nothing. */
 export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: number): SaveOutcome {
+  let step = 'open sqlite'
   try {
     withStore(path, patienceMs, (database) => {
+      step = 'persist'
       database.exec('BEGIN IMMEDIATE')
       try {
         writeChanges(database, changes)
@@ -109,7 +111,7 @@ export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: 
     })
     return 'saved'
   } catch (error) {
-    console.warn('[TaskQueue] persist failed:', error)
+    console.warn(`[TaskQueue] ${step} failed:`, error)
     return isDamage(error) ? 'damaged' : 'failed'
   }
 }

@@ -344,7 +344,9 @@ export class TaskQueue {
   }
 
   #run(sessionId: string, mayRun: (state: TaskQueueState) => boolean): TaskQueueState {
-    this.#change(sessionId, (state) => mayRun(state) && { ...state, status: 'running', blockedReason: undefined })
+    const state = this.taskQueueGet(sessionId)
+    if (!mayRun(state)) return state
+    this.#table.emit({ ...state, status: 'running', blockedReason: undefined })
     this.#pump.pump(sessionId)
     return this.taskQueueGet(sessionId)
   }

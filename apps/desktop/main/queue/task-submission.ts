@@ -1,15 +1,14 @@
 import type { Clock } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
+import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import { isAgentGone, isAsking } from './agent-presence.ts'
 
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 const ENTER = '\r'
 const ESCAPE = '\x1b'
 const CTRL_C = '\x03'
-
-/** The terminal layer writes long texts in chunks of this size, one after the other. */
-const PASTE_CHUNK = 4096
 
 /** An agent that has taken a prompt shows it by then. */
 const ENTER_CHECK_MS = 3500
@@ -224,46 +223,5 @@ export class TaskSubmissions {
 
 /** Long texts take their time to arrive. */
 export function enterDelay(promptLength: number): number {
-  return Math.min(4000, Math.max(800, 500 + 40 * Math.ceil(promptLength / PASTE_CHUNK)))
-}
-
-/** Whatever is pressed now would answer the agent's question. */
-export function isAsking(sensing: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen'>, sessionId: string): boolean {
-  return sensing.isCliPromptPending(sessionId) || sensing.isMenuOpen(sessionId)
-}
-
-const SHELLS = new Set([
-  'sh',
-  'bash',
-  'zsh',
-  'fish',
-  'dash',
-  'ksh',
-  'tcsh',
-  'csh',
-  'ash',
-  'nu',
-  'pwsh',
-  'powershell',
-  'cmd',
-])
-
-/** The agent has ended and the terminal is back at a shell, where a task would run as commands. */
-export function isAgentGone(
-  terminals: Pick<Terminals, 'shellStreamForegroundProgram'>,
-  sensing: Pick<Sensing, 'looksLikeBareShell'>,
-  sessionId: string,
-): boolean {
-  if (sensing.looksLikeBareShell(sessionId)) return true
-  const program = terminals.shellStreamForegroundProgram(sessionId)
-  return program !== undefined && isShellProgram(program)
-}
-
-export function isShellProgram(program: string): boolean {
-  const name = program
-    .split(/[/\\]/)
-    .at(-1)!
-    .replace(/^-/, '')
-    .replace(/\.exe$/i, '')
-  return SHELLS.has(name.toLowerCase())
+  return Math.min(4000, Math.max(800, 500 + 40 * Math.ceil(promptLength / PTY_WRITE_CHUNK)))
 }
