@@ -2,9 +2,10 @@ import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { asText, type BridgeHandlers, messageOf } from '@kelvaron/shared'
+import { asText, type BridgeHandlers } from '@kelvaron/shared'
 import QRCode from 'qrcode'
 import type { Host, HostWindow } from '../host/host.ts'
+import { netErrText } from './cloud-auth.ts'
 import { asRecord, type CloudAccess, CloudClient, cloudUrl } from './cloud-request.ts'
 
 const LOOK_TIMEOUT_MS = 8000
@@ -34,7 +35,7 @@ export function mobileAppHandlers({
         const url = cloudUrl(access.getCloudApiBase(), path)
         return { ok: true, version, fileName, fileSize, url, qr: await drawQrCode(url) }
       } catch (error) {
-        return { ok: false, error: messageOf(error) || '网络异常' }
+        return { ok: false, error: netErrText(error) || '网络异常' }
       }
     },
 
@@ -58,7 +59,7 @@ export function mobileAppHandlers({
         return { ok: true, path }
       } catch (error) {
         await rm(path, { force: true })
-        return { ok: false, error: messageOf(error) || '下载异常' }
+        return { ok: false, error: netErrText(error) || '下载异常' }
       }
     },
   }
