@@ -335,7 +335,9 @@ export class ShellBridge implements Terminals {
     session.lastUserStdinAt = this.#clock.now()
     session.ssh?.userTyped()
     if (session.kind !== 'cli') return
-    this.#options.screens.noteUserInput(session.id, data)
+    const { screens } = this.#options
+    screens.noteUserInput(session.id, data)
+    if (screens.isMenuOpen?.(session.id)) return
     const { buffer, instruction } = captureLine(this.#typedLines.get(session.id) ?? '', data)
     this.#typedLines.set(session.id, buffer)
     if (instruction === undefined) return

@@ -93,6 +93,8 @@ export interface ScreenWatch {
   catchingUp?(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
   looksLikeBareShell(sessionId: string): boolean
+  /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
+  isMenuOpen?(sessionId: string): boolean
 }
 
 /** The live terminals, as the rest of the main process sees them. The class `ShellBridge` is the real one. */
