@@ -121,6 +121,14 @@ test('a restarted terminal stays one, in its place', async () => {
   await shows('\nnew 4')
 })
 
+test('a terminal that cannot be opened says why', async () => {
+  await page.click('新建')
+  await page.press('Control+a')
+  await page.type(join(folder, 'gone'))
+  await page.press('Enter')
+  await page.until((name) => document.querySelector('.toast')?.textContent?.includes(name), join(folder, 'gone'))
+})
+
 test('an agent with a question is marked until it has its answer', async () => {
   await openTerminal('Claude Code', 'five')
   await shows('❯')

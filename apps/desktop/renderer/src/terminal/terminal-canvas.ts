@@ -7,7 +7,7 @@ const SOFTWARE = /swiftshader|llvmpipe|softpipe|basic render/i
 let hasGraphicsCard: boolean | undefined
 
 /** Without a graphics card the browser's own text is drawn faster than any canvas. */
-function canvasIsFast(): boolean {
+export function canvasIsFast(): boolean {
   if (hasGraphicsCard === undefined) {
     const probe = document.createElement('canvas').getContext('webgl2', { failIfMajorPerformanceCaveat: true })
     const details = probe?.getExtension('WEBGL_debug_renderer_info')

@@ -1,7 +1,8 @@
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../app/clipboard.ts'
-import { drawOnCanvas } from './terminal-canvas.ts'
+import { blinkCursor } from './cursor-blink.ts'
+import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
 import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
 
@@ -105,6 +106,7 @@ export class TerminalView {
     }
     options.host.addEventListener('contextmenu', onContextMenu)
     options.host.addEventListener('paste', onPaste, true)
+    if (!canvasIsFast()) this.#stops.push(blinkCursor(options.host))
     this.#stops.push(
       () => observer.disconnect(),
       () => options.host.removeEventListener('contextmenu', onContextMenu),

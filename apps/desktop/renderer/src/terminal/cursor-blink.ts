@@ -1,0 +1,27 @@
+const BLINK_MS = 500
+
+/**
+ * Lets the cursor of a terminal without a canvas blink while it has the keyboard, until the returned function is
+ * called. The emulator would animate it, and browsers then draw the page sixty times a second, all day long.
+ */
+export function blinkCursor(host: HTMLElement): () => void {
+  let timer: ReturnType<typeof setInterval> | undefined
+  const stop = () => {
+    clearInterval(timer)
+    host.classList.remove('is-cursor-off')
+  }
+  /** Whoever types sees the cursor all the time. */
+  const start = () => {
+    stop()
+    timer = setInterval(() => host.classList.toggle('is-cursor-off'), BLINK_MS)
+  }
+  host.addEventListener('focusin', start)
+  host.addEventListener('keydown', start, true)
+  host.addEventListener('focusout', stop)
+  return () => {
+    stop()
+    host.removeEventListener('focusin', start)
+    host.removeEventListener('keydown', start, true)
+    host.removeEventListener('focusout', stop)
+  }
+}
