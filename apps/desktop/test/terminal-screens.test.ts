@@ -157,3 +157,16 @@ test('a terminal saved as a session opens again with one click', async () => {
   await shows('six> ')
   expect((await tabs()).at(-1)).toBe('第六个*')
 })
+
+test('after its menu and a new name the terminal has the keyboard again', async () => {
+  await page.click('终端设置')
+  await page.press('Escape')
+  await enter('echo "menu $((1+1))"')
+  await shows('\nmenu 2')
+  await page.click('重命名')
+  await page.type('新名字')
+  await page.press('Enter')
+  await enter('echo "name $((1+1))"')
+  await shows('\nname 2')
+  expect((await tabs()).at(-1)).toBe('新名字*')
+})

@@ -61,15 +61,17 @@ export function QueueControls({ sessionId, facts, take }: QueueControlsProps) {
   return (
     <>
       <span className="sep" />
+      {/* In one place, so that the keyboard can switch to and fro. */}
       {facts.running
         ? control('pause', '暂停', '当前任务跑完后不再喂下一条', () => callBridge('taskPauseQueue', sessionId))
-        : null}
+        : facts.manualPause
+          ? control('play', '恢复', '继续执行', () => callBridge('taskResumeQueue', sessionId))
+          : null}
       {facts.canSkip
         ? control('skip', '跳过当前', 'Ctrl+C 打断当前任务并标记「已中止」，自动继续下一条', () =>
             callBridge('taskSkipCurrent', sessionId),
           )
         : null}
-      {facts.manualPause ? control('play', '恢复', '继续执行', () => callBridge('taskResumeQueue', sessionId)) : null}
       {control('stop', '停止', 'Ctrl+C 打断当前并停止队列；被打断的任务标记「已中止」，之后发新任务只跑新的', () =>
         callBridge('taskStop', sessionId, true),
       )}

@@ -1,5 +1,5 @@
 import type { TaskItem } from '@kelvaron/shared'
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useMemo, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
@@ -58,10 +58,8 @@ interface CalendarMonthProps extends TaskCalendarProps {
 }
 
 function CalendarMonth({ items, today, shownDay, month, rounds, onMonth, onPick }: CalendarMonthProps) {
-  const grid = useRef<HTMLDivElement>(null)
   const tasks = useMemo(() => countByDay(items), [items])
   const { blanks, days } = monthGrid(month)
-  useEffect(() => grid.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), [])
 
   function moveDay(event: KeyboardEvent<HTMLDivElement>) {
     const step = DAY_STEPS[event.key]
@@ -91,7 +89,7 @@ function CalendarMonth({ items, today, shownDay, month, rounds, onMonth, onPick 
         ))}
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus among its buttons */}
-      <div ref={grid} className="calendar__days num" onKeyDown={moveDay}>
+      <div className="calendar__days num" onKeyDown={moveDay}>
         {days.map((day, at) => {
           const count = tasks.get(day) ?? 0
           return (

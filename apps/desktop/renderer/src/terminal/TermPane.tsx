@@ -4,6 +4,8 @@ import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../app/bridge.ts'
 import { IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
+import { Icon } from '../widgets/icon.tsx'
+import { useFocusReturn } from '../widgets/layers.ts'
 import { MenuButton, MenuItem } from '../widgets/menu.tsx'
 import { IDLE_CLOSE_OPTIONS } from './idle-close.ts'
 import type { TerminalStatus } from './panel-state.ts'
@@ -163,6 +165,7 @@ function PaneTitle({ pane, groupLabel, onRename }: PaneTitleProps) {
   const [draft, setDraft] = useState<string | null>(null)
   const field = useRef<HTMLInputElement>(null)
   const isEditing = draft !== null
+  useFocusReturn(isEditing)
   useLayoutEffect(() => {
     if (isEditing) field.current?.select()
   }, [isEditing])
@@ -173,30 +176,31 @@ function PaneTitle({ pane, groupLabel, onRename }: PaneTitleProps) {
     setDraft(null)
   }
 
-  if (isEditing) {
-    return (
-      <input
-        ref={field}
-        className="pane__rename"
-        aria-label="终端名称"
-        value={draft}
-        onChange={(event) => setDraft(event.target.value)}
-        onBlur={commit}
-        onKeyDown={(event) => {
-          if (event.nativeEvent.isComposing) return
-          if (event.key === 'Enter') commit()
-          if (event.key === 'Escape') setDraft(null)
-        }}
-      />
-    )
-  }
   return (
-    <h2 className="pane__title">
-      <button type="button" title="重命名" onClick={() => setDraft(title)}>
-        {groupLabel ? <span className="cut">{groupLabel} &gt; </span> : null}
-        <span className="cut">{title}</span>
-      </button>
-    </h2>
+    <>
+      <h2 className="pane__title" hidden={isEditing}>
+        <button type="button" title="重命名" onClick={() => setDraft(title)}>
+          {groupLabel ? <span className="cut">{groupLabel} &gt; </span> : null}
+          <span className="cut">{title}</span>
+          <Icon name="pencil" size={12} />
+        </button>
+      </h2>
+      {isEditing ? (
+        <input
+          ref={field}
+          className="pane__rename"
+          aria-label="终端名称"
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
+          onBlur={commit}
+          onKeyDown={(event) => {
+            if (event.nativeEvent.isComposing) return
+            if (event.key === 'Enter') commit()
+            if (event.key === 'Escape') setDraft(null)
+          }}
+        />
+      ) : null}
+    </>
   )
 }
 

@@ -193,8 +193,6 @@ function TabStrip({ store, state }: Pick<TermTabsProps, 'store' | 'state'>) {
             tabIndex={pane.sessionId === selectedId ? 0 : -1}
             title={pane.cwd}
             onPointerDown={(event) => startDrag(event, pane)}
-            // the keyboard stays with the terminal while its tab is moved
-            onMouseDown={(event) => event.preventDefault()}
             onClick={() => {
               if (!hasDragged.current) store.select(pane.sessionId)
             }}

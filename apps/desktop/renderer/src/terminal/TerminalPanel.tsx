@@ -18,6 +18,8 @@ export interface TerminalPanelProps {
   readonly onGotoStats: () => void
 }
 
+const TOOLS = ':is(.titlebar__slot, .pane__head) :is(button, .tab)'
+
 /** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
 export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalPanelProps) {
   const [store] = useState(() => new PanelStore())
@@ -68,7 +70,15 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalP
   const openPresets = useCallback(() => setArePresetsOpen(true), [])
 
   return (
-    <div ref={panel} className="termpanel">
+    // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
+    <div
+      ref={panel}
+      className="termpanel"
+      onMouseDown={(event) => {
+        // A press on the tools or a tab leaves it with the terminal.
+        if (event.target instanceof Element && event.target.closest(TOOLS)) event.preventDefault()
+      }}
+    >
       <TermTabs store={store} state={state} presetsOpen={arePresetsOpen} onNew={openNew} onPresets={openPresets} />
       <TermGrid store={store} state={state} onNew={openNew} onPresets={openPresets} onSaveToGroup={saveToGroup} />
       {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}

@@ -24,9 +24,7 @@ export function useWindowDrag({ start, move, end }: DragCalls) {
     start()
   }
   /** Whoever was writing goes on afterwards: the keyboard stays where it is. */
-  function onMouseDown(event: MouseEvent) {
-    if (origin.current) event.preventDefault()
-  }
+  const onMouseDown = (event: MouseEvent) => event.preventDefault()
   function onPointerMove({ pointerId, screenX, screenY }: PointerEvent) {
     const from = origin.current
     if (from?.pointerId === pointerId) move(screenX - from.x, screenY - from.y)

@@ -45,7 +45,12 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
     setPlace(
       ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side),
     )
-    passFocus(focusableIn(element)[0] ?? element)
+    // What is chosen now, else the first action: a button in the menu's head comes after both.
+    const start =
+      element.querySelector<HTMLElement>('[aria-checked="true"]:enabled') ??
+      element.querySelector<HTMLElement>('[role^="menuitem"]:enabled') ??
+      focusableIn(element)[0]
+    passFocus(start ?? element)
   }, [anchorRef, side])
 
   return createPortal(

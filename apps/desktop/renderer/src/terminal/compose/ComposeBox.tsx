@@ -74,7 +74,10 @@ export function ComposeBox(props: ComposeBoxProps) {
         <QuickCommands
           cliCmd={cliCmd}
           terminalName={name}
-          onCommand={(command) => void composer.current?.runCommand(command)}
+          onCommand={(command) => {
+            void composer.current?.runCommand(command)
+            text.current?.focus()
+          }}
         />
         <Button
           size="s"

@@ -25,6 +25,10 @@ export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommands
       </Button>
       {open ? (
         <Menu label={title} {...menu}>
+          <div className="commands__head">
+            <span className="grow cut">{title}</span>
+            <IconButton size="s" icon="chevron-down" label="收起" onClick={menu.onClose} />
+          </div>
           <div className="commands">
             {items.map(({ command, description }) => (
               <MenuItem
@@ -36,10 +40,6 @@ export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommands
                 <span className="mono">{command}</span>
               </MenuItem>
             ))}
-          </div>
-          <div className="commands__head">
-            <span className="grow cut">{title}</span>
-            <IconButton size="s" icon="chevron-down" label="收起" onClick={menu.onClose} />
           </div>
         </Menu>
       ) : null}
