@@ -192,12 +192,14 @@ test('text, picture, text and line break survive a reload, sending and editing',
   expect((await tasks()).at(-1)?.detail).toBe('按  改\n再检查一遍\nb')
 })
 
-test('two quick presses make one task, and what is typed meanwhile stays', async () => {
+test('a second press makes no second task, and what is typed meanwhile is the next one', async () => {
   const count = (await tasks()).length
   await page.type('修复登录')
-  await Promise.all([page.press('Enter'), page.press('Enter'), page.type('下一条')])
+  await Promise.all([page.press('Enter'), page.press('Enter'), page.type('再看日志'), page.press('Enter')])
+  await page.type('下一条')
   expect((await nextTask(count)).title).toBe('修复登录')
-  expect(await tasks()).toHaveLength(count + 1)
+  expect((await nextTask(count + 1)).title).toBe('再看日志')
+  expect(await tasks()).toHaveLength(count + 2)
   expect(await written()).toEqual(['下一条'])
   await show('admin')
   expect(await written()).toEqual([])

@@ -30,11 +30,11 @@ export class Composer {
   readonly #sessionId: string
   #place: string
   readonly #events: ComposerEvents
-  #isSending = false
   #search = Promise.resolve()
   #saving: ReturnType<typeof setTimeout> | undefined
-  /** Until the engine has it, what was sent stays part of the draft. */
-  #onItsWay: ComposeContent = NO_CONTENT
+  /** Until the engine has them, tasks that were sent stay part of the draft. */
+  #onItsWay: readonly ComposeContent[] = []
+  #delivery = Promise.resolve()
 
   /** `place` names the terminal across its restarts. */
   constructor(root: HTMLElement, sessionId: string, place: string, events: ComposerEvents) {
@@ -67,31 +67,23 @@ export class Composer {
     else this.#findLeftDraft()
   }
 
-  /** A second press while the first is under way does nothing. */
+  /** The box is free at once: what is typed from now on belongs to the next task, and a second press finds nothing. */
   async send(): Promise<void> {
-    if (this.#isSending) return
-    this.#isSending = true
-    try {
-      await this.#area.filesSaved()
-      const content = this.#area.read()
-      if (canSend(content)) await this.#sendContent(content)
-    } finally {
-      this.#isSending = false
-    }
-  }
-
-  /** The box is free at once; what is typed from now on belongs to the next task. */
-  async #sendContent(content: ComposeContent): Promise<void> {
+    await this.#area.filesSaved()
+    const content = this.#area.read()
+    if (!canSend(content)) return
     hideImagePreview()
-    this.#onItsWay = content
+    this.#onItsWay = [...this.#onItsWay, content]
     this.#area.reset(NO_CONTENT)
-    const isDelivered = await this.#deliver(content)
-    this.#onItsWay = NO_CONTENT
-    if (isDelivered) this.#keep()
-    else {
-      this.#area.replace(joinContents(content, this.#area.read()))
-      showToast('没有发送成功，内容已放回输入框', 'bad')
-    }
+    this.#delivery = this.#delivery.then(async () => {
+      const isDelivered = await this.#deliver(content)
+      this.#onItsWay = this.#onItsWay.filter((sent) => sent !== content)
+      if (isDelivered) this.#keep()
+      else {
+        this.#area.replace(joinContents(content, this.#area.read()))
+        showToast('没有发送成功，内容已放回输入框', 'bad')
+      }
+    })
   }
 
   /** A command that the terminal refuses is left in the box. */
@@ -126,13 +118,13 @@ export class Composer {
   #save(content: ComposeContent): void {
     clearTimeout(this.#saving)
     this.#saving = undefined
-    saveComposeDraft(this.#sessionId, joinContents(this.#onItsWay, content), this.#place)
+    saveComposeDraft(this.#sessionId, [...this.#onItsWay, content].reduce(joinContents), this.#place)
   }
 
   /** One search after the other, and only for an empty box: what is found must not come twice. */
   #findLeftDraft(): void {
     this.#search = this.#search.then(async () => {
-      if (this.#isSending || canSend(this.#area.read())) return
+      if (this.#onItsWay.length > 0 || canSend(this.#area.read())) return
       const draft = await takeLeftDraft(this.#sessionId, this.#place)
       // It goes before whatever was typed since.
       if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
