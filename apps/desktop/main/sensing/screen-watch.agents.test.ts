@@ -61,7 +61,7 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
     start(agent)
     await state('idle')
     terminal.write('[run touch one] [run touch two] [slow 1]')
-    await new Promise((resolve) => setTimeout(resolve, 100))
+    await vi.waitFor(() => expect(watcher.getCliOutputTail('a')).toContain('[slow 1]'), 15_000)
     terminal.write('\r')
     await state('busy')
     await state('idle')

@@ -9,13 +9,15 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
   const script = join(folder, 'my agent')
   writeFileSync(script, '#!/bin/bash\nsleep 30\ntrue\n', { mode: 0o755 })
+  const inFront = (program: RegExp) =>
+    vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(program), 15_000)
   const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
   try {
-    await vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(/bash$/))
+    await inFront(/bash$/)
     terminal.write(`'./my agent'\r`)
-    await vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toBe('./my agent'))
+    await inFront(/^\.\/my agent$/)
     terminal.write('\x03')
-    await vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(/bash$/))
+    await inFront(/bash$/)
   } finally {
     terminal.kill()
     rmSync(folder, { recursive: true })

@@ -58,12 +58,12 @@ export class OutputJoiner {
     this.#pending = ''
     this.#deliver(data)
     const catchingUp = this.#endCheck === undefined ? this.#readers() : undefined
-    if (catchingUp) void this.#pauseUntil(catchingUp)
+    // a program that has ended prints no more, and what is left of its output must be read soon
+    if (catchingUp && isAlive(this.#pty.pid)) void this.#pauseUntil(catchingUp)
   }
 
   async #pauseUntil(catchingUp: Promise<unknown>): Promise<void> {
     this.#pty.pause()
-    // the last output of a program that has ended is thrown away soon after, so it has to be read whoever is slow
     this.#endCheck = setInterval(() => {
       if (!isAlive(this.#pty.pid)) this.#pty.resume()
     }, END_CHECK_MS)

@@ -66,6 +66,9 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
   return bridge
 }
 
+/** Shells take their time on a busy machine. */
+const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
+
 const owner = {
   id: 1,
   isDestroyed: () => false,
@@ -81,7 +84,7 @@ function outputOf(sessionId: string): string {
 }
 
 async function typed(bridge: ShellBridge, sessionId: string, text: string): Promise<void> {
-  await vi.waitFor(() => expect(outputOf(sessionId)).toContain('$ '), 5000)
+  await until(() => expect(outputOf(sessionId)).toContain('$ '))
   bridge.shellStreamUserInput(sessionId, text)
 }
 
@@ -94,7 +97,7 @@ test('a shell starts, takes input and ends', async () => {
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   expect(sent[0]?.event).toBe('onShellCreated')
   await typed(bridge, sessionId, 'echo $((6*7)); exit 3\r')
-  await vi.waitFor(() => expect(ended).toHaveLength(1), 5000)
+  await until(() => expect(ended).toHaveLength(1))
   expect(outputOf(sessionId)).toMatch(/[\r\n]42\r\n/)
   expect(ended[0]).toMatchObject({ sessionId, kind: 'local', cwd: folder, exitCode: 3 })
   expect(lines.at(-1)).toBe('\r\n[进程已退出, code=3]')
@@ -119,11 +122,9 @@ test('a program that prints faster than its screen is read has to wait, and lose
     },
   }
   const bridge = makeBridge({ screens })
-  const ended = vi.fn()
-  bridge.sessionEndSubscribers.add(ended)
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   await typed(bridge, sessionId, 'stty -echo; exec seq 1 100000\r')
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 15_000)
+  await until(() => expect(sent.at(-1)?.event).toBe('onShellExit'))
   expect(outputOf(sessionId).trim().split(/\s+/).slice(-100_000)).toEqual(
     Array.from({ length: 100_000 }, (_, index) => String(index + 1)),
   )
@@ -134,24 +135,24 @@ test('a paste of hundreds of kilobytes arrives whole, and keys wait behind it', 
   const bridge = makeBridge()
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   await typed(bridge, sessionId, 'stty raw -echo; head -c 300001 | md5sum; stty sane\r')
-  await vi.waitFor(() => expect(bridge.shellStreamForegroundProgram(sessionId)).not.toMatch(/bash$/))
+  await until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).not.toMatch(/bash$/))
   const text = Array.from({ length: 100_000 }, (_, index) => '一'.charCodeAt(0) + (index % 5000))
   const paste = String.fromCharCode(...text.slice(0, 50_000)) + String.fromCharCode(...text.slice(50_000))
   bridge.shellStreamStdin(sessionId, paste)
   bridge.shellStreamUserInput(sessionId, 'k')
   const expected = createHash('md5').update(`${paste}k`).digest('hex')
-  await vi.waitFor(() => expect(outputOf(sessionId)).toContain(expected), 15_000)
+  await until(() => expect(outputOf(sessionId)).toContain(expected))
 })
 
 test('closing a terminal ends what was started in it, also what ignores the hang-up', async () => {
   const bridge = makeBridge()
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   await typed(bridge, sessionId, `(trap '' HUP TERM; echo "pid=$BASHPID."; while :; do sleep 0.1; done) &\r`)
-  const pid = await vi.waitFor(() => Number(/pid=(\d+)\./.exec(outputOf(sessionId))![1]))
+  const pid = await until(() => Number(/pid=(\d+)\./.exec(outputOf(sessionId))![1]))
   expect(bridge.shellStreamKill(sessionId)).toBe(true)
   expect(sent.at(-1)).toEqual({ event: 'onShellKilled', value: { sessionId } })
   expect(bridge.shellStreamList()).toEqual([])
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 5000)
+  await until(() => expect(() => process.kill(pid, 0)).toThrow())
 })
 
 test('an idle terminal is closed without running what stands at its prompt', async () => {
@@ -162,12 +163,12 @@ test('an idle terminal is closed without running what stands at its prompt', asy
   bridge.sessionEndSubscribers.add(ended)
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 })
   await typed(bridge, sessionId, 'touch ran-by-accident')
-  await vi.waitFor(() => expect(outputOf(sessionId)).toContain('ran-by-accident'))
+  await until(() => expect(outputOf(sessionId)).toContain('ran-by-accident'))
   now += 31 * 60 * 1000
   vi.advanceTimersByTime(5 * 60 * 1000)
   vi.useRealTimers()
   expect(outputOf(sessionId)).toContain('[终端已闲置 0.5 小时，自动关闭]')
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 5000)
+  await until(() => expect(ended).toHaveBeenCalled())
   expect(sent.at(-1)).toMatchObject({ event: 'onShellExit', value: { sessionId, timeout: true } })
   expect(existsSync(join(folder, 'ran-by-accident'))).toBe(false)
   expect(bridge.shellStreamEndedList()).toMatchObject([{ sessionId, reason: 'timeout' }])
@@ -189,7 +190,7 @@ test('what a terminal view answers by itself is not typing', async () => {
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
   expect(bridge.shellStreamLastUserStdinAt(sessionId)).toBeGreaterThan(0)
   expect(instructions).toEqual(['fix it'])
-  await vi.waitFor(() => expect(bridge.shellStreamGetTaskSummary(sessionId)).toBe('FIX IT'))
+  await until(() => expect(bridge.shellStreamGetTaskSummary(sessionId)).toBe('FIX IT'))
 })
 
 test('agents get their switches, their provider and the way to report back', async () => {
@@ -214,16 +215,16 @@ test('agents get their switches, their provider and the way to report back', asy
   const codex = start('codex resume --last', 'good')
   const claude = start('claude -c', 'good')
   expect(() => start('claude', 'bad')).toThrow('没有密钥')
-  await vi.waitFor(() => {
+  await until(() => {
     expect(outputOf(codex.sessionId)).toContain('/codex --no-daemon> /opt/pelora')
     expect(outputOf(claude.sessionId)).toContain('/claude --settings /s.json> /opt/pelora')
-  }, 10_000)
+  })
   expect(bridge.shellStreamList().map((info) => [info.providerId, info.effectiveProviderId])).toEqual([
     [null, null],
     ['good', 'good'],
   ])
   bridge.shellStreamUserInput(codex.sessionId, 'echo "key=[$MY_API_KEY]"\r')
-  await vi.waitFor(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
+  await until(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
 })
 
 test('the order of the tabs keeps every terminal', () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -51,14 +51,16 @@ test.each([
   ['the shell itself', 'echo before; while :; do :; done', ''],
 ])('after a time-out of %s the next command runs undisturbed', async (_name, command, state) => {
   await run('kept=stays')
-  expect((await run(command, 300)).output).toBe('before\n[命令超时，已中断]')
+  expect((await run(command, 1000)).output).toBe('before\n[命令超时，已中断]')
   expect((await run('echo "[$kept]"; pwd')).output).toBe(`[${state}]\n${folder}`)
 })
 
 test('an interrupted command answers both callers', async () => {
-  const running = run('echo started; sleep 30')
-  await vi.waitFor(() => expect(shells.shellSessionList()[0]?.pending).toBe(true))
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  const running = run('echo started; touch started; sleep 30')
+  expect(shells.shellSessionList()[0]?.pending).toBe(true)
+  await vi.waitFor(() => expect(readdirSync(folder)).toContain('started'), 15_000)
+  // what it has printed stands in the pipe by now
+  await new Promise((resolve) => setTimeout(resolve, 50))
   const killed = shells.shellKill({ sessionId })
   expect(killed).toEqual({ success: true, output: 'started\n[已中断当前命令]' })
   expect(await running).toEqual(killed)
