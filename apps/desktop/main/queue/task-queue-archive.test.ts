@@ -68,8 +68,15 @@ function reportStop(sessionId: string, text: string, at = Date.now()) {
   appendFileSync(join(folder, 'data', 'cli-events', `spool-${sessionId}.jsonl`), `${line}\n`)
 }
 
-/** Runs `script` with a stage in a process of its own and kills it the hard way after its last line. */
-async function runUntilKilled(script: string): Promise<void> {
+/** What the file holds of a queue, while another process may be writing it. */
+const stored = (sessionId: string) =>
+  inStore((database) => {
+    const row = database.prepare('SELECT state FROM task_queues WHERE session_id = ?').get(sessionId)
+    return row && statuses(JSON.parse(String(row.state)))
+  })
+
+/** Runs `script` with a stage in a process of its own and kills it the hard way once the file holds these tasks. */
+async function runUntilSaved(script: string, sessionId: string, ...tasks: string[]): Promise<void> {
   const support = join(import.meta.dirname, 'queue-stage.test-support.ts')
   const child = spawn(
     process.execPath,
@@ -79,31 +86,34 @@ async function runUntilKilled(script: string): Promise<void> {
       `import { queueStage } from ${JSON.stringify(support)}
        const stage = queueStage(${JSON.stringify(store)}), { queue } = stage
        ${script}
-       setTimeout(() => console.error('now'), 300)
        setInterval(() => {}, 1000)`,
     ],
-    { stdio: ['ignore', 'ignore', 'pipe'] },
+    { stdio: ['ignore', 'ignore', 'inherit'] },
   )
-  let errors = ''
-  await new Promise<void>((resolve, reject) => {
-    child.stderr.on('data', (data) => {
-      errors += data
-      if (/^now$/m.test(errors)) child.kill('SIGKILL')
-    })
-    child.on('exit', (_code, signal) => (signal === 'SIGKILL' ? resolve() : reject(new Error(errors))))
-  })
+  const ended = new Promise((resolve) => child.on('exit', resolve))
+  try {
+    await vi.waitFor(() => expect(stored(sessionId)).toEqual(tasks), { timeout: 30_000, interval: 20 })
+  } finally {
+    child.kill('SIGKILL')
+    await ended
+  }
 }
 
 test('two hard kills in the middle of a queue lose no task and repeat none that was finished', async () => {
-  await runUntilKilled(`
-    stage.terminal('tsh_a', { presetId: 'p1' })
-    queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }, { title: 'three' }, { title: 'four' }])
-    stage.finish('tsh_a')`)
-  await runUntilKilled(`
-    stage.terminal('tsh_b', { presetId: 'p1' })
-    queue.taskQueueAdoptForSession('tsh_b')
-    queue.taskQueueAdd('tsh_b', { title: 'five' })
-    while (!queue.taskQueueGet('tsh_b').currentTaskId) await new Promise((resolve) => setTimeout(resolve, 20))`)
+  await runUntilSaved(
+    `stage.terminal('tsh_a', { presetId: 'p1' })
+     queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }, { title: 'three' }, { title: 'four' }])
+     stage.finish('tsh_a')`,
+    'tsh_a',
+    ...['one:done', 'two:executing', 'three:queued', 'four:queued'],
+  )
+  await runUntilSaved(
+    `stage.terminal('tsh_b', { presetId: 'p1' })
+     queue.taskQueueAdoptForSession('tsh_b')
+     queue.taskQueueAdd('tsh_b', { title: 'five' })`,
+    'tsh_b',
+    ...['one:done', 'two:executing', 'three:queued', 'four:queued', 'five:queued'],
+  )
   const { queue, terminal } = nextRun()
   const [two] = queue.taskQueuePeek('tsh_b')!.items.filter((task) => task.title === 'two')
   expect(two!.interruptedAt).toBeGreaterThan(0)
@@ -111,7 +121,7 @@ test('two hard kills in the middle of a queue lose no task and repeat none that 
   const state = queue.taskQueueGet('tsh_c')
   expect(statuses(state)).toEqual(['one:done', 'two:queued', 'three:queued', 'four:queued', 'five:queued'])
   expect(state.status).toBe('running')
-})
+}, 90_000)
 
 test('a task that the agent finished while nobody listened is done at the next start', () => {
   const first = nextRun()

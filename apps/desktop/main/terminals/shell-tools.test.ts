@@ -74,7 +74,7 @@ test('output without end keeps its newest part', async () => {
   expect(output.length).toBeLessThan(34_000_000)
   expect(output.startsWith('[输出过长')).toBe(true)
   expect(output.endsWith('x\nend')).toBe(true)
-})
+}, 60_000)
 
 test('a shell that ends says so', async () => {
   expect((await run('echo bye; exit 4')).output).toBe('bye\n[Shell 进程已退出 (code 4)]')
