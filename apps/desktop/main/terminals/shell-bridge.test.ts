@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { stripControlSequences } from '@kelvaron/shared'
+import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
@@ -225,6 +225,31 @@ test('agents get their switches, their provider and the way to report back', asy
   ])
   bridge.shellStreamUserInput(codex.sessionId, 'echo "key=[$MY_API_KEY]"\r')
   await until(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
+})
+
+test('a password never leaves the terminal that it was saved for', async () => {
+  const bridge = makeBridge()
+  const told: unknown[] = [sent]
+  bridge.sessionEndSubscribers.add((_id, snapshot) => told.push(snapshot))
+  const meta = { host: 'web', user: 'deploy', password: 'correct horse' }
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'ssh', shellBin: 'bash', meta })
+  told.push(bridge.shellStreamList(), bridge.shellStreamGetStats(sessionId))
+  bridge.shellStreamKill(sessionId)
+  await until(() => expect(sent.at(-1)?.event).toBe('onShellExit'))
+  expect(JSON.stringify(told).match(/"host":"web"/g)).toHaveLength(4)
+  expect(JSON.stringify(told)).not.toContain('correct horse')
+})
+
+test('whose screen is read depends on kind and permission mode', async () => {
+  const feed = vi.fn()
+  const bridge = makeBridge({ screens: { ...noScreens, feed } })
+  const start = (kind: TerminalKind, permMode: PermMode) =>
+    bridge.shellStreamSpawn(owner, folder, { kind, permMode, shellBin: 'bash', meta: { host: 'web' } }).sessionId
+  const ids = [start('cli', 'off'), start('cli', 'auto'), start('local', 'off'), start('local', 'confirm')]
+  ids.push(start('ssh', 'confirm'))
+  for (const id of ids) await until(() => expect(outputOf(id)).toContain('$ '))
+  const read = ids.map((id) => feed.mock.calls.find(([sessionId]) => sessionId === id)?.[2].noticesOnly)
+  expect(read).toEqual([true, false, undefined, false, undefined])
 })
 
 test('the order of the tabs keeps every terminal', () => {

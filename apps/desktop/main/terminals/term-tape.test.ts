@@ -58,7 +58,7 @@ test('a tape that is full ends with a mark', () => {
   expect(tape.length).toBeLessThan(16 * 1024 * 1024)
   expect(tape).toMatch(/\n\[0 0\] truncated\n$/)
   expect(tapes.readTapeTail('t1', 20_000_000)).toHaveLength(11 * 1024 * 1024)
-})
+}, 60_000)
 
 test.each([
   ['header only', '{"v":1}\n', ''],

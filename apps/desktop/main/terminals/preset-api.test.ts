@@ -1,0 +1,28 @@
+import { createServer, type RequestListener, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test } from 'vitest'
+import { presetList } from './preset-api.ts'
+
+let server: Server
+
+afterEach(() => server.close())
+
+async function ask(answer: RequestListener): Promise<unknown> {
+  server = createServer(answer)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return presetList({ base: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: () => 'mine' })
+}
+
+test('the presets are asked for in the user’s name', async () => {
+  const answer = ask((request, response) => {
+    response.end(JSON.stringify({ groups: [], asked: [request.url, request.headers.authorization] }))
+  })
+  expect(await answer).toEqual({ groups: [], asked: ['/api/v1/presets', 'Bearer mine'] })
+})
+
+test.each([
+  ['an error', 500, '{"groups":[]}'],
+  ['no JSON', 200, '<html>'],
+])('%s counts as no answer', async (_name, status, body) => {
+  expect(await ask((_request, response) => response.writeHead(status).end(body))).toBeUndefined()
+})
