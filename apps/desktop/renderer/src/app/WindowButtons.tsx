@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { IconButton } from '../widgets/button.tsx'
+import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { callBridge, useBridgeEvent } from './bridge.ts'
 import { taskPanelTarget } from './frame-rules.ts'
 
@@ -24,7 +25,8 @@ export function WindowButtons() {
   }
 
   return (
-    <div className="titlebar__win">
+    // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
+    <div className="titlebar__win" onMouseDown={keepKeyboard}>
       <IconButton
         icon="panel-tasks"
         label="编程任务面板"

@@ -7,6 +7,7 @@ import { classNames } from '../widgets/class-names.ts'
 import { ConfirmDialog } from '../widgets/dialog.tsx'
 import { Notice } from '../widgets/feedback.tsx'
 import { Icon } from '../widgets/icon.tsx'
+import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { ComposeBox, type ComposeBoxHandle } from './compose/ComposeBox.tsx'
@@ -220,7 +221,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const closeMenu = () => setMenu(undefined)
 
   return (
-    <div ref={panel} className="tasks">
+    // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
+    <div ref={panel} className="tasks" onMouseDown={keepKeyboard}>
       <ImageHoverPreview containerRef={panel} />
       <TaskPanelHead onClose={onClose}>
         <SelectAll

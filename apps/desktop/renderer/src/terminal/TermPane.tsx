@@ -94,8 +94,8 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       className={classNames('pane', selected && 'is-selected', status === 'asking' && 'pane--wait')}
       aria-label={paneTitle(pane)}
       hidden={!visible}
-      onMouseDownCapture={() => {
-        if (focusTurn === 0) store.select(sessionId)
+      onMouseDownCapture={({ currentTarget }) => {
+        if (!currentTarget.contains(document.activeElement)) store.select(sessionId)
       }}
     >
       <header className="pane__head">

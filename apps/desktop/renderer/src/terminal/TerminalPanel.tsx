@@ -2,6 +2,7 @@ import './terminal.css'
 import type { ScheduleDraft } from '@kelvaron/shared'
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useBridgeEvent } from '../app/bridge.ts'
+import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { NewTerminalDialog } from './NewTerminalDialog.tsx'
 import { PresetManagerDialog } from './PresetManagerDialog.tsx'
 import { PanelStore } from './panel-store.ts'
@@ -17,8 +18,6 @@ export interface TerminalPanelProps {
   readonly onConvertToSchedule: (draft: ScheduleDraft) => void
   readonly onGotoStats: () => void
 }
-
-const TOOLS = ':is(.titlebar__slot, .pane__head) :is(button, .tab)'
 
 /** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
 export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalPanelProps) {
@@ -71,14 +70,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalP
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
-    <div
-      ref={panel}
-      className="termpanel"
-      onMouseDown={(event) => {
-        // A press on the tools or a tab leaves it with the terminal.
-        if (event.target instanceof Element && event.target.closest(TOOLS)) event.preventDefault()
-      }}
-    >
+    <div ref={panel} className="termpanel" onMouseDown={keepKeyboard}>
       <TermTabs store={store} state={state} presetsOpen={arePresetsOpen} onNew={openNew} onPresets={openPresets} />
       <TermGrid store={store} state={state} onNew={openNew} onPresets={openPresets} onSaveToGroup={saveToGroup} />
       {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
