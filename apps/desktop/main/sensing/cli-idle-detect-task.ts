@@ -1,5 +1,6 @@
 import { TASK_DONE_PREFIX } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import type { AgentView } from './cli-agent-view.ts'
 import type { ScreenModel } from './cli-screen.ts'
 
 /** The pasted prompt is echoed within about a second; a marker found this early counts only from a working agent. */
@@ -30,9 +31,7 @@ export interface TaskSurroundings {
   readonly screen: ScreenModel
   readonly clock: Clock
   readonly lastDataAt: () => number
-  readonly isWorking: () => boolean
-  /** The agent waits for an answer. */
-  readonly isAsking: () => boolean
+  readonly agent: AgentView
   /** Reports of the agent's hooks are expected. */
   readonly hasHooks: () => boolean
   readonly complete: (way: string, reportsIdle: boolean) => void
@@ -109,13 +108,13 @@ export class ArmedTask {
 
   /** The agent's hooks reported the end of a turn whose last words hold the marker. */
   turnEnded(): void {
-    if (!this.#isOccupied()) this.#around.complete('l2-stop', true)
+    if (!this.#around.agent.isOccupied) this.#around.complete('l2-stop', true)
     else {
       if (isDebugging) {
         console.log(`[CliIdle][debug] ${this.#around.sessionId} l2-stop vetoed (screen busy/waiting), recheck in 3s`)
       }
       this.#later(TURN_END_RECHECK_MS, () => {
-        if (!this.#isOccupied()) this.#around.complete('l2-stop-recheck', true)
+        if (!this.#around.agent.isOccupied) this.#around.complete('l2-stop-recheck', true)
       })
     }
   }
@@ -127,10 +126,6 @@ export class ArmedTask {
 
   #waitsForHooks(): boolean {
     return this.#around.hasHooks() && this.#around.clock.now() - this.armedAt < HOOKS_ONLY_MS
-  }
-
-  #isOccupied(): boolean {
-    return this.#around.isWorking() || this.#around.isAsking()
   }
 
   #isEcho(): boolean {
@@ -150,10 +145,10 @@ export class ArmedTask {
   }
 
   #settle(): void {
-    const { clock, sessionId, lastDataAt, isWorking, isAsking, complete } = this.#around
+    const { clock, sessionId, lastDataAt, agent, complete } = this.#around
     const silence = clock.now() - lastDataAt()
     const isQuiet = silence >= SENTINEL_QUIET_MS
-    if (isQuiet && !isAsking() && (silence >= BACKGROUND_ONLY_MS || !isWorking())) {
+    if (isQuiet && !agent.isAsking && (silence >= BACKGROUND_ONLY_MS || !agent.isWorking)) {
       console.log(`[CliIdle] sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
       complete('sentinel', false)
       return

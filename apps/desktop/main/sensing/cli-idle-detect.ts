@@ -1,20 +1,12 @@
 import { type CliIdleState, stripControlSequences } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { AgentView } from './cli-agent-view.ts'
 import { RoundReader } from './cli-idle-detect-round.ts'
 import { ArmedTask, isDebugging } from './cli-idle-detect-task.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import type { ScreenModel, ScreenSize } from './cli-screen.ts'
-import {
-  findInputBox,
-  findPromptLine,
-  hasBusyHint,
-  hasOpenMenu,
-  isAtShell,
-  isCodexBox,
-  isIdlePrompt,
-  SPINNER_LINES,
-} from './cli-screen-reading.ts'
-import type { AgentReports, AgentWord } from './cli-screen-report.ts'
+import { isAtShell, isIdlePrompt, SPINNER_LINES } from './cli-screen-reading.ts'
+import type { AgentReports } from './cli-screen-report.ts'
 import type { RoundDelta } from './sensing.ts'
 
 /** Output arrives in many small pieces: the screen is read once they pause. */
@@ -27,16 +19,8 @@ const STREAMING_MS = 2000
 const FREEZE_IDLE_MS = 3000
 /** A program that was started and takes no pastes yet is still loading. */
 const LOADING_MS = 30_000
-/** An agent that says it works shows it too. Some forget to say that they have finished. */
-const STALE_WORD_MS = 10_000
-/** Codex says when it is ready. Versions that never say it are believed after this long. */
-const CODEX_WORD_MS = 15_000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
 const REDRAW_MS = 1000
-/** An agent that ends is gone by then. */
-const LEAVING_MS = 3000
-
-const TAKES_PASTES = '\x1b[?2004h'
 
 export interface IdleEvents {
   stateChanged(sessionId: string, state: CliIdleState): void
@@ -48,10 +32,10 @@ export interface IdleEvents {
 
 /** Tells whether the agent of one terminal works or waits, and when its queued task has ended. */
 export class IdleWatch {
+  readonly agent: AgentView
   readonly #sessionId: string
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
-  readonly #prompts: PromptWatch
   readonly #clock: Clock
   readonly #hooksInstalled: () => boolean
   readonly #events: IdleEvents
@@ -66,13 +50,8 @@ export class IdleWatch {
   #lastChangeAt: number
   #lastView: readonly string[] = []
   #hasHooks = false
-  #workShownAt = 0
-  /** A shell took pastes here, so a program that doesn't is still loading. */
-  #hadPastes = false
   /** The screen as it was when its shell was first seen. */
   #freshShell: number | undefined
-  /** From when on a Codex is ready that shows its input box without saying so. */
-  #silentCodexReadyAt: number | undefined
 
   constructor(options: {
     readonly sessionId: string
@@ -86,10 +65,10 @@ export class IdleWatch {
     this.#sessionId = options.sessionId
     this.#screen = options.screen
     this.#reports = options.reports
-    this.#prompts = options.prompts
     this.#clock = options.clock
     this.#hooksInstalled = options.hooksInstalled
     this.#events = options.events
+    this.agent = new AgentView(options.screen, options.reports, options.prompts, options.clock)
     this.#rounds = new RoundReader(options.screen)
     this.#lastDataAt = options.clock.now()
     this.#lastChangeAt = this.#lastDataAt
@@ -107,20 +86,11 @@ export class IdleWatch {
     return this.#lastRound
   }
 
-  get isMenuOpen(): boolean {
-    return this.#word() === 'asking' || hasOpenMenu(this.#screen.view())
-  }
-
-  get hasUnsentInput(): boolean {
-    return !isAtShell(this.#screen) && !this.#isWorking() && !this.isMenuOpen && this.#boxText() !== ''
-  }
-
   /** Only of agents that report their state: the others may have been done too quickly to be seen at work. */
   get hasLostInput(): boolean {
     const { word, at } = this.#reports
     if (!this.#task || this.#task.sawWork || word !== 'ready' || at >= this.#task.armedAt) return false
-    const hasBox = findInputBox(this.#screen.view()) !== undefined
-    return hasBox && !this.#isOccupied() && this.#boxText() === ''
+    return this.agent.hasInputBox && !this.agent.isOccupied && this.agent.boxText === ''
   }
 
   /** Without output, work or a task nothing can change, and nobody needs to look. */
@@ -133,8 +103,7 @@ export class IdleWatch {
   outputComes(data: string): void {
     const now = this.#clock.now()
     if (now - this.#resizedAt > REDRAW_MS) this.#lastDataAt = now
-    // the start command follows its shell's prompt too soon for an analysis in between
-    this.#hadPastes ||= data.includes(TAKES_PASTES)
+    this.agent.outputComes(data)
     this.#task?.searchOutput(data)
     clearTimeout(this.#analysis)
     this.#analysis = setTimeout(() => this.#analyze('pause'), ANALYZE_DEBOUNCE_MS).unref()
@@ -155,7 +124,7 @@ export class IdleWatch {
     const now = this.#clock.now()
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
-    if (!this.#task && this.#state === 'busy' && !this.#isOccupied()) this.#setState('idle')
+    if (!this.#task && this.#state === 'busy' && !this.agent.isOccupied) this.#setState('idle')
   }
 
   noteExternalBusy(): void {
@@ -167,7 +136,7 @@ export class IdleWatch {
     this.#hasHooks = true
     if (this.#task) this.#task.turnEnded()
     // an agent that calls itself working is about to say that it has finished
-    else if (this.#state === 'busy' && this.#word() !== 'working') this.#setState('idle')
+    else if (this.#state === 'busy' && this.agent.word !== 'working') this.#setState('idle')
   }
 
   arm(taskId: string): void {
@@ -181,8 +150,7 @@ export class IdleWatch {
       screen: this.#screen,
       clock: this.#clock,
       lastDataAt: () => this.#lastDataAt,
-      isWorking: () => this.#isWorking(),
-      isAsking: () => this.#isAsking(),
+      agent: this.agent,
       hasHooks: () => this.#hasHooks,
       complete: (way, reportsIdle) => this.#complete(way, reportsIdle),
     })
@@ -208,15 +176,14 @@ export class IdleWatch {
     if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
     const stillMs = now - this.#lastChangeAt
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
-    if (this.#isOccupied()) return
+    if (this.agent.isOccupied) return
     if (this.#task) {
       if (this.#isUnsent(this.#task)) return
-      const hasSaidSo = this.#word() === 'ready' && this.#reports.at > this.#task.armedAt
-      this.#task.stillScreen(stillMs, this.#looksIdle(), hasSaidSo)
+      this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
     } else if (
       (this.#state === 'busy' || this.#isSilentCodex()) &&
-      !this.#isCodexStarting() &&
-      (stillMs >= LOADING_MS || !this.#isLoading())
+      !this.agent.isCodexStarting &&
+      (stillMs >= LOADING_MS || !this.agent.isLoading)
     ) {
       console.log(`[CliIdle] screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
@@ -237,7 +204,8 @@ export class IdleWatch {
     this.#task?.searchScreen()
     const isIdle = this.#looksIdle()
     if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
-    const isComposing = !this.#task && this.#clock.now() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.#isOccupied()
+    const isComposing =
+      !this.#task && this.#clock.now() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
     if (isDebugging) {
       console.log(
         `[CliIdle][debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
@@ -245,7 +213,7 @@ export class IdleWatch {
     }
     if (isIdle || isComposing) {
       // at the start a question may follow right behind the agent's word that it is ready
-      const isCertain = reason === 'pause' || (this.#word() === 'ready' && this.#state !== 'unknown')
+      const isCertain = reason === 'pause' || (this.agent.word === 'ready' && this.#state !== 'unknown')
       if (!isCertain) return
       if (this.#task) this.#task.idleScreen()
       else this.#setState('idle')
@@ -253,8 +221,8 @@ export class IdleWatch {
     }
     if (this.#state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
     // an agent that leaves isn't at work, nor is one whose user opened a list of models
-    if (this.#state === 'idle' && (isShell || this.#isLeaving() || this.#hasMenuOfUser())) return
-    if (this.#isWorking()) this.#task?.noteWork()
+    if (this.#state === 'idle' && (isShell || this.agent.isLeaving || this.agent.hasMenuOfUser)) return
+    if (this.agent.isWorking) this.#task?.noteWork()
     else this.#task?.noteBusy()
     this.#setState('busy')
   }
@@ -263,92 +231,31 @@ export class IdleWatch {
   #isBeforeFirstScreen(isShell: boolean): boolean {
     if (isShell) this.#freshShell ??= this.#screen.revision
     const isFreshShell = isShell && this.#freshShell === this.#screen.revision
-    if (this.#isBlank() || isFreshShell || this.#isAsking()) return true
-    return !this.#isWorking() && (this.#isLoading() || this.#isCodexStarting())
-  }
-
-  /** The agent's own word on what it does, as long as it can be believed. */
-  #word(): AgentWord | undefined {
-    const { word, at } = this.#reports
-    if (word !== 'working') return word
-    const now = this.#clock.now()
-    if (hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))) this.#workShownAt = now
-    return now - Math.max(at, this.#workShownAt) > STALE_WORD_MS ? undefined : word
-  }
-
-  #isWorking(): boolean {
-    if (isAtShell(this.#screen)) return false
-    const word = this.#word()
-    return word ? word === 'working' : hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))
-  }
-
-  #isOccupied(): boolean {
-    return this.#isWorking() || this.#isAsking()
-  }
-
-  #isAsking(): boolean {
-    return this.#prompts.isPending || this.isMenuOpen
-  }
-
-  #hasMenuOfUser(): boolean {
-    return this.#word() !== 'asking' && !this.#prompts.isPending && hasOpenMenu(this.#screen.view())
-  }
-
-  #isBlank(): boolean {
-    return this.#screen.bottomLines(1).length === 0
+    if (this.agent.isBlank || isFreshShell || this.agent.isAsking) return true
+    return !this.agent.isWorking && (this.agent.isLoading || this.agent.isCodexStarting)
   }
 
   #looksIdle(): boolean {
-    const view = this.#screen.view()
-    if (this.#isBlank() || hasOpenMenu(view) || this.#isCodexStarting()) return false
-    const bottom = this.#screen.bottomLines(SPINNER_LINES)
-    const word = this.#word()
-    if (word) {
-      const isFresh = !this.#task || (this.#reports.at > this.#task.armedAt && !this.#isUnsent(this.#task))
+    const { agent } = this
+    if (agent.isBlank || agent.isMenuOpen || agent.isCodexStarting) return false
+    if (agent.word) {
+      const isFresh = !this.#task || (agent.saidReadySince(this.#task.armedAt) && !this.#isUnsent(this.#task))
       // some call themselves ready while they still log in
-      const isStarting = this.#state === 'unknown' && hasBusyHint(bottom)
-      return word === 'ready' && isFresh && !isStarting
+      const isStarting = this.#state === 'unknown' && agent.hasBusyHint
+      return agent.word === 'ready' && isFresh && !isStarting
     }
-    if (isIdlePrompt(bottom)) return true
-    return !this.#task && !hasBusyHint(bottom) && findInputBox(view) !== undefined
+    if (isIdlePrompt(this.#screen.bottomLines(SPINNER_LINES))) return true
+    return !this.#task && !agent.hasBusyHint && agent.hasInputBox
   }
 
   /** The pasted task still waits for its Enter. */
   #isUnsent(task: ArmedTask): boolean {
-    return !task.sawWork && this.#boxText() !== ''
-  }
-
-  /** Its input box is there seconds before it takes a prompt, and a question may still come. */
-  #isCodexStarting(): boolean {
-    const bottom = this.#screen.bottomLines(SPINNER_LINES)
-    if (this.#reports.word || !isCodexBox(bottom)) return false
-    const now = this.#clock.now()
-    if (hasBusyHint(bottom)) this.#silentCodexReadyAt = now
-    this.#silentCodexReadyAt ??= now + CODEX_WORD_MS
-    return now < this.#silentCodexReadyAt
+    return !task.sawWork && this.agent.boxText !== ''
   }
 
   /** Nothing more may be drawn before it counts as ready. */
   #isSilentCodex(): boolean {
-    return this.#state === 'unknown' && this.#silentCodexReadyAt !== undefined
-  }
-
-  /** It has said good-bye, and its shell isn't back yet. */
-  #isLeaving(): boolean {
-    return this.#reports.hasLeft && this.#clock.now() - this.#reports.at < LEAVING_MS
-  }
-
-  #isLoading(): boolean {
-    return this.#hadPastes && !this.#screen.takesPastes
-  }
-
-  /** What stands in the agent's input box; empty where only its placeholder does. */
-  #boxText(): string {
-    const view = this.#screen.view()
-    const box = findInputBox(view) ?? findPromptLine(view)
-    if (!box) return ''
-    const { row, column } = this.#screen.cursor
-    return row === box.row && column <= box.column ? '' : box.text
+    return this.#state === 'unknown' && this.agent.isSilentCodex
   }
 
   #complete(way: string, reportsIdle: boolean): void {

@@ -191,11 +191,11 @@ export class ScreenWatcher implements Sensing {
   }
 
   isMenuOpen(sessionId: string): boolean {
-    return this.#idle(sessionId)?.isMenuOpen ?? false
+    return this.#idle(sessionId)?.agent.isMenuOpen ?? false
   }
 
   hasUnsentInput(sessionId: string): boolean {
-    return this.#idle(sessionId)?.hasUnsentInput ?? false
+    return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
   }
 
   hasLostInput(sessionId: string): boolean {

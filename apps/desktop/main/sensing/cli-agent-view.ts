@@ -1,0 +1,133 @@
+import type { Clock } from '../kit/clock.ts'
+import type { PromptWatch } from './cli-permission-watch.ts'
+import type { ScreenModel } from './cli-screen.ts'
+import {
+  findInputBox,
+  findPromptLine,
+  hasBusyHint,
+  hasOpenMenu,
+  isAtShell,
+  isCodexBox,
+  SPINNER_LINES,
+} from './cli-screen-reading.ts'
+import type { AgentReports, AgentWord } from './cli-screen-report.ts'
+
+/** An agent that says it works shows it too. Some forget to say that they have finished. */
+const STALE_WORD_MS = 10_000
+/** Codex says when it is ready. Versions that never say it are believed after this long. */
+const CODEX_WORD_MS = 15_000
+/** An agent that ends is gone by then. */
+const LEAVING_MS = 3000
+
+const TAKES_PASTES = '\x1b[?2004h'
+
+/** What the agent of one terminal is doing right now, by its own word and by its screen. */
+export class AgentView {
+  readonly #screen: ScreenModel
+  readonly #reports: AgentReports
+  readonly #prompts: PromptWatch
+  readonly #clock: Clock
+  #workShownAt = 0
+  /** A shell took pastes here, so a program that doesn't is still loading. */
+  #hadPastes = false
+  /** From when on a Codex is ready that shows its input box without saying so. */
+  #silentCodexReadyAt: number | undefined
+
+  constructor(screen: ScreenModel, reports: AgentReports, prompts: PromptWatch, clock: Clock) {
+    this.#screen = screen
+    this.#reports = reports
+    this.#prompts = prompts
+    this.#clock = clock
+  }
+
+  /** The start command follows its shell's prompt too soon for a look at the screen in between. */
+  outputComes(data: string): void {
+    this.#hadPastes ||= data.includes(TAKES_PASTES)
+  }
+
+  /** The agent's own word on what it does, as long as it can be believed. */
+  get word(): AgentWord | undefined {
+    const { word, at } = this.#reports
+    if (word !== 'working') return word
+    const now = this.#clock.now()
+    if (this.hasBusyHint) this.#workShownAt = now
+    return now - Math.max(at, this.#workShownAt) > STALE_WORD_MS ? undefined : word
+  }
+
+  /** Whether the agent has called itself ready since then. */
+  saidReadySince(time: number): boolean {
+    return this.word === 'ready' && this.#reports.at > time
+  }
+
+  get hasBusyHint(): boolean {
+    return hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))
+  }
+
+  get isBlank(): boolean {
+    return this.#screen.bottomLines(1).length === 0
+  }
+
+  get isWorking(): boolean {
+    if (isAtShell(this.#screen)) return false
+    const { word } = this
+    return word ? word === 'working' : this.hasBusyHint
+  }
+
+  get isMenuOpen(): boolean {
+    return this.word === 'asking' || hasOpenMenu(this.#screen.view())
+  }
+
+  /** It waits for an answer. */
+  get isAsking(): boolean {
+    return this.#prompts.isPending || this.isMenuOpen
+  }
+
+  /** A list that the user has opened, such as that of the models. */
+  get hasMenuOfUser(): boolean {
+    return this.word !== 'asking' && !this.#prompts.isPending && hasOpenMenu(this.#screen.view())
+  }
+
+  get isOccupied(): boolean {
+    return this.isWorking || this.isAsking
+  }
+
+  get hasInputBox(): boolean {
+    return findInputBox(this.#screen.view()) !== undefined
+  }
+
+  /** What stands in the agent's input box; empty where only its placeholder does. */
+  get boxText(): string {
+    const view = this.#screen.view()
+    const box = findInputBox(view) ?? findPromptLine(view)
+    if (!box) return ''
+    const { row, column } = this.#screen.cursor
+    return row === box.row && column <= box.column ? '' : box.text
+  }
+
+  get hasUnsentInput(): boolean {
+    return !isAtShell(this.#screen) && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
+  }
+
+  get isLoading(): boolean {
+    return this.#hadPastes && !this.#screen.takesPastes
+  }
+
+  /** Its input box is there seconds before it takes a prompt, and a question may still come. */
+  get isCodexStarting(): boolean {
+    if (this.#reports.word || !isCodexBox(this.#screen.bottomLines(SPINNER_LINES))) return false
+    const now = this.#clock.now()
+    if (this.hasBusyHint) this.#silentCodexReadyAt = now
+    this.#silentCodexReadyAt ??= now + CODEX_WORD_MS
+    return now < this.#silentCodexReadyAt
+  }
+
+  /** A Codex that has not said that it is ready, and may never say it. */
+  get isSilentCodex(): boolean {
+    return this.#silentCodexReadyAt !== undefined
+  }
+
+  /** It has said good-bye, and its shell isn't back yet. */
+  get isLeaving(): boolean {
+    return this.#reports.hasLeft && this.#clock.now() - this.#reports.at < LEAVING_MS
+  }
+}
