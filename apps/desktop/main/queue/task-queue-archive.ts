@@ -47,7 +47,6 @@ export class QueueArchive {
   readonly #clock: Clock
   #path = ''
   #legacyPath = ''
-  #spoolFolder = ''
   #isRead = false
   #timer: NodeJS.Timeout | undefined
   #dueAt = 0
@@ -63,15 +62,10 @@ export class QueueArchive {
     table.changed.add(() => this.scheduleSave())
   }
 
-  get spoolFolder(): string {
-    return this.#spoolFolder
-  }
-
   open(path: string): void {
     this.#path = queueSqlitePath(path)
     this.#legacyPath = legacyQueueJsonPath(path)
-    this.#spoolFolder = join(dirname(path), 'cli-events')
-    this.#identity.spoolFolder = this.#spoolFolder
+    this.#table.spoolFolder = join(dirname(path), 'cli-events')
     this.#read(LOCK_PATIENCE_AT_THE_ENDS_MS)
     if (!this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
   }
@@ -177,7 +171,7 @@ export class QueueArchive {
   }
 
   #hydrate(state: TaskQueueState): TaskQueueState {
-    return hydrateLoadedQueue(state, this.#spoolFolder, this.#clock.now())
+    return hydrateLoadedQueue(state, this.#table.spoolFolder, this.#clock.now())
   }
 
   #importLegacy(): void {

@@ -28,7 +28,6 @@ export class QueueIdentity {
   readonly #clock: Clock
   readonly #adopting = new Set<string>()
   #hasPresetBinds = false
-  spoolFolder = ''
 
   constructor(table: QueueTable, terminals: Pick<Terminals, 'shellStreamList'>, clock: Clock) {
     this.#table = table
@@ -79,7 +78,7 @@ export class QueueIdentity {
       items: sortByOrder(earlier.items),
       status: earlier.status,
     }
-    const state = sanitizeOnResume(recoverFromCliEvents(taken, this.spoolFolder, earlier.sessionId, now), now)
+    const state = sanitizeOnResume(recoverFromCliEvents(taken, this.#table.spoolFolder, earlier.sessionId, now), now)
     this.#table.drop(earlier.sessionId)
     this.#table.emit(state)
     console.log(

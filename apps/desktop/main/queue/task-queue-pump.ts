@@ -59,7 +59,6 @@ export class TaskPump {
   readonly #clock: Clock
   readonly #submissions: TaskSubmissions
   #ticker: NodeJS.Timeout | undefined
-  spoolFolder = ''
   taskDone: TaskDoneHandler | undefined
 
   constructor(table: QueueTable, terminals: PumpTerminals, sensing: PumpSensing, clock: Clock) {
@@ -265,7 +264,7 @@ export class TaskPump {
 
   /** The agent's own last message; what stands on its screen where it doesn't report any. */
   #answer(sessionId: string, task: TaskItem): { text: string; source: string; isMarked: boolean } {
-    const reported = answerOf(task, scanSpool(this.spoolFolder, sessionId))
+    const reported = answerOf(task, scanSpool(this.#table.spoolFolder, sessionId))
     const tail = this.#sensing.getCliOutputTail(sessionId, 200, 8000)
     const isMarked = Boolean(reported) || markedTaskIds(tail).includes(task.id)
     return reported?.text.trim()

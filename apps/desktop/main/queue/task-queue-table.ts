@@ -33,6 +33,8 @@ export class QueueTable {
   readonly machines = new Set<string>()
   /** Queues of earlier runs that wait for their terminal to be opened again. */
   readonly stored = new Set<string>()
+  /** Where the agents write down the ends of their turns; empty when queues aren't stored. */
+  spoolFolder = ''
   readonly published = new Listeners<[TaskQueueState]>('[TaskQueue] state')
   /** Something has to be saved. */
   readonly changed = new Listeners<[]>('[TaskQueue] change')

@@ -81,7 +81,6 @@ export class TaskQueue {
     if (this.#isStarted) return
     this.#isStarted = true
     if (storePath) this.#archive.open(storePath)
-    this.#pump.spoolFolder = this.#archive.spoolFolder
     this.#sensing.setCliIdleEvents({
       onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId),
       onIdle: () => {},
@@ -315,7 +314,7 @@ export class TaskQueue {
       runtime.pendingLogId = undefined
       return
     }
-    const { stops } = scanSpool(this.#archive.spoolFolder, sessionId)
+    const { stops } = scanSpool(this.#table.spoolFolder, sessionId)
     const stop = findCliLogStop(task, state.items, stops, this.#clock.now())
     if (stop || final) runtime.pendingLogId = undefined
     const resultDetail = capResultDetail(stop?.text ?? '')
