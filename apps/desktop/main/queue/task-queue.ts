@@ -1,21 +1,11 @@
-import {
-  collapseSpace,
-  cutText,
-  type TaskInput,
-  type TaskItem,
-  type TaskMigrateAnswer,
-  type TaskPatch,
-  type TaskQueueState,
-} from '@kelvaron/shared'
+import type { TaskInput, TaskItem, TaskMigrateAnswer, TaskPatch, TaskQueueState } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { QueueArchive } from './task-queue-archive.ts'
-import { findCliLogStop, scanSpool } from './task-queue-evidence.ts'
 import { QueueIdentity } from './task-queue-identity.ts'
 import { type PumpSensing, type PumpTerminals, type TaskDoneHandler, TaskPump } from './task-queue-pump.ts'
 import {
-  capResultDetail,
   findTask,
   hasTitle,
   isExecuting,
@@ -23,7 +13,6 @@ import {
   makeTask,
   markDoneByHand,
   moveBeside,
-  nextId,
   nextOrder,
   patchTask,
   replaceTask,
@@ -32,12 +21,7 @@ import {
   taskForOtherQueue,
 } from './task-queue-rules.ts'
 import { QueueTable } from './task-queue-table.ts'
-
-/** Typed instructions are a record, not a list to work through. */
-const CLI_LOG_CAP = 100
-
-/** Shorter lines are answers to the agent, such as `y`. */
-const CLI_LOG_MIN = 4
+import { TypedInstructions } from './task-queue-typed.ts'
 
 export const CLI_BOOT_TIMEOUT_MS = 120_000
 const CLI_READY_CHECK_MS = 1000
@@ -61,6 +45,7 @@ export class TaskQueue {
   readonly #identity: QueueIdentity
   readonly #archive: QueueArchive
   readonly #pump: TaskPump
+  readonly #typed: TypedInstructions
   #handlers: TaskQueueHandlers | undefined
   #unsubscribe: (() => void)[] = []
   #isStarted = false
@@ -73,6 +58,7 @@ export class TaskQueue {
     this.#identity = new QueueIdentity(this.#table, terminals, clock)
     this.#archive = new QueueArchive(this.#table, this.#identity, clock)
     this.#pump = new TaskPump(this.#table, terminals, sensing, clock)
+    this.#typed = new TypedInstructions(this.#table, clock)
     this.#table.published.add((state) => this.#handlers?.onState(state.sessionId, state))
   }
 
@@ -87,7 +73,9 @@ export class TaskQueue {
       onStateChange: () => {},
     })
     this.#unsubscribe = [
-      this.#sensing.onCliExecutionComplete((sessionId) => this.#capturePendingCliLog(sessionId, 'CLI 一轮完成', false)),
+      this.#sensing.onCliExecutionComplete((sessionId) =>
+        this.#typed.capturePendingCliLog(sessionId, 'CLI 一轮完成', false),
+      ),
       this.#sensing.onCliPermissionDetected((event) => this.#pump.onPermissionDetected(event)),
     ]
   }
@@ -281,48 +269,11 @@ export class TaskQueue {
     this.#identity.applyPresetBinds(binds)
   }
 
-  /** Keeps a record of what the user typed straight into the agent. It is never fed. */
+  /** Keeps a record of what the user typed straight into the agent. */
   taskQueueLogCliInstruction(sessionId: string, instruction: string): TaskQueueState {
-    const text = collapseSpace(instruction)
-    if (text.length < CLI_LOG_MIN) return this.taskQueueGet(sessionId)
-    // the answer to the previous instruction can't come any more once the next one stands
-    this.#capturePendingCliLog(sessionId, '新指令接棒', true)
-    const now = this.#clock.now()
-    const id = nextId(now)
-    this.#table.runtime(sessionId).pendingLogId = id
-    return this.#change(sessionId, (state) => {
-      const logged: TaskItem = {
-        ...makeTask({ title: cutText(text, 30), detail: text, origin: 'cli' }, nextOrder(state.items), now),
-        id,
-        status: 'logged',
-        startedAt: now,
-        finishedAt: now,
-      }
-      const items = [...state.items, logged]
-      let surplus = items.filter((task) => task.status === 'logged').length - CLI_LOG_CAP
-      return { ...state, items: sortByOrder(items.filter((task) => task.status !== 'logged' || surplus-- <= 0)) }
-    })
-  }
-
-  /** Looks for the agent's answer to the last typed instruction. `final`: it won't be looked for again. */
-  #capturePendingCliLog(sessionId: string, cause: string, final: boolean): void {
-    const state = this.#table.peek(sessionId)
-    if (!state) return
-    const runtime = this.#table.runtime(sessionId)
-    const task = findTask(state, runtime.pendingLogId)
-    if (task?.status !== 'logged' || task.resultDetail) {
-      runtime.pendingLogId = undefined
-      return
-    }
-    const { stops } = scanSpool(this.#table.spoolFolder, sessionId)
-    const stop = findCliLogStop(task, state.items, stops, this.#clock.now())
-    if (stop || final) runtime.pendingLogId = undefined
-    const resultDetail = capResultDetail(stop?.text ?? '')
-    if (!resultDetail) return
-    console.log(
-      `[TaskQueue] 记下 CLI 手敲指令的输出：${task.id}（${cause}，来源 CLI Stop 事件，${resultDetail.length} 字）`,
-    )
-    this.#table.emit(replaceTask(state, { ...task, resultDetail }))
+    this.taskQueueAdoptForSession(sessionId)
+    this.#typed.add(sessionId, instruction)
+    return this.taskQueueGet(sessionId)
   }
 
   /** Answers whether an agent that was just started takes input. */

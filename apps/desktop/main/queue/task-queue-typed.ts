@@ -1,0 +1,66 @@
+import { collapseSpace, cutText, type TaskItem } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
+import { findCliLogStop, scanSpool } from './task-queue-evidence.ts'
+import { capResultDetail, findTask, makeTask, nextOrder, replaceTask, sortByOrder } from './task-queue-rules.ts'
+import type { QueueTable } from './task-queue-table.ts'
+
+/** They are a record, not a list to work through. */
+const CLI_LOG_CAP = 100
+
+/** Shorter lines are answers to the agent, such as `y`. */
+const CLI_LOG_MIN = 4
+
+const TITLE_LENGTH = 30
+
+/** Keeps what the user typed straight into the agents, with the answers. None of it is ever fed. */
+export class TypedInstructions {
+  readonly #table: QueueTable
+  readonly #clock: Clock
+
+  constructor(table: QueueTable, clock: Clock) {
+    this.#table = table
+    this.#clock = clock
+  }
+
+  add(sessionId: string, instruction: string): void {
+    const text = collapseSpace(instruction)
+    if (text.length < CLI_LOG_MIN) return
+    // the answer to the previous instruction can't come any more once the next one stands
+    this.capturePendingCliLog(sessionId, '新指令接棒', true)
+    const now = this.#clock.now()
+    const state = this.#table.getQueue(sessionId)
+    const input = { title: cutText(text, TITLE_LENGTH), detail: text, origin: 'cli' }
+    const logged: TaskItem = {
+      ...makeTask(input, nextOrder(state.items), now),
+      status: 'logged',
+      startedAt: now,
+      finishedAt: now,
+    }
+    this.#table.runtime(sessionId).pendingLogId = logged.id
+    const items = [...state.items, logged]
+    let surplus = items.filter((task) => task.status === 'logged').length - CLI_LOG_CAP
+    const kept = items.filter((task) => task.status !== 'logged' || surplus-- <= 0)
+    this.#table.emit({ ...state, items: sortByOrder(kept) })
+  }
+
+  /** Looks for the agent's answer to the last instruction. `final`: it won't be looked for again. */
+  capturePendingCliLog(sessionId: string, cause: string, final: boolean): void {
+    const state = this.#table.peek(sessionId)
+    if (!state) return
+    const runtime = this.#table.runtime(sessionId)
+    const task = findTask(state, runtime.pendingLogId)
+    if (task?.status !== 'logged' || task.resultDetail) {
+      runtime.pendingLogId = undefined
+      return
+    }
+    const { stops } = scanSpool(this.#table.spoolFolder, sessionId)
+    const stop = findCliLogStop(task, state.items, stops, this.#clock.now())
+    if (stop || final) runtime.pendingLogId = undefined
+    const resultDetail = capResultDetail(stop?.text ?? '')
+    if (!resultDetail) return
+    console.log(
+      `[TaskQueue] 记下 CLI 手敲指令的输出：${task.id}（${cause}，来源 CLI Stop 事件，${resultDetail.length} 字）`,
+    )
+    this.#table.emit(replaceTask(state, { ...task, resultDetail }))
+  }
+}
