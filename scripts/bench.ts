@@ -76,6 +76,7 @@ class Stage {
   readonly window = {
     id: 1,
     isDestroyed: () => false,
+    catchingUp: () => undefined,
     send: (event: string, value: unknown) => void JSON.stringify({ event, value }),
   }
 

@@ -11,7 +11,7 @@ import { TermTape } from '../main/terminals/term-tape.ts'
 /** The whole road of a task: from the queue into a real terminal, through an agent, and back. */
 
 const agents = join(import.meta.dirname, 'fake-agent', 'bin')
-const owner = { id: 1, isDestroyed: () => false, send: () => {} }
+const owner = { id: 1, isDestroyed: () => false, catchingUp: () => undefined, send: () => {} }
 
 let folder: string
 let project: string

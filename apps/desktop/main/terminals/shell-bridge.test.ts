@@ -41,6 +41,8 @@ const noScreens: ScreenWatch = {
   unwatch: () => undefined,
   idleState: () => 'unknown',
   looksLikeBareShell: () => false,
+  catchingUp: () => undefined,
+  isMenuOpen: () => false,
 }
 
 function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
@@ -72,6 +74,7 @@ const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 15_000, interv
 const owner = {
   id: 1,
   isDestroyed: () => false,
+  catchingUp: () => undefined,
   send: (event: string, value: unknown) => sent.push({ event, value: value as Record<string, unknown> }),
 }
 

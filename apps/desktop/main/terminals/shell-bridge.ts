@@ -188,7 +188,7 @@ export class ShellBridge implements Terminals {
     const output = new OutputJoiner(
       pty,
       (data) => this.#fanOut(session, data),
-      () => (session.isKilled ? undefined : screens.catchingUp?.(id)),
+      () => (session.isKilled ? undefined : screens.catchingUp(id)),
     )
     pty.onExit(({ exitCode, signal }) => {
       output.end()
@@ -337,7 +337,7 @@ export class ShellBridge implements Terminals {
     if (session.kind !== 'cli') return
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
-    if (screens.isMenuOpen?.(session.id)) return
+    if (screens.isMenuOpen(session.id)) return
     const { buffer, instruction } = captureLine(this.#typedLines.get(session.id) ?? '', data)
     this.#typedLines.set(session.id, buffer)
     if (instruction === undefined) return

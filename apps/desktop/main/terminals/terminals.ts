@@ -15,7 +15,7 @@ export interface TerminalOwner {
   isDestroyed(): boolean
   send(event: string, value: unknown): void
   /** Answers a promise while the window can't draw as fast as it is sent output. */
-  catchingUp?(): Promise<unknown> | undefined
+  catchingUp(): Promise<unknown> | undefined
 }
 
 /** What is known of a terminal when its process has ended. */
@@ -90,11 +90,11 @@ export interface ScreenWatch {
   unwatch(sessionId: string): void
   idleState(sessionId: string): CliIdleState
   /** Answers a promise while output comes faster than it can be read; the program then has to wait. */
-  catchingUp?(sessionId: string): Promise<unknown> | undefined
+  catchingUp(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
   looksLikeBareShell(sessionId: string): boolean
   /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
-  isMenuOpen?(sessionId: string): boolean
+  isMenuOpen(sessionId: string): boolean
 }
 
 /** The live terminals, as the rest of the main process sees them. The class `ShellBridge` is the real one. */

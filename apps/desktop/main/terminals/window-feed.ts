@@ -49,7 +49,7 @@ export class WindowFeed {
     while (this.#held.length > 0) {
       this.#send(this.#takeOldest())
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
-      if (!this.#owner.isDestroyed()) await this.#owner.catchingUp?.()?.catch(() => undefined)
+      if (!this.#owner.isDestroyed()) await this.#owner.catchingUp()?.catch(() => undefined)
     }
     this.#draining = undefined
   }
