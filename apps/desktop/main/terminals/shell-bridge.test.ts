@@ -196,6 +196,18 @@ test('what a terminal view answers by itself is not typing', async () => {
   await until(() => expect(bridge.shellStreamGetTaskSummary(sessionId)).toBe('FIX IT'))
 })
 
+test('the key that answers a question belongs to no instruction', () => {
+  const isMenuOpen = vi.fn(() => true)
+  const bridge = makeBridge({ screens: { ...noScreens, isMenuOpen } })
+  const instructions: string[] = []
+  bridge.onCliInstruction((_id, text) => instructions.push(text))
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', meta: { cmd: 'claude' } })
+  bridge.shellStreamUserInput(sessionId, '1')
+  isMenuOpen.mockReturnValue(false)
+  bridge.shellStreamUserInput(sessionId, 'fix it\r')
+  expect(instructions).toEqual(['fix it'])
+})
+
 test('agents get their switches, their provider and the way to report back', async () => {
   const bin = join(folder, 'bin')
   mkdirSync(bin)
