@@ -155,6 +155,25 @@ test('a queue follows its terminal, never a terminal that is still open or was o
   expect(rowIds()).toEqual(['tsh_b'])
 })
 
+test('of several queues that a terminal left behind, the newest comes first; a preset may be known late', () => {
+  const { queue, terminal, close } = nextRun()
+  vi.spyOn(Date, 'now').mockReturnValue(2000)
+  terminal('tsh_a', { presetId: 'p1' })
+  queue.taskQueueAdd('tsh_a', { title: 'old' })
+  terminal('tsh_b', { presetId: 'p1' })
+  vi.spyOn(Date, 'now').mockReturnValue(3000)
+  queue.taskQueueAdd('tsh_b', { title: 'new' })
+  close('tsh_a')
+  close('tsh_b')
+
+  terminal('tsh_c')
+  expect(queue.taskQueueGet('tsh_c').items).toEqual([])
+  terminal('tsh_c', { presetId: 'p1' })
+  expect(statuses(queue.taskQueueGet('tsh_c'))).toEqual(['new:queued'])
+  terminal('tsh_d', { presetId: 'p1' })
+  expect(statuses(queue.taskQueueGet('tsh_d'))).toEqual(['old:queued'])
+})
+
 test('a stored queue waits untouched until its terminal is opened again', async () => {
   const first = nextRun()
   first.terminal('tsh_a')

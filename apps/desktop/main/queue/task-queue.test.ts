@@ -57,6 +57,17 @@ describe('feeding', () => {
     ])
   })
 
+  test('settles at once when nothing is left to run', () => {
+    const { queue, published } = started()
+    published.length = 0
+    queue.taskQueueAddBulk(T, [{ title: ' ' }, {}])
+    expect(published.map((state) => state.status)).toEqual(['idle', 'running', 'idle'])
+    published.length = 0
+    queue.taskQueueStart(T)
+    queue.taskQueueAdd(T, { title: ' ' })
+    expect(published).toEqual([])
+  })
+
   test.each([
     ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission'],
     ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission'],
@@ -328,6 +339,18 @@ describe('what the user does', () => {
     queue.taskQueueMarkDone(T, id('a'))
     expect(list()).toEqual(['now:done', 'a:done'])
     expect(queue.taskQueueGet(T).status).toBe('idle')
+  })
+
+  test('a task that was ended keeps its history where it moves to, and starts nothing there', async () => {
+    const { queue, terminal, id } = started('a')
+    terminal('tsh_2')
+    queue.taskQueueStop(T)
+    const task = id('a')
+    expect(queue.taskQueueMigrate(T, task, 'tsh_2').ok).toBe(true)
+    expect(queue.taskQueueGet('tsh_2')).toMatchObject({
+      status: 'idle',
+      items: [{ id: task, status: 'aborted', result: '队列已停止（任务仍在终端里继续跑，不再跟踪）' }],
+    })
   })
 
   test('moves a task to another agent and starts it there', () => {
