@@ -332,6 +332,43 @@ test('a round holds its own text, also after 6,000 lines', async () => {
   }
 })
 
+test.each([
+  ['keeps its beginning when only the height changes', 80, /^second$/],
+  ['is looked for anew when lines wrap differently', 100, /^first\n[\s\S]*second$/],
+])('a round %s', async (_, cols, text) => {
+  const rule = '─'.repeat(40)
+  const box = `${rule}\r\n> \r\n${rule}`
+  const over = '\x1b[2K\x1b[1A\x1b[2K\x1b[1A\x1b[2K'
+  print(box)
+  await wait(1)
+  for (const round of ['first', 'second']) {
+    watcher.noteExternalBusy('a')
+    print(`${over}\r${round}\r\n${box}`)
+    await wait(1)
+    if (round === 'first') watcher.resize('a', cols, 30)
+  }
+  expect(watcher.getLastRoundDelta('a')?.text).toMatch(text)
+})
+
+test('a failing listener stops nobody, and the newest consumer alone hears of tasks', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const fail = () => {
+    throw new Error('broken')
+  }
+  watcher.onCliIdleStateChange(fail)
+  watcher.setCliIdleEvents({ onStateChange: fail, onIdle: fail, onTaskDone: fail })
+  watcher.onCliIdleStateChange((_, state) => events.push(`then ${state}`))
+  print(IDLE)
+  await wait(1)
+  watcher.armCliTask('a', TASK)
+  print(BUSY)
+  await wait(4)
+  print(IDLE)
+  await wait(1)
+  expect(events).toEqual(['idle', 'then idle', 'busy', 'then busy', 'idle', 'then idle', 'round'])
+  expect(watcher.getArmedTaskId('a')).toBe('')
+})
+
 test('odd sizes and unknown terminals do no harm', () => {
   watcher.feed('a', 'x', { kind: 'cli', cols: 0, rows: 0, noticesOnly: false })
   watcher.resize('a', 5, 3)
