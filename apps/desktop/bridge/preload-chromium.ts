@@ -17,6 +17,28 @@ function createTransport(say: (word: PageWord) => void): PageTransport & { recei
     if (request) how(request)
   }
 
+  let parts: string[] = []
+
+  function hear(word: HostWord): void {
+    if (word.kind === 'answer') settle(word.id, (request) => request.resolve(word.value))
+    else if (word.kind === 'failure') settle(word.id, (request) => request.reject(new Error(word.error)))
+    else if (word.kind === 'part') {
+      parts.push(word.text)
+      if (!word.isLast) return
+      const text = parts.join('')
+      parts = []
+      hear(JSON.parse(text))
+    } else {
+      for (const listener of [...(listeners.get(word.event) ?? [])]) {
+        try {
+          listener(word.value)
+        } catch (error) {
+          console.error(error)
+        }
+      }
+    }
+  }
+
   return {
     invoke: (method, args) =>
       new Promise((resolve, reject) => {
@@ -35,21 +57,7 @@ function createTransport(say: (word: PageWord) => void): PageTransport & { recei
         if (entries.delete(entry) && entries.size === 0) say({ kind: 'unlisten', event })
       }
     },
-    receive: (words) => {
-      for (const word of words) {
-        if (word.kind === 'answer') settle(word.id, (request) => request.resolve(word.value))
-        else if (word.kind === 'failure') settle(word.id, (request) => request.reject(new Error(word.error)))
-        else {
-          for (const listener of [...(listeners.get(word.event) ?? [])]) {
-            try {
-              listener(word.value)
-            } catch (error) {
-              console.error(error)
-            }
-          }
-        }
-      }
-    },
+    receive: (words) => words.forEach(hear),
   }
 }
 

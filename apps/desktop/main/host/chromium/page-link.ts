@@ -3,13 +3,16 @@ import type { BridgeReceiver, HostWindow, Point } from '../host.ts'
 import type { DevTools, DevToolsEvent } from './devtools.ts'
 
 /**
- * A page that has this many characters before it is busy; whoever produces more should wait for it. Whatever is said
+ * A page that has this many bytes before it is busy; whoever produces more should wait for it. Whatever is said
  * next has to queue behind them, and that may be a letter just typed.
  */
-const BEHIND_CHARACTERS = 50_000
+const BEHIND_BYTES = 50_000
 
 /** What fits into a pipe at once; longer deliveries take several times as long. */
-const DELIVERY_CHARACTERS = 48_000
+const DELIVERY_BYTES = 60_000
+
+/** Longer words travel in parts. Chinese takes three bytes a letter, and some letters have to be escaped. */
+const PART_CHARACTERS = 16_000
 
 /** So many deliveries are on their way at a time: enough to keep the page busy while its receipts travel. */
 const DELIVERIES = 2
@@ -18,7 +21,7 @@ const DELIVERIES = 2
 const SILENCE_MS = 1000
 
 /** What a page that hangs may pile up; it reads its state afresh when it comes back. */
-const LIMIT_CHARACTERS = 64_000_000
+const LIMIT_BYTES = 64_000_000
 
 /** The words between the main process and one page. A new document starts afresh. */
 export class PageLink {
@@ -30,8 +33,8 @@ export class PageLink {
   readonly #bridge: () => BridgeReceiver | undefined
   #contextId: number | undefined
   #listening = new Set<string>()
-  #waiting: string[] = []
-  #waitingLength = 0
+  #waiting: { readonly text: string; readonly bytes: number }[] = []
+  #waitingBytes = 0
   #underway = 0
   #grabbedAt: Point = { x: 0, y: 0 }
   #caughtUp: PromiseWithResolvers<void> | undefined
@@ -86,7 +89,7 @@ export class PageLink {
     this.#contextId = contextId
     this.#listening = new Set()
     this.#waiting = []
-    this.#waitingLength = 0
+    this.#waitingBytes = 0
     this.#underway = 0
     this.#release()
   }
@@ -140,18 +143,30 @@ export class PageLink {
   #say(word: HostWord): void {
     if (this.#contextId === undefined) return
     const text = JSON.stringify(word)
-    this.#waiting.push(text)
-    this.#waitingLength += text.length
-    if (this.#waitingLength > LIMIT_CHARACTERS) {
+    if (text.length <= PART_CHARACTERS) this.#queue(text)
+    else {
+      for (let start = 0; start < text.length; start += PART_CHARACTERS) {
+        const end = start + PART_CHARACTERS
+        const part: HostWord = { kind: 'part', text: text.slice(start, end), isLast: end >= text.length }
+        this.#queue(JSON.stringify(part))
+      }
+    }
+    if (this.#waitingBytes > LIMIT_BYTES) {
       console.warn('[Bridge] A page has stopped taking events; dropped what it had not read')
       this.#waiting = []
-      this.#waitingLength = 0
+      this.#waitingBytes = 0
     }
     this.#deliver()
-    if (this.#waitingLength > BEHIND_CHARACTERS && !this.#caughtUp && this.#silence === undefined) {
+    if (this.#waitingBytes > BEHIND_BYTES && !this.#caughtUp && this.#silence === undefined) {
       this.#caughtUp = Promise.withResolvers()
       this.#watchSilence()
     }
+  }
+
+  #queue(text: string): void {
+    const bytes = Buffer.byteLength(text)
+    this.#waiting.push({ text, bytes })
+    this.#waitingBytes += bytes
   }
 
   /** The page's receipts say that it keeps up. */
@@ -171,21 +186,21 @@ export class PageLink {
 
   #received(): void {
     this.#underway -= 1
-    if (this.#waitingLength < BEHIND_CHARACTERS / 2) this.#release()
+    if (this.#waitingBytes < BEHIND_BYTES / 2) this.#release()
     else if (this.#caughtUp) this.#watchSilence()
     this.#deliver()
   }
 
   #takeWords(): string {
     const words: string[] = []
-    let length = 0
-    for (const word of this.#waiting) {
-      if (words.length > 0 && length + word.length > DELIVERY_CHARACTERS) break
-      words.push(word)
-      length += word.length
+    let size = 0
+    for (const { text, bytes } of this.#waiting) {
+      if (words.length > 0 && size + bytes > DELIVERY_BYTES) break
+      words.push(text)
+      size += bytes
     }
     this.#waiting = this.#waiting.slice(words.length)
-    this.#waitingLength -= length
+    this.#waitingBytes -= size
     // written as code, this one name would set a record's prototype
     return words.join(',').replaceAll('"__proto__":', '["__proto__"]:')
   }
