@@ -6,7 +6,7 @@ import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvar
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
-import type { ScreenWatch, TerminalEndSnapshot } from './terminals.ts'
+import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 
 interface Sent {
   readonly event: string
@@ -17,6 +17,7 @@ let folder: string
 let home: string
 let bridges: ShellBridge[]
 let sent: Sent[]
+let owner: TerminalOwner
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'terminals-'))
@@ -24,7 +25,15 @@ beforeEach(() => {
   mkdirSync(home)
   writeFileSync(join(home, '.bashrc'), "PS1='me@here:\\w$ '\n")
   bridges = []
-  sent = []
+  const told: Sent[] = []
+  sent = told
+  owner = {
+    id: 1,
+    isDestroyed: () => false,
+    catchingUp: () => undefined,
+    // what a terminal says after its test has ended must not reach the next one
+    send: (event, value) => told.push({ event, value: value as Record<string, unknown> }),
+  }
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
 })
 
@@ -71,13 +80,6 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
 /** Shells take their time on a busy machine. */
 const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
 
-const owner = {
-  id: 1,
-  isDestroyed: () => false,
-  catchingUp: () => undefined,
-  send: (event: string, value: unknown) => sent.push({ event, value: value as Record<string, unknown> }),
-}
-
 function outputOf(sessionId: string): string {
   const output = sent
     .filter(({ event, value }) => event === 'onShellStdout' && value.sessionId === sessionId)
@@ -85,6 +87,10 @@ function outputOf(sessionId: string): string {
     .join('')
   return stripControlSequences(output)
 }
+
+/** The window hears of the end last. */
+const exitTold = (sessionId: string) =>
+  until(() => expect(sent.at(-1)).toMatchObject({ event: 'onShellExit', value: { sessionId } }))
 
 async function typed(bridge: ShellBridge, sessionId: string, text: string): Promise<void> {
   await until(() => expect(outputOf(sessionId)).toContain('$ '))
@@ -127,7 +133,7 @@ test('a program that prints faster than its screen is read has to wait, and lose
   const bridge = makeBridge({ screens })
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   await typed(bridge, sessionId, 'stty -echo; exec seq 1 100000\r')
-  await until(() => expect(sent.at(-1)?.event).toBe('onShellExit'))
+  await exitTold(sessionId)
   expect(outputOf(sessionId).trim().split(/\s+/).slice(-100_000)).toEqual(
     Array.from({ length: 100_000 }, (_, index) => String(index + 1)),
   )
@@ -250,7 +256,7 @@ test('a password never leaves the terminal that it was saved for', async () => {
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'ssh', shellBin: 'bash', meta })
   told.push(bridge.shellStreamList(), bridge.shellStreamGetStats(sessionId))
   bridge.shellStreamKill(sessionId)
-  await until(() => expect(sent.at(-1)?.event).toBe('onShellExit'))
+  await exitTold(sessionId)
   expect(JSON.stringify(told).match(/"host":"web"/g)).toHaveLength(4)
   expect(JSON.stringify(told)).not.toContain('correct horse')
 })
