@@ -32,12 +32,12 @@ const open = (deviceId = 'd1') =>
 
 const preset = (id: string, cwd: string, cliCmd = '') => ({ id, name: `preset ${id}`, cwd, cliCmd })
 const groups = [
-  { id: 'g1', name: 'Web', sessions: [preset('p1', '/work/app/'), preset('p2', '/work/other', 'codex')] },
-  { id: 'g2', name: 'Night', sessions: [preset('p3', '/work/./app', 'claude'), preset('p4', ' ')] },
+  { id: 'g1', name: 'Web', sessions: [preset('p1', '/code/app/'), preset('p2', '/code/other', 'codex')] },
+  { id: 'g2', name: 'Night', sessions: [preset('p3', '/code/./app', 'claude'), preset('p4', ' ')] },
 ]
 
 test.each([
-  ['win32', 'E:\\Work\\App\\', 'e:/work/app', true],
+  ['win32', 'E:\\Code\\App\\', 'e:/code/app', true],
   ['win32', 'C:\\', 'c:', false],
   ['linux', '/a/B', '/a/b', false],
   ['linux', '/a/b//', ' /a/x/../b', true],
@@ -52,7 +52,7 @@ test('presets make one project for each folder, and follow it', () => {
   expect(store.projectList()).toMatchObject([
     {
       name: 'app',
-      root: '/work/app',
+      root: '/code/app',
       defaultCli: 'claude',
       presets: [{ id: 'p1' }, { id: 'p3' }],
       labels: ['Web', 'Night'],
@@ -68,21 +68,21 @@ test('presets make one project for each folder, and follow it', () => {
 
 test('a started agent belongs to the project of its folder; shells belong to none', () => {
   const store = open()
-  const id = store.deriveProjectId('/work/app', 'cli', 'codex', 'p1', 'My app')
-  expect(store.deriveProjectId('/work/app/', 'cli', 'claude')).toBe(id)
-  expect(store.deriveProjectId('/work/app', 'local')).toBeUndefined()
+  const id = store.deriveProjectId('/code/app', 'cli', 'codex', 'p1', 'My app')
+  expect(store.deriveProjectId('/code/app/', 'cli', 'claude')).toBe(id)
+  expect(store.deriveProjectId('/code/app', 'local')).toBeUndefined()
   expect(store.deriveProjectId('  ', 'cli', 'claude')).toBeUndefined()
   expect(store.projectList()).toMatchObject([{ defaultCli: 'codex', presets: [{ id: 'p1', name: 'My app' }] }])
 })
 
 test('what the user decided survives a restart and the next agent', () => {
   const store = open()
-  const first = store.projectCreate({ root: '/work/app' })!
-  expect(store.projectCreate({ root: '/work/app', name: 'Shop', defaultCli: 'gemini' })?.id).toBe(first.id)
+  const first = store.projectCreate({ root: '/code/app' })!
+  expect(store.projectCreate({ root: '/code/app', name: 'Shop', defaultCli: 'gemini' })?.id).toBe(first.id)
   store.projectUpdate(first.id, { name: '  ', profile: { kind: 'node' } })
   store.flush()
   const next = open('')
-  next.deriveProjectId('/work/app', 'cli', 'claude')
+  next.deriveProjectId('/code/app', 'cli', 'claude')
   expect(next.projectList()).toMatchObject([
     { id: first.id, name: 'Shop', defaultCli: 'gemini', deviceId: 'd1', profile: { kind: 'node' } },
   ])
@@ -94,7 +94,7 @@ test('what the user decided survives a restart and the next agent', () => {
 test('a broken file is kept beside the new one', () => {
   writeFileSync(join(folder, 'projects.json'), '{"projects": [')
   const store = open()
-  store.projectCreate({ root: '/work/app' })
+  store.projectCreate({ root: '/code/app' })
   store.flush()
   const kept = readdirSync(folder).find((name) => name.includes('.broken-'))!
   expect(readFileSync(join(folder, kept), 'utf8')).toBe('{"projects": [')

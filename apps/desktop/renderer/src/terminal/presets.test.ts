@@ -129,9 +129,9 @@ describe('opening', () => {
     preset(id, { type: 'cli', cwd: 'D:\\Work\\Shop\\', cli: { cmd: 'claude  -c' }, permMode: 'auto' })
 
   test('an agent started by hand takes the preset of its folder and command only when there is one', () => {
-    const one = requestForAgent('claude -c', 'd:/work/shop', [group('a', agent('1'))])
+    const one = requestForAgent('claude -c', 'd:/code/shop', [group('a', agent('1'))])
     expect(one.opts).toMatchObject({ presetId: '1', label: '1', permMode: 'auto', group: '组a' })
-    const two = requestForAgent('claude -c', 'd:/work/shop', [group('a', agent('1'), agent('2'))])
+    const two = requestForAgent('claude -c', 'd:/code/shop', [group('a', agent('1'), agent('2'))])
     expect(two.opts).toMatchObject({ label: 'Claude Code', permMode: 'confirm' })
     expect(two.opts).not.toHaveProperty('presetId')
     expect(requestForAgent('claude -c', ' ', [group('a', { ...agent('1'), cwd: '' })]).opts.presetId).toBeUndefined()
