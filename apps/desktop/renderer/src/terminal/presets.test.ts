@@ -126,7 +126,7 @@ test('the seventh opened preset drops the oldest, a deleted one goes', () => {
 
 describe('opening', () => {
   const agent = (id: string) =>
-    preset(id, { type: 'cli', cwd: 'D:\\Work\\Shop\\', cli: { cmd: 'claude  -c' }, permMode: 'auto' })
+    preset(id, { type: 'cli', cwd: 'D:\\Code\\Shop\\', cli: { cmd: 'claude  -c' }, permMode: 'auto' })
 
   test('an agent started by hand takes the preset of its folder and command only when there is one', () => {
     const one = requestForAgent('claude -c', 'd:/code/shop', [group('a', agent('1'))])
