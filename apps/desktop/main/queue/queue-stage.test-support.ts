@@ -29,7 +29,7 @@ export function queueStage(storePath = '') {
     shellStreamList: () =>
       [...open].map(([sessionId, terminal]) => ({
         sessionId,
-        cwd: '/work/app',
+        cwd: '/code/app',
         label: sessionId,
         permMode: 'confirm',
         idleTimeoutMs: 0,

@@ -37,7 +37,7 @@ test('without a thread the session is known by its folder, also past midnight', 
   rollout('2026-03-05', 'b.jsonl', ['broken'])
   rollout('2026-03-04', 'c.jsonl', [metadata('/Work/App')], midnight - 3_600_000)
   const file = rollout('2026-03-04', 'd.jsonl', [metadata('/Work/App')])
-  expect(await findCodexRolloutByFolder(sessions, '/work/app/', midnight)).toBe(file)
+  expect(await findCodexRolloutByFolder(sessions, '/code/app/', midnight)).toBe(file)
   expect(await findCodexRolloutByFolder(sessions, '', midnight)).toBeUndefined()
 })
 
