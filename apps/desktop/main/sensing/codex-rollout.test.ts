@@ -35,8 +35,8 @@ test('a thread is found on whatever day it began; one without a file is not', as
 test('without a thread the session is known by its folder, also past midnight', async () => {
   rollout('2026-03-05', 'a.jsonl', [metadata('/other')])
   rollout('2026-03-05', 'b.jsonl', ['broken'])
-  rollout('2026-03-04', 'c.jsonl', [metadata('/Work/App')], midnight - 3_600_000)
-  const file = rollout('2026-03-04', 'd.jsonl', [metadata('/Work/App')])
+  rollout('2026-03-04', 'c.jsonl', [metadata('/Code/App')], midnight - 3_600_000)
+  const file = rollout('2026-03-04', 'd.jsonl', [metadata('/Code/App')])
   expect(await findCodexRolloutByFolder(sessions, '/code/app/', midnight)).toBe(file)
   expect(await findCodexRolloutByFolder(sessions, '', midnight)).toBeUndefined()
 })
