@@ -140,7 +140,7 @@ test('a task that the agent finished while nobody listened is done at the next s
 
 test('a queue follows its terminal, never a terminal that is still open or was opened by the application', () => {
   const { queue, terminal, close } = nextRun()
-  terminal('tsh_a', { cwd: 'C:/Work/App/' })
+  terminal('tsh_a', { cwd: 'C:/Code/App/' })
   queue.taskQueueAdd('tsh_a', { title: 'one' })
   terminal('tsh_b', { cwd: 'c:\\code\\app' })
   expect(queue.taskQueueGet('tsh_b').items).toEqual([])
