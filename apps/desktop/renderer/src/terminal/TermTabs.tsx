@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { TitlebarTools } from '../app/frame-view.tsx'
 import { Button, IconButton } from '../widgets/button.tsx'
+import { tabAfterKey } from '../widgets/choice.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon, type IconName } from '../widgets/icon.tsx'
 import { useMenu } from '../widgets/menu.tsx'
@@ -148,9 +149,7 @@ function TabStrip({ store, state }: Pick<TermTabsProps, 'store' | 'state'>) {
 
   function onKeyDown(event: KeyboardEvent) {
     const at = panes.findIndex((pane) => pane.sessionId === selectedId)
-    const steps: Record<string, number> = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: panes.length - 1 }
-    const step = steps[event.key]
-    const next = step === undefined ? undefined : panes[(step + panes.length) % panes.length]
+    const next = tabAfterKey(event.key, panes, at)
     if (next) {
       event.preventDefault()
       store.mark(next.sessionId)

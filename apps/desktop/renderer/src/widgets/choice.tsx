@@ -1,13 +1,10 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 export interface Choice<Value extends string> {
   readonly value: Value
   readonly label: ReactNode
   readonly icon?: IconName
-  readonly title?: string
-  readonly disabled?: boolean
 }
 
 interface ChoiceProps<Value extends string> {
@@ -16,22 +13,17 @@ interface ChoiceProps<Value extends string> {
   readonly value: Value
   readonly choices: readonly Choice<Value>[]
   readonly onChange: (value: Value) => void
-  readonly small?: boolean
-  readonly className?: string
 }
 
 /** Two to five equal values, side by side. */
-export function Segment<Value extends string>(props: ChoiceProps<Value>) {
-  const { label, value, choices, onChange, small, className } = props
+export function Segment<Value extends string>({ label, value, choices, onChange }: ChoiceProps<Value>) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as one line of buttons
-    <div className={classNames('seg', small && 'seg--s', className)} role="group" aria-label={label}>
+    <div className="seg" role="group" aria-label={label}>
       {choices.map((choice) => (
         <button
           key={choice.value}
           type="button"
-          title={choice.title}
-          disabled={choice.disabled}
           aria-pressed={choice.value === value}
           onClick={() => onChange(choice.value)}
         >
@@ -48,16 +40,20 @@ type TabsProps<Value extends string> = ChoiceProps<Value> & {
   readonly look?: 'line' | 'segment'
 }
 
+/** Where the arrow keys, Home and End lead from the tab at place `at`; nothing for any other key. */
+export function tabAfterKey<Tab>(key: string, tabs: readonly Tab[], at: number): Tab | undefined {
+  const places: Record<string, number> = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: tabs.length - 1 }
+  const place = places[key]
+  return place === undefined ? undefined : tabs[(place + tabs.length) % tabs.length]
+}
+
 /** Parts of a form or view, one shown at a time. The arrow keys go from tab to tab. */
 export function Tabs<Value extends string>(props: TabsProps<Value>) {
-  const { label, value, choices, onChange, small, className, look = 'line' } = props
+  const { label, value, choices, onChange, look = 'line' } = props
 
   function move(event: KeyboardEvent<HTMLDivElement>) {
-    const open = choices.filter((choice) => !choice.disabled)
-    const at = open.findIndex((choice) => choice.value === value)
-    const steps: Record<string, number> = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: open.length - 1 }
-    const step = steps[event.key]
-    const next = step === undefined ? undefined : open[(step + open.length) % open.length]
+    const at = choices.findIndex((choice) => choice.value === value)
+    const next = tabAfterKey(event.key, choices, at)
     if (!next) return
     event.preventDefault()
     const tabs = event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')
@@ -66,19 +62,12 @@ export function Tabs<Value extends string>(props: TabsProps<Value>) {
   }
 
   return (
-    <div
-      className={classNames(look === 'line' ? 'tabs' : 'seg', small && 'seg--s', className)}
-      role="tablist"
-      aria-label={label}
-      onKeyDown={move}
-    >
+    <div className={look === 'line' ? 'tabs' : 'seg'} role="tablist" aria-label={label} onKeyDown={move}>
       {choices.map((choice) => (
         <button
           key={choice.value}
           type="button"
           role="tab"
-          title={choice.title}
-          disabled={choice.disabled}
           aria-selected={choice.value === value}
           tabIndex={choice.value === value ? 0 : -1}
           onClick={() => onChange(choice.value)}

@@ -101,24 +101,22 @@ interface ConfirmDialogProps {
   /** The verb of what happens: "删除", "重启". */
   readonly confirm: string
   readonly danger?: boolean
-  readonly busy?: boolean
   readonly onConfirm: () => void
   readonly onClose: () => void
 }
 
 /** Only before something is lost or restarted. */
-export function ConfirmDialog({ title, children, confirm, danger, busy, onConfirm, onClose }: ConfirmDialogProps) {
+export function ConfirmDialog({ title, children, confirm, danger, onConfirm, onClose }: ConfirmDialogProps) {
   return (
     <Dialog
       title={title}
       onClose={onClose}
-      locked={busy}
       footer={
         <>
-          <Button size="l" disabled={busy} onClick={onClose}>
+          <Button size="l" onClick={onClose}>
             取消
           </Button>
-          <Button size="l" look={danger ? 'danger' : 'primary'} busy={busy} onClick={onConfirm}>
+          <Button size="l" look={danger ? 'danger' : 'primary'} onClick={onConfirm}>
             {confirm}
           </Button>
         </>

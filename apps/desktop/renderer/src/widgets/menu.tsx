@@ -136,35 +136,22 @@ export function useMenu() {
 }
 
 interface MenuButtonProps {
+  readonly icon: IconName
   readonly label: string
   /** The button's tooltip, where it says more than the label. */
   readonly title?: string
-  readonly icon?: IconName
-  readonly size?: 's' | 'm' | 'l'
-  readonly side?: 'below' | 'right'
-  readonly disabled?: boolean
-  readonly className?: string
   /** `MenuItem`s, and `hr` between groups. */
   readonly children: ReactNode
 }
 
-/** An icon button with its menu, as at the end of rows. */
-export function MenuButton(props: MenuButtonProps) {
-  const { label, title, icon = 'more', size = 's', side, disabled, className, children } = props
+/** A small icon button with its menu. */
+export function MenuButton({ icon, label, title, children }: MenuButtonProps) {
   const { open, button, menu } = useMenu()
   return (
     <>
-      <IconButton
-        icon={icon}
-        label={label}
-        title={title}
-        size={size}
-        disabled={disabled}
-        className={className}
-        {...button}
-      />
+      <IconButton size="s" icon={icon} label={label} title={title} {...button} />
       {open ? (
-        <Menu label={label} side={side} {...menu}>
+        <Menu label={label} {...menu}>
           {children}
         </Menu>
       ) : null}
