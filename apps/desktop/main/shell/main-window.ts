@@ -133,15 +133,15 @@ export class MainWindow {
   maximize(taskWindow: TaskWindow): { isMaximized: boolean } {
     const window = this.#window
     if (!isAlive(window)) return { isMaximized: false }
-    if (taskWindow.isLeanMax) {
-      taskWindow.exitLeanMax()
+    if (taskWindow.place.isLeanMax) {
+      taskWindow.place.exitLeanMax()
       return { isMaximized: false }
     }
     if (window.isMaximized()) {
       window.unmaximize()
       return { isMaximized: false }
     }
-    if (taskWindow.taskqPanelOpen()) taskWindow.enterLeanMax()
+    if (taskWindow.taskqPanelOpen()) taskWindow.place.enterLeanMax()
     else window.maximize()
     return { isMaximized: true }
   }
