@@ -6,7 +6,6 @@ import { PresetTree } from './PresetTree.tsx'
 import {
   formOfDraft,
   formOfPreset,
-  moveGroup,
   newPresetForm,
   type PresetForm,
   presetOfForm,
@@ -22,6 +21,7 @@ import {
   type PresetGroup,
   type SessionPreset,
 } from './preset-types.ts'
+import { moveBeside } from './row-order.ts'
 
 interface PresetManagerDialogProps {
   readonly open: boolean
@@ -39,7 +39,6 @@ type Selection = { readonly kind: 'group' | 'session'; readonly id: string } | n
 
 /** What lies over the list. */
 type Task =
-  | { readonly kind: 'draft'; readonly draft: PresetDraft }
   | { readonly kind: 'form'; readonly form: PresetForm; readonly preset?: SessionPreset }
   | { readonly kind: 'name'; readonly group?: PresetGroup }
   | { readonly kind: 'delete'; readonly selected: NonNullable<Selection>; readonly question: string }
@@ -64,8 +63,9 @@ function PresetManager(props: PresetManagerProps) {
   const endTask = () => setTask(null)
 
   // Once this dialog stands, so that the form lies above it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the form begins with the groups of that moment
   useLayoutEffect(() => {
-    if (initialDraft) setTask({ kind: 'draft', draft: initialDraft })
+    if (initialDraft) setTask({ kind: 'form', form: formOfDraft(initialDraft, groups) })
   }, [initialDraft])
 
   const group = selected?.kind === 'group' ? groups.find(({ id }) => id === selected.id) : undefined
@@ -177,22 +177,13 @@ function PresetManager(props: PresetManagerProps) {
         folded={folded}
         onSelect={(kind, id) => setSelected({ kind, id })}
         onFold={fold}
-        onMoveGroup={(groupId, drop) => onChange((current) => moveGroup(current, groupId, drop.groupId, drop.place))}
+        onMoveGroup={(groupId, drop) => onChange((current) => moveBeside(current, groupId, drop))}
         onOpen={onOpenPreset}
         onEdit={editPreset}
         onRename={(renamed) => setTask({ kind: 'name', group: renamed })}
         onDelete={askToDelete}
       />
 
-      {task?.kind === 'draft' ? (
-        <PresetFormDialog
-          groups={groups}
-          initial={formOfDraft(task.draft, groups)}
-          isEditing={false}
-          onSave={(form, passwordEnc) => savePreset(form, passwordEnc, undefined)}
-          onClose={endTask}
-        />
-      ) : null}
       {task?.kind === 'form' ? (
         <PresetFormDialog
           groups={groups}

@@ -5,11 +5,7 @@ import { Icon } from '../widgets/icon.tsx'
 import { moveFocus } from '../widgets/layers.ts'
 import { PresetTypeIcon } from './preset-type-icon.tsx'
 import { type PresetGroup, presetSubtitle, type SessionPreset, sortPresetSessions } from './preset-types.ts'
-
-interface GroupDrop {
-  readonly groupId: string
-  readonly place: 'before' | 'after'
-}
+import type { DropPlace } from './row-order.ts'
 
 interface PresetTreeProps {
   readonly groups: readonly PresetGroup[]
@@ -17,7 +13,7 @@ interface PresetTreeProps {
   readonly folded: ReadonlySet<string>
   readonly onSelect: (kind: 'group' | 'session', id: string) => void
   readonly onFold: (groupId: string) => void
-  readonly onMoveGroup: (groupId: string, drop: GroupDrop) => void
+  readonly onMoveGroup: (groupId: string, drop: DropPlace) => void
   readonly onOpen: (preset: SessionPreset) => void
   readonly onEdit: (preset: SessionPreset) => void
   readonly onRename: (group: PresetGroup) => void
@@ -28,7 +24,7 @@ interface PresetTreeProps {
 export function PresetTree(props: PresetTreeProps) {
   const { groups, selectedId, folded, onSelect, onFold, onMoveGroup, onOpen, onEdit, onRename, onDelete } = props
   const [draggedId, setDraggedId] = useState('')
-  const [drop, setDrop] = useState<GroupDrop | null>(null)
+  const [drop, setDrop] = useState<DropPlace | null>(null)
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>, onEnter: () => void) {
     if (event.target !== event.currentTarget) return
@@ -42,7 +38,7 @@ export function PresetTree(props: PresetTreeProps) {
     event.preventDefault()
     const { top, height } = event.currentTarget.getBoundingClientRect()
     const place = event.clientY > top + height / 2 ? 'after' : 'before'
-    if (drop?.groupId !== groupId || drop.place !== place) setDrop({ groupId, place })
+    if (drop?.referenceId !== groupId || drop.place !== place) setDrop({ referenceId: groupId, place })
   }
 
   function endDrag() {
@@ -71,7 +67,7 @@ export function PresetTree(props: PresetTreeProps) {
               className={classNames(
                 'sessions__row sessions__row--group',
                 draggedId === group.id && 'is-ghost',
-                drop?.groupId === group.id && `is-drop-${drop.place}`,
+                drop?.referenceId === group.id && `is-drop-${drop.place}`,
               )}
               title="拖动排序；双击展开/合并"
               onFocus={() => onSelect('group', group.id)}
@@ -87,7 +83,7 @@ export function PresetTree(props: PresetTreeProps) {
               onDragOver={(event) => onDragOver(event, group.id)}
               onDragLeave={(event) => {
                 const isInside = event.currentTarget.contains(event.relatedTarget as Node | null)
-                if (!isInside && drop?.groupId === group.id) setDrop(null)
+                if (!isInside && drop?.referenceId === group.id) setDrop(null)
               }}
               onDrop={(event) => {
                 event.preventDefault()

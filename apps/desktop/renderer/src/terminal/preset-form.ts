@@ -146,19 +146,6 @@ export function withoutPreset(groups: readonly PresetGroup[], presetId: string):
   return groups.map((group) => ({ ...group, sessions: group.sessions.filter(({ id }) => id !== presetId) }))
 }
 
-/** Moves a group in front of another one or behind it. */
-export function moveGroup(
-  groups: readonly PresetGroup[],
-  groupId: string,
-  targetId: string,
-  place: 'before' | 'after',
-): readonly PresetGroup[] {
-  const moved = groups.find(({ id }) => id === groupId)
-  const others = groups.filter(({ id }) => id !== groupId)
-  const at = others.findIndex(({ id }) => id === targetId)
-  return moved && at >= 0 ? others.toSpliced(place === 'after' ? at + 1 : at, 0, moved) : groups
-}
-
 /** The same list when nothing changes. */
 export function withPermMode(
   groups: readonly PresetGroup[],

@@ -7,7 +7,6 @@ import {
   formOfDraft,
   formOfPreset,
   isComplete,
-  moveGroup,
   newPresetForm,
   presetOfForm,
   putPreset,
@@ -99,20 +98,6 @@ describe('the form', () => {
     const moved = putPreset(groups, preset('1', { name: 'neu' }), 'b')
     expect(moved.map(({ sessions }) => sessions.map(({ name }) => name))).toEqual([['2'], ['3', 'neu']])
     expect(putPreset(groups, preset('1'), 'gone')).toBe(groups)
-  })
-
-  test.each([
-    ['a', 'c', 'after', 'bca'],
-    ['a', 'c', 'before', 'bac'],
-    ['c', 'a', 'before', 'cab'],
-    ['a', 'a', 'after', 'abc'],
-  ] as const)('group %s onto %s, %s', (dragged, target, place, order) => {
-    const groups = ['a', 'b', 'c'].map((id) => group(id))
-    expect(
-      moveGroup(groups, dragged, target, place)
-        .map(({ id }) => id)
-        .join(''),
-    ).toBe(order)
   })
 })
 

@@ -23,6 +23,16 @@ test('the only row and the ends of the list lead nowhere', () => {
   expect(neighbourPlace(['a', 'b'], 'a', 1)).toEqual({ referenceId: 'b', place: 'after' })
 })
 
+test.each([
+  ['a', 'c', 'after', 'bcad'],
+  ['a', 'c', 'before', 'bacd'],
+  ['c', 'a', 'before', 'cabd'],
+  ['a', 'a', 'after', 'abcd'],
+] as const)('%s onto %s, %s', (id, referenceId, place, order) => {
+  const moved = moveBeside(items, id, { referenceId, place })
+  expect(moved.map((item) => item.id).join('')).toBe(order)
+})
+
 test('a row whose reference has gone stays', () => {
   expect(moveBeside(items, 'a', { referenceId: 'x', place: 'after' })).toBe(items)
 })
