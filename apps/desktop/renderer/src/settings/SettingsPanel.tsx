@@ -2,8 +2,8 @@ import type { CSSProperties } from 'react'
 import { TitlebarTools } from '../app/frame-view.tsx'
 import { THEMES } from '../app/ThemeManager.ts'
 import type { Appearance } from '../app/use-appearance.ts'
-import { Segment, Tabs } from '../widgets/choice.tsx'
-import { Icon } from '../widgets/icon.tsx'
+import { type ChoiceProps, Segment, Tabs } from '../widgets/choice.tsx'
+import { Icon, type IconName } from '../widgets/icon.tsx'
 import { PetCards } from './PetCards.tsx'
 import { PhoneAppCard } from './PhoneAppCard.tsx'
 import { usePreferences } from './use-preferences.ts'
@@ -31,45 +31,37 @@ export function SettingsPanel({ appearance }: { readonly appearance: Appearance 
             <h2>页面设置</h2>
           </header>
           <div className="card">
-            <div className="setting">
-              <Icon name="close" />
-              <span className="grow">关闭窗口</span>
-              <Segment
-                label="关闭窗口"
-                value={preferences['ui.closeBehavior']}
-                choices={[
-                  { value: 'minimize', label: '最小化到托盘' },
-                  { value: 'quit', label: '退出应用' },
-                ]}
-                onChange={(value) => change('ui.closeBehavior', value)}
-              />
-            </div>
-            <div className="setting" title="主面板最小化或收进托盘时，编程任务面板是否跟着一起隐藏">
-              <Icon name="panel-tasks" />
-              <span className="grow">编程任务面板</span>
-              <Segment
-                label="编程任务面板"
-                value={preferences['ui.taskqFollowMain']}
-                choices={[
-                  { value: 'true', label: '跟随主面板' },
-                  { value: 'false', label: '保持独立' },
-                ]}
-                onChange={(value) => change('ui.taskqFollowMain', value)}
-              />
-            </div>
-            <div className="setting">
-              <Icon name="agent" />
-              <span className="grow">悬浮宠物</span>
-              <Segment
-                label="悬浮宠物"
-                value={preferences['ui.showFloatingPet']}
-                choices={[
-                  { value: 'true', label: '显示' },
-                  { value: 'false', label: '隐藏' },
-                ]}
-                onChange={(value) => change('ui.showFloatingPet', value)}
-              />
-            </div>
+            <Setting
+              icon="close"
+              label="关闭窗口"
+              value={preferences['ui.closeBehavior']}
+              choices={[
+                { value: 'minimize', label: '最小化到托盘' },
+                { value: 'quit', label: '退出应用' },
+              ]}
+              onChange={(value) => change('ui.closeBehavior', value)}
+            />
+            <Setting
+              icon="panel-tasks"
+              label="编程任务面板"
+              title="主面板最小化或收进托盘时，编程任务面板是否跟着一起隐藏"
+              value={preferences['ui.taskqFollowMain']}
+              choices={[
+                { value: 'true', label: '跟随主面板' },
+                { value: 'false', label: '保持独立' },
+              ]}
+              onChange={(value) => change('ui.taskqFollowMain', value)}
+            />
+            <Setting
+              icon="agent"
+              label="悬浮宠物"
+              value={preferences['ui.showFloatingPet']}
+              choices={[
+                { value: 'true', label: '显示' },
+                { value: 'false', label: '隐藏' },
+              ]}
+              onChange={(value) => change('ui.showFloatingPet', value)}
+            />
           </div>
           <PhoneAppCard />
         </section>
@@ -105,6 +97,21 @@ export function SettingsPanel({ appearance }: { readonly appearance: Appearance 
           <Wallpapers appearance={appearance} />
         </section>
       </div>
+    </div>
+  )
+}
+
+interface SettingProps<Value extends string> extends ChoiceProps<Value> {
+  readonly icon: IconName
+  readonly title?: string
+}
+
+function Setting<Value extends string>({ icon, title, ...choice }: SettingProps<Value>) {
+  return (
+    <div className="setting" title={title}>
+      <Icon name={icon} />
+      <span className="grow">{choice.label}</span>
+      <Segment {...choice} />
     </div>
   )
 }
