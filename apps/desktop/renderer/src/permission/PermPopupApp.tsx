@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { callBridge } from '../app/bridge.ts'
 import { useWindowTheme } from '../app/use-window-theme.ts'
 import { CliPermissionPrompt } from './CliPermissionPrompt.tsx'
@@ -11,22 +11,19 @@ const INSET_PX = 8
 /** The cards at the corner of the screen. The window is as tall as they are, and there only while there are any. */
 export function PermPopupApp() {
   const stack = useRef<HTMLDivElement>(null)
-  const counts = useRef({ done: 0, cli: 0 })
+  const [doneCount, setDoneCount] = useState(0)
+  const [promptCount, setPromptCount] = useState(0)
   useWindowTheme()
 
   const tellHeight = useCallback(() => {
     if (stack.current) void callBridge('permPopupResize', stack.current.offsetHeight + INSET_PX)
   }, [])
-  const count = useCallback(
-    (kind: 'done' | 'cli', cards: number) => {
-      counts.current[kind] = cards
-      tellHeight()
-      void callBridge('permPopupSetVisible', counts.current.done + counts.current.cli > 0)
-    },
-    [tellHeight],
-  )
-  const countDone = useCallback((cards: number) => count('done', cards), [count])
-  const countCli = useCallback((cards: number) => count('cli', cards), [count])
+  const cardCount = doneCount + promptCount
+  useEffect(() => {
+    // The observer below sleeps while the window is hidden.
+    tellHeight()
+    void callBridge('permPopupSetVisible', cardCount > 0)
+  }, [tellHeight, cardCount])
 
   // effects of the lists run first: both listen before the waiting cards are asked for
   useEffect(() => {
@@ -39,8 +36,8 @@ export function PermPopupApp() {
   return (
     <div className="popups">
       <div className="popups__cards" id="perm-popup-cards" ref={stack}>
-        <TaskDoneCards onCount={countDone} />
-        <CliPermissionPrompt onCount={countCli} />
+        <TaskDoneCards onCount={setDoneCount} />
+        <CliPermissionPrompt onCount={setPromptCount} />
       </div>
     </div>
   )
