@@ -1,6 +1,7 @@
 import type { AuthState } from '@kelvaron/shared'
 import { useCallback, useEffect, useState } from 'react'
 import { LoginScreen } from '../auth/LoginScreen.tsx'
+import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/feedback.tsx'
 import { callBridge } from './bridge.ts'
 import { Frame } from './Frame.tsx'
@@ -19,9 +20,9 @@ export function MainWindow() {
   }, [])
   useEffect(() => void checkLogin(), [checkLogin])
 
-  const shell = ['win app-shell', themeShellClass(appearance.themeId), appearance.bgImage && 'has-bg-image']
+  const { themeId, bgImage } = appearance
   return (
-    <div className={shell.filter(Boolean).join(' ')}>
+    <div className={classNames('win app-shell', themeShellClass(themeId), bgImage && 'has-bg-image')}>
       <div className="wall" />
       {login === null ? (
         <div className="login">

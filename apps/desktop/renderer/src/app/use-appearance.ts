@@ -28,15 +28,7 @@ export function useAppearance(): Appearance {
   const [settings, setSettings] = useState(DEFAULT_THEME_SETTINGS)
   const lastStep = useRef(Number.NEGATIVE_INFINITY)
 
-  useEffect(() => {
-    let here = true
-    void loadThemeSettings().then((loaded) => {
-      if (here) setSettings(loaded)
-    })
-    return () => {
-      here = false
-    }
-  }, [])
+  useEffect(() => void loadThemeSettings().then(setSettings), [])
   useEffect(() => applyTheme(settings), [settings])
   useBridgeEvent('onUiThemePatch', (patch) => {
     const isOwnStep = performance.now() - lastStep.current < OWN_STEPS_MS

@@ -4,14 +4,6 @@ import { applyTheme, loadThemeSettings, patchTheme } from './ThemeManager.ts'
 
 /** Gives a window the user's theme and wallpaper and follows their changes. For every root screen but the main one. */
 export function useWindowTheme(): void {
-  useEffect(() => {
-    let here = true
-    void loadThemeSettings().then((settings) => {
-      if (here) applyTheme(settings)
-    })
-    return () => {
-      here = false
-    }
-  }, [])
+  useEffect(() => void loadThemeSettings().then(applyTheme), [])
   useBridgeEvent('onUiThemePatch', (patch) => patchTheme(patch ?? {}))
 }

@@ -11,15 +11,7 @@ export function PhoneAppCard() {
   const [percent, setPercent] = useState<number | null>(null)
   const [message, setMessage] = useState('')
 
-  useEffect(() => {
-    let here = true
-    void askBridge('appMobileLatest').then((result) => {
-      if (here) setInfo(readPhoneApp(result))
-    })
-    return () => {
-      here = false
-    }
-  }, [])
+  useEffect(() => void askBridge('appMobileLatest').then((result) => setInfo(readPhoneApp(result))), [])
   useBridgeEvent('onAppMobileDlProgress', (progress) =>
     setPercent((now) => (now === null ? null : Math.round(progress?.pct ?? 0))),
   )
@@ -35,9 +27,9 @@ export function PhoneAppCard() {
     return <section className="card phoneapp dim">暂时拿不到下载链接：{info.error}</section>
   }
 
-  async function download() {
-    if (!info?.ok || !info.url || percent !== null) return
+  const download = async () => {
     const { url, version, fileName, fileSize } = info
+    if (!url || percent !== null) return
     setPercent(0)
     setMessage('')
     const result = await askBridge('appMobileDownload', { url, version, fileName, fileSize })

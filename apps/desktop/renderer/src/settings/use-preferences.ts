@@ -9,14 +9,10 @@ export function usePreferences(): [Preferences, Change] {
   const [preferences, setPreferences] = useState(DEFAULT_PREFERENCES)
 
   useEffect(() => {
-    let here = true
     for (const key of Object.keys(DEFAULT_PREFERENCES) as PreferenceKey[]) {
       void callBridge('getSetting', key).then((stored) => {
-        if (here) setPreferences((now) => ({ ...now, [key]: readPreference(key, stored) }))
+        setPreferences((now) => ({ ...now, [key]: readPreference(key, stored) }))
       })
-    }
-    return () => {
-      here = false
     }
   }, [])
 

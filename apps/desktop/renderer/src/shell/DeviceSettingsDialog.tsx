@@ -39,9 +39,7 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
   }, [error])
 
   useEffect(() => {
-    let here = true
     void callBridge('deviceGetInfo').then((info) => {
-      if (!here) return
       if (!info?.deviceId) {
         setError('读取本机信息失败')
         return
@@ -50,10 +48,7 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
       setName(info.name)
       setId(info.deviceId)
     })
-    return () => {
-      here = false
-      clearTimeout(closing.current)
-    }
+    return () => clearTimeout(closing.current)
   }, [])
 
   async function save() {

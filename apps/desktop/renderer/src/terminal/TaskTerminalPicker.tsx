@@ -1,6 +1,6 @@
 import type { TaskSessionEntry } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
-import { askBridge, callBridge } from '../app/bridge.ts'
+import { callBridge } from '../app/bridge.ts'
 import { Spinner } from '../widgets/feedback.tsx'
 import { Icon } from '../widgets/icon.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/menu.tsx'
@@ -63,10 +63,8 @@ function TerminalEntries({ sessionId }: { readonly sessionId: string }) {
   }, [isLoaded])
 
   useEffect(() => {
-    let here = true
     const read = async () => {
-      const { answer } = await askBridge('taskWindowSessions')
-      if (!here) return
+      const answer = await callBridge('taskWindowSessions')
       if (answer) {
         setEntries(answer.sessions ?? [])
         setWarning('')
@@ -74,10 +72,7 @@ function TerminalEntries({ sessionId }: { readonly sessionId: string }) {
     }
     void read()
     const timer = setInterval(read, REFRESH_MS)
-    return () => {
-      here = false
-      clearInterval(timer)
-    }
+    return () => clearInterval(timer)
   }, [])
 
   if (!entries) {
