@@ -18,9 +18,10 @@ import { type DropPlace, moveBeside, neighbourPlace } from './row-order.ts'
 import { SelectAll } from './SelectAll.tsx'
 import { FilterField, QueueControls } from './TaskBar.tsx'
 import { TaskCalendar } from './TaskCalendar.tsx'
+import { TaskEditForm } from './TaskEditForm.tsx'
 import { BlockedNotice, DeleteQuestion } from './TaskNotices.tsx'
 import { TaskPanelHead } from './TaskPanelHead.tsx'
-import { type RowAction, TaskEditForm, TaskRow } from './TaskRow.tsx'
+import { type RowAction, TaskRow } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
 import { TaskTerminalPicker } from './TaskTerminalPicker.tsx'
 import { ImageHoverPreview, openClickedPicture } from './task-image-chip.tsx'
@@ -36,6 +37,7 @@ import {
 } from './task-list.ts'
 import './tasks.css'
 import { useRowDrag } from './use-row-drag.ts'
+import { useRowFocus } from './use-row-focus.ts'
 import { useStableCallback } from './use-stable-callback.ts'
 import { useTaskQueue } from './use-task-queue.ts'
 
@@ -62,7 +64,6 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const [menu, setMenu] = useState<{ readonly taskId: string; readonly anchor: Element | null }>()
   const [editedId, setEditedId] = useState<string>()
   const [continued, setContinued] = useState<TaskItem>()
-  const [focusedId, setFocusedId] = useState<string>()
   const panel = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLUListElement>(null)
   const compose = useRef<ComposeBoxHandle>(null)
@@ -87,17 +88,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const facts = useMemo(() => queueFacts(queue, ticked), [queue, ticked])
   const canReorder = !isHistory && !shownFilter.trim()
 
-  // The Tab key reaches the row that had the focus last; when that row goes, the one in its place.
-  const focusedPlace = useRef(Number.POSITIVE_INFINITY)
-  const placeNow = visible.findIndex(({ id }) => id === focusedId)
-  if (placeNow >= 0) focusedPlace.current = placeNow
-  const tabStop = visible[Math.min(focusedPlace.current, visible.length - 1)]?.id
-  const hasLostFocus = focusedId !== undefined && placeNow < 0
-  useEffect(() => {
-    if (!hasLostFocus) return
-    if (document.activeElement === document.body) focusRow(list.current, tabStop)
-    setFocusedId(tabStop)
-  }, [hasLostFocus, tabStop])
+  const visibleIds = visible.map(({ id }) => id)
+  const { tabStop, onFocus, moveFocus } = useRowFocus(list, visibleIds)
 
   const scrollToEnd = (behavior: ScrollBehavior) => {
     // Two frames: the new rows stand by then.
@@ -148,22 +140,15 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
   function onListKeyDown(event: KeyboardEvent<HTMLUListElement>) {
     if (!(event.target instanceof Element) || !event.target.matches('.task__open')) return
-    const ids = visible.map(({ id }) => id)
-    const task = visible.find(({ id }) => id === tabStop)
     const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0
-    if (!task) return
-    if (event.altKey && step) {
-      event.preventDefault()
-      const drop = neighbourPlace(ids, task.id, step)
-      if (drop && canReorder && canMove(task)) void moveTask(task.id, drop)
+    if (!event.altKey || !step) {
+      moveFocus(event)
       return
     }
-    const at = ids.indexOf(task.id)
-    const target = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: ids.length - 1 }[event.key]
-    const next = target === undefined ? undefined : ids[target]
-    if (next === undefined) return
     event.preventDefault()
-    focusRow(list.current, next)
+    const task = visible.find(({ id }) => id === tabStop)
+    const drop = task && neighbourPlace(visibleIds, task.id, step)
+    if (drop && canReorder && canMove(task)) void moveTask(task.id, drop)
   }
 
   async function removeTasks() {
@@ -228,7 +213,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         <SelectAll
           tickedCount={ticked.length}
           allTicked={visible.length > 0 && visible.every(({ id }) => tickedIds.has(id))}
-          onToggle={(all) => setTicked(all ? visible.map(({ id }) => id) : [])}
+          onToggle={(all) => setTicked(all ? visibleIds : [])}
         />
         <h1>编程任务</h1>
         <TaskTerminalPicker sessionId={sessionId} group={group} name={name} />
@@ -279,10 +264,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         ref={list}
         className={classNames('tasks__list scroll', dayTasks.length > 99 && 'tasks__list--long', drag && 'is-drag')}
         aria-label="任务清单"
-        onFocus={({ target }) => {
-          const id = target.closest<HTMLElement>('[data-task-id]')?.dataset.taskId
-          if (id) setFocusedId(id)
-        }}
+        onFocus={onFocus}
         onKeyDown={onListKeyDown}
         {...dragHandlers}
         onClickCapture={(event) => {
@@ -389,10 +371,6 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
       ) : null}
     </div>
   )
-}
-
-function focusRow(list: HTMLElement | null, taskId: string | undefined): void {
-  list?.querySelector<HTMLElement>(`[data-task-id="${CSS.escape(taskId ?? '')}"] .task__open`)?.focus()
 }
 
 const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)

@@ -1,12 +1,9 @@
-import type { TaskItem, TaskPatch, TaskStatus } from '@kelvaron/shared'
-import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
-import { Button, IconButton } from '../widgets/button.tsx'
+import type { TaskItem, TaskStatus } from '@kelvaron/shared'
+import { memo, type ReactNode, useRef } from 'react'
+import { IconButton } from '../widgets/button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/icon.tsx'
-import { useFocusReturn } from '../widgets/layers.ts'
-import { stripImageLines } from './file-kinds.ts'
 import { TaskRowTime } from './TaskRowTime.tsx'
-import { type TaskEditHandle, TaskEditRichInput } from './task-edit-rich-input.tsx'
 import { TaskImageChip } from './task-image-chip.tsx'
 import { TASK_ORIGINS, taskOriginOf } from './task-labels.ts'
 import { isFinished } from './task-list.ts'
@@ -144,65 +141,4 @@ function statusTitle(task: TaskItem, interrupted: boolean): string {
   return task.status === 'aborted'
     ? '这条任务已中止 —— 点这里继续开发（从上次中断处接着做）'
     : '点开这一条的操作菜单（暂停/编辑/标记完成/删除）'
-}
-
-interface TaskEditFormProps {
-  readonly task: TaskItem
-  /** Answers whether the change was taken; the form stays open until then. */
-  readonly onSave: (patch: TaskPatch) => Promise<boolean>
-  readonly onClose: () => void
-}
-
-export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
-  const [title, setTitle] = useState(task.title)
-  const [seed] = useState(() => ({
-    text: stripImageLines(task.detail),
-    images: task.images ?? [],
-    parts: task.parts ?? [],
-  }))
-  const [saving, setSaving] = useState(false)
-  const content = useRef<TaskEditHandle>(null)
-  const form = useRef<HTMLFormElement>(null)
-  useFocusReturn(true)
-  useEffect(() => {
-    form.current?.querySelector('input')?.focus({ preventScroll: true })
-    form.current?.scrollIntoView({ block: 'nearest' })
-  }, [])
-
-  async function save() {
-    if (saving) return
-    setSaving(true)
-    const read = await content.current?.read()
-    const saved = read && (await onSave({ title, detail: read.text, images: read.images, parts: read.parts }))
-    if (saved) onClose()
-    else setSaving(false)
-  }
-
-  return (
-    <form
-      ref={form}
-      className="task__form"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void save()
-      }}
-    >
-      <input
-        className="field"
-        placeholder="标题"
-        aria-label="标题"
-        value={title}
-        onChange={(event) => setTitle(event.target.value)}
-      />
-      <TaskEditRichInput ref={content} seed={seed} />
-      <div className="task__buttons">
-        <Button size="s" onClick={onClose}>
-          取消
-        </Button>
-        <Button size="s" look="primary" type="submit" busy={saving}>
-          保存
-        </Button>
-      </div>
-    </form>
-  )
 }
