@@ -12,7 +12,7 @@ interface State {
 }
 
 /** What the main process writes to its log. */
-export function crashReport(error: unknown, componentStack: string | null | undefined): string {
+function crashReport(error: unknown, componentStack: string | null | undefined): string {
   const stack = (error instanceof Error && error.stack) || String(error)
   return `${stack}\n--- componentStack ---${componentStack ?? ''}`
 }

@@ -28,7 +28,7 @@ type AnyListener = (value: unknown) => void
 const listeners = new Map<string, Set<AnyListener>>()
 
 /** Pushes an event to the page; also reachable from the browser's console as `demoEvent`. */
-export function demoEvent<Method extends EventMethod>(method: Method, value: ValueOf<Method>): void {
+function demoEvent<Method extends EventMethod>(method: Method, value: ValueOf<Method>): void {
   for (const listener of listeners.get(method) ?? []) listener(value)
 }
 

@@ -12,7 +12,7 @@ export const DEFAULT_WALLPAPERS: readonly BackgroundImageEntry[] = Array.from({ 
 /** Wide enough for a window on a large screen, small enough to be kept as a setting. */
 const WIDEST_PICTURE = 1920
 
-export function downscaledSize(width: number, height: number): { width: number; height: number } {
+function downscaledSize(width: number, height: number): { width: number; height: number } {
   const scale = Math.min(1, WIDEST_PICTURE / width)
   return { width: Math.round(width * scale), height: Math.round(height * scale) }
 }

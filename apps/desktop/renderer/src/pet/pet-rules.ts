@@ -2,7 +2,7 @@ import { PET_KINDS, type PetKindId } from '../settings/preferences.ts'
 
 export type PetKind = PetKindId
 
-export const PET_MODES = ['pet', 'sleep', 'wake', 'listening', 'thinking', 'speaking', 'error', 'work', 'done'] as const
+const PET_MODES = ['pet', 'sleep', 'wake', 'listening', 'thinking', 'speaking', 'error', 'work', 'done'] as const
 export type PetMode = (typeof PET_MODES)[number]
 
 /** What is drawn: the mood, a blink, and how far the pupils look towards the cursor. */

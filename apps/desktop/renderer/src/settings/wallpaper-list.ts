@@ -3,7 +3,7 @@ import type { BackgroundImageEntry } from '../app/ThemeManager.ts'
 type List = readonly BackgroundImageEntry[]
 
 /** The stored list without what is not an entry; null when the text holds no list at all. An empty list is a list. */
-export function parseWallpapers(text: string | null): List | null {
+function parseWallpapers(text: string | null): List | null {
   let stored: unknown
   try {
     stored = JSON.parse(text ?? '')

@@ -8,7 +8,7 @@ export interface DeviceForm {
 
 const PREFIX = 'desktop-'
 
-export function deviceIdSuffix(id: string): string {
+function deviceIdSuffix(id: string): string {
   const text = id.trim()
   return text.startsWith(PREFIX) ? text.slice(PREFIX.length) : text
 }

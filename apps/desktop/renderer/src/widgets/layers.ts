@@ -16,7 +16,7 @@ function onKeyDown(event: KeyboardEvent): void {
 }
 
 /** Puts a layer on top. The returned function takes it away again, wherever it lies by then. */
-export function pushLayer(close: Close): () => void {
+function pushLayer(close: Close): () => void {
   const layer = { close }
   if (layers.length === 0) window.addEventListener('keydown', onKeyDown, true)
   layers.push(layer)
