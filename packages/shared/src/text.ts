@@ -26,6 +26,7 @@ export function sameFolder(a: string, b: string): boolean {
   return folderKey(a) === folderKey(b)
 }
 
+/** Also stands in stored task queues, so its form is there to stay. */
 export function folderKey(folder: string): string {
   return folder
     .trim()

@@ -1,4 +1,4 @@
-import type { TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import { folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
@@ -13,10 +13,7 @@ export function ownerKeyOf(terminal: TerminalSessionInfo): string | undefined {
   if (terminal.hidden) return undefined
   if (terminal.presetId) return `preset:${terminal.presetId}`
   if (terminal.projectId) return `project:${terminal.projectId}`
-  const folder = terminal.cwd
-    .replace(/[/\\]+$/, '')
-    .replaceAll('/', '\\')
-    .toLowerCase()
+  const folder = folderKey(terminal.cwd)
   const command = (terminal.meta?.cmd ?? '').trim().toLowerCase()
   return folder ? `cwd:${terminal.kind}:${command}:${folder}` : undefined
 }

@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { sameFolder } from '@kelvaron/shared'
 import { isJsonObject, type JsonObject } from '../kit/cli-config-io.ts'
 import { readFirstLine, readTailLines } from './tail-lines.ts'
 
@@ -75,11 +76,7 @@ async function isSessionOf(file: string, cwd: string, at: number): Promise<boole
   if (Math.abs(mtimeMs - at) > MTIME_WINDOW_MS) return false
   const first: unknown = JSON.parse((await readFirstLine(file, FIRST_LINE_BYTES)) ?? 'null')
   const payload = isJsonObject(first) && isJsonObject(first.payload) ? first.payload : {}
-  return typeof payload.cwd === 'string' && folderForm(payload.cwd) === folderForm(cwd)
-}
-
-function folderForm(folder: string): string {
-  return folder.replace(/[/\\]+$/, '').toLowerCase()
+  return typeof payload.cwd === 'string' && sameFolder(payload.cwd, cwd)
 }
 
 /** What the session has used since it began. */

@@ -1,6 +1,6 @@
 import { type Dirent, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import type { CliKind } from '@kelvaron/shared'
+import { type CliKind, sameFolder } from '@kelvaron/shared'
 
 const SEARCH_DEPTH = 3
 
@@ -30,18 +30,11 @@ function hasKimiHistory(cwd: string, store: string): boolean {
   const list = join(store, 'workspaces.json')
   if (!existsSync(list)) return (statSync(join(store, 'session_index.jsonl'), { throwIfNoEntry: false })?.size ?? 0) > 0
   const { workspaces = {} }: { workspaces?: Record<string, { root?: string }> } = JSON.parse(readFileSync(list, 'utf8'))
-  const found = Object.entries(workspaces).find(([, { root }]) => root && pathKey(root) === pathKey(cwd))
+  const found = Object.entries(workspaces).find(([, { root }]) => root && sameFolder(resolve(root), resolve(cwd)))
   if (!found) return false
   return entriesOf(join(store, 'sessions', found[0])).some(
     (entry) => entry.isDirectory() && entry.name.startsWith('session_'),
   )
-}
-
-function pathKey(folder: string): string {
-  return resolve(folder)
-    .replace(/[/\\]+$/, '')
-    .replaceAll('\\', '/')
-    .toLowerCase()
 }
 
 function holdsFile(folder: string, name: RegExp, depth = SEARCH_DEPTH): boolean {
