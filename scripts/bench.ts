@@ -90,7 +90,6 @@ class Stage {
       hookProgram: process.execPath,
       screens: this.screens,
       providers: {
-        isClaudeCommand: () => false,
         materializeClaudeSessionSettings: () => ({ ok: false }),
         injectClaudeSettingsArg: (command) => command,
         resolveLiveProviderId: () => null,

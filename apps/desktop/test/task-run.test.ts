@@ -47,7 +47,6 @@ beforeEach(() => {
     hookProgram: '/nonexistent',
     screens: sensing,
     providers: {
-      isClaudeCommand: () => false,
       materializeClaudeSessionSettings: () => ({ ok: false }),
       injectClaudeSettingsArg: (command) => command,
       resolveLiveProviderId: () => null,

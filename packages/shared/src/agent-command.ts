@@ -1,11 +1,30 @@
 import { CLI_KINDS, type CliKind } from './providers.ts'
 
-/** The program of a command line as it was written: quoted or not, with a PowerShell `&` before it. */
-const PROGRAM = /^\s*(?:&\s+)?("[^"]*"|'[^']*'|\S+)/
+/** The first word of a command line, quoted or not: once with a PowerShell `&` before it, once alone. */
+const PROGRAM = /^\s*((?:&\s+)?("[^"]*"|'[^']*'|\S+))/
+
+export interface CommandLine {
+  /** As written, with a PowerShell `&` before it. */
+  readonly program: string
+  readonly rest: string
+}
+
+export function splitCommand(command: string): CommandLine | undefined {
+  const [start, program] = PROGRAM.exec(command) ?? []
+  return start === undefined || program === undefined
+    ? undefined
+    : { program, rest: command.slice(start.length).trim() }
+}
+
+/** The command with a switch right behind the program, where it can't be taken for a part of anything else. */
+export function withSwitch(command: string, written: string): string {
+  const [start] = PROGRAM.exec(command) ?? []
+  return start === undefined ? command : `${start} ${written}${command.slice(start.length)}`
+}
 
 /** The agent that a command line starts, whatever path or wrapper names it. */
 export function cliKeyFromCommand(command: string): CliKind | undefined {
-  const name = PROGRAM.exec(command)?.[1]
+  const name = PROGRAM.exec(command)?.[2]
     ?.replace(/^["']|["']$/g, '')
     .replaceAll('\\', '/')
     .replace(/^.*\//s, '')

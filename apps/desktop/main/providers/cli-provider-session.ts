@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { messageOf } from '@kelvaron/shared'
+import { messageOf, withSwitch } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { claudeTargetEnv } from './claude-target-env.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
@@ -40,22 +40,7 @@ export function settingsFileName(providerId: string): string {
   return `provider-${providerId.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 80) || 'provider'}.json`
 }
 
-/** The program of a command line, as written; PowerShell calls a quoted one with `&`. */
-const FIRST_WORD = /^(\s*(?:&\s+)?)("[^"]*"|'[^']*'|\S+)/
-
-export function isClaudeCommand(command: string): boolean {
-  const program = FIRST_WORD.exec(command)?.[2] ?? ''
-  const name = program
-    .replace(/^["']|["']$/g, '')
-    .split(/[\\/]/)
-    .at(-1)
-  return /^claude(?:\.(?:cmd|exe|bat|ps1|com))?$/i.test(name ?? '')
-}
-
-/** Right behind the program, where no other switch can take it for its value. */
 export function injectClaudeSettingsArg(command: string, settingsPath: string, platform = process.platform): string {
-  const [start] = FIRST_WORD.exec(command) ?? []
-  if (start === undefined) return command
   const path = platform === 'win32' ? settingsPath.replace(/[`$"]/g, '`$&') : settingsPath.replace(/[\\`$"]/g, '\\$&')
-  return `${start} --settings "${path}"${command.slice(start.length)}`
+  return withSwitch(command, `--settings "${path}"`)
 }

@@ -3,7 +3,6 @@ import type { CliKind } from '@kelvaron/shared'
 import type { HostSecrets } from '../host/host.ts'
 import {
   injectClaudeSettingsArg,
-  isClaudeCommand,
   materializeClaudeSessionSettings,
   type SessionSettings,
 } from './cli-provider-session.ts'
@@ -17,7 +16,6 @@ import { KEY_PAGE_LINKS } from './provider-templates.ts'
 
 export interface Providers extends ProviderServices {
   // what a terminal needs to give one Claude Code a provider of its own
-  isClaudeCommand(command: string): boolean
   materializeClaudeSessionSettings(providerId: string, folder: string): SessionSettings
   injectClaudeSettingsArg(command: string, settingsPath: string): string
   resolveLiveProviderId(cli: CliKind): string | null
@@ -44,7 +42,6 @@ export async function openProviders(options: {
     store,
     providerSwitch,
     localConfigs,
-    isClaudeCommand,
     injectClaudeSettingsArg: (command, settingsPath) => injectClaudeSettingsArg(command, settingsPath),
     materializeClaudeSessionSettings: (id, folder) => materializeClaudeSessionSettings(store, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),

@@ -1,6 +1,6 @@
-import { cliKeyFromCommand } from '@kelvaron/shared'
+import { cliKeyFromCommand, withSwitch } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
+import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 
 test.each([
   ['claude -c', 'claude'],

@@ -1,22 +1,10 @@
-import { type CliKind, cliKeyFromCommand } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 
 const RESUME_SWITCHES = new Set(['-c', '--continue', '-r', '--resume'])
 /** These name the conversation in the word behind them. */
 const SWITCHES_WITH_ARGUMENT = new Set(['-r', '--resume'])
 /** Switches that only `codex resume` knows. */
 const CODEX_RESUME_SWITCHES = new Set(['--last', '--all'])
-
-interface CommandLine {
-  /** As written, with a PowerShell `&` before it. */
-  readonly program: string
-  readonly rest: string
-}
-
-function splitCommand(command: string): CommandLine | undefined {
-  const first = /^\s*((?:&\s+)?(?:"[^"]*"|'[^']*'|\S+))/.exec(command)
-  if (!first) return undefined
-  return { program: first[1]!, rest: command.slice(first[0].length).trim() }
-}
 
 /** As written, with their quotes. */
 function wordsOf(text: string): string[] {
@@ -57,15 +45,4 @@ function withoutResumeSwitches(words: readonly string[]): readonly string[] {
 
 function isArgument(word: string | undefined): boolean {
   return word !== undefined && !word.startsWith('-')
-}
-
-/** The command with a switch right behind the program, where it can't be taken for a part of anything else. */
-export function withSwitch(command: string, name: string): string {
-  const line = splitCommand(command)
-  return line ? `${line.program} ${name} ${line.rest}`.trimEnd() : command
-}
-
-/** The first word of a command line, as written. */
-export function programOf(command: string): string | undefined {
-  return splitCommand(command)?.program
 }

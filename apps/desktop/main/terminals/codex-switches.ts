@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process'
-import { cliKeyFromCommand } from '@kelvaron/shared'
-import { programOf, withSwitch } from './agent-command.ts'
+import { cliKeyFromCommand, splitCommand, withSwitch } from '@kelvaron/shared'
 import { platformShell } from './spawn-shell.ts'
 
 const HELP_TIMEOUT_MS = 5000
@@ -15,7 +14,7 @@ export async function ownProcessSwitch(
   command: string,
   options: { cwd: string; env: Record<string, string> },
 ): Promise<(command: string) => string> {
-  const program = programOf(command)
+  const program = splitCommand(command)?.program
   if (cliKeyFromCommand(command) !== 'codex' || !program || command.includes(OWN_PROCESS)) return (same) => same
   const { file, args } = platformShell({}, process.platform)
   const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : ['-ic']

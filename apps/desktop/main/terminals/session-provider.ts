@@ -1,9 +1,8 @@
-import type { CliKind } from '@kelvaron/shared'
+import { type CliKind, isClaudeCommand } from '@kelvaron/shared'
 import type { SpawnOptions } from './terminals.ts'
 
 /** What a terminal needs of the model providers. */
 export interface SessionProviders {
-  isClaudeCommand(command: string): boolean
   /** Writes the settings file with which one Claude Code uses this provider. */
   materializeClaudeSessionSettings(
     providerId: string,
@@ -29,7 +28,7 @@ export function applyProvider(
   settingsFolder: string,
 ): ProvidedCommand {
   const command = options.initialCommand?.trim() ?? ''
-  if (options.kind !== 'cli' || !command || !providers.isClaudeCommand(command)) {
+  if (options.kind !== 'cli' || !command || !isClaudeCommand(command)) {
     return { command, providerId: null, effectiveProviderId: null }
   }
   const { providerId } = options

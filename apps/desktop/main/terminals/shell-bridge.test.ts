@@ -62,7 +62,6 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
     hookProgram: '/opt/pelora',
     screens: noScreens,
     providers: {
-      isClaudeCommand: (command) => command.startsWith('claude'),
       materializeClaudeSessionSettings: () => ({ ok: true, path: '/settings.json' }),
       injectClaudeSettingsArg: (command) => command,
       resolveLiveProviderId: () => null,
@@ -222,7 +221,6 @@ test('agents get their switches, their provider and the way to report back', asy
   writeFileSync(join(bin, 'codex'), script, { mode: 0o755 })
   writeFileSync(join(bin, 'claude'), script, { mode: 0o755 })
   const providers = {
-    isClaudeCommand: (command: string) => command.startsWith('claude'),
     materializeClaudeSessionSettings: (id: string) =>
       id === 'good' ? ({ ok: true, path: '/s.json' } as const) : ({ ok: false, error: '没有密钥' } as const),
     injectClaudeSettingsArg: (command: string, path: string) =>
