@@ -11,10 +11,6 @@ interface EnvEntry {
   readonly end: number
 }
 
-export function envLineKey(line: string): string | null {
-  return ASSIGNMENT.exec(line)?.[1] ?? null
-}
-
 function envEntries(lines: readonly string[]): EnvEntry[] {
   const entries: EnvEntry[] = []
   for (let start = 0; start < lines.length; start++) {

@@ -27,8 +27,4 @@ export class Listeners<Args extends unknown[]> {
       }
     }
   }
-
-  get size(): number {
-    return this.#listeners.size
-  }
 }

@@ -6,27 +6,6 @@ import { detectLiveConfig, type LocalConfigCandidate } from './local-config-dete
 /** The order in which configurations found on this machine are offered. */
 const SCAN_ORDER: readonly CliKind[] = ['claude', 'codex', 'kimi', 'gemini']
 
-export interface LiveEndpoint {
-  readonly cli: CliKind
-  readonly baseUrl: string
-}
-
-/** A configuration as a page sees it: whether it has a key, never the key. */
-export interface LocalConfigView {
-  readonly cli: CliKind
-  readonly key: string
-  readonly name: string
-  readonly baseUrl: string
-  readonly model: string
-  readonly hasKey: boolean
-  readonly aliasCount: number
-}
-
-export interface KnownEndpoints {
-  readonly endpoints?: ReadonlySet<string>
-  readonly ccCandidates?: readonly LiveEndpoint[]
-}
-
 export interface AdoptionResult {
   readonly ok: true
   readonly created: number
@@ -48,17 +27,8 @@ export class LocalConfigs {
     return detectLiveConfig(cli, this.#paths)
   }
 
-  /** Candidates are those that `known` doesn't cover. */
-  detectLocalConfigs(known: KnownEndpoints = {}): {
-    readonly candidates: readonly LocalConfigCandidate[]
-    readonly live: readonly LiveEndpoint[]
-  } {
-    const found = SCAN_ORDER.flatMap((cli) => this.detectLiveConfig(cli) ?? [])
-    const covered = new Set([...(known.endpoints ?? []), ...(known.ccCandidates ?? []).map(endpointSignature)])
-    return {
-      candidates: found.filter((config) => !covered.has(endpointSignature(config))),
-      live: found.map(({ cli, baseUrl }) => ({ cli, baseUrl })),
-    }
+  detectLocalConfigs(): LocalConfigCandidate[] {
+    return SCAN_ORDER.flatMap((cli) => this.detectLiveConfig(cli) ?? [])
   }
 
   /**
@@ -93,7 +63,7 @@ export class LocalConfigs {
     const failed: { cli: CliKind; why: string }[] = []
     let created = 0
     let kept = 0
-    for (const config of this.detectLocalConfigs().candidates.filter(({ cli }) => wanted.includes(cli))) {
+    for (const config of this.detectLocalConfigs().filter(({ cli }) => wanted.includes(cli))) {
       const { key: _key, ...fields } = config
       const isAdopted = this.#store
         .providerList()
@@ -113,13 +83,4 @@ export class LocalConfigs {
 /** The same endpoint, however it was written. */
 export function normalizeUrl(address: string): string {
   return address.trim().replace(/\/+$/, '').toLowerCase()
-}
-
-export function endpointSignature({ cli, baseUrl }: LiveEndpoint): string {
-  return `${cli}|${normalizeUrl(baseUrl)}`
-}
-
-export function redactLocal(config: LocalConfigCandidate): LocalConfigView {
-  const { cli, key, name, baseUrl, model, apiKeyPlain, aliasModels = {} } = config
-  return { cli, key, name, baseUrl, model, hasKey: apiKeyPlain !== '', aliasCount: Object.keys(aliasModels).length }
 }

@@ -74,7 +74,7 @@ export function listProviders({ store, providerSwitch, localConfigs }: ProviderS
       activeId: store.readWriteState(cli)?.activeId ?? null,
       status: providerSwitch.detectStatus(cli),
     })),
-    live: Object.fromEntries(localConfigs.detectLocalConfigs().live.map(({ cli, baseUrl }) => [cli, baseUrl])),
+    live: Object.fromEntries(localConfigs.detectLocalConfigs().map(({ cli, baseUrl }) => [cli, baseUrl])),
     liveProviderId: forEachKind((cli) => localConfigs.resolveLiveProviderId(cli)),
     templates: PROVIDER_TEMPLATES,
     claudeAliasKeys: providerSwitch.detectClaudeAliasKeys(),

@@ -67,11 +67,7 @@ export class TaskQueue {
     if (this.#isStarted) return
     this.#isStarted = true
     if (storePath) this.#archive.open(storePath)
-    this.#sensing.setCliIdleEvents({
-      onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId),
-      onIdle: () => {},
-      onStateChange: () => {},
-    })
+    this.#sensing.setCliIdleEvents({ onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId) })
     this.#unsubscribe = [
       this.#sensing.onCliExecutionComplete((sessionId) =>
         this.#typed.capturePendingCliLog(sessionId, 'CLI 一轮完成', false),

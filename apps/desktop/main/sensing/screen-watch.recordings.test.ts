@@ -25,7 +25,7 @@ async function replay(name: string, withReports: boolean) {
   const marks: Record<string, string> = {}
   const watcher = new ScreenWatcher({ reply: (_, data) => replies.push(data), hookState: () => noHooks })
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
-  watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id), onIdle() {}, onStateChange() {} })
+  watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id) })
   let now = 0
   for (const [time, type, data] of recording(name)) {
     if (time > now) await vi.advanceTimersByTimeAsync((time - now) * 1000)

@@ -29,7 +29,6 @@ beforeEach(() => {
   watcher.onCliExecutionComplete(() => events.push('round'))
   watcher.onCliPermissionDetected(() => events.push('prompt'))
   watcher.setCliIdleEvents({
-    onStateChange: () => {},
     onIdle: () => events.push('onIdle'),
     onTaskDone: (_, taskId) => events.push(`done ${taskId}`),
   })
@@ -267,8 +266,6 @@ describe('an armed task', () => {
 
   test('may be followed by the next one at once', async () => {
     watcher.setCliIdleEvents({
-      onStateChange: () => {},
-      onIdle: () => {},
       onTaskDone: () => watcher.armCliTask('a', 't_next_0001'),
     })
     await arm()
@@ -356,7 +353,7 @@ test('a failing listener stops nobody, and the newest consumer alone hears of ta
     throw new Error('broken')
   }
   watcher.onCliIdleStateChange(fail)
-  watcher.setCliIdleEvents({ onStateChange: fail, onIdle: fail, onTaskDone: fail })
+  watcher.setCliIdleEvents({ onIdle: fail, onTaskDone: fail })
   watcher.onCliIdleStateChange((_, state) => events.push(`then ${state}`))
   print(IDLE)
   await wait(1)

@@ -232,12 +232,9 @@ export class ScreenWatcher implements Sensing {
       clock: this.#clock,
       hooksInstalled: () => this.#hooksInstalled(),
       events: {
-        stateChanged: (id, state) => {
-          this.#tellConsumer((consumer) => consumer.onStateChange(id, state))
-          this.#stateListeners.emit(id, state)
-        },
+        stateChanged: (id, state) => this.#stateListeners.emit(id, state),
         roundEnded: (id) => this.#roundListeners.emit(id),
-        agentIdle: (id) => this.#tellConsumer((consumer) => consumer.onIdle(id)),
+        agentIdle: (id) => this.#tellConsumer((consumer) => consumer.onIdle?.(id)),
         taskDone: (id, taskId) => this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId)),
       },
     })

@@ -12,8 +12,7 @@ export interface RoundDelta {
 /** The one who feeds tasks and must hear when they end. */
 export interface TaskConsumer {
   onTaskDone(sessionId: string, taskId: string): void
-  onIdle(sessionId: string): void
-  onStateChange(sessionId: string, state: CliIdleState): void
+  onIdle?(sessionId: string): void
 }
 
 export interface RoundTokens {

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { initTermPresetStore } from './term-preset-store.ts'
+import { TermPresetStore } from './term-preset-store.ts'
 
 let folder: string
 let file: string
@@ -24,12 +24,12 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('groups are kept with every field, without those that have no name', () => {
   const group = { id: 'a', name: 'A', sessions: [{ id: 's', name: 'S', sshPasswordEnc: 'x', later: 1 }], more: true }
-  initTermPresetStore(file, access).termPresetGroupsReplace('no list')
-  const store = initTermPresetStore(file, access)
+  new TermPresetStore(file, access).termPresetGroupsReplace('no list')
+  const store = new TermPresetStore(file, access)
   store.termPresetGroupsReplace([group, { id: 'b' }, null])
   store.flush()
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, groups: [group] })
-  expect(initTermPresetStore(file, access).termPresetGroupsGet()).toEqual([group])
+  expect(new TermPresetStore(file, access).termPresetGroupsGet()).toEqual([group])
 })
 
 test.each([
@@ -46,7 +46,7 @@ test.each([
       ],
     }),
   )
-  const store = initTermPresetStore(file, access)
+  const store = new TermPresetStore(file, access)
   expect(await store.migrateCloudPresetsToLocal(async () => answer)).toBe(ids.length - 2)
   expect(store.termPresetGroupsGet().map(({ id }) => id)).toEqual(ids)
   expect(store.termPresetGroupsGet()[1]?.name).toBe('B')
@@ -57,6 +57,6 @@ test.each([
 test('the cloud is asked once only', async () => {
   settings.set('presets.deviceLocal.migrated', 'yes')
   const read = vi.fn()
-  expect(await initTermPresetStore(file, access).migrateCloudPresetsToLocal(read)).toBe(0)
+  expect(await new TermPresetStore(file, access).migrateCloudPresetsToLocal(read)).toBe(0)
   expect(read).not.toHaveBeenCalled()
 })

@@ -65,10 +65,6 @@ export class TermPresetStore {
   }
 }
 
-export function initTermPresetStore(file: string, settings?: SettingsAccess): TermPresetStore {
-  return new TermPresetStore(file, settings)
-}
-
 function groupsOf(content: unknown): unknown {
   return typeof content === 'object' && content !== null && 'groups' in content ? content.groups : undefined
 }

@@ -13,7 +13,6 @@ import type {
   HostTray,
   HostWindow,
   Point,
-  SchemeAnswer,
   TrayOptions,
   WindowEvents,
   WindowOptions,
@@ -67,7 +66,6 @@ export class MemoryHost implements Host {
   readonly #quirks: FrameQuirks
   #windows: MemoryWindow[] = []
   #bridge: BridgeReceiver | undefined
-  #serveAttachments: ((url: string) => Promise<SchemeAnswer>) | undefined
 
   constructor(options: MemoryHostOptions = {}) {
     this.#desk = { displays: options.displays ?? ONE_DISPLAY, stack: [] }
@@ -109,11 +107,6 @@ export class MemoryHost implements Host {
         return text.slice('protected:'.length)
       },
     }
-  }
-
-  /** Plugs displays in or out. */
-  setDisplays(displays: readonly Display[]): void {
-    this.#desk.displays = displays
   }
 
   createWindow(options: WindowOptions): MemoryWindow {
@@ -181,14 +174,7 @@ export class MemoryHost implements Host {
     return fetch(url, init)
   }
 
-  serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void {
-    this.#serveAttachments = serve
-  }
-
-  async loadAttachment(url: string): Promise<SchemeAnswer> {
-    if (!this.#serveAttachments) throw new Error('Nobody serves attachments')
-    return this.#serveAttachments(url)
-  }
+  serveAttachments(): void {}
 }
 
 let lastWindowId = 0
@@ -222,11 +208,6 @@ export class MemoryWindow implements HostWindow {
   /** Plays the desktop or the page: `loadFailed`, `pageGone`, `close`, anything. It changes no state. */
   emit<Name extends keyof WindowEvents>(name: Name, ...args: WindowEvents[Name]): void {
     this.#listeners.emit(name, ...args)
-  }
-
-  /** What the page was sent for this event, oldest first. */
-  sentValues(event: string): unknown[] {
-    return this.sent.filter((entry) => entry.event === event).map((entry) => entry.value)
   }
 
   async load(route: WindowRoute, options: { localBuild?: boolean } = {}): Promise<void> {
