@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
+import { readStat } from './process-tree.ts'
 
 /**
  * The program in front of a terminal, given the terminal's first process. A script counts by its own name, not as the
@@ -17,10 +18,8 @@ export function foregroundProgram(firstPid: number): string | undefined {
 }
 
 function fromProc(firstPid: number): string[] {
-  const stat = readFileSync(`/proc/${firstPid}/stat`, 'utf8')
-  // the name in brackets may hold blanks; the group in front of the terminal is the sixth field behind it
-  const group = stat.slice(stat.lastIndexOf(')') + 2).split(' ')[5]
-  return readFileSync(`/proc/${group}/cmdline`, 'utf8').split('\0')
+  const [_state, _parent, _group, _session, _terminal, groupInFront] = readStat(firstPid)
+  return readFileSync(`/proc/${groupInFront}/cmdline`, 'utf8').split('\0')
 }
 
 function fromPs(firstPid: number): string[] {

@@ -87,15 +87,19 @@ function listFromProc(): ProcessEntry[] {
   for (const name of readdirSync('/proc')) {
     if (!/^\d+$/.test(name)) continue
     try {
-      const stat = readFileSync(`/proc/${name}/stat`, 'latin1')
-      // the program's name stands in parentheses and may hold anything; state and parent follow it
-      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+      const fields = readStat(name)
       if (fields[0] !== 'Z') entries.push({ pid: Number(name), parent: Number(fields[1]), startedAt: fields[19]! })
     } catch {
       // it has ended meanwhile
     }
   }
   return entries
+}
+
+/** What Linux says of a process, from its state on. The program's name before it may hold anything, blanks too. */
+export function readStat(pid: number | string): string[] {
+  const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
+  return stat.slice(stat.lastIndexOf(')') + 2).split(' ')
 }
 
 function listFromPs(): ProcessEntry[] {
