@@ -1,6 +1,6 @@
 import type { Clock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
-import { optional, publicMeta, type Session, type SessionTable } from './session-table.ts'
+import { optional, profileOf, type Session, type SessionTable } from './session-table.ts'
 import type { EndedTerminal } from './terminals.ts'
 
 const SWEEP_INTERVAL_MS = 5 * 60 * 1000
@@ -59,16 +59,9 @@ export class EndedTerminals {
   add(session: Session): void {
     this.#dropOld()
     this.#entries.set(session.id, {
-      sessionId: session.id,
-      cwd: session.cwd,
-      label: session.label,
-      kind: session.kind,
-      ...optional('meta', publicMeta(session.meta)),
-      ...optional('group', session.group),
+      ...profileOf(session),
       ...optional('projectId', session.projectId),
-      ...optional('lastTaskSummary', session.lastTaskSummary),
       hidden: session.hidden,
-      createdAt: session.createdAt,
       endedAt: this.#clock.now(),
       reason: 'timeout',
     })

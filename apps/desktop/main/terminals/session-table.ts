@@ -14,7 +14,13 @@ import type { Clock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { PacedWriter } from './paced-writer.ts'
 import type { SshLogin } from './ssh-login.ts'
-import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner, TerminalSessionStats } from './terminals.ts'
+import type {
+  ScreenWatch,
+  TerminalEndSnapshot,
+  TerminalOwner,
+  TerminalProfile,
+  TerminalSessionStats,
+} from './terminals.ts'
 import type { WindowFeed } from './window-feed.ts'
 
 /** Whoever does nothing for this long was away, which is no working time. */
@@ -109,17 +115,10 @@ export class SessionTable {
   stats(session: Session): TerminalSessionStats {
     const now = this.#clock.now()
     return {
-      sessionId: session.id,
-      kind: session.kind,
-      cwd: session.cwd,
-      label: session.label,
-      ...optional('meta', publicMeta(session.meta)),
-      createdAt: session.createdAt,
+      ...profileOf(session),
       now,
       activeMs: session.activeMs + activeStretch(session.lastActivity, now),
       outputBytes: session.outputBytes,
-      ...optional('lastTaskSummary', session.lastTaskSummary),
-      ...optional('group', session.group),
     }
   }
 
@@ -141,6 +140,19 @@ export class SessionTable {
 function activeStretch(since: number, now: number): number {
   const gap = now - since
   return gap >= 0 && gap < ACTIVE_GAP_MS ? gap : 0
+}
+
+export function profileOf(session: Session): TerminalProfile {
+  return {
+    sessionId: session.id,
+    kind: session.kind,
+    cwd: session.cwd,
+    label: session.label,
+    ...optional('meta', publicMeta(session.meta)),
+    ...optional('group', session.group),
+    ...optional('lastTaskSummary', session.lastTaskSummary),
+    createdAt: session.createdAt,
+  }
 }
 
 export function createdNotice(session: Session): TerminalCreated {
@@ -180,17 +192,10 @@ export function describeSession(
 
 export function endSnapshot(session: Session, endedAt: number, exitCode: number): TerminalEndSnapshot {
   return {
-    sessionId: session.id,
-    kind: session.kind,
-    cwd: session.cwd,
-    label: session.label,
-    ...optional('meta', publicMeta(session.meta)),
-    createdAt: session.createdAt,
+    ...profileOf(session),
     endedAt,
     activeMs: session.activeMs,
     outputBytes: session.outputBytes,
-    ...optional('lastTaskSummary', session.lastTaskSummary),
-    ...optional('group', session.group),
     ...optional('projectId', session.projectId),
     providerId: session.providerId,
     effectiveProviderId: session.effectiveProviderId,

@@ -18,51 +18,39 @@ export interface TerminalOwner {
   catchingUp(): Promise<unknown> | undefined
 }
 
-/** What is known of a terminal when its process has ended. */
-export interface TerminalEndSnapshot {
+/** What every record of a terminal says. */
+export interface TerminalProfile {
   readonly sessionId: string
   readonly kind: TerminalKind
   readonly cwd: string
   readonly label: string
   readonly meta?: PublicTerminalMeta
+  readonly group?: string
+  readonly lastTaskSummary?: string
   readonly createdAt: number
+}
+
+/** What is known of a terminal when its process has ended. */
+export interface TerminalEndSnapshot extends TerminalProfile {
   readonly endedAt: number
   readonly activeMs: number
   readonly outputBytes: number
-  readonly lastTaskSummary?: string
-  readonly group?: string
   readonly projectId?: string
   readonly providerId: string | null
   readonly effectiveProviderId: string | null
   readonly exitCode: number
 }
 
-export interface TerminalSessionStats {
-  readonly sessionId: string
-  readonly kind: TerminalKind
-  readonly cwd: string
-  readonly label: string
-  readonly meta?: PublicTerminalMeta
-  readonly createdAt: number
+export interface TerminalSessionStats extends TerminalProfile {
   readonly now: number
   readonly activeMs: number
   readonly outputBytes: number
-  readonly lastTaskSummary?: string
-  readonly group?: string
 }
 
 /** A terminal that was closed for idleness and not yet dismissed. */
-export interface EndedTerminal {
-  readonly sessionId: string
-  readonly cwd: string
-  readonly label: string
-  readonly kind: TerminalKind
-  readonly meta?: PublicTerminalMeta
-  readonly group?: string
+export interface EndedTerminal extends TerminalProfile {
   readonly projectId?: string
-  readonly lastTaskSummary?: string
   readonly hidden: boolean
-  readonly createdAt: number
   readonly endedAt: number
   readonly reason: 'timeout'
 }
