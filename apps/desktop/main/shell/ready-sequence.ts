@@ -9,7 +9,7 @@ import { AttachmentStore } from '../cloud/attachment-store.ts'
 import { AuthSession } from '../cloud/auth-session.ts'
 import { BridgeClient } from '../cloud/bridge-client.ts'
 import { CloudApiConfig } from '../cloud/cloud-api-config.ts'
-import { CloudAuth } from '../cloud/cloud-auth.ts'
+import { CloudAuth, LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { DeviceIdentity, pickHomeDataFolder } from '../cloud/device-identity.ts'
 import { LlmChat } from '../cloud/llm-chat.ts'
 import { mobileAppHandlers } from '../cloud/mobile-app.ts'
@@ -100,7 +100,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const store = new KelvaronMemoryStore(inDataFolder('kelvaron-memory.sqlite'), device.getDeviceId())
   settings.open(store)
   hooks.reconcileCliHooks(settings.cliHooksEnabled())
-  store.getOrCreateUser('local-default', '本机用户')
+  store.getOrCreateUser(LOCAL_USER_ID, '本机用户')
   const audit = new StoreAuditLog()
   audit.setStore(store)
   const session = new AuthSession(auth, settings, host.secrets)
@@ -123,9 +123,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   // The rooms, each standing on the ones before it
   const presets = new TermPresetStore(inDataFolder('term-presets.json'), laterSettings)
   const providers = await openProviders({ home, dataFolder, environment, secrets: host.secrets })
-  await presets.migrateCloudPresetsToLocal(() =>
-    presetList({ base: auth.getCloudApiBase(), token: () => auth.getEffectiveToken() }),
-  )
+  await presets.migrateCloudPresetsToLocal(() => presetList(auth))
   const projects = new ProjectStore({
     file: inDataFolder('projects.json'),
     settings: laterSettings,

@@ -10,7 +10,8 @@ afterEach(() => server.close())
 async function ask(answer: RequestListener): Promise<unknown> {
   server = createServer(answer)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  return presetList({ base: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: () => 'mine' })
+  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return presetList({ getCloudApiBase: () => base, getEffectiveToken: () => 'mine' })
 }
 
 test('the presets are asked for in the user’s name', async () => {
