@@ -6,7 +6,7 @@ import { type AppState, parseCloseBehavior } from './app-state.ts'
 import type { Handlers } from './bridge-handlers.ts'
 import { sendToAll } from './window-common.ts'
 
-/** The login belongs to the cloud room; pages neither read nor write it. */
+/** The login belongs to the cloud room; no page writes it. */
 const LOGIN_KEYS = new Set(['cloud.auth.token', 'cloud.auth.user'])
 const HOOKS_KEY = 'term.sense.cliHooks'
 
@@ -64,6 +64,7 @@ export class SettingsSurface implements SettingAccess {
 
   handlers(): Pick<Handlers, 'getSetting' | 'setSetting' | 'uiThemePreview' | 'listAuditEntries'> {
     return {
+      // the token never leaves the main process
       getSetting: (key) => (key === 'cloud.auth.token' ? null : (this.getSetting(key) ?? null)),
       setSetting: (key, value) => this.#setFromPage(String(key), value),
       uiThemePreview: (patch) => this.#broadcastUiTheme(cleanThemePatch(patch)),

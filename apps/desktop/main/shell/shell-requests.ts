@@ -1,5 +1,11 @@
 import { existsSync, statSync } from 'node:fs'
-import type { PublicTerminalMeta, TerminalSpawnAnswer, TerminalSpawnRequest, TermPresetSession } from '@kelvaron/shared'
+import {
+  messageOf,
+  type PublicTerminalMeta,
+  type TerminalSpawnAnswer,
+  type TerminalSpawnRequest,
+  type TermPresetSession,
+} from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
@@ -19,7 +25,7 @@ export interface ShellRequestsDeps {
   readonly taskWindow: TaskWindow
   readonly mainWindow: () => HostWindow | undefined
   readonly findPreset: (presetId: string) => TermPresetSession | undefined
-  readonly readTapeTail: (sessionId: string) => string | undefined | Promise<string | undefined>
+  readonly readTapeTail: (sessionId: string) => string | undefined
   /** The vendors' pages where a user gets a key: the only addresses that a page may open by itself. */
   readonly keyPages: ReadonlySet<string>
 }
@@ -86,10 +92,7 @@ export function shellHandlers(deps: ShellRequestsDeps) {
   return {
     shellSpawn: spawn,
     shellList: () => ({ sessions: terminals.shellStreamList() }),
-    shellReplayTape: async (sessionId) => {
-      const isId = typeof sessionId === 'string' && /^[A-Za-z0-9_-]+$/.test(sessionId)
-      return isId ? ((await deps.readTapeTail(sessionId)) ?? null) : null
-    },
+    shellReplayTape: (sessionId) => deps.readTapeTail(String(sessionId)) ?? null,
     shellStdin: ({ sessionId, data }) => ({ ok: terminals.shellStreamUserInput(sessionId, String(data ?? '')) }),
     shellResize: ({ sessionId, cols, rows }) => ({ ok: terminals.shellStreamResize(sessionId, cols, rows) }),
     shellKill: ({ sessionId }) => ({ ok: terminals.shellStreamKill(sessionId) }),
@@ -193,8 +196,4 @@ function isFolder(path: string): boolean {
   } catch {
     return false // also for a folder that we may not look into
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? '')
 }
