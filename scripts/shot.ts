@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { APP_VIEWS, type PageBridge, type RequestMethod, type WindowRoute } from '@kelvaron/shared'
 import { THEMES } from '../apps/desktop/renderer/src/app/themes.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
-import { launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
 import { build } from './build.ts'
 import { provideBrowser } from './window-program.ts'
@@ -61,8 +61,7 @@ async function shootLogin(): Promise<void> {
 }
 
 async function shootWork(): Promise<void> {
-  const agents = join(root, 'apps/desktop/test/fake-agent/bin')
-  await using app = await launchApp({ path: [agents], args: ['--show'] })
+  await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
   app.cloud.disturb('GET /api/v1/app-versions/latest', {
     status: 200,
     body: { id: 'phone', version: '1.8.2', fileName: 'pelora.apk', fileSize: 48_000_000 },
@@ -209,16 +208,13 @@ async function shoot(window: AppWindow, name: string): Promise<void> {
 
 /** Calls the page bridge as the page itself would. */
 function call<Method extends RequestMethod>(
-  window: AppWindow,
+  page: AppWindow,
   method: Method,
   ...args: Parameters<PageBridge[Method]>
 ): Promise<Awaited<ReturnType<PageBridge[Method]>>> {
-  return window.evaluate(
-    (name, sent) => {
-      const bridge = Reflect.get(globalThis, 'kelvaron') as Record<string, (...values: unknown[]) => unknown>
-      return bridge[name]?.(...sent) as never
-    },
-    method as string,
+  return page.evaluate(
+    (name, sent) => (window.kelvaron[name] as (...values: unknown[]) => never)(...sent),
+    method,
     args as unknown[],
   )
 }

@@ -31,7 +31,7 @@ function computer(name: string) {
   return { home, dataFolder, start }
 }
 
-const showsFrame = (main: AppWindow) => main.until(() => document.querySelector('[aria-label="主导航"], nav') !== null)
+const showsFrame = (main: AppWindow) => main.until(() => document.querySelector('nav') !== null)
 
 /** The messages of the lifecycle log since the last start. */
 function messagesOf(log: string): string[] {

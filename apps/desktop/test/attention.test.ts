@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
-import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** An agent asks, and the user answers: on the card, on the phone or in the terminal. */
@@ -12,7 +12,7 @@ let app: RunningApp
 let main: AppWindow
 
 beforeAll(async () => {
-  app = await launchApp({ path: [join(import.meta.dirname, 'fake-agent', 'bin')] })
+  app = await launchApp({ path: [FAKE_AGENTS] })
   main = await app.window('/main')
 }, 60_000)
 

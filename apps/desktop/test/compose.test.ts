@@ -1,8 +1,7 @@
-import { join } from 'node:path'
 import type { TaskItem } from '@kelvaron/shared'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
-import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** Writing tasks the way a person does: with keys, an input method and the clipboard, in a real browser. */
@@ -36,7 +35,7 @@ beforeEach(async () => {
 })
 
 function launch(folders: { home?: string; dataFolder?: string } = {}): Promise<RunningApp> {
-  return launchApp({ ...folders, path: [join(import.meta.dirname, 'fake-agent/bin')] })
+  return launchApp({ ...folders, path: [FAKE_AGENTS] })
 }
 
 async function openTerminal(label: string): Promise<string> {
@@ -301,6 +300,16 @@ describe('the clipboard', () => {
     await page.press('Enter')
     expect((await nextTask(count)).detail).toBe('a\nb\n\nc\nde')
   })
+})
+
+test('a file keeps the percent sign in its name', async () => {
+  await pastePictures('100%.png')
+  const [shown, path] = await page.evaluate(() => {
+    const chip = document.querySelector<HTMLElement>('.compose [data-img-name]')
+    return [chip?.innerText, chip?.dataset.imgPath]
+  })
+  expect(shown).toContain('100%.png')
+  expect(path).toMatch(/_100%\.png$/)
 })
 
 test('a command goes to the agent and is no task; with a picture it is one', async () => {

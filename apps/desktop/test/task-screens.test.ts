@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
-import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** The task windows as a person uses them, beside a working agent. */
@@ -14,7 +14,7 @@ let tasks: AppWindow
 let sessionId: string
 
 beforeAll(async () => {
-  app = await launchApp({ path: [join(import.meta.dirname, 'fake-agent', 'bin')] })
+  app = await launchApp({ path: [FAKE_AGENTS] })
   main = await app.window('/main')
 }, 60_000)
 

@@ -1,10 +1,9 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { PageBridge } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
-import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** Asks the terminal where its cursor is, then writes down whatever it is sent. */
@@ -22,7 +21,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'terminal-screens-'))
   writeFileSync(join(folder, '.bashrc'), "PS1='\\W> '\n")
   writeFileSync(join(folder, 'gemini'), CURIOUS_AGENT, { mode: 0o755 })
-  app = await launchApp({ home: folder, path: [folder, join(import.meta.dirname, 'fake-agent/bin')] })
+  app = await launchApp({ home: folder, path: [folder, FAKE_AGENTS] })
   page = await app.window('/main')
 }, 60_000)
 afterAll(async () => {
@@ -102,7 +101,7 @@ test('a terminal that is closed elsewhere leaves the selected one alone', async 
   await page.click('three')
   await page.evaluate(async () => {
     const first = document.querySelector<HTMLElement>('[role="tab"]')?.dataset.session ?? ''
-    await (globalThis as unknown as { kelvaron: PageBridge }).kelvaron.shellKill(first)
+    await window.kelvaron.shellKill(first)
   })
   await haveTabs('Gemini', 'three*')
   await enter('echo "still $((2+1))"')

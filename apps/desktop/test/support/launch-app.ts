@@ -12,6 +12,9 @@ import { waitFor } from './wait-for.ts'
 
 const MAIN_FILE = join(import.meta.dirname, '../../dist/main/main.js')
 
+/** The folder of the fake agents, for `path`. */
+export const FAKE_AGENTS = join(import.meta.dirname, '../fake-agent/bin')
+
 /** An application that was asked to end and is still there is ended the hard way. */
 const END_MS = 10_000
 
@@ -25,7 +28,7 @@ export interface LaunchOptions {
   readonly home?: string
   readonly dataFolder?: string
   readonly env?: Readonly<Record<string, string>>
-  /** Folders that are searched for programs first, such as that of the fake agents. */
+  /** Folders that are searched for programs first, such as `FAKE_AGENTS`. */
   readonly path?: readonly string[]
   /** Starts with a user logged in; on unless switched off. */
   readonly loggedIn?: boolean
