@@ -48,11 +48,7 @@ export function Frame({ appearance, user }: FrameProps) {
 
   const screens: Readonly<Record<AppView, () => ReactNode>> = {
     terminal: () => (
-      <TerminalPanel
-        onActiveChange={setTerminalActive}
-        onGotoStats={() => setView('report')}
-        onConvertToSchedule={() => setView('schedule')}
-      />
+      <TerminalPanel onActiveChange={setTerminalActive} onConvertToSchedule={() => setView('schedule')} />
     ),
     report: () => <ComingView />,
     schedule: () => <ComingView />,

@@ -12,11 +12,10 @@ import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
 import { useStableCallback } from './use-stable-callback.ts'
 
-export interface TerminalPanelProps {
+interface TerminalPanelProps {
   /** Told whether at least one terminal is open. */
   readonly onActiveChange: (active: boolean) => void
   readonly onConvertToSchedule: (draft: ScheduleDraft) => void
-  readonly onGotoStats: () => void
 }
 
 /** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
