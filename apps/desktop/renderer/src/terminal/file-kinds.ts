@@ -52,10 +52,13 @@ export function isImageFileName(name: string | undefined): boolean {
   return fileKindOf(name) === 'image'
 }
 
-/** The store puts a time and a random mark before a file's own name, which is all that people want to see. */
+/**
+ * The store puts a time and a random mark before a file's own name, which is all that people want to see. The whole is
+ * part of an address, where a percent sign is written as `%25`.
+ */
 export function splitStoredName(name: string): [stamp: string, ownName: string] {
   const stamp = /^\d{13}_[0-9a-f]{8}_(?=.)/.exec(name)?.[0] ?? ''
-  return [stamp, name.slice(stamp.length)]
+  return [stamp, name.slice(stamp.length).replaceAll('%25', '%')]
 }
 
 /** `图片 2：登录页.png → /home/…`: tells the agent where a picture lies, and is noise to a person who sees the chip. */

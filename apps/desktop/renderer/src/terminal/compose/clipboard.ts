@@ -115,7 +115,8 @@ export async function saveFile(file: File): Promise<TaskImageRef | undefined> {
     ? await callBridge('saveAttachment', {
         base64,
         ...(file.type && { mimeType: file.type }),
-        name: file.name || `paste_${Date.now()}`,
+        // the name becomes part of an address
+        name: (file.name || `paste_${Date.now()}`).replaceAll('%', '%25'),
       })
     : undefined
   if (answer?.fileName) return { name: answer.fileName, fileUrl: answer.url, filePath: answer.filePath }
