@@ -8,8 +8,7 @@ import {
   type PresetGroup,
   presetGroupFromStore,
   presetGroupToStore,
-  readKind,
-  readPermMode,
+  readPlainFields,
   type SessionPreset,
 } from './preset-types.ts'
 
@@ -27,11 +26,7 @@ function readSession(stored: Unread<SessionPreset> | null): SessionPreset[] {
     {
       id: asText(stored.id) || makePresetId('s'),
       name: stored.name,
-      command: asText(stored.command),
-      cwd: asText(stored.cwd),
-      color: asText(stored.color),
-      type: readKind(stored.type),
-      permMode: readPermMode(stored.permMode),
+      ...readPlainFields(stored),
       ...(typeof ssh?.host === 'string' && {
         ssh: {
           host: ssh.host,

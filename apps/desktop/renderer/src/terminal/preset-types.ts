@@ -1,5 +1,6 @@
 import {
   asText,
+  type LooseRecord,
   makeId,
   type PermMode,
   type TerminalKind,
@@ -150,8 +151,18 @@ export function groupOfPreset(groups: readonly PresetGroup[], presetId: string |
   return presetId ? groups.find((group) => group.sessions.some((preset) => preset.id === presetId)) : undefined
 }
 
-export const readKind = (value: unknown): TerminalKind => (value === 'ssh' || value === 'cli' ? value : 'local')
-export const readPermMode = (value: unknown): PermMode => (value === 'auto' || value === 'off' ? value : 'confirm')
+type PlainField = 'command' | 'cwd' | 'color' | 'type' | 'permMode'
+
+/** The fields that are stored under the same names wherever presets are kept. */
+export function readPlainFields({ command, cwd, color, type, permMode }: LooseRecord): Pick<SessionPreset, PlainField> {
+  return {
+    command: asText(command),
+    cwd: asText(cwd),
+    color: asText(color),
+    type: type === 'ssh' || type === 'cli' ? type : 'local',
+    permMode: permMode === 'auto' || permMode === 'off' ? permMode : 'confirm',
+  }
+}
 
 function presetFromStore(stored: TermPresetSession): SessionPreset {
   const host = asText(stored.sshHost)
@@ -161,11 +172,7 @@ function presetFromStore(stored: TermPresetSession): SessionPreset {
   return {
     id: stored.id,
     name: stored.name,
-    command: asText(stored.command),
-    cwd: asText(stored.cwd),
-    color: asText(stored.color),
-    type: readKind(stored.type),
-    permMode: readPermMode(stored.permMode),
+    ...readPlainFields(stored),
     ...(host && {
       ssh: { host, ...(port && { port }), user: asText(stored.sshUser), ...(passwordEnc && { passwordEnc }) },
     }),
