@@ -1,5 +1,5 @@
 import type { PaneInfo, ScheduleDraft, TaskItem, TaskPatch, TaskQueueState } from '@kelvaron/shared'
-import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useDeferredValue, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge, useBridgeEvent } from '../app/bridge.ts'
 import { Button, IconButton } from '../widgets/button.tsx'
@@ -38,6 +38,7 @@ import {
 import './tasks.css'
 import { useRowDrag } from './use-row-drag.ts'
 import { useRowFocus } from './use-row-focus.ts'
+import { useScrollToEnd } from './use-scroll-to-end.ts'
 import { useStableCallback } from './use-stable-callback.ts'
 import { useTaskQueue } from './use-task-queue.ts'
 
@@ -91,26 +92,12 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const visibleIds = visible.map(({ id }) => id)
   const { tabStop, onFocus, moveFocus } = useRowFocus(list, visibleIds)
 
-  const scrollToEnd = (behavior: ScrollBehavior) => {
-    // Two frames: the new rows stand by then.
-    requestAnimationFrame(() =>
-      requestAnimationFrame(() => list.current?.scrollTo({ top: list.current.scrollHeight, behavior })),
-    )
-  }
-  const isInHand = Boolean(drag || menu || editedId || isHistory)
-  const progress = useRef({ currentTaskId: queue?.currentTaskId, settledCount: 0 })
-  useEffect(() => {
-    const before = progress.current
-    progress.current = { currentTaskId: queue?.currentTaskId, settledCount: facts.settledCount }
-    const moved = queue?.currentTaskId !== before.currentTaskId || facts.settledCount > before.settledCount
-    // Whoever is busy with a row keeps it under the pointer.
-    if (moved && !isInHand) scrollToEnd('instant')
+  const scrollToEnd = useScrollToEnd(list, {
+    currentTaskId: queue?.currentTaskId,
+    settledCount: facts.settledCount,
+    isHistory,
+    isInHand: Boolean(drag || menu || editedId || isHistory),
   })
-  // What matters today stands at its end.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the change of day scrolls
-  useEffect(() => {
-    if (!isHistory) scrollToEnd('instant')
-  }, [isHistory])
 
   const openDetail = (task: TaskItem) => {
     if (queue) void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
