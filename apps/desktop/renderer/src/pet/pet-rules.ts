@@ -1,6 +1,10 @@
-import { PET_KINDS, type PetKindId } from '../settings/preferences.ts'
+export const PET_KINDS = [
+  { id: 'qiuqiu', name: '球球', description: '斜豆眼毛球' },
+  { id: 'yunbao', name: '云宝', description: '软云朵' },
+  { id: 'liangliang', name: '亮亮', description: '小眼镜星' },
+] as const
 
-export type PetKind = PetKindId
+export type PetKind = (typeof PET_KINDS)[number]['id']
 
 const PET_MODES = ['pet', 'sleep', 'wake', 'listening', 'thinking', 'speaking', 'error', 'work', 'done'] as const
 export type PetMode = (typeof PET_MODES)[number]

@@ -1,11 +1,11 @@
 import { EmoPet } from '../pet/EmoPet.tsx'
 import { usePetState } from '../pet/PetStateMachine.ts'
 import '../pet/pet.css'
-import { PET_KINDS, type PetKindId } from './preferences.ts'
+import { PET_KINDS, type PetKind } from '../pet/pet-rules.ts'
 
 interface PetCardsProps {
-  readonly value: PetKindId
-  readonly onChange: (kind: PetKindId) => void
+  readonly value: PetKind
+  readonly onChange: (kind: PetKind) => void
 }
 
 /** The pets as they feel right now. */

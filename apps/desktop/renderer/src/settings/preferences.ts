@@ -1,18 +1,11 @@
+import { PET_KINDS, type PetKind } from '../pet/pet-rules.ts'
+
 /** The choices of the settings view that are stored one by one. */
-
-export const PET_KINDS = [
-  { id: 'qiuqiu', name: '球球', description: '斜豆眼毛球' },
-  { id: 'yunbao', name: '云宝', description: '软云朵' },
-  { id: 'liangliang', name: '亮亮', description: '小眼镜星' },
-] as const
-
-export type PetKindId = (typeof PET_KINDS)[number]['id']
-
 export interface Preferences {
   readonly 'ui.closeBehavior': 'minimize' | 'quit'
   readonly 'ui.taskqFollowMain': 'true' | 'false'
   readonly 'ui.showFloatingPet': 'true' | 'false'
-  readonly 'ui.petKind': PetKindId
+  readonly 'ui.petKind': PetKind
 }
 
 export type PreferenceKey = keyof Preferences
