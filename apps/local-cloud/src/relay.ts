@@ -73,12 +73,12 @@ export class Relay {
   }
 
   /** The next frame from a desktop that fits. */
-  waitForFrame(fits: (frame: Frame) => boolean, timeoutMs = ANSWER_TIMEOUT_MS): Promise<Frame> {
+  waitForFrame(fits: (frame: Frame) => boolean): Promise<Frame> {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         stop()
-        reject(new Error(`No such frame within ${timeoutMs} ms`))
-      }, timeoutMs)
+        reject(new Error(`No such frame within ${ANSWER_TIMEOUT_MS} ms`))
+      }, ANSWER_TIMEOUT_MS)
       const stop = this.onFrame((frame) => {
         if (!fits(frame)) return
         clearTimeout(timer)

@@ -21,8 +21,8 @@ export class StoreAuditLog {
     this.#waiting = []
   }
 
-  record(action: string, detail = '', at = Date.now()): void {
-    const entry = { at, action, detail }
+  record(action: string, detail = ''): void {
+    const entry = { at: Date.now(), action, detail }
     if (this.#store) this.#store.addAuditEntry(entry)
     else if (this.#waiting.length < MAX_WAITING) this.#waiting.push(entry)
   }

@@ -61,10 +61,10 @@ export class KelvaronMemoryStore {
       .run(key, asText(value))
   }
 
-  getOrCreateUser(id: string, displayName: string, now = Date.now()): StoredUser {
+  getOrCreateUser(id: string, displayName: string): StoredUser {
     this.#database
       .prepare('INSERT INTO users (id, display_name, created_at) VALUES (?, ?, ?) ON CONFLICT (id) DO NOTHING')
-      .run(id, displayName, now)
+      .run(id, displayName, Date.now())
     const row = this.#database.prepare('SELECT display_name, created_at FROM users WHERE id = ?').get(id)
     return { id, displayName: String(row?.display_name), createdAt: Number(row?.created_at) }
   }

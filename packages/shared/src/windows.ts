@@ -1,15 +1,8 @@
 import type { TaskContentPart, TaskImageRef, TaskQuote } from './tasks.ts'
 
 /** Which screen a window shows; the part of its address after `#`. */
-export const WINDOW_ROUTES = [
-  '/main',
-  '/floating',
-  '/perm-popup',
-  '/taskq-window',
-  '/task-detail-window',
-  '/image-preview',
-] as const
-export type WindowRoute = (typeof WINDOW_ROUTES)[number]
+export type WindowRoute =
+  '/main' | '/floating' | '/perm-popup' | '/taskq-window' | '/task-detail-window' | '/image-preview'
 
 /** The views of the main window. */
 export const APP_VIEWS = ['report', 'terminal', 'schedule', 'deploy', 'model', 'settings'] as const

@@ -1,9 +1,9 @@
 /** Silence after which the connection is probed. */
-export const PONG_STALE_MS = 90_000
+const PONG_STALE_MS = 90_000
 /** Time the probe is given before the connection is dropped. */
-export const SILENT_PROBE_GRACE_MS = 20_000
+const SILENT_PROBE_GRACE_MS = 20_000
 /** Longest time without an acknowledged registration. */
-export const REGISTER_ACK_STALE_MS = 150_000
+const REGISTER_ACK_STALE_MS = 150_000
 
 export type Verdict =
   | { readonly kind: 'alive' }

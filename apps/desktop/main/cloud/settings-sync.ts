@@ -4,12 +4,7 @@ import { asRecord, CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
 /** The settings that describe the person and not the computer. */
-export const ACCOUNT_KEYS = [
-  'ui.theme',
-  'feishu.report.enabled',
-  'feishu.report.autoTime',
-  'term.sense.cliHooks',
-] as const
+const ACCOUNT_KEYS = ['ui.theme', 'feishu.report.enabled', 'feishu.report.autoTime', 'term.sense.cliHooks'] as const
 
 const SYNCED_AT_KEY = 'account.syncedAt'
 /** Whose copy `account.syncedAt` speaks of; another user's copies have times of their own. */

@@ -16,7 +16,7 @@ export interface FrameQuirks {
   readonly minimizedIsVisible: boolean
 }
 
-export const NO_QUIRKS: FrameQuirks = { settleMs: 0, noise: [0], minimizedIsVisible: false }
+const NO_QUIRKS: FrameQuirks = { settleMs: 0, noise: [0], minimizedIsVisible: false }
 
 /** What the frames of one desktop share. */
 export interface VirtualDesk {
@@ -179,7 +179,7 @@ export class VirtualFrame {
 }
 
 /** In the middle of the first display unless a place is given. */
-export function initialBounds(options: WindowOptions, displays: readonly Display[]): Rect {
+function initialBounds(options: WindowOptions, displays: readonly Display[]): Rect {
   const { width, height } = options
   const area = displays[0]?.workArea ?? { x: 0, y: 0, width, height }
   return {

@@ -46,7 +46,7 @@ export function scanHeader(line: string): { name: string; isArray: boolean } | n
   return null
 }
 
-export function tomlNormalizeSectionName(name: string): string {
+function tomlNormalizeSectionName(name: string): string {
   return name
     .split('.')
     .map((part) => part.trim())

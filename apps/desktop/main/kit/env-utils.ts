@@ -30,7 +30,7 @@ function firstValue(keys: readonly string[], lookUp: (key: string) => string | u
 }
 
 /** Lines `NAME=value`; nothing in a value is interpreted. An unreadable file gives an empty map. */
-export function parseEnvFile(file: string): Map<string, string> {
+function parseEnvFile(file: string): Map<string, string> {
   const values = new Map<string, string>()
   let text: string
   try {

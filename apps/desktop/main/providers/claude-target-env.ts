@@ -44,7 +44,7 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
 }
 
 /** Without these the agent would ask the provider for its built-in model names. */
-export function deriveClaudeTiers(model: string): Record<string, string> {
+function deriveClaudeTiers(model: string): Record<string, string> {
   const { base, decl } = splitModelDecl(model)
   if (base === '') return {}
   return Object.fromEntries(
@@ -55,6 +55,6 @@ export function deriveClaudeTiers(model: string): Record<string, string> {
   )
 }
 
-export function declaresBigWindow(model: string): boolean {
+function declaresBigWindow(model: string): boolean {
   return BIG_WINDOW_DECL_RE.test(model)
 }

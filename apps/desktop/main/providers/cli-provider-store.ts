@@ -237,7 +237,7 @@ function completeEntry(entry: ProviderEntry): ProviderEntry {
   }
 }
 
-export function normalizeAliasModels(map: unknown): Record<string, string> | undefined {
+function normalizeAliasModels(map: unknown): Record<string, string> | undefined {
   if (!isJsonObject(map)) return undefined
   const pairs = Object.entries(map)
     .map(([key, value]) => [key.trim(), String(value ?? '').trim()] as const)

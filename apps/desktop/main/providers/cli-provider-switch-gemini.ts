@@ -46,7 +46,7 @@ const AUTH_TYPE = 'security.auth.selectedType'
 const MODEL_NAME = 'model.name'
 const OFFICIAL_AUTH_TYPE = 'oauth-personal'
 
-export function isGeminiManagedKey(key: string): boolean {
+function isGeminiManagedKey(key: string): boolean {
   return key.startsWith('GOOGLE_') || GEMINI_MANAGED_EXACT.has(key)
 }
 

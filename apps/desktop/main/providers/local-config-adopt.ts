@@ -81,6 +81,6 @@ export class LocalConfigs {
 }
 
 /** The same endpoint, however it was written. */
-export function normalizeUrl(address: string): string {
+function normalizeUrl(address: string): string {
   return address.trim().replace(/\/+$/, '').toLowerCase()
 }

@@ -67,7 +67,7 @@ export function providerHandlers(services: ProviderServices): Pick<BridgeHandler
 }
 
 /** For pages and the phone: every entry without its key, and what each agent uses now. */
-export function listProviders({ store, providerSwitch, localConfigs }: ProviderServices): ProviderListAnswer {
+function listProviders({ store, providerSwitch, localConfigs }: ProviderServices): ProviderListAnswer {
   return {
     providers: store.providerList().map(toPublicView),
     state: forEachKind<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({

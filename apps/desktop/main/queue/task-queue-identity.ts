@@ -9,7 +9,7 @@ import type { QueueTable } from './task-queue-table.ts'
  * Names the same terminal across restarts: by its preset, its project or its folder. Terminals that no pane shows belong
  * to the application's own work.
  */
-export function ownerKeyOf(terminal: TerminalSessionInfo): string | undefined {
+function ownerKeyOf(terminal: TerminalSessionInfo): string | undefined {
   if (terminal.hidden) return undefined
   if (terminal.presetId) return `preset:${terminal.presetId}`
   if (terminal.projectId) return `project:${terminal.projectId}`

@@ -58,12 +58,12 @@ export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
   }
 }
 
-export function sanitizeImages(value: unknown): readonly TaskImageRef[] | undefined {
+function sanitizeImages(value: unknown): readonly TaskImageRef[] | undefined {
   return someOf(value, (element) => readImage(element))
 }
 
 /** Line breaks arrive as text parts of their own, so a text part keeps its white space. */
-export function sanitizeParts(value: unknown): readonly TaskContentPart[] | undefined {
+function sanitizeParts(value: unknown): readonly TaskContentPart[] | undefined {
   return someOf(value, (element): TaskContentPart | undefined => {
     if (element.kind === 'text') {
       const text = asText(element.text)
@@ -178,7 +178,7 @@ export function taskForOtherQueue(task: TaskItem, target: TaskQueueState, now: n
   return task.status === 'queued' ? withoutRun(moved) : moved
 }
 
-export function withoutRun(task: TaskItem): TaskItem {
+function withoutRun(task: TaskItem): TaskItem {
   return {
     ...task,
     startedAt: undefined,

@@ -23,7 +23,7 @@ import {
 import { QueueTable } from './task-queue-table.ts'
 import { TypedInstructions } from './task-queue-typed.ts'
 
-export const CLI_BOOT_TIMEOUT_MS = 120_000
+const CLI_BOOT_TIMEOUT_MS = 120_000
 const CLI_READY_CHECK_MS = 1000
 
 export interface TaskQueueHandlers {

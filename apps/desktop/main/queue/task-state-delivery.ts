@@ -15,7 +15,7 @@ export interface TaskStateTargets {
   readonly taskWindowSessionId?: string
 }
 
-export function taskAnchorState(state: TaskQueueState): TaskAnchorState {
+function taskAnchorState(state: TaskQueueState): TaskAnchorState {
   return {
     sessionId: state.sessionId,
     ...(state.currentTaskId && { currentTaskId: state.currentTaskId }),

@@ -222,6 +222,6 @@ export class TaskSubmissions {
 }
 
 /** Long texts take their time to arrive. */
-export function enterDelay(promptLength: number): number {
+function enterDelay(promptLength: number): number {
   return Math.min(4000, Math.max(800, 500 + 40 * Math.ceil(promptLength / PTY_WRITE_CHUNK)))
 }

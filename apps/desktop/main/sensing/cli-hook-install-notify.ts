@@ -23,7 +23,7 @@ export function findCodexNotify(lines: readonly string[]): CodexNotify | undefin
 }
 
 /** Takes out the words of every form that we ever wrote. */
-export function stripOurNotifyElems(elements: readonly string[]): readonly string[] {
+function stripOurNotifyElems(elements: readonly string[]): readonly string[] {
   const texts = elements.map((element) => element.slice(1, -1))
   const without = (from: number, to: number) => elements.toSpliced(from, to - from + 1)
 

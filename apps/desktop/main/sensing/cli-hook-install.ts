@@ -25,7 +25,7 @@ import {
 } from './cli-hook-install-programs.ts'
 
 /** A prompt was submitted, a round has ended, the agent has quit. */
-export const CLAUDE_HOOK_EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
+const CLAUDE_HOOK_EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
 
 export interface HookInstallerOptions {
   /** The user's home folder, where the agents keep their settings. */

@@ -25,7 +25,7 @@ const CODEX_LETTERS: readonly CliPermissionOption[] = [
 ]
 
 /** The first rule that matches tells whose prompt it is. */
-export const PROMPT_RULES: readonly PromptRule[] = [
+const PROMPT_RULES: readonly PromptRule[] = [
   {
     cli: 'claude',
     // the notice's words alone may be echoed in the conversation

@@ -14,7 +14,7 @@ export type HandledMethod = RequestMethod | MessageMethod
 export type HandlerGroups = Readonly<Record<string, Partial<Handlers>>>
 
 /** Methods whose feature doesn't exist yet. A page that calls one gets no answer. */
-export const FEATURES_TO_COME = {
+const FEATURES_TO_COME = {
   updates: [
     'updateCheck',
     'updatePending',
@@ -88,7 +88,7 @@ export const FEATURES_TO_COME = {
 } as const satisfies Readonly<Record<string, readonly HandledMethod[]>>
 
 /** Every request and message must have exactly one handler or one feature to come; what breaks that is listed. */
-export function findHandlerFaults(groups: HandlerGroups): string[] {
+function findHandlerFaults(groups: HandlerGroups): string[] {
   const owners = new Map<string, string[]>()
   const claim = (method: string, owner: string) => owners.set(method, [...(owners.get(method) ?? []), owner])
   for (const [group, handlers] of Object.entries(groups)) {

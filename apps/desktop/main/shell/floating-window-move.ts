@@ -7,8 +7,8 @@ function overlap(nearA: number, lengthA: number, nearB: number, lengthB: number)
   return Math.min(nearA + lengthA, nearB + lengthB) - Math.max(nearA, nearB)
 }
 
-export function isOnAnyDisplay(rect: Rect, workAreas: readonly Rect[], minimum = MIN_VISIBLE_PX): boolean {
-  const needed = Math.min(minimum, rect.width, rect.height)
+function isOnAnyDisplay(rect: Rect, workAreas: readonly Rect[]): boolean {
+  const needed = Math.min(MIN_VISIBLE_PX, rect.width, rect.height)
   return workAreas.some(
     (area) =>
       overlap(rect.x, rect.width, area.x, area.width) >= needed &&
@@ -34,9 +34,9 @@ function nearestArea(rect: Rect, workAreas: readonly Rect[]): Rect | undefined {
 }
 
 /** Free to roam over all displays; pushed beyond their edge, it comes back wholly onto the nearest one. */
-export function restoreFloatingBounds(rect: Rect, workAreas: readonly Rect[], minimum = MIN_VISIBLE_PX): Rect {
+export function restoreFloatingBounds(rect: Rect, workAreas: readonly Rect[]): Rect {
   const area = nearestArea(rect, workAreas)
-  if (!area || isOnAnyDisplay(rect, workAreas, minimum)) return rect
+  if (!area || isOnAnyDisplay(rect, workAreas)) return rect
   const hold = (value: number, low: number, high: number) => Math.min(Math.max(value, low), Math.max(low, high))
   return {
     ...rect,
@@ -45,13 +45,7 @@ export function restoreFloatingBounds(rect: Rect, workAreas: readonly Rect[], mi
   }
 }
 
-export function nextFloatingBounds(
-  current: Rect,
-  deltaX: number,
-  deltaY: number,
-  workAreas: readonly Rect[],
-  minimum = MIN_VISIBLE_PX,
-): Rect {
+export function nextFloatingBounds(current: Rect, deltaX: number, deltaY: number, workAreas: readonly Rect[]): Rect {
   const target = { ...current, x: current.x + Math.round(deltaX), y: current.y + Math.round(deltaY) }
-  return restoreFloatingBounds(target, workAreas, minimum)
+  return restoreFloatingBounds(target, workAreas)
 }

@@ -4,11 +4,11 @@ export type DockSide = 'left' | 'right'
 
 export const TASK_WINDOW_WIDTH = 460
 export const MIN_TASK_WINDOW_WIDTH = 320
-export const MAX_TASK_WINDOW_WIDTH = 900
+const MAX_TASK_WINDOW_WIDTH = 900
 /** The panel leaves at least this much of the screen to others. */
 const WORK_AREA_MARGIN = 80
 /** Horizontal reach of the magnet; vertically it reaches twice as far. */
-export const SNAP_DISTANCE = 28
+const SNAP_DISTANCE = 28
 /** What the main window keeps beside a docked panel. */
 export const MIN_MAIN_WIDTH_WITH_PANEL = 640
 const MIN_PAIR_WIDTH = MIN_MAIN_WIDTH_WITH_PANEL + MIN_TASK_WINDOW_WIDTH
@@ -71,11 +71,6 @@ export function leanMaxRect(work: Rect, panelWidth: number): Rect {
   }
 }
 
-export function dockRect(main: Rect, side: DockSide, panelWidth: number): Rect {
-  const x = side === 'right' ? right(main) : main.x - panelWidth
-  return { x, y: main.y, width: panelWidth, height: main.height }
-}
-
 /** How far a docked panel has to move inwards to stay on the screen. */
 export function dockPushFor(main: Rect, side: DockSide, panelWidth: number, work: Rect): number {
   const overhang = side === 'right' ? right(main) + panelWidth - right(work) : work.x - (main.x - panelWidth)
@@ -87,31 +82,24 @@ export function mainOutOfScreen(main: Rect, side: DockSide, work: Rect): boolean
   return side === 'right' ? right(main) > right(work) : main.x < work.x
 }
 
-export function resolveDockX(main: Rect, side: DockSide, panelWidth: number, push = 0): number {
-  const inwards = Math.max(0, Math.round(push))
-  return side === 'right' ? right(main) - inwards : main.x - panelWidth + inwards
-}
-
+/** Beside the main window and as high as it is, but for what `push` moves it back inwards. */
 export function resolveDockRect(main: Rect, side: DockSide, panelWidth: number, push = 0): Rect {
-  return { ...dockRect(main, side, panelWidth), x: resolveDockX(main, side, panelWidth, push) }
+  const inwards = Math.max(0, Math.round(push))
+  const x = side === 'right' ? right(main) - inwards : main.x - panelWidth + inwards
+  return { x, y: main.y, width: panelWidth, height: main.height }
 }
 
 /**
  * One step of dragging the panel. The target is where the pointer wants it, not yet held on the screen: holding it first
  * would pull a panel dragged off the edge back onto the docked place.
  */
-export function snapBounds(
-  target: Rect,
-  main: Rect | undefined,
-  work: Rect,
-  snap = SNAP_DISTANCE,
-): { rect: Rect; dock: DockSide | null } {
+export function snapBounds(target: Rect, main: Rect | undefined, work: Rect): { rect: Rect; dock: DockSide | null } {
   if (main) {
     const docked = (side: DockSide) =>
       resolveDockRect(main, side, target.width, dockPushFor(main, side, target.width, work))
     const toRight = Math.abs(target.x - docked('right').x)
     const toLeft = Math.abs(target.x - docked('left').x)
-    if (Math.min(toRight, toLeft) <= snap && Math.abs(target.y - main.y) <= 2 * snap) {
+    if (Math.min(toRight, toLeft) <= SNAP_DISTANCE && Math.abs(target.y - main.y) <= 2 * SNAP_DISTANCE) {
       const side = toRight <= toLeft ? 'right' : 'left'
       return { rect: docked(side), dock: side }
     }
@@ -124,8 +112,10 @@ export function snapBounds(
   return { rect, dock: null }
 }
 
-/** Maximised, whatever the desktop says: an invisible border or mixed scaling can hide it. */
-export function fillsWorkArea(rect: Rect, work: Rect, tolerance = 28): boolean {
+/** Maximised, whatever the desktop says. */
+export function fillsWorkArea(rect: Rect, work: Rect): boolean {
+  // invisible borders and mixed scaling can hide this much
+  const tolerance = 28
   return (
     rect.x <= work.x + tolerance &&
     rect.y <= work.y + tolerance &&

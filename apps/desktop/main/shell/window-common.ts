@@ -34,7 +34,7 @@ export function sendToAll<Event extends EventMethod>(host: Host, event: Event, v
   for (const window of host.windows()) sendTo(window, event, value)
 }
 
-export function isWebAddress(url: string): boolean {
+function isWebAddress(url: string): boolean {
   return /^https?:\/\//i.test(url)
 }
 

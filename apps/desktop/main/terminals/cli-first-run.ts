@@ -69,7 +69,7 @@ export interface ResumeSignals {
   readonly diedYoung: boolean
 }
 
-export function planResumeFallback(signals: ResumeSignals): 'rewrite' | 'skip' {
+function planResumeFallback(signals: ResumeSignals): 'rewrite' | 'skip' {
   if (signals.notFoundSeen || signals.userHasTyped || !signals.atBareShell) return 'skip'
   return signals.errorSeen || (signals.complainSeen && signals.diedYoung) ? 'rewrite' : 'skip'
 }

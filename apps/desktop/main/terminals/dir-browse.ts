@@ -37,7 +37,7 @@ export function driveRootOf(path: string): string | undefined {
   return letter && `${letter.toUpperCase()}:\\`
 }
 
-export function listWindowsDrives(): DirEntry[] {
+function listWindowsDrives(): DirEntry[] {
   return [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']
     .map((letter) => `${letter}:\\`)
     .filter((root) => existsSync(root))

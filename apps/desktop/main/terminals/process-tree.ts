@@ -67,18 +67,18 @@ function sendSignal(pid: number, signal: NodeJS.Signals): void {
 }
 
 /** The process itself and all below it. */
-export function descendantsOf(pid: number, processes: readonly ProcessEntry[]): ProcessEntry[] {
+function descendantsOf(pid: number, processes: readonly ProcessEntry[]): ProcessEntry[] {
   const tree = processes.filter((entry) => entry.pid === pid)
   for (const parent of tree) tree.push(...processes.filter((entry) => entry.parent === parent.pid))
   return tree
 }
 
-export function survivors(tree: readonly ProcessEntry[], processes: readonly ProcessEntry[]): ProcessEntry[] {
+function survivors(tree: readonly ProcessEntry[], processes: readonly ProcessEntry[]): ProcessEntry[] {
   return tree.filter((old) => processes.some((now) => now.pid === old.pid && now.startedAt === old.startedAt))
 }
 
 /** Every process of this machine that can be seen; none where they can't be listed. */
-export function listProcesses(): ProcessEntry[] {
+function listProcesses(): ProcessEntry[] {
   return process.platform === 'linux' ? listFromProc() : listFromPs()
 }
 

@@ -204,7 +204,7 @@ export function endSnapshot(session: Session, endedAt: number, exitCode: number)
 }
 
 /** What may leave the main process. */
-export function publicMeta(meta: TerminalMeta | undefined): PublicTerminalMeta | undefined {
+function publicMeta(meta: TerminalMeta | undefined): PublicTerminalMeta | undefined {
   if (!meta) return undefined
   return {
     ...optional('host', meta.host),

@@ -15,18 +15,19 @@ const BROWSER_NAMES = [
 ]
 
 /** The browser that draws the windows: the one named by `PELORA_BROWSER`, else the first one on the path. */
-export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  const names = env.PELORA_BROWSER ? [env.PELORA_BROWSER] : BROWSER_NAMES
+export function findBrowser(): string | undefined {
+  const { PELORA_BROWSER: chosen } = process.env
+  const names = chosen ? [chosen] : BROWSER_NAMES
   for (const name of names) {
-    const program = findProgram(name, env)
+    const program = findProgram(name)
     if (program) return program
   }
   return undefined
 }
 
-export function findProgram(name: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
+export function findProgram(name: string): string | undefined {
   const suffixes = process.platform === 'win32' ? ['.exe', '.cmd', ''] : ['']
-  const folders = isAbsolute(name) ? [''] : (env.PATH ?? '').split(delimiter).filter(isAbsolute)
+  const folders = isAbsolute(name) ? [''] : (process.env.PATH ?? '').split(delimiter).filter(isAbsolute)
   return folders
     .flatMap((folder) => suffixes.map((suffix) => (folder ? join(folder, name) : name) + suffix))
     .find(isProgram)

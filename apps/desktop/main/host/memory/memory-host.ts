@@ -180,7 +180,7 @@ export class MemoryHost implements Host {
 let lastWindowId = 0
 
 /** A window without a page: what would be pushed to it is in `sent`. */
-export class MemoryWindow implements HostWindow {
+class MemoryWindow implements HostWindow {
   readonly id = ++lastWindowId
   readonly options: WindowOptions
   readonly frame: VirtualFrame
