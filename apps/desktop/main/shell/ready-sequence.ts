@@ -41,9 +41,9 @@ import { FloatingWindow } from './floating-window.ts'
 import { MainWindow } from './main-window.ts'
 import { PermPopupWindow } from './perm-popup-window.ts'
 import { SettingsSurface } from './settings-surface.ts'
-import { shellHandlers } from './shell-requests.ts'
 import { TaskWindow } from './task-window.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
+import { terminalHandlers } from './terminal-requests.ts'
 import { createTray } from './tray.ts'
 import { sendTo, sendToAll } from './window-common.ts'
 import { windowHandlers } from './window-requests.ts'
@@ -259,13 +259,16 @@ export async function runReadySequence(run: Run): Promise<App> {
     projects: projectHandlers(projects, presets),
     providers: providers.handlers(),
     settings: settings.handlers(),
-    shell: shellHandlers({
+    tasks: taskHandlers(queue, {
+      parseTaskList: (content) => llm.parseTaskListWithLlm(content),
+      attachmentPath: (url) => attachments.taskFileOf(url),
+    }),
+    terminals: terminalHandlers({
       host,
       terminals,
       queue,
       projects,
       taskWindow: tasks,
-      mainWindow,
       findPreset: (id) =>
         presets
           .termPresetGroupsGet()
@@ -273,10 +276,6 @@ export async function runReadySequence(run: Run): Promise<App> {
           .find((preset) => preset.id === id),
       readTapeTail: (sessionId) => tapes.readTapeTail(sessionId),
       keyPages: providers.keyPages,
-    }),
-    tasks: taskHandlers(queue, {
-      parseTaskList: (content) => llm.parseTaskListWithLlm(content),
-      attachmentPath: (url) => attachments.taskFileOf(url),
     }),
     windows: windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }, requestQuit),
   })

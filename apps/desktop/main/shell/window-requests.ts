@@ -5,6 +5,7 @@ import type { FloatingWindow } from './floating-window.ts'
 import type { MainWindow } from './main-window.ts'
 import type { TaskWindow } from './task-window.ts'
 import type { TaskWindowSwitch } from './task-window-switch.ts'
+import { isAlive, sendTo } from './window-common.ts'
 
 export interface AppWindows {
   readonly main: MainWindow
@@ -25,6 +26,13 @@ export function windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }
     closeMainWindow: () => main.close(),
     quitApp: requestQuit,
     mainVisibilityGet: () => ({ visible: main.isShown() }),
+    windowSelfControl: (action, from) => {
+      if (!isAlive(from)) return { ok: false }
+      if (action === 'minimize') from.minimize()
+      else if (action === 'maximize') from.isMaximized() ? from.unmaximize() : from.maximize()
+      else if (action === 'close') from.close()
+      return { ok: true, isMaximized: isAlive(from) && from.isMaximized() }
+    },
     moveFloatingWindow: ({ deltaX, deltaY }) => pet.move(deltaX, deltaY),
 
     openTaskWindow: (payload) => {
@@ -53,6 +61,11 @@ export function windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }
     taskDetailOpen: (payload) => {
       detail.openTaskDetailWindow(payload)
       return { ok: true }
+    },
+    taskDetailNav: (step) => {
+      const lists = [main.window, tasks.window].filter(isAlive)
+      for (const window of lists) sendTo(window, 'onTaskDetailNav', step)
+      return { ok: lists.length > 0 }
     },
     taskDetailWindowReady: () => {
       detail.pageReady()

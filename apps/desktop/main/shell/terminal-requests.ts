@@ -12,9 +12,9 @@ import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { Handlers } from './bridge-handlers.ts'
 import type { TaskWindow } from './task-window.ts'
-import { isAlive, sendTo, sendToAll } from './window-common.ts'
+import { isAlive, sendToAll } from './window-common.ts'
 
-export interface ShellRequestsDeps {
+export interface TerminalRequestsDeps {
   readonly host: Host
   readonly terminals: Terminals
   readonly queue: Pick<
@@ -23,7 +23,6 @@ export interface ShellRequestsDeps {
   >
   readonly projects: Pick<ProjectStore, 'deriveProjectId'>
   readonly taskWindow: TaskWindow
-  readonly mainWindow: () => HostWindow | undefined
   readonly findPreset: (presetId: string) => TermPresetSession | undefined
   readonly readTapeTail: (sessionId: string) => string | undefined
   /** The vendors' pages where a user gets a key: the only addresses that a page may open by itself. */
@@ -31,7 +30,7 @@ export interface ShellRequestsDeps {
 }
 
 /** The requests of the terminal pages: each one completes what the page sent and calls one operation. */
-export function shellHandlers(deps: ShellRequestsDeps) {
+export function terminalHandlers(deps: TerminalRequestsDeps) {
   const { host, terminals, queue, projects, taskWindow } = deps
 
   const adoptQueue = (sessionId: string) => {
@@ -143,18 +142,6 @@ export function shellHandlers(deps: ShellRequestsDeps) {
         console.warn('[main] protecting a text failed:', messageOf(error))
         return { data: '' }
       }
-    },
-    windowSelfControl: (action, from) => {
-      if (!isAlive(from)) return { ok: false }
-      if (action === 'minimize') from.minimize()
-      else if (action === 'maximize') from.isMaximized() ? from.unmaximize() : from.maximize()
-      else if (action === 'close') from.close()
-      return { ok: true, isMaximized: isAlive(from) && from.isMaximized() }
-    },
-    taskDetailNav: (step) => {
-      const lists = [deps.mainWindow(), taskWindow.window].filter(isAlive)
-      for (const window of lists) sendTo(window, 'onTaskDetailNav', step)
-      return { ok: lists.length > 0 }
     },
     syncTermPresetBinds: (binds) => {
       terminals.syncTermPresetBinds(binds)
