@@ -11,7 +11,7 @@ import { CliProviderSwitch } from './cli-provider-switch.ts'
 import type { Environment } from './cli-provider-switch-shared.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
 import { openProviderCrypto } from './provider-crypto.ts'
-import { type ProviderServices, providerHandlers } from './provider-requests.ts'
+import { type ProviderServices, providerHandlers } from './provider-handlers.ts'
 import { KEY_PAGE_LINKS } from './provider-templates.ts'
 
 export interface Providers extends ProviderServices {

@@ -4,11 +4,11 @@ import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Host } from '../host/host.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import type { Handlers } from './bridge-handlers.ts'
 import type { PermPopupWindow } from './perm-popup-window.ts'
+import type { Handlers } from './serve-bridge.ts'
 import { quietly, sendToAll } from './window-common.ts'
 
-export interface AttentionRequestsDeps {
+export interface AttentionHandlersDeps {
   readonly host: Host
   readonly terminals: Pick<Terminals, 'shellStreamList'>
   readonly sensing: Pick<Sensing, 'getCliIdleState'>
@@ -27,7 +27,7 @@ export function showView(host: Host, revealMainWindow: () => void, nav: unknown)
 }
 
 /** What pages ask about agents and their prompts, and what they report of themselves. */
-export function attentionHandlers(deps: AttentionRequestsDeps) {
+export function attentionHandlers(deps: AttentionHandlersDeps) {
   const { host, terminals, sensing, prompts, popup } = deps
   return {
     termSenseHookState: () => deps.hookState(),

@@ -10,11 +10,11 @@ import type { Host, HostWindow } from '../host/host.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import type { Handlers } from './bridge-handlers.ts'
+import type { Handlers } from './serve-bridge.ts'
 import type { TaskWindow } from './task-window.ts'
 import { isAlive, sendToAll } from './window-common.ts'
 
-export interface TerminalRequestsDeps {
+export interface TerminalHandlersDeps {
   readonly host: Host
   readonly terminals: Terminals
   readonly queue: Pick<
@@ -30,7 +30,7 @@ export interface TerminalRequestsDeps {
 }
 
 /** The requests of the terminal pages: each one completes what the page sent and calls one operation. */
-export function terminalHandlers(deps: TerminalRequestsDeps) {
+export function terminalHandlers(deps: TerminalHandlersDeps) {
   const { host, terminals, queue, projects, taskWindow } = deps
 
   const adoptQueue = (sessionId: string) => {
