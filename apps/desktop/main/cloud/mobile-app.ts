@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { asText, type BridgeHandlers } from '@kelvaron/shared'
 import QRCode from 'qrcode'
 import type { Host, HostWindow } from '../host/host.ts'
+import { sendTo } from '../host/send.ts'
 import { netErrText } from './cloud-auth.ts'
 import { asRecord, type CloudAccess, CloudClient, cloudUrl } from './cloud-request.ts'
 
@@ -52,9 +53,9 @@ export function mobileAppHandlers({
         }))
       if (!path) return { ok: false, canceled: true }
       try {
-        await download(access, url, path, Number(request.fileSize) || 0, (pct) => {
-          if (!from.isDestroyed()) from.send('onAppMobileDlProgress', { pct })
-        })
+        await download(access, url, path, Number(request.fileSize) || 0, (pct) =>
+          sendTo(from, 'onAppMobileDlProgress', { pct }),
+        )
         host.showInFolder(path)
         return { ok: true, path }
       } catch (error) {

@@ -66,7 +66,7 @@ function sanitizeImages(value: unknown): readonly TaskImageRef[] | undefined {
 function sanitizeParts(value: unknown): readonly TaskContentPart[] | undefined {
   return someOf(value, (element): TaskContentPart | undefined => {
     if (element.kind === 'text') {
-      const text = asText(element.text)
+      const text = toText(element.text)
       return text ? { kind: 'text', text } : undefined
     }
     const image = element.kind === 'img' ? readImage(element) : undefined
@@ -76,8 +76,8 @@ function sanitizeParts(value: unknown): readonly TaskContentPart[] | undefined {
 
 function readImage(element: Readonly<Record<string, unknown>>): TaskImageRef | undefined {
   const name = trimmed(element.name)
-  const fileUrl = asText(element.fileUrl)
-  return name && fileUrl ? { name, fileUrl, filePath: asText(element.filePath) } : undefined
+  const fileUrl = toText(element.fileUrl)
+  return name && fileUrl ? { name, fileUrl, filePath: toText(element.filePath) } : undefined
 }
 
 function someOf<T>(
@@ -92,12 +92,12 @@ function someOf<T>(
   return kept.length ? kept : undefined
 }
 
-function asText(value: unknown): string {
+function toText(value: unknown): string {
   return value === undefined || value === null ? '' : String(value)
 }
 
 function trimmed(value: unknown): string {
-  return asText(value).trim()
+  return toText(value).trim()
 }
 
 export function capResultDetail(text: string): string {

@@ -1,14 +1,12 @@
 import { collapseSpace, cutText, type TaskItem } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { SHORTEST_INSTRUCTION } from '../terminals/typed-line.ts'
 import { findCliLogStop, scanSpool } from './task-queue-evidence.ts'
 import { capResultDetail, findTask, makeTask, nextOrder, replaceTask, sortByOrder } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
 
 /** They are a record, not a list to work through. */
 const CLI_LOG_CAP = 100
-
-/** Shorter lines are answers to the agent, such as `y`. */
-const CLI_LOG_MIN = 4
 
 const TITLE_LENGTH = 30
 
@@ -24,7 +22,7 @@ export class TypedInstructions {
 
   add(sessionId: string, instruction: string): void {
     const text = collapseSpace(instruction)
-    if (text.length < CLI_LOG_MIN) return
+    if (text.length < SHORTEST_INSTRUCTION) return
     // the answer to the previous instruction can't come any more once the next one stands
     this.capturePendingCliLog(sessionId, '新指令接棒', true)
     const now = this.#clock.now()

@@ -1,12 +1,11 @@
 import { cutText, type TaskAnchorState, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import type { HostWindow } from '../host/host.ts'
+import { sendTo } from '../host/send.ts'
 
 /** As much of a text as the phone's list shows. */
 const PHONE_TEXT_MAX = 120
 
-interface StateWindow {
-  isDestroyed(): boolean
-  send(event: string, value: unknown): void
-}
+type StateWindow = Pick<HostWindow, 'isDestroyed' | 'send'>
 
 export interface TaskStateTargets {
   readonly terminalWindow?: StateWindow
@@ -40,16 +39,8 @@ export function newestState(deliver: (state: TaskQueueState) => void): (state: T
 
 /** A whole state can exceed a megabyte, so only the window that shows it gets it. */
 export function deliverDesktopTaskState(state: TaskQueueState, targets: TaskStateTargets): void {
-  sendTo(targets.terminalWindow, 'onTaskAnchorState', () => taskAnchorState(state))
-  if (targets.taskWindowSessionId === state.sessionId) sendTo(targets.taskWindow, 'onTaskState', () => state)
-}
-
-function sendTo(window: StateWindow | undefined, event: string, value: () => unknown): void {
-  try {
-    if (window && !window.isDestroyed()) window.send(event, value())
-  } catch {
-    // a closing window reads the state again when it opens
-  }
+  sendTo(targets.terminalWindow, 'onTaskAnchorState', taskAnchorState(state))
+  if (targets.taskWindowSessionId === state.sessionId) sendTo(targets.taskWindow, 'onTaskState', state)
 }
 
 /** The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. */

@@ -10,9 +10,9 @@ import type { RoundTokens, Sensing, SpoolEvent, TerminalSenseRound } from './sen
 import { codexQuestion, endsWithMarker, promptText } from './term-sense-text.ts'
 
 /** A screen round waits this long for the agent's own, better report of the same round. */
-const L1_HOLD_MS = 3000
+const SCREEN_ROUND_HOLD_MS = 3000
 /** A report that comes later than that, but within this time, still improves the round that has gone out. */
-const L2_UPGRADE_WINDOW_MS = 10_000
+const LATE_REPORT_MS = 10_000
 
 /** A field that is absent leaves the round's value as it was. */
 export type RoundPatch = Partial<Pick<TerminalSenseRound, 'question' | 'detail' | 'model' | 'tokens' | 'source'>>
@@ -132,7 +132,7 @@ export class TermSense {
       return
     }
     clearTimeout(rounds.held?.timer)
-    const timer = setTimeout(() => this.#releaseHeld(sessionId), L1_HOLD_MS).unref()
+    const timer = setTimeout(() => this.#releaseHeld(sessionId), SCREEN_ROUND_HOLD_MS).unref()
     rounds.held = { round, timer }
   }
 
@@ -180,7 +180,7 @@ export class TermSense {
       return
     }
     const held = this.#takeHeld(sessionId)
-    if (!held && last?.source === 'l1-watermark' && this.#clock.now() - last.at < L2_UPGRADE_WINDOW_MS) {
+    if (!held && last?.source === 'l1-watermark' && this.#clock.now() - last.at < LATE_REPORT_MS) {
       this.#upgrade(sessionId, { roundId: last.roundId, at: last.at, source, ...asked }, { ...report, source })
       return
     }

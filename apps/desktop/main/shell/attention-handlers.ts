@@ -2,11 +2,12 @@ import { appendFileSync } from 'node:fs'
 import type { AppView, HookInstallState } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Host } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { PermPopupWindow } from './perm-popup-window.ts'
 import type { Handlers } from './serve-bridge.ts'
-import { quietly, sendToAll } from './window-common.ts'
+import { quietly } from './window-common.ts'
 
 export interface AttentionHandlersDeps {
   readonly host: Host

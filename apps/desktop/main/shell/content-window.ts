@@ -1,6 +1,7 @@
 import type { EventMethod, Rect, ValueOf, WindowRoute } from '@kelvaron/shared'
 import type { Host, HostWindow, WindowOptions } from '../host/host.ts'
-import { attachRendererFallback, hardenWindowNavigation, isAlive, quietly, sendTo } from './window-common.ts'
+import { sendTo } from '../host/send.ts'
+import { attachRendererFallback, hardenWindowNavigation, isAlive, quietly } from './window-common.ts'
 
 export interface ContentWindowDeps {
   readonly host: Host

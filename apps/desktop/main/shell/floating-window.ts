@@ -1,8 +1,9 @@
 import type { Host, HostWindow } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { AppState } from './app-state.ts'
 import { nextFloatingBounds, restoreFloatingBounds } from './floating-window-move.ts'
-import { hardenWindowNavigation, isAlive, quietly, sendToAll } from './window-common.ts'
+import { hardenWindowNavigation, isAlive, quietly } from './window-common.ts'
 
 const floatingIconSize = 96
 const MARGIN = 24

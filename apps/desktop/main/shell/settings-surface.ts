@@ -2,9 +2,9 @@ import type { KelvaronMemoryStore } from '@kelvaron/server'
 import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
 import type { SettingAccess } from '../cloud/auth-session.ts'
 import type { Host } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
 import { type AppState, parseCloseBehavior } from './app-state.ts'
 import type { Handlers } from './serve-bridge.ts'
-import { sendToAll } from './window-common.ts'
 
 /** The login belongs to the cloud room; no page writes it. */
 const LOGIN_KEYS = new Set(['cloud.auth.token', 'cloud.auth.user'])

@@ -1,9 +1,10 @@
 import type { PaneInfo, ScheduleDraft, TaskWindowSessions } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
+import { sendTo } from '../host/send.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
-import { isShown, sendTo } from './window-common.ts'
+import { isShown } from './window-common.ts'
 
 export interface TaskWindowSwitchDeps {
   readonly taskWindow: TaskWindow

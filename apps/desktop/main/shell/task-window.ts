@@ -1,21 +1,13 @@
 import type { PaneInfo, TaskWindowSession, TaskWindowState } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
+import { sendTo, sendToAll } from '../host/send.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { AppState } from './app-state.ts'
 import { MainWindowPlace } from './main-window-place.ts'
 import { MIN_TASK_WINDOW_WIDTH } from './task-window-geometry.ts'
 import { TaskWindowPlace } from './task-window-place.ts'
-import {
-  hardenWindowNavigation,
-  isAlive,
-  isShown,
-  loadLocalBuildSoon,
-  onLoadFailed,
-  quietly,
-  sendTo,
-  sendToAll,
-} from './window-common.ts'
+import { hardenWindowNavigation, isAlive, isShown, loadLocalBuildSoon, onLoadFailed, quietly } from './window-common.ts'
 
 export interface TaskWindowDeps {
   readonly host: Host

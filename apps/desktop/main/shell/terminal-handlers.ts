@@ -7,12 +7,13 @@ import {
   type TermPresetSession,
 } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { Handlers } from './serve-bridge.ts'
 import type { TaskWindow } from './task-window.ts'
-import { isAlive, sendToAll } from './window-common.ts'
+import { isAlive } from './window-common.ts'
 
 export interface TerminalHandlersDeps {
   readonly host: Host

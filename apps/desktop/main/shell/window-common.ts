@@ -1,4 +1,4 @@
-import type { EventMethod, ValueOf, WindowRoute } from '@kelvaron/shared'
+import type { WindowRoute } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 
 /** A load that a newer one replaced; not a failure. */
@@ -20,18 +20,6 @@ export function quietly(action: () => void): void {
   } catch {
     // the window went away; there is nothing left to do for it
   }
-}
-
-export function sendTo<Event extends EventMethod>(
-  window: HostWindow | undefined,
-  event: Event,
-  value: ValueOf<Event>,
-): void {
-  if (isAlive(window)) quietly(() => window.send(event, value))
-}
-
-export function sendToAll<Event extends EventMethod>(host: Host, event: Event, value: ValueOf<Event>): void {
-  for (const window of host.windows()) sendTo(window, event, value)
 }
 
 function isWebAddress(url: string): boolean {

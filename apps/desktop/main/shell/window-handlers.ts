@@ -1,11 +1,12 @@
 import type { PaneInfo } from '@kelvaron/shared'
+import { sendTo } from '../host/send.ts'
 import type { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { MainWindow } from './main-window.ts'
 import type { Handlers } from './serve-bridge.ts'
 import type { TaskWindow } from './task-window.ts'
 import type { TaskWindowSwitch } from './task-window-switch.ts'
-import { isAlive, sendTo } from './window-common.ts'
+import { isAlive } from './window-common.ts'
 
 export interface AppWindows {
   readonly main: MainWindow

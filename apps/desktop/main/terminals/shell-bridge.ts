@@ -12,6 +12,7 @@ import {
   type ValueOf,
 } from '@kelvaron/shared'
 import { spawn } from '@lydell/node-pty'
+import { sendTo } from '../host/send.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
@@ -528,12 +529,4 @@ function isSize(value: number): boolean {
 /** As shells count: a program that was ended by a signal has not succeeded. */
 function exitCodeOf(exitCode: number, signal: number | undefined): number {
   return signal ? 128 + signal : exitCode
-}
-
-function sendTo<Event extends EventMethod>(owner: TerminalOwner, event: Event, value: ValueOf<Event>): void {
-  try {
-    if (!owner.isDestroyed()) owner.send(event, value)
-  } catch (error) {
-    console.warn(`[Shell] ${event} not delivered:`, error)
-  }
 }
