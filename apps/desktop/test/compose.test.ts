@@ -306,7 +306,7 @@ test('a file keeps the percent sign in its name', async () => {
   await pastePictures('100%.png')
   const [shown, path] = await page.evaluate(() => {
     const chip = document.querySelector<HTMLElement>('.compose [data-img-name]')
-    return [chip?.innerText, chip?.dataset.imgPath]
+    return [chip?.textContent, chip?.dataset.imgPath]
   })
   expect(shown).toContain('100%.png')
   expect(path).toMatch(/_100%\.png$/)
