@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
-import { KelvaronMemoryStore, StoreAuditLog, startCloudApiSync, startPostgresMemorySync } from '@kelvaron/server'
+import { KelvaronMemoryStore, StoreAuditLog } from '@kelvaron/server'
 import { CompletionNotices } from '../attention/completion-notices.ts'
 import { PromptRouting } from '../attention/prompt-routing.ts'
 import { accountHandlers } from '../cloud/account-handlers.ts'
@@ -42,6 +42,7 @@ import { MainWindow } from './main-window.ts'
 import { PermPopupWindow } from './perm-popup-window.ts'
 import { serveBridge } from './serve-bridge.ts'
 import { SettingsSurface } from './settings-surface.ts'
+import { startStoreSync } from './store-sync.ts'
 import { TaskWindow } from './task-window.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
 import { terminalHandlers } from './terminal-handlers.ts'
@@ -269,11 +270,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       queue,
       projects,
       taskWindow: tasks,
-      findPreset: (id) =>
-        presets
-          .termPresetGroupsGet()
-          .flatMap((group) => group.sessions ?? [])
-          .find((preset) => preset.id === id),
+      findPreset: (id) => presets.findPreset(id),
       readTapeTail: (sessionId) => tapes.readTapeTail(sessionId),
       keyPages: providers.keyPages,
     }),
@@ -323,28 +320,4 @@ export async function runReadySequence(run: Run): Promise<App> {
       }
     },
   }
-}
-
-/** At most one copy of the settings store's own records leaves this computer. */
-function startStoreSync(run: Run, store: KelvaronMemoryStore, auth: CloudAuth, config: CloudApiConfig) {
-  const logger = { info: (message: string) => console.log(message), warn: (message: string) => console.warn(message) }
-  const base = config.getCloudApiBase()
-  const serviceToken = config.getCloudApiToken()
-  const nothing = { setAuth: () => undefined, stop: () => undefined }
-  const ready = `[Memory] Local SQLite ready: ${store.path}`
-  if (base && serviceToken) {
-    const sync = startCloudApiSync(store, base, serviceToken, logger)
-    sync.setAuth(auth.getEffectiveToken(), auth.getEffectiveUserId())
-    sync.start()
-    console.log(`${ready} (sync via Cloud API)`)
-    return sync
-  }
-  const connection = run.readEnv(['KELVARON_POSTGRES_URL', 'DATABASE_URL'])
-  if (connection) {
-    const sync = startPostgresMemorySync(store, connection, logger)
-    console.log(`${ready} (sync via direct PostgreSQL — dev only)`)
-    return { ...nothing, stop: () => sync?.stop() }
-  }
-  console.log(`${ready} (sync disabled)`)
-  return nothing
 }

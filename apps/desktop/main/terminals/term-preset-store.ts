@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { TermPresetGroup } from '@kelvaron/shared'
+import type { TermPresetGroup, TermPresetSession } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
@@ -29,6 +29,11 @@ export class TermPresetStore {
 
   termPresetGroupsGet(): readonly TermPresetGroup[] {
     return this.#store.value
+  }
+
+  findPreset(id: string): TermPresetSession | undefined {
+    const presets = this.termPresetGroupsGet().flatMap((group) => group.sessions ?? [])
+    return presets.find((preset) => preset.id === id)
   }
 
   termPresetGroupsReplace(groups: unknown): void {
