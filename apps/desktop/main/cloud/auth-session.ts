@@ -1,18 +1,13 @@
 import type { AuthState, AuthUser } from '@kelvaron/shared'
 import type { HostSecrets } from '../host/host.ts'
 import { Listeners } from '../kit/listeners.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import { type CloudAuth, type LoginResult, parseAuthUser } from './cloud-auth.ts'
 import { CloudClient } from './cloud-request.ts'
 
 const CHECK_TIMEOUT_MS = 8000
 const TOKEN_KEY = 'cloud.auth.token'
 const USER_KEY = 'cloud.auth.user'
-
-/** The settings store, or what stands for it while it is closed. */
-export interface SettingAccess {
-  getSetting(key: string): string | undefined
-  setSetting(key: string, value: string): void
-}
 
 export interface IdentityChange {
   readonly token: string

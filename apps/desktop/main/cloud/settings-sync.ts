@@ -1,4 +1,4 @@
-import type { SettingAccess } from './auth-session.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import type { CloudAuth } from './cloud-auth.ts'
 import { asRecord, CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'

@@ -23,8 +23,8 @@ const open = (deviceId = 'd1') =>
   new ProjectStore({
     file: join(folder, 'projects.json'),
     settings: {
-      getSetting: async (key) => settings.get(key),
-      setSetting: async (key, value) => settings.set(key, value),
+      getSetting: (key) => settings.get(key),
+      setSetting: (key, value) => void settings.set(key, value),
     },
     getDeviceId: () => deviceId,
     platform: 'linux',
@@ -101,12 +101,12 @@ test('a broken file is kept beside the new one', () => {
   expect(open().projectList()).toHaveLength(1)
 })
 
-test('old presets are read once, and again while that fails', async () => {
+test('old presets are read once, and again while that fails', () => {
   const store = open()
   const failing = () => {
     throw new Error('no presets')
   }
-  expect(await store.migrateProjectsFromPresets(failing)).toBe(0)
-  expect(await store.migrateProjectsFromPresets(() => groups)).toBe(2)
-  expect(await store.migrateProjectsFromPresets(() => groups)).toBe(0)
+  expect(store.migrateProjectsFromPresets(failing)).toBe(0)
+  expect(store.migrateProjectsFromPresets(() => groups)).toBe(2)
+  expect(store.migrateProjectsFromPresets(() => groups)).toBe(0)
 })

@@ -9,7 +9,7 @@ import {
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
-import type { SettingsAccess } from '../terminals/term-preset-store.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import { absoluteFolder, folderName, rootKey } from './project-store-folders.ts'
 
 /** Set once the presets from before there were projects have been read. */
@@ -17,7 +17,7 @@ const MIGRATED_KEY = 'projects.derived.migrated'
 
 export interface ProjectStoreOptions {
   readonly file: string
-  readonly settings: SettingsAccess
+  readonly settings: SettingAccess
   readonly getDeviceId: () => string
   readonly platform?: NodeJS.Platform
   readonly clock?: Clock
@@ -139,12 +139,12 @@ export class ProjectStore {
   }
 
   /** Once: presets are older than projects. */
-  async migrateProjectsFromPresets(getGroups: () => readonly TermPresetGroup[]): Promise<number> {
+  migrateProjectsFromPresets(getGroups: () => readonly TermPresetGroup[]): number {
     const { settings } = this.#options
-    if (await settings.getSetting(MIGRATED_KEY).catch(() => undefined)) return 0
+    if (settings.getSetting(MIGRATED_KEY)) return 0
     try {
       const count = this.projectSyncFromPresets(getGroups())
-      await settings.setSetting(MIGRATED_KEY, '1')
+      settings.setSetting(MIGRATED_KEY, '1')
       if (count > 0) console.log(`[Projects] derived ${count} project(s) from existing presets`)
       return count
     } catch (error) {

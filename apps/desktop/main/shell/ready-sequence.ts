@@ -116,21 +116,17 @@ export async function runReadySequence(run: Run): Promise<App> {
     relay.reconnectBridge()
   })
   settings.loadLiveSettings()
-  const laterSettings = {
-    getSetting: async (key: string) => settings.getSetting(key),
-    setSetting: async (key: string, value: string) => settings.setSetting(key, value),
-  }
 
   // The rooms, each standing on the ones before it
-  const presets = new TermPresetStore(inDataFolder('term-presets.json'), laterSettings)
+  const presets = new TermPresetStore(inDataFolder('term-presets.json'), settings)
   const providers = await openProviders({ home, dataFolder, environment, secrets: host.secrets })
   await presets.migrateCloudPresetsToLocal(() => presetList(auth))
   const projects = new ProjectStore({
     file: inDataFolder('projects.json'),
-    settings: laterSettings,
+    settings,
     getDeviceId: () => device.getDeviceId(),
   })
-  await projects.migrateProjectsFromPresets(() => presets.termPresetGroupsGet())
+  projects.migrateProjectsFromPresets(() => presets.termPresetGroupsGet())
 
   const tapes = new TermTape(inDataFolder('term-tapes'), environment)
   tapes.initTermTape()

@@ -1,8 +1,8 @@
 import type { KelvaronMemoryStore } from '@kelvaron/server'
 import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
-import type { SettingAccess } from '../cloud/auth-session.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import { type AppState, parseCloseBehavior } from './app-state.ts'
 import type { Handlers } from './serve-bridge.ts'
 

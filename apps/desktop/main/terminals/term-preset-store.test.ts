@@ -8,8 +8,8 @@ let folder: string
 let file: string
 let settings: Map<string, string>
 const access = {
-  getSetting: async (key: string) => settings.get(key),
-  setSetting: async (key: string, value: string) => settings.set(key, value),
+  getSetting: (key: string) => settings.get(key),
+  setSetting: (key: string, value: string) => void settings.set(key, value),
 }
 
 beforeEach(() => {

@@ -1,21 +1,17 @@
 import { existsSync } from 'node:fs'
 import type { TermPresetGroup, TermPresetSession } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
 const MIGRATED_KEY = 'presets.deviceLocal.migrated'
 
-export interface SettingsAccess {
-  getSetting(key: string): Promise<string | null | undefined>
-  setSetting(key: string, value: string): Promise<unknown>
-}
-
 /** The user's saved terminals in their groups. They belong to this machine, so they live in a file of their own. */
 export class TermPresetStore {
   readonly #store: JsonStore<readonly TermPresetGroup[]>
-  readonly #settings: SettingsAccess | undefined
+  readonly #settings: SettingAccess
 
-  constructor(file: string, settings?: SettingsAccess) {
+  constructor(file: string, settings: SettingAccess) {
     this.#settings = settings
     this.#store = new JsonStore<readonly TermPresetGroup[]>({
       file,
@@ -42,10 +38,7 @@ export class TermPresetStore {
 
   /** Copies the cloud's presets once; asks again at the next start while the cloud doesn't answer. */
   async migrateCloudPresetsToLocal(readCloud: () => Promise<unknown>): Promise<number> {
-    if (!this.#settings) return 0
-    // known groups are never imported twice, so asking once too often does no harm
-    const isMigrated = await this.#settings.getSetting(MIGRATED_KEY).catch(() => undefined)
-    if (isMigrated) return 0
+    if (this.#settings.getSetting(MIGRATED_KEY)) return 0
     try {
       const answer = await readCloud()
       if (answer === undefined || answer === null) return 0
@@ -53,7 +46,7 @@ export class TermPresetStore {
       const known = new Set(local.map(({ id }) => id))
       const imported = recordsWith(groupsOf(answer), ['id']).filter(({ id }) => !known.has(id))
       if (imported.length > 0) this.#store.set([...local, ...imported])
-      await this.#settings.setSetting(MIGRATED_KEY, '1')
+      this.#settings.setSetting(MIGRATED_KEY, '1')
       if (imported.length > 0) {
         console.log(`[TermPresets] migrated ${imported.length} group(s) from cloud to local (device-scoped)`)
       }
