@@ -14,10 +14,10 @@ const ENDED_TERMS_CAP = 20
 export class IdleReaper {
   readonly #sessions: SessionTable
   readonly #clock: Clock
-  readonly #close: (session: Session, notice: string) => void
+  readonly #close: (session: Session) => void
   readonly #timer: NodeJS.Timeout
 
-  constructor(sessions: SessionTable, clock: Clock, close: (session: Session, notice: string) => void) {
+  constructor(sessions: SessionTable, clock: Clock, close: (session: Session) => void) {
     this.#sessions = sessions
     this.#clock = clock
     this.#close = close
@@ -27,7 +27,7 @@ export class IdleReaper {
 
   sweep(): void {
     for (const session of this.#sessions.live()) {
-      if (isIdleTooLong(session, this.#clock.now())) this.#close(session, idleNotice(session.idleTimeoutMs))
+      if (isIdleTooLong(session, this.#clock.now())) this.#close(session)
     }
   }
 

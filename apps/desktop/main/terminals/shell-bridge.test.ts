@@ -175,8 +175,8 @@ test('an idle terminal is closed without running what stands at its prompt', asy
   now += 31 * 60 * 1000
   vi.advanceTimersByTime(5 * 60 * 1000)
   vi.useRealTimers()
-  expect(outputOf(sessionId)).toContain('[终端已闲置 0.5 小时，自动关闭]')
   await until(() => expect(ended).toHaveBeenCalled())
+  expect(outputOf(sessionId)).toMatch(/\[终端已闲置 0.5 小时，自动关闭\]\s*$/)
   expect(sent.at(-1)).toMatchObject({ event: 'onShellExit', value: { sessionId, timeout: true } })
   expect(existsSync(join(folder, 'ran-by-accident'))).toBe(false)
   expect(bridge.shellStreamEndedList()).toMatchObject([{ sessionId, reason: 'timeout' }])

@@ -17,7 +17,7 @@ import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { foregroundProgram } from './foreground-program.ts'
-import { EndedTerminals, IdleReaper } from './idle-reaper.ts'
+import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
 import { PacedWriter } from './paced-writer.ts'
@@ -107,7 +107,7 @@ export class ShellBridge implements Terminals {
     this.#ended = new EndedTerminals(this.#clock)
     this.termEndedSubscribers = this.#ended.listeners
     this.#fallbacks = new ResumeFallbacks(this.#clock)
-    this.#reaper = new IdleReaper(this.#sessions, this.#clock, (session, notice) => this.#closeIdle(session, notice))
+    this.#reaper = new IdleReaper(this.#sessions, this.#clock, (session) => this.#closeIdle(session))
     this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#clock, (sessionId, cols, rows) =>
       this.shellStreamResize(sessionId, cols, rows),
     )
@@ -245,6 +245,7 @@ export class ShellBridge implements Terminals {
 
   #exited(session: Session, code: number): void {
     const { id: sessionId } = session
+    if (session.exitReason === 'timeout') this.#showIdleNotice(session)
     this.#options.tapes.tapeClose(sessionId)
     // the phone and the deployments know the end of a terminal by exactly this text
     this.sseSubscribers.emit(sessionId, `\r\n[进程已退出, code=${code}]`)
@@ -299,15 +300,22 @@ export class ShellBridge implements Terminals {
     })
   }
 
-  #closeIdle(session: Session, notice: string): void {
-    // shown like output: written to the program it would be input and run what stands at the prompt
-    this.#options.tapes.tapeFeed(session.id, notice)
-    session.window.add(notice)
-    this.sseSubscribers.emit(session.id, notice)
+  #closeIdle(session: Session): void {
     session.exitReason = 'timeout'
     this.#ended.add(session)
     void this.#killSessionTree(session)
     this.#sessions.remove(session.id)
+  }
+
+  /**
+   * Shown like output: written to the program it would be input and run what stands at the prompt. It comes after the
+   * program's end, since an agent takes its whole screen with it.
+   */
+  #showIdleNotice(session: Session): void {
+    const notice = idleNotice(session.idleTimeoutMs)
+    this.#options.tapes.tapeFeed(session.id, notice)
+    session.window.add(notice)
+    this.sseSubscribers.emit(session.id, notice)
   }
 
   shellStreamEndedList(): EndedTerminal[] {
