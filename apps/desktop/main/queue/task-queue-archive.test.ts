@@ -211,10 +211,11 @@ test('a locked store is read and written as soon as the lock is gone', () => {
   second.queue.taskQueueAdd('tsh_x', { title: 'new' })
   second.terminal('tsh_b')
   expect(second.queue.taskQueueGet('tsh_b').items).toEqual([])
+  second.queue.taskQueueAdd('tsh_b', { title: 'two' })
   other.exec('ROLLBACK')
   other.close()
   second.queue.flushTaskQueue()
-  expect(statuses(second.queue.taskQueuePeek('tsh_b')!)).toEqual(['one:queued'])
+  expect(statuses(second.queue.taskQueuePeek('tsh_b')!)).toEqual(['one:queued', 'two:executing'])
   expect(rowIds()).toEqual(['tsh_b', 'tsh_x'])
 })
 

@@ -33,24 +33,24 @@ export class QueueIdentity {
   }
 
   /** Whether the session has taken over an earlier queue. */
-  adopt(sessionId: string): boolean {
+  adopt(sessionId: string, { beforeOwnTasks = false } = {}): boolean {
     if (!sessionId || this.#adopting.has(sessionId)) return false
     this.#adopting.add(sessionId)
     try {
-      return this.#adopt(sessionId)
+      return this.#adopt(sessionId, beforeOwnTasks)
     } finally {
       this.#adopting.delete(sessionId)
     }
   }
 
-  #adopt(sessionId: string): boolean {
+  #adopt(sessionId: string, beforeOwnTasks: boolean): boolean {
     if (this.#table.machines.has(sessionId)) return false
     const live = this.#terminals.shellStreamList()
     const terminal = live.find((info) => info.sessionId === sessionId)
     const key = terminal && ownerKeyOf(terminal)
     if (!key) return false
     this.#table.setOwner(sessionId, key)
-    if (this.#table.peek(sessionId)?.items.length) return false
+    if (this.#table.peek(sessionId)?.items.length && !beforeOwnTasks) return false
 
     const earlier = this.#newestLeftBehind(key, new Set(live.map((info) => info.sessionId)))
     if (!earlier) return false
@@ -70,12 +70,10 @@ export class QueueIdentity {
 
   #takeOver(sessionId: string, earlier: TaskQueueState, key: string): void {
     const now = this.#clock.now()
-    const taken = {
-      ...this.#table.getQueue(sessionId),
-      items: sortByOrder(earlier.items),
-      status: earlier.status,
-    }
-    const state = sanitizeOnResume(recoverFromCliEvents(taken, this.#table.spoolFolder, earlier.sessionId, now), now)
+    const own = this.#table.getQueue(sessionId)
+    const taken = { ...own, items: sortByOrder(earlier.items), status: earlier.status }
+    const resumed = sanitizeOnResume(recoverFromCliEvents(taken, this.#table.spoolFolder, earlier.sessionId, now), now)
+    const state = own.items.length ? putBefore(resumed, own) : resumed
     this.#table.drop(earlier.sessionId)
     this.#table.emit(state)
     console.log(
@@ -126,8 +124,19 @@ export class QueueIdentity {
     return this.#table.stored.has(state.sessionId) && !this.#hasPresetBinds
   }
 
-  /** Queues that could only be read late find the terminals that were opened meanwhile. */
+  /** Queues that could only be read late find the terminals that were opened, and given tasks, meanwhile. */
   adoptForOpenTerminals(): void {
-    for (const terminal of this.#terminals.shellStreamList()) this.adopt(terminal.sessionId)
+    for (const { sessionId } of this.#terminals.shellStreamList()) this.adopt(sessionId, { beforeOwnTasks: true })
   }
+}
+
+/** A queue that is at work goes on, but starts nothing that the user had held back. */
+function putBefore(earlier: TaskQueueState, own: TaskQueueState): TaskQueueState {
+  const isAtWork = own.status !== 'idle'
+  const holdsBack = isAtWork && earlier.status !== 'running'
+  const earlierItems = earlier.items.map((task) =>
+    holdsBack && task.status === 'queued' ? { ...task, status: 'paused' as const } : task,
+  )
+  const items = [...earlierItems, ...sortByOrder(own.items)].map((task, order) => ({ ...task, order }))
+  return { ...(isAtWork ? own : earlier), items }
 }

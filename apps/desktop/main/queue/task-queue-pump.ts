@@ -58,14 +58,21 @@ export class TaskPump {
   readonly #sensing: PumpSensing
   readonly #clock: Clock
   readonly #submissions: TaskSubmissions
+  readonly #taskDone: TaskDoneHandler
   #ticker: NodeJS.Timeout | undefined
-  taskDone: TaskDoneHandler | undefined
 
-  constructor(table: QueueTable, terminals: PumpTerminals, sensing: PumpSensing, clock: Clock) {
+  constructor(
+    table: QueueTable,
+    terminals: PumpTerminals,
+    sensing: PumpSensing,
+    clock: Clock,
+    taskDone: TaskDoneHandler,
+  ) {
     this.#table = table
     this.#terminals = terminals
     this.#sensing = sensing
     this.#clock = clock
+    this.#taskDone = taskDone
     this.#submissions = new TaskSubmissions({
       terminals,
       sensing,
@@ -274,7 +281,7 @@ export class TaskPump {
 
   #reportDone(sessionId: string, task: TaskItem, remaining: number): void {
     try {
-      this.taskDone?.(sessionId, task, remaining)
+      this.#taskDone(sessionId, task, remaining)
     } catch (error) {
       console.warn('[TaskQueue] task done handler failed:', error)
     }

@@ -57,7 +57,9 @@ export class TaskQueue {
     this.#table = new QueueTable(clock)
     this.#identity = new QueueIdentity(this.#table, terminals, clock)
     this.#archive = new QueueArchive(this.#table, this.#identity, clock)
-    this.#pump = new TaskPump(this.#table, terminals, sensing, clock)
+    this.#pump = new TaskPump(this.#table, terminals, sensing, clock, (sessionId, task, remaining) =>
+      this.#handlers?.onTaskDone?.(sessionId, task, remaining),
+    )
     this.#typed = new TypedInstructions(this.#table, clock)
     this.#table.published.add((state) => this.#handlers?.onState(state.sessionId, state))
   }
@@ -78,7 +80,6 @@ export class TaskQueue {
 
   setTaskQueueHandlers(handlers: TaskQueueHandlers): void {
     this.#handlers = handlers
-    this.#pump.taskDone = (sessionId, task, remaining) => handlers.onTaskDone?.(sessionId, task, remaining)
   }
 
   /** Writes what the next save would have written. */

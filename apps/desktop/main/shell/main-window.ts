@@ -1,5 +1,6 @@
 import { appendFileSync } from 'node:fs'
 import type { Host, HostWindow } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
 import type { AppState } from './app-state.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
@@ -87,6 +88,9 @@ export class MainWindow {
       this.#window = undefined
       this.#ready = false
     })
+    for (const event of ['show', 'restore', 'minimize', 'hide', 'closed'] as const) {
+      window.on(event, () => sendToAll(host, 'onMainVisibility', { visible: this.isShown() }))
+    }
     this.#deps.onCreated(window)
     void window.load('/main').catch((error) => console.error('[main] main page failed to load:', error))
   }

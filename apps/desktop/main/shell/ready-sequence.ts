@@ -175,7 +175,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     devServer,
     icon,
   })
-  const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, revealMainWindow: reveal, terminals, queue })
+  const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, terminals, queue })
   const detail = new TaskDetailWindow({ host, lifecycleLog, devServer, icon })
   const preview = new ImagePreviewWindow({ host, lifecycleLog, devServer, icon })
   const popup: PermPopupWindow = new PermPopupWindow({

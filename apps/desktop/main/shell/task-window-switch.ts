@@ -1,4 +1,4 @@
-import type { PaneInfo, ScheduleDraft, TaskWindowSessions } from '@kelvaron/shared'
+import type { PaneInfo, TaskWindowSessions } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
@@ -9,7 +9,6 @@ import { isShown } from './window-common.ts'
 export interface TaskWindowSwitchDeps {
   readonly taskWindow: TaskWindow
   readonly mainWindow: () => HostWindow | undefined
-  readonly revealMainWindow: () => void
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
@@ -56,13 +55,6 @@ export class TaskWindowSwitch {
     this.#lastActiveTerminalSid = id
     const { taskWindow } = this.#deps
     if (id !== taskWindow.sessionId && isShown(taskWindow.window)) this.#switchTaskqSession(id)
-  }
-
-  convertToSchedule(draft: ScheduleDraft): { ok: boolean } {
-    this.#deps.revealMainWindow()
-    const main = this.#deps.mainWindow()
-    sendTo(main, 'onTaskWindowConvertSchedule', draft)
-    return { ok: main !== undefined }
   }
 
   #switchTaskqSession(sessionId: string): void {

@@ -236,8 +236,7 @@ export class TaskWindow {
     this.#mainPlace.noteNormal()
     const follow = () => {
       // some desktops park a minimised window far outside the screen
-      if (main.isMinimized()) return
-      this.place.followMain()
+      if (!main.isMinimized()) this.place.followMain()
     }
     main.on('focus', () => this.#raisePanel())
     main.on('move', follow)
@@ -259,26 +258,12 @@ export class TaskWindow {
       this.#followRestore()
       this.place.redock()
       this.#maximizeAgain()
-      this.broadcastMainVisibility()
     }
     main.on('restore', reappear)
     main.on('show', reappear)
-    main.on('minimize', () => {
-      this.broadcastMainVisibility()
-      this.#followMinimize()
-    })
-    main.on('hide', () => {
-      this.broadcastMainVisibility()
-      this.#followHide()
-    })
-    main.on('closed', () => {
-      this.closeTaskqWindow()
-      this.broadcastMainVisibility()
-    })
-  }
-
-  broadcastMainVisibility(): void {
-    sendToAll(this.#deps.host, 'onMainVisibility', { visible: isShown(this.#deps.mainWindow()) })
+    main.on('minimize', () => this.#followMinimize())
+    main.on('hide', () => this.#followHide())
+    main.on('closed', () => this.closeTaskqWindow())
   }
 
   #maximizeAgain(): void {

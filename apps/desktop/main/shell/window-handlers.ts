@@ -57,7 +57,11 @@ export function windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }
     taskWindowSessions: () => taskSwitch.sessions(),
     taskWindowSelectSession: ({ sessionId }) => taskSwitch.select(sessionId),
     taskqActiveSession: ({ sessionId }) => taskSwitch.mainWindowSelected(sessionId),
-    taskWindowConvertSchedule: (draft) => taskSwitch.convertToSchedule(draft),
+    taskWindowConvertSchedule: (draft) => {
+      main.revealMainWindow()
+      sendTo(main.window, 'onTaskWindowConvertSchedule', draft)
+      return { ok: main.window !== undefined }
+    },
 
     taskDetailOpen: (payload) => {
       detail.openTaskDetailWindow(payload)
