@@ -185,8 +185,6 @@ export async function runReadySequence(run: Run): Promise<App> {
   })
 
   // What the rooms tell each other and the user
-  const notify = (title: string, body: string, nav?: string) =>
-    host.notify({ title, body, onClick: () => showView(host, reveal, nav) })
   const prompts: PromptRouting = new PromptRouting({
     terminals,
     sensing: screens,
@@ -203,7 +201,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     queue,
     popup,
     pushIdleState: (event) => sendToAll(host, 'onCliIdleState', event),
-    notify,
+    notify: (title, body) => host.notify({ title, body, onClick: () => showView(host, reveal, 'terminal') }),
     logFile: inDataFolder('task-done-notify.log'),
   })
   queue.initTaskQueue(inDataFolder('task-queues.sqlite3'))
@@ -222,16 +220,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     onState: (_sessionId, queueState) => showQueue(queueState),
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
   })
-  terminals.onCliInstruction((sessionId, text) => {
-    try {
-      queue.taskQueueLogCliInstruction(sessionId, text)
-    } catch (error) {
-      console.warn('[TaskQueue] 登记 CLI 输入失败:', error)
-    }
-  })
-  terminals.resizeSubscribers.add((sessionId, cols, rows) =>
-    sendToAll(host, 'onShellResized', { sessionId, cols, rows }),
-  )
+  terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))
   screens.onCliAsking((sessionId, asking) => sendTo(main.window, 'onCliAsking', { sessionId, asking }))

@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import {
+  asText,
   messageOf,
   type PublicTerminalMeta,
   type TerminalSpawnAnswer,
@@ -34,14 +35,6 @@ export interface TerminalHandlersDeps {
 export function terminalHandlers(deps: TerminalHandlersDeps) {
   const { host, terminals, queue, projects, taskWindow } = deps
 
-  const adoptQueue = (sessionId: string) => {
-    try {
-      queue.taskQueueAdoptForSession(sessionId)
-    } catch (error) {
-      console.warn('[TaskQueue] adoption failed:', error)
-    }
-  }
-
   /** The task window's head shows group and name of its terminal. */
   const refreshTaskWindow = (sessionId: string) => {
     if (taskWindow.sessionId === sessionId) taskWindow.sendTaskqSession()
@@ -55,20 +48,16 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
       const meta = await openSavedPassword(host, request)
       const program = terminals.resolveSpawnShell({ ...request, cwd, meta })
       const projectId =
-        request.projectId ||
-        projects.deriveProjectId(cwd, request.kind, meta?.cmd, request.presetId, request.label) ||
-        undefined
+        request.projectId || projects.deriveProjectId(cwd, request.kind, meta?.cmd, request.presetId, request.label)
       const answer = terminals.shellStreamSpawn(from, cwd, {
         ...request,
         ...program,
         meta,
         projectId,
-        cols: 120,
-        rows: 30,
       })
       // a page embeds a hidden terminal for itself; it must not walk off with somebody's tasks
       if (request.hidden) queue.taskQueueMarkMachineSession(answer.sessionId)
-      else adoptQueue(answer.sessionId)
+      else queue.taskQueueAdoptForSession(answer.sessionId)
       return answer
     } catch (error) {
       return { sessionId: '', cwd: '', error: messageOf(error) || '终端创建失败' }
@@ -77,16 +66,9 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
 
   /** A terminal that was opened without a preset turns out to have one. */
   const projectOfPreset = (presetId: string): string | undefined => {
-    try {
-      const preset = deps.findPreset(presetId)
-      if (!preset) return undefined
-      const cliCmd = typeof preset.cliCmd === 'string' ? preset.cliCmd : ''
-      const cwd = typeof preset.cwd === 'string' ? preset.cwd : ''
-      return projects.deriveProjectId(cwd, cliCmd ? 'cli' : undefined, cliCmd, presetId, preset.name) || undefined
-    } catch (error) {
-      console.warn('[Projects] derive on backfill failed:', error)
-      return undefined
-    }
+    const preset = deps.findPreset(presetId)
+    const cliCmd = asText(preset?.cliCmd)
+    return cliCmd ? projects.deriveProjectId(asText(preset?.cwd), 'cli', cliCmd, presetId, preset?.name) : undefined
   }
 
   return {
@@ -119,7 +101,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
     shellSetProject: ({ sessionId, presetId, projectId }) => {
       const project = projectId || (presetId ? projectOfPreset(presetId) : undefined)
       const ok = terminals.shellStreamSetProject(sessionId, presetId, project)
-      if (ok && presetId) adoptQueue(sessionId)
+      if (ok && presetId) queue.taskQueueAdoptForSession(sessionId)
       return { ok }
     },
     pickDirectory: async (from) => ({
@@ -146,11 +128,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
     },
     syncTermPresetBinds: (binds) => {
       terminals.syncTermPresetBinds(binds)
-      try {
-        queue.taskQueueApplyPresetBinds(binds)
-      } catch (error) {
-        console.warn('[TaskQueue] preset bindings not applied:', error)
-      }
+      queue.taskQueueApplyPresetBinds(binds)
     },
   } satisfies Partial<Handlers>
 }

@@ -82,7 +82,6 @@ export class ShellBridge implements Terminals {
   readonly sessionCreatedSubscribers = new Listeners<[{ sessionId: string; cwd: string; label: string }]>(
     '[Shell] created',
   )
-  readonly resizeSubscribers = new Listeners<[string, number, number]>('[Shell] resize')
   readonly termOrderSubscribers: Listeners<[]>
   readonly termEndedSubscribers: Listeners<[]>
 
@@ -385,7 +384,7 @@ export class ShellBridge implements Terminals {
     session.cols = cols
     session.rows = rows
     this.#options.screens.resize(sessionId, cols, rows)
-    this.resizeSubscribers.emit(sessionId, cols, rows)
+    this.#options.broadcast('onShellResized', { sessionId, cols, rows })
     return true
   }
 

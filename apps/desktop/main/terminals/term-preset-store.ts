@@ -29,7 +29,7 @@ export class TermPresetStore {
 
   findPreset(id: string): TermPresetSession | undefined {
     const presets = this.termPresetGroupsGet().flatMap((group) => group.sessions ?? [])
-    return presets.find((preset) => preset.id === id)
+    return presets.find((preset) => preset?.id === id)
   }
 
   termPresetGroupsReplace(groups: unknown): void {

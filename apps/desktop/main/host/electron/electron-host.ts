@@ -82,7 +82,14 @@ export class ElectronHost implements Host {
       if (kind === 'request') {
         ipcMain.handle(method, (event, ...args: unknown[]) => receive(method, args, this.#sender(event)))
       } else if (kind === 'message') {
-        ipcMain.on(method, (event, ...args: unknown[]) => receive(method, args, this.#sender(event)))
+        ipcMain.on(method, async (event, ...args: unknown[]) => {
+          try {
+            await receive(method, args, this.#sender(event))
+          } catch (error) {
+            // nobody waits for an answer, and unheard it would end the application
+            console.error(`[Bridge] ${method}:`, error)
+          }
+        })
       }
     }
   }
