@@ -43,8 +43,13 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 test.skipIf(process.platform === 'win32')('nobody else can look into a new data folder', () => {
-  makeDataFolder(join(folder, '@kelvaron', 'desktop'))
+  expect(makeDataFolder(join(folder, '@kelvaron', 'desktop'))).toBe(true)
   expect(statSync(join(folder, '@kelvaron', 'desktop')).mode & 0o077).toBe(0)
+})
+
+test('a place where nothing can be kept is no data folder', () => {
+  writeFileSync(join(folder, 'file'), '')
+  expect(makeDataFolder(join(folder, 'file', 'desktop'))).toBe(false)
 })
 
 test('the lifecycle log adds a line with the time, and a log that cannot be written disturbs nobody', () => {

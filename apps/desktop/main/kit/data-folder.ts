@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 
 export interface DataFolderSources {
@@ -23,11 +23,16 @@ export function pickDataFolder(sources: DataFolderSources): { readonly folder: s
   }
 }
 
-/** Nobody else on this computer may look inside: terminal output, tasks and pictures lie there. */
-export function makeDataFolder(folder: string): void {
+/**
+ * Nobody else on this computer may look inside: terminal output, tasks and pictures lie there. False when nothing can be
+ * kept in it.
+ */
+export function makeDataFolder(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
+    accessSync(folder, constants.W_OK)
+    return true
   } catch {
-    // whoever needs it first says what is wrong
+    return false
   }
 }

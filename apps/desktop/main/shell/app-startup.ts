@@ -41,7 +41,7 @@ export async function startApp(): Promise<void> {
   const home = homedir()
   const picked = pickDataFolder({ environment, appDataFolder: appDataFolder(host), home })
   if (picked.warning) console.warn(picked.warning)
-  makeDataFolder(picked.folder)
+  if (!makeDataFolder(picked.folder)) return refuseToStart(host, `数据文件夹无法写入：${picked.folder}`)
   host.app.setDataFolder(picked.folder)
   const lifecycleLog = createLifecycleLog(picked.folder)
   const kelvaronRoot = host.app.isPackaged ? host.app.resourcesFolder : dirname(dirname(appFolder))
@@ -118,9 +118,11 @@ async function startFailed({ host, lifecycleLog, state }: Run, error: unknown): 
   lifecycleLog(`UNHANDLED_REJECTION ${textOf(error)}`)
   console.error('[main] start failed:', error)
   if (state.tray || host.windows().length > 0) return
-  await host.dialogs
-    .error('Pelora 无法启动', error instanceof Error ? error.message : String(error))
-    .catch(() => undefined)
+  await refuseToStart(host, error instanceof Error ? error.message : String(error))
+}
+
+async function refuseToStart(host: Host, reason: string): Promise<void> {
+  await host.dialogs.error('Pelora 无法启动', reason).catch(() => undefined)
   host.app.exit(1)
 }
 
