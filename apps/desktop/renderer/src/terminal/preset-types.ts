@@ -180,8 +180,9 @@ function presetFromStore(stored: TermPresetSession): SessionPreset {
   }
 }
 
-export function presetGroupFromStore({ id, name, sessions = [] }: TermPresetGroup): PresetGroup {
-  return { id, name, sessions: sessions.map(presetFromStore) }
+/** One odd group, such as an empty one from an earlier version's cloud, must not hide all others. */
+export function presetGroupFromStore({ id, name, sessions }: TermPresetGroup): PresetGroup {
+  return { id, name, sessions: Array.isArray(sessions) ? sessions.filter(Boolean).map(presetFromStore) : [] }
 }
 
 export function presetGroupToStore(group: PresetGroup, now = new Date()): TermPresetGroup {

@@ -50,6 +50,7 @@ describe('stored presets', () => {
     ])
     expect(read.sessions.map(presetSubtitle)).toEqual(['—', '—', '—'])
     expect(presetGroupFromStore({ id: 'g', name: 'G' }).sessions).toEqual([])
+    expect(presetGroupFromStore({ id: 'g', name: 'G', sessions: null as never }).sessions).toEqual([])
     const good = group('g', login, preset('agent', { type: 'cli', cli: { cmd: 'claude -c' }, color: '#f87171' }))
     expect(presetGroupFromStore(presetGroupToStore(good))).toEqual(good)
   })
