@@ -1,7 +1,7 @@
 import { asText, messageOf } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { parseFault } from '../kit/json-store.ts'
+import { parseFault } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
 import { asRecord, type CloudAccess } from './cloud-request.ts'

@@ -1,14 +1,14 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
-import { isMissing, parseFault } from './json-store.ts'
+import { isJsonObject, type JsonObject, parseFault } from './json.ts'
+import { isMissing } from './json-store.ts'
 
 /**
  * For files that belong to other programs, such as the agents' own settings: read leniently, refuse what can't be
  * rewritten safely, keep a copy, replace whole. Read, change, back up and write within one synchronous call: several
  * parts of the application edit the same files.
  */
-export { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
 export * from './cli-config-io-env.ts'
 export * from './cli-config-io-toml.ts'
 
@@ -44,12 +44,6 @@ function withoutComments(text: string): string {
 
 function withoutTrailingCommas(text: string): string {
   return text.replace(STRING_OR_TRAILING_COMMA, (part) => (part === ',' ? '' : part))
-}
-
-export type JsonObject = Record<string, unknown>
-
-export function isJsonObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** The text of a file, or nothing when there is no such file; other failures are thrown. */

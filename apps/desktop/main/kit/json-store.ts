@@ -1,6 +1,7 @@
 import { readFileSync, renameSync } from 'node:fs'
 import { atomicWrite } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
+import { parseFault } from './json.ts'
 
 /** Changes come in bursts; one write serves them all. */
 const SAVE_DELAY_MS = 500
@@ -112,11 +113,6 @@ export class JsonStore<Value> {
     }
     this.#isBroken = false
   }
-}
-
-/** What is wrong with a text that is no JSON. The parser also quotes the text around the fault, and that may be a key. */
-export function parseFault(error: unknown): string {
-  return String(error instanceof Error ? error.message : error).replace(/, (?:\.\.\.)?".*$/s, '')
 }
 
 export function isMissing(error: unknown): boolean {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWrite } from './atomic-write.ts'
+import { isJsonObject } from './json.ts'
 
 export type WindowState = Record<string, unknown>
 
@@ -19,7 +20,7 @@ export class WindowStateFile {
   readWindowState(): WindowState {
     try {
       const content: unknown = JSON.parse(readFileSync(this.#file, 'utf8'))
-      return typeof content === 'object' && content !== null && !Array.isArray(content) ? { ...content } : {}
+      return isJsonObject(content) ? content : {}
     } catch {
       return {}
     }

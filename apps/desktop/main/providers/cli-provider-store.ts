@@ -8,8 +8,8 @@ import {
   randomTail,
 } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
-import { isJsonObject } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { isJsonObject } from '../kit/json.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { type ProviderWriteState, protectWriteState, readWriteStateRecord } from './cli-provider-write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'

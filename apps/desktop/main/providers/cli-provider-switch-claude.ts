@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import { isJsonObject, type JsonObject, OWNER_ONLY, readJsonObject, rewriteJson } from '../kit/cli-config-io.ts'
+import { OWNER_ONLY } from '../kit/atomic-write.ts'
+import { readJsonObject, rewriteJson } from '../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import {
   AUTO_COMPACT_WINDOW_CAP,
   AUTO_COMPACT_WINDOW_KEY,

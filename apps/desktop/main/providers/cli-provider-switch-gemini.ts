@@ -1,18 +1,17 @@
 import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
+import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import {
   envGetValue,
   envKeys,
   envRemoveKeys,
   envSetKey,
-  isJsonObject,
-  type JsonObject,
-  OWNER_ONLY,
   readJsonObject,
   readLinesIfExists,
   rewriteFile,
   rewriteJson,
 } from '../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import type { DecryptedProvider } from './cli-provider-store.ts'
 import {
   holdsAll,

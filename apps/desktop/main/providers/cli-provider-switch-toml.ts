@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
+import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import {
-  OWNER_ONLY,
   readLinesIfExists,
   rewriteFile,
   tomlEscape,

@@ -1,4 +1,4 @@
-import { isJsonObject } from '../kit/cli-config-io.ts'
+import { isJsonObject } from '../kit/json.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
 /** A stored value that doesn't open for this user. It equals no text, and is kept as it stands. */

@@ -1,13 +1,13 @@
 import type { CliKind } from '@kelvaron/shared'
 import {
   envGetValue,
-  isJsonObject,
   readJsonObject,
   readLinesIfExists,
   tomlFindSectionKey,
   tomlGetTopKey,
   tomlIndex,
 } from '../kit/cli-config-io.ts'
+import { isJsonObject } from '../kit/json.ts'
 import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
 import { trimmedText } from './cli-provider-store.ts'
 import { readClaudeEnv } from './cli-provider-switch-claude.ts'

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { isJsonObject } from '../kit/json.ts'
 
 export interface QueueRow {
   readonly sessionId: string
@@ -159,13 +160,13 @@ export interface LegacyQueues {
 export function readLegacyJson(path: string): LegacyQueues | undefined {
   try {
     const archive: unknown = JSON.parse(readFileSync(path, 'utf8'))
-    if (!isRecord(archive)) return undefined
-    const queues = isRecord(archive.queues) ? archive.queues : archive
-    const owners = isRecord(archive.queues) && isRecord(archive.owners) ? archive.owners : {}
+    if (!isJsonObject(archive)) return undefined
+    const queues = isJsonObject(archive.queues) ? archive.queues : archive
+    const owners = isJsonObject(archive.queues) && isJsonObject(archive.owners) ? archive.owners : {}
     return {
       queues: new Map(Object.entries(queues)),
       owners: new Map(Object.entries(owners).flatMap(([id, key]) => (typeof key === 'string' ? [[id, key]] : []))),
-      version: isRecord(archive.queues) ? (archive.version ?? 1) : 1,
+      version: isJsonObject(archive.queues) ? (archive.version ?? 1) : 1,
     }
   } catch {
     return undefined
@@ -181,8 +182,4 @@ export function archiveLegacyJson(path: string): void {
   } catch (error) {
     console.warn('[TaskQueue] archive legacy json failed:', error)
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isJsonObject, type JsonObject } from '../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import { readTailLines } from './tail-lines.ts'
 
 /** A transcript holds a whole conversation; one turn is at its end. */

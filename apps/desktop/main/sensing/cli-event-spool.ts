@@ -1,7 +1,7 @@
 import { closeSync, type FSWatcher, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync, watch } from 'node:fs'
 import { join } from 'node:path'
-import { isJsonObject } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { isJsonObject } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { SpoolEvent } from './sensing.ts'
 

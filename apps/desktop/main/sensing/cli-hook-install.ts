@@ -1,10 +1,8 @@
 import { chmodSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HookInstallState } from '@kelvaron/shared'
+import { atomicWrite } from '../kit/atomic-write.ts'
 import {
-  atomicWrite,
-  isJsonObject,
-  type JsonObject,
   readJsonObject,
   readLinesIfExists,
   readTextIfExists,
@@ -13,6 +11,7 @@ import {
   tomlAddTopLine,
 } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import { findCodexNotify, notifyLine, ourNotifyElements } from './cli-hook-install-notify.ts'
 import {
   CLAUDE_BRIDGE,

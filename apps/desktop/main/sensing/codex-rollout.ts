@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { sameFolder } from '@kelvaron/shared'
-import { isJsonObject, type JsonObject } from '../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import { readFirstLine, readTailLines } from './tail-lines.ts'
 
 /** A session that has just reported a turn has just been written to. */
