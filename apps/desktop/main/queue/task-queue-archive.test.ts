@@ -196,10 +196,14 @@ test('a stored queue waits untouched until its terminal is opened again', async 
   }
 })
 
-test('a locked store is read and written as soon as the lock is gone', () => {
+test.each([
+  ['at work', false, 'one:queued'],
+  ['paused', true, 'one:paused'],
+])('a locked store is read and written as soon as the lock is gone; a queue was %s', (_case, isPaused, one) => {
   const first = nextRun()
   first.terminal('tsh_a')
   first.queue.taskQueueAdd('tsh_a', { title: 'one' })
+  if (isPaused) first.queue.taskQueuePause('tsh_a')
   first.queue.flushTaskQueue()
   first.queue.dispose()
 
@@ -215,7 +219,7 @@ test('a locked store is read and written as soon as the lock is gone', () => {
   other.exec('ROLLBACK')
   other.close()
   second.queue.flushTaskQueue()
-  expect(statuses(second.queue.taskQueuePeek('tsh_b')!)).toEqual(['one:queued', 'two:executing'])
+  expect(statuses(second.queue.taskQueuePeek('tsh_b')!)).toEqual([one, 'two:executing'])
   expect(rowIds()).toEqual(['tsh_b', 'tsh_x'])
 })
 
