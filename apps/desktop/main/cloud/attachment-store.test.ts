@@ -113,7 +113,7 @@ test('pages open, show, copy and delete attachments', async () => {
   const openPath = vi.fn(async () => '')
   const showInFolder = vi.fn()
   const saveFile = vi.fn(async () => '')
-  const dialogs = { saveFile, openFolder: vi.fn(), error: vi.fn() }
+  const dialogs = { saveFile, openFolder: vi.fn(), openFile: vi.fn(), error: vi.fn() }
   const pages = attachmentHandlers({ store, host: { openPath, showInFolder, dialogs } })
   const from = { isDestroyed: () => false } as HostWindow
 

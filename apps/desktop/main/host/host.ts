@@ -26,6 +26,8 @@ export interface Host {
   /** Answers an error text; empty when it worked. */
   openPath(path: string): Promise<string>
   showInFolder(path: string): void
+  /** A second way to the network, with the system's proxy and certificates. */
+  fetch(url: string, init?: RequestInit): Promise<Response>
   /** Serves `kelvaron-file:` addresses to the pages. */
   serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void
 }
@@ -99,6 +101,7 @@ export interface FileFilter {
 export interface HostDialogs {
   /** Empty: cancelled. */
   openFolder(parent: HostWindow | undefined, options: { title: string }): Promise<string>
+  openFile(parent: HostWindow | undefined, options: { title: string; filters?: readonly FileFilter[] }): Promise<string>
   saveFile(
     parent: HostWindow | undefined,
     options: { title: string; defaultPath?: string; filters?: readonly FileFilter[] },

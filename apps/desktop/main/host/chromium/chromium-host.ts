@@ -158,6 +158,10 @@ export class ChromiumHost implements Host {
     this.#opener.showInFolder(path)
   }
 
+  fetch(url: string, init?: RequestInit): Promise<Response> {
+    return fetch(url, init)
+  }
+
   serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void {
     this.#serveAttachment = serve
   }
@@ -221,7 +225,7 @@ export class ChromiumHost implements Host {
   #drivenDialogs(): HostDialogs {
     const answer = async () => this.dialogAnswers.shift() ?? ''
     const error = async (title: string, text: string) => console.error(`${title}: ${text}`)
-    return { openFolder: answer, saveFile: answer, error }
+    return { openFolder: answer, openFile: answer, saveFile: answer, error }
   }
 
   #needDataFolder(): string {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { FileFilter, HostDialogs, HostWindow } from '../host.ts'
 import { findProgram } from './find-browser.ts'
 
@@ -25,6 +26,7 @@ export function createDialogs(page: DialogPage, hasDisplay: boolean): HostDialog
   }
   return {
     openFolder: (parent, { title }) => ask(parent, title, homedir(), ['--directory']),
+    openFile: (parent, { title, filters }) => ask(parent, title, join(homedir(), ''), filterFlags(filters)),
     saveFile: (parent, { title, defaultPath = homedir(), filters }) =>
       ask(parent, title, defaultPath, ['--save', `--filename=${defaultPath}`, ...filterFlags(filters)]),
     error: async (title, text) => {

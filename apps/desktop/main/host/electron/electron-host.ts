@@ -13,6 +13,7 @@ import {
   Menu,
   Notification,
   nativeImage,
+  net,
   protocol,
   safeStorage,
   screen,
@@ -128,6 +129,10 @@ export class ElectronHost implements Host {
     shell.showItemInFolder(path)
   }
 
+  fetch(url: string, init?: RequestInit): Promise<Response> {
+    return net.fetch(url, init)
+  }
+
   serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void {
     protocol.handle(ATTACHMENT_SCHEME, async ({ url }) => {
       const { status, contentType, body } = await serve(url)
@@ -179,13 +184,15 @@ function createDisplays(): HostDisplays {
 }
 
 function createDialogs(): HostDialogs {
+  async function open(parent: HostWindow | undefined, options: Electron.OpenDialogOptions): Promise<string> {
+    const window = nativeWindow(parent)
+    const { filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options))
+    return filePaths[0] ?? ''
+  }
   return {
-    openFolder: async (parent, { title }) => {
-      const window = nativeWindow(parent)
-      const options: Electron.OpenDialogOptions = { title, properties: ['openDirectory', 'createDirectory'] }
-      const { filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options))
-      return filePaths[0] ?? ''
-    },
+    openFolder: (parent, { title }) => open(parent, { title, properties: ['openDirectory', 'createDirectory'] }),
+    openFile: (parent, { title, filters }) =>
+      open(parent, { title, properties: ['openFile'], filters: copyFilters(filters) }),
     saveFile: async (parent, { title, defaultPath, filters }) => {
       const window = nativeWindow(parent)
       const options = { title, defaultPath, filters: copyFilters(filters) }

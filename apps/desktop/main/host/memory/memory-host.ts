@@ -89,6 +89,7 @@ export class MemoryHost implements Host {
     const nextAnswer = async () => this.dialogAnswers.shift() ?? ''
     this.dialogs = {
       openFolder: nextAnswer,
+      openFile: nextAnswer,
       saveFile: nextAnswer,
       error: async (title, text) => {
         this.errorBoxes.push({ title, text })
@@ -167,6 +168,10 @@ export class MemoryHost implements Host {
 
   showInFolder(path: string): void {
     this.openedPaths.push(path)
+  }
+
+  fetch(url: string, init?: RequestInit): Promise<Response> {
+    return fetch(url, init)
   }
 
   serveAttachments(): void {}
