@@ -9,7 +9,7 @@ import {
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
-import type { SettingAccess } from '../kit/setting-access.ts'
+import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 import { absoluteFolder, folderName, rootKey } from './project-store-folders.ts'
 
 /** Set once the presets from before there were projects have been read. */
@@ -141,7 +141,7 @@ export class ProjectStore {
   /** Once: presets are older than projects. */
   migrateProjectsFromPresets(getGroups: () => readonly TermPresetGroup[]): number {
     const { settings } = this.#options
-    if (settings.getSetting(MIGRATED_KEY)) return 0
+    if (isMarkedDone(settings, MIGRATED_KEY)) return 0
     try {
       const count = this.projectSyncFromPresets(getGroups())
       settings.setSetting(MIGRATED_KEY, '1')

@@ -60,3 +60,12 @@ test('the cloud is asked once only', async () => {
   expect(await new TermPresetStore(file, access).migrateCloudPresetsToLocal(read)).toBe(0)
   expect(read).not.toHaveBeenCalled()
 })
+
+test('settings that cannot be read neither end the start nor keep the presets away', async () => {
+  const getSetting = () => {
+    throw new Error('database is locked')
+  }
+  const store = new TermPresetStore(file, { ...access, getSetting })
+  expect(await store.migrateCloudPresetsToLocal(async () => ({ groups: [{ id: 'a', name: 'A' }] }))).toBe(1)
+  store.flush()
+})

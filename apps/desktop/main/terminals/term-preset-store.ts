@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { TermPresetGroup, TermPresetSession } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
-import type { SettingAccess } from '../kit/setting-access.ts'
+import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
 const MIGRATED_KEY = 'presets.deviceLocal.migrated'
@@ -38,7 +38,7 @@ export class TermPresetStore {
 
   /** Copies the cloud's presets once; asks again at the next start while the cloud doesn't answer. */
   async migrateCloudPresetsToLocal(readCloud: () => Promise<unknown>): Promise<number> {
-    if (this.#settings.getSetting(MIGRATED_KEY)) return 0
+    if (isMarkedDone(this.#settings, MIGRATED_KEY)) return 0
     try {
       const answer = await readCloud()
       if (answer === undefined || answer === null) return 0
