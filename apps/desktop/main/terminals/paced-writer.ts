@@ -1,3 +1,4 @@
+import { writeSync } from 'node:fs'
 import { cutText } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
 
@@ -16,6 +17,9 @@ export class PacedWriter {
   readonly #outputSize: () => number
   readonly #queue: string[] = []
   #timer: NodeJS.Timeout | undefined
+  /** What the system has no room for until the program reads. */
+  #unread: Buffer = Buffer.alloc(0)
+  #retry: NodeJS.Timeout | undefined
   #isClosed = false
 
   constructor(pty: IPty, sessionId: string, outputSize: () => number) {
@@ -38,10 +42,30 @@ export class PacedWriter {
 
   /** Past everything that waits: a start command, or an answer that a login asks for. */
   writeNow(data: string): void {
+    if (this.#isClosed) return
     try {
-      this.#pty.write(data)
+      if (openFile(this.#pty) === undefined) this.#pty.write(data)
+      else {
+        this.#unread = Buffer.concat([this.#unread, Buffer.from(data)])
+        if (!this.#retry) this.#writeUnread()
+      }
     } catch {
       // the program has ended; its exit is handled where it is reported
+    }
+  }
+
+  /** The pseudo-terminal's own way to write holds up the whole process until the program reads. */
+  #writeUnread(): void {
+    this.#retry = undefined
+    try {
+      while (this.#unread.length > 0) {
+        const file = openFile(this.#pty)
+        if (file === undefined) return
+        this.#unread = this.#unread.subarray(writeSync(file, this.#unread))
+      }
+    } catch (error) {
+      const isFull = error instanceof Error && 'code' in error && error.code === 'EAGAIN'
+      if (isFull) this.#retry = setTimeout(() => this.#writeUnread(), PTY_WRITE_DELAY_MS)
     }
   }
 
@@ -49,6 +73,7 @@ export class PacedWriter {
     this.#isClosed = true
     this.#queue.length = 0
     clearTimeout(this.#timer)
+    clearTimeout(this.#retry)
     this.#timer = undefined
   }
 
@@ -97,6 +122,12 @@ export function pauseAfterWrite(writeMs: number, pendingBytes: number): number {
   if (pendingBytes > 49_152) return 150
   if (pendingBytes > 12_288) return 60
   return PTY_WRITE_DELAY_MS
+}
+
+/** The file behind a pseudo-terminal; none on Windows, and none once it is closed: its number may be another file's. */
+function openFile(pty: IPty): number | undefined {
+  const { _fd: file, _socket: socket } = pty as { _fd?: unknown; _socket?: { destroyed?: boolean } }
+  return process.platform !== 'win32' && typeof file === 'number' && socket?.destroyed === false ? file : undefined
 }
 
 /** Only the Windows pseudo-terminal has an input pipe of its own; 0 where it can't be read. */

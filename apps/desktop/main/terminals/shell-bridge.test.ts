@@ -152,6 +152,14 @@ test('a paste of hundreds of kilobytes arrives whole, and keys wait behind it', 
   await until(() => expect(outputOf(sessionId)).toContain(expected))
 })
 
+test('a program that reads nothing holds up nobody, and finds its input later', async () => {
+  const bridge = makeBridge()
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
+  await typed(bridge, sessionId, 'sleep 1\r')
+  bridge.shellStreamStdin(sessionId, `${': wait\r'.repeat(3000)}echo $((6*7))\r`)
+  await until(() => expect(outputOf(sessionId)).toMatch(/[\r\n]42\r\n/))
+})
+
 test('closing a terminal ends what was started in it, also what ignores the hang-up', async () => {
   const bridge = makeBridge()
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
