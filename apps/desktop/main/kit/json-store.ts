@@ -115,6 +115,14 @@ export class JsonStore<Value> {
   }
 }
 
+/** The list that a file keeps under a name; none without a file. Throws for a file that holds something else. */
+export function storedList(content: unknown, name: string): unknown[] {
+  if (content === undefined) return []
+  const list = (content as Readonly<Record<string, unknown>> | null)?.[name]
+  if (!Array.isArray(list)) throw new Error(`no list of ${name}`)
+  return list
+}
+
 export function isMissing(error: unknown): boolean {
   return error instanceof Error && 'code' in error && error.code === 'ENOENT'
 }

@@ -8,7 +8,7 @@ import {
   type TermPresetSession,
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { JsonStore } from '../kit/json-store.ts'
+import { JsonStore, storedList } from '../kit/json-store.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 import { absoluteFolder, folderName, rootKey } from './project-store-folders.ts'
 
@@ -206,9 +206,8 @@ export class ProjectStore {
 }
 
 function readProjects(content: unknown, platform: NodeJS.Platform): ProjectRecord[] {
-  const projects = (content as { projects?: unknown } | undefined)?.projects
-  if (!Array.isArray(projects)) return []
-  return projects.flatMap((value: Partial<ProjectRecord> | null) => {
+  const projects = storedList(content, 'projects') as (Partial<ProjectRecord> | null)[]
+  return projects.flatMap((value) => {
     if (!value?.id || !value.root) return []
     return {
       ...value,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -68,4 +68,13 @@ test('settings that cannot be read neither end the start nor keep the presets aw
   const store = new TermPresetStore(file, { ...access, getSetting })
   expect(await store.migrateCloudPresetsToLocal(async () => ({ groups: [{ id: 'a', name: 'A' }] }))).toBe(1)
   store.flush()
+})
+
+test.each(['[]', '{"groups":{}}', 'no JSON'])('a file that holds %s is kept beside the new one', (content) => {
+  writeFileSync(file, content)
+  const store = new TermPresetStore(file, access)
+  store.termPresetGroupsReplace([{ id: 'a', name: 'A' }])
+  store.flush()
+  const kept = readdirSync(folder).find((name) => name.includes('.broken-'))
+  expect(readFileSync(join(folder, kept ?? ''), 'utf8')).toBe(content)
 })

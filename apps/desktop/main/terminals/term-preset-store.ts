@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { TermPresetGroup, TermPresetSession } from '@kelvaron/shared'
-import { JsonStore } from '../kit/json-store.ts'
+import { JsonStore, storedList } from '../kit/json-store.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
@@ -16,7 +16,7 @@ export class TermPresetStore {
     this.#store = new JsonStore<readonly TermPresetGroup[]>({
       file,
       name: '[TermPresets]',
-      parse: (content) => usableGroups(groupsOf(content)),
+      parse: (content) => usableGroups(storedList(content, 'groups')),
       toFile: (groups) => ({ version: 1, groups }),
     })
     const groups = this.#store.value
