@@ -131,8 +131,10 @@ test('a crashed page can be loaded again, and so can all pages after the browser
   page = await app.window('/main')
   expect(await command('echo', 1)).toBe(1)
 
-  const browser = Number(readdirSync('/proc').find((pid) => isBrowserOf(pid, app.dataFolder)))
-  process.kill(browser, 'SIGKILL')
+  // what the browser has just forked still looks like it
+  const isChild = (pid: string) => readFileSync(`/proc/${pid}/status`, 'utf8').includes(`PPid:\t${app.pid}\n`)
+  const browser = readdirSync('/proc').find((pid) => isBrowserOf(pid, app.dataFolder) && isChild(pid))
+  process.kill(Number(browser), 'SIGKILL')
   await said('"child gone" "Browser"')
   page = await app.window('/main')
   expect(await command('echo', 2)).toBe(2)
