@@ -19,16 +19,18 @@ export async function run(): Promise<void> {
 }
 
 async function runTests(): Promise<boolean> {
-  const folder = mkdtempSync(join(tmpdir(), 'pelora-tests-'))
+  // what tests leave behind goes with it
+  const folder = mkdtempSync(join(tmpdir(), 'pelora-'))
   const report = join(folder, 'report.json')
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   const tests = spawn(process.execPath, [join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...reporters], {
     cwd: root,
+    env: { ...process.env, TMPDIR: folder },
     stdio: ['ignore', 'inherit', 'inherit'],
   })
   const code = await new Promise((resolve) => tests.on('exit', resolve))
   printCounts(report)
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   return code === 0
 }
 
