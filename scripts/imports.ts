@@ -6,6 +6,7 @@ const LEVELS = [
   ['kit'],
   ['host'],
   ['cloud'],
+  ['relay', 'attachments', 'llm', 'updates'],
   ['providers'],
   ['terminals'],
   ['sensing'],

@@ -1,7 +1,6 @@
 import { asText, type BridgeHandlers, cutText, messageOf } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import type { AuthSession } from './auth-session.ts'
-import type { BridgeClient } from './bridge-client.ts'
 import type { CloudAuth } from './cloud-auth.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
@@ -11,7 +10,8 @@ export interface AccountDeps {
   readonly auth: CloudAuth
   readonly session: AuthSession
   readonly device: DeviceIdentity
-  readonly relay: Pick<BridgeClient, 'reconnectBridge'>
+  /** The relay registers again, so that cloud and phone see the change at once. */
+  readonly onDeviceChanged: () => void
   /** What the login page calls this computer. */
   readonly hostName: string
 }
@@ -27,16 +27,16 @@ type AccountMethods =
   | 'deviceSetId'
 
 export function accountHandlers(deps: AccountDeps): Pick<BridgeHandlers<HostWindow>, AccountMethods> {
-  const { auth, session, device, relay, hostName } = deps
+  const { auth, session, device, onDeviceChanged, hostName } = deps
 
-  /** Answers an error text. The relay registers again, so that cloud and phone see the change at once. */
+  /** Answers an error text. */
   function changeDevice(save: () => void): string | undefined {
     try {
       save()
     } catch (error) {
       return `保存失败：${messageOf(error)}`
     }
-    relay.reconnectBridge()
+    onDeviceChanged()
     return undefined
   }
 

@@ -215,19 +215,19 @@ test.each<[string, Answer, boolean]>([
 
 test('the device answers to its new name and number', () => {
   const auth = newAuth()
-  const reconnectBridge = vi.fn()
+  const onDeviceChanged = vi.fn()
   writeFileSync(join(home, 'device-name.json'), '{"color": "blue", "id": "  "}')
   const device = new DeviceIdentity(home, 'DESKTOP-AB_12.local')
-  const pages = accountHandlers({ auth, session: newSession(auth), device, relay: { reconnectBridge }, hostName: 'pc' })
+  const pages = accountHandlers({ auth, session: newSession(auth), device, onDeviceChanged, hostName: 'pc' })
   const from = {} as never
   expect(pages.deviceGetInfo(from)).toEqual({ deviceId: 'desktop-DESKTOP-AB-12-local', name: 'DESKTOP-AB_12.local' })
 
   expect(pages.deviceSetName({ name: '  ' }, from)).toEqual({ ok: false, error: '名称不能为空' })
   expect(pages.deviceSetName({ name: 'n'.repeat(40) }, from)).toEqual({ ok: true, name: 'n'.repeat(32) })
   for (const id of ['my pc', 'x'.repeat(49)]) expect(pages.deviceSetId({ id }, from)).toMatchObject({ ok: false })
-  expect(reconnectBridge).toHaveBeenCalledTimes(1)
+  expect(onDeviceChanged).toHaveBeenCalledTimes(1)
   expect(pages.deviceSetId({ id: 'my.pc-01' }, from)).toEqual({ ok: true, id: 'desktop-my.pc-01' })
-  expect(reconnectBridge).toHaveBeenCalledTimes(2)
+  expect(onDeviceChanged).toHaveBeenCalledTimes(2)
   expect(JSON.parse(readFileSync(join(home, 'device-name.json'), 'utf8'))).toMatchObject({ color: 'blue' })
   expect(new DeviceIdentity(home, 'other').getDeviceId()).toBe('desktop-my.pc-01')
 })

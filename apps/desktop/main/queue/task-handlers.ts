@@ -1,5 +1,5 @@
 import type { BridgeHandlers, TaskContentPart, TaskDraft, TaskImageRef, TaskInput, TaskPatch } from '@kelvaron/shared'
-import { ATTACHMENT_URL } from '../cloud/attachment-names.ts'
+import { ATTACHMENT_URL } from '../attachments/attachment-names.ts'
 import type { HostWindow } from '../host/host.ts'
 import type { TaskQueue } from './task-queue.ts'
 

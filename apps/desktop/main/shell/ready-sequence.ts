@@ -1,29 +1,28 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { KelvaronMemoryStore, StoreAuditLog } from '@kelvaron/server'
+import { attachmentHandlers } from '../attachments/attachment-handlers.ts'
+import { AttachmentStore } from '../attachments/attachment-store.ts'
+import { OssUpload, readObjectStorageConfig } from '../attachments/oss-upload.ts'
 import { CompletionNotices } from '../attention/completion-notices.ts'
 import { PromptRouting } from '../attention/prompt-routing.ts'
 import { accountHandlers } from '../cloud/account-handlers.ts'
-import { attachmentHandlers } from '../cloud/attachment-handlers.ts'
-import { AttachmentStore } from '../cloud/attachment-store.ts'
 import { AuthSession } from '../cloud/auth-session.ts'
-import { BridgeClient } from '../cloud/bridge-client.ts'
 import { CloudApiConfig } from '../cloud/cloud-api-config.ts'
 import { CloudAuth, LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { DeviceIdentity, pickHomeDataFolder } from '../cloud/device-identity.ts'
-import { LlmChat } from '../cloud/llm-chat.ts'
-import { mobileAppHandlers } from '../cloud/mobile-app.ts'
-import { OssUpload, readObjectStorageConfig } from '../cloud/oss-upload.ts'
 import { AccountSettingsSync } from '../cloud/settings-sync.ts'
 import { appFolder } from '../host/app-folder.ts'
 import { sendTo, sendToAll } from '../host/send.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
+import { LlmChat } from '../llm/llm-chat.ts'
 import { projectHandlers } from '../plans/project-handlers.ts'
 import { ProjectStore } from '../plans/project-store.ts'
 import { openProviders } from '../providers/providers.ts'
 import { taskHandlers } from '../queue/task-handlers.ts'
 import { TaskQueue } from '../queue/task-queue.ts'
 import { deliverDesktopTaskState, newestState, slimTaskStateForBridge } from '../queue/task-state-delivery.ts'
+import { BridgeClient } from '../relay/bridge-client.ts'
 import { EventSpool } from '../sensing/cli-event-spool.ts'
 import { HookInstaller } from '../sensing/cli-hook-install.ts'
 import { ScreenWatcher } from '../sensing/screen-watch.ts'
@@ -34,6 +33,7 @@ import { ShellBridge } from '../terminals/shell-bridge.ts'
 import { findOpenSsh } from '../terminals/spawn-shell.ts'
 import { TermPresetStore } from '../terminals/term-preset-store.ts'
 import { TermTape } from '../terminals/term-tape.ts'
+import { mobileAppHandlers } from '../updates/mobile-app.ts'
 import type { Run } from './app-startup.ts'
 import { attentionHandlers, showView } from './attention-handlers.ts'
 import { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
@@ -228,7 +228,13 @@ export async function runReadySequence(run: Run): Promise<App> {
 
   // The pages: every request has its handler before the first window is there
   serveBridge(host, {
-    account: accountHandlers({ auth, session, device, relay, hostName: hostname() }),
+    account: accountHandlers({
+      auth,
+      session,
+      device,
+      onDeviceChanged: () => relay.reconnectBridge(),
+      hostName: hostname(),
+    }),
     attachments: attachmentHandlers({ store: attachments, host }),
     attention: attentionHandlers({
       host,

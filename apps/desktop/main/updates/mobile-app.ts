@@ -4,10 +4,10 @@ import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { asText, type BridgeHandlers } from '@kelvaron/shared'
 import QRCode from 'qrcode'
+import { netErrText } from '../cloud/cloud-auth.ts'
+import { asRecord, type CloudAccess, CloudClient, cloudUrl } from '../cloud/cloud-request.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
-import { netErrText } from './cloud-auth.ts'
-import { asRecord, type CloudAccess, CloudClient, cloudUrl } from './cloud-request.ts'
 
 const LOOK_TIMEOUT_MS = 8000
 const DOWNLOAD_TIMEOUT_MS = 30 * 60_000

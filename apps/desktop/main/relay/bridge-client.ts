@@ -1,11 +1,11 @@
 import { asText, messageOf } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
+import { asRecord, type CloudAccess } from '../cloud/cloud-request.ts'
+import type { DeviceIdentity } from '../cloud/device-identity.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { parseFault } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
-import { asRecord, type CloudAccess } from './cloud-request.ts'
-import type { DeviceIdentity } from './device-identity.ts'
 
 const RECONNECT_DELAY_MS = 5000
 /** After a refusal that a quick retry won't change, such as an unknown token. */

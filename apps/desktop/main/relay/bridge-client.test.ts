@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DeviceIdentity } from '../cloud/device-identity.ts'
 import { BridgeClient } from './bridge-client.ts'
-import { DeviceIdentity } from './device-identity.ts'
 
 let home: string
 let cloud: LocalCloud
