@@ -11,6 +11,9 @@ export interface CloudUser {
 /** Somebody who leaves the login page open longer than this has forgotten it. */
 const LOGIN_LIFETIME_MS = 10 * 60 * 1000
 
+/** Who uses the cloud with its service token, without a login. */
+const SERVICE_USER: CloudUser = { id: 'local-default', displayName: '本机用户', avatarUrl: '' }
+
 type Login =
   | { readonly status: 'pending' }
   | { readonly status: 'completed'; readonly token: string; readonly user: CloudUser }
@@ -19,14 +22,17 @@ type Login =
 /** Who is logged in, and the logins that wait for a press in the browser. */
 export class Accounts {
   readonly #file: StateFile
+  readonly #serviceToken: string | undefined
   readonly #logins = new Map<string, { readonly startedAt: number; login: Login }>()
 
-  constructor(file: StateFile) {
+  constructor(file: StateFile, serviceToken?: string) {
     this.#file = file
+    this.#serviceToken = serviceToken
   }
 
   userOf(token: string): CloudUser | undefined {
-    return token ? this.#file.state.logins[hash(token)] : undefined
+    if (!token) return undefined
+    return token === this.#serviceToken ? SERVICE_USER : this.#file.state.logins[hash(token)]
   }
 
   /** Logs a user in and answers the token. */

@@ -1,6 +1,5 @@
 export type { CloudUser } from './accounts.ts'
 export {
-  type CloudRequest,
   type Fault,
   type LocalCloud,
   type LocalCloudOptions,
@@ -8,3 +7,4 @@ export {
 } from './local-cloud.ts'
 export type { Frame, Registration, Relay } from './relay.ts'
 export { findRunningCloud } from './running-cloud.ts'
+export type { CloudRequest } from './sections.ts'

@@ -1,15 +1,22 @@
+import { createReadStream, statSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { Accounts, type CloudUser, localUser } from './accounts.ts'
-import { loginPage } from './login-page.ts'
+import { loginSection } from './login.ts'
 import { Relay } from './relay.ts'
 import { cloudUrl } from './running-cloud.ts'
+import { type Answer, type CloudRequest, failure, type Ground, Refusal, type Section } from './sections.ts'
+import { settingsSection } from './settings.ts'
 import { StateFile } from './state-file.ts'
+import { versionsSection } from './versions.ts'
 
 export interface LocalCloudOptions {
-  /** Without it, everything is forgotten when the cloud closes. */
+  /** Larger things lie beside it. Without it, everything is forgotten when the cloud closes. */
   readonly stateFile?: string
+  /** Stands for the user `local-default`, without a login. */
+  readonly serviceToken?: string
   /** Remembers every request and frame for tests to look at; off in a cloud that runs all day. */
   readonly keepsRecords?: boolean
 }
@@ -26,18 +33,12 @@ export interface LocalCloud {
   user(id?: string): CloudUser
   /** The presets that the cloud holds for a user. */
   setPresets(groups: readonly unknown[], id?: string): void
-  /** Makes a route such as `GET /api/v1/auth/me` or `GET /api/bridge` misbehave until the answered function is called. */
+  /**
+   * Makes a route such as `GET /api/v1/auth/me`, `DELETE /api/v1/planner/tasks/:id` or `GET /api/bridge` misbehave until
+   * the answered function is called.
+   */
   disturb(route: string, fault: Fault): () => void
   close(): Promise<void>
-}
-
-export interface CloudRequest {
-  readonly method: string
-  readonly path: string
-  readonly query: URLSearchParams
-  readonly headers: IncomingMessage['headers']
-  /** The parsed JSON or form; nothing for a request without a body. */
-  readonly body: unknown
 }
 
 /**
@@ -49,18 +50,21 @@ export type Fault = 'refuse' | 'hang' | 'drop' | number | { readonly status: num
 /** Reports carry whole conversations. */
 const MAX_BODY_BYTES = 32 * 1024 * 1024
 
-interface Answer {
-  readonly status?: number
-  readonly json?: unknown
-  readonly html?: string
+interface Address {
+  /** As in the table of the section, for example `DELETE /api/v1/planner/tasks/:id`. */
+  readonly name: string
+  readonly pattern: RegExp
+  answer(request: CloudRequest): Answer | Promise<Answer>
 }
 
-type Route = (request: CloudRequest) => Answer
-
-export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalCloudOptions = {}): Promise<LocalCloud> {
+export async function startLocalCloud({
+  stateFile,
+  serviceToken,
+  keepsRecords = true,
+}: LocalCloudOptions = {}): Promise<LocalCloud> {
   const file = new StateFile(stateFile)
   const { state } = file
-  const accounts = new Accounts(file)
+  const accounts = new Accounts(file, serviceToken)
   const relay = new Relay({ isKnown: (token) => accounts.userOf(token) !== undefined, keepsRecords })
   const requests: CloudRequest[] = []
   const faults = new Map<string, Fault>()
@@ -68,76 +72,58 @@ export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalC
   const upgraded = new Set<Duplex>()
   const base = `/${state.address.secret}`
 
-  const routes: Record<string, Route> = {
-    'GET /alive': () => ({ json: { ok: true } }),
-
-    'POST /api/v1/auth/feishu/login': () => {
-      const login = accounts.startLogin()
-      return { json: { state: login, authUrl: `${cloudUrl(state.address)}/login?state=${login}` } }
-    },
-    'GET /login': ({ query }) => showLogin(query.get('state')),
-    'POST /login': ({ query, body }) => {
-      const login = query.get('state') ?? ''
-      accounts.decide(login, isRecord(body) && body.answer === 'allow')
-      return showLogin(login)
-    },
-    'GET /api/v1/auth/poll': ({ query }) => ({ json: accounts.loginOf(query.get('state') ?? '') }),
-    'GET /api/v1/auth/me': forUser((user) => ({ json: { user } })),
-
-    'GET /api/v1/user-settings': forUser((user) => ({
-      json: state.settings[user.id] ?? { settings: {}, updatedAt: 0 },
-    })),
-    'PUT /api/v1/user-settings': forUser((user, { body }) => {
-      if (!isRecord(body) || !isRecord(body.settings)) return { status: 400, json: { error: 'settings missing' } }
-      const current = state.settings[user.id]?.updatedAt ?? 0
-      if (body.baseUpdatedAt !== current) return { status: 409, json: { ok: false, updatedAt: current } }
-      const settings = Object.fromEntries(
-        Object.entries(body.settings).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
-      )
-      const updatedAt = Math.max(Date.now(), current + 1)
-      state.settings[user.id] = { settings, updatedAt }
-      file.save()
-      return { json: { ok: true, updatedAt } }
-    }),
-
-    // nothing is published here
-    'GET /api/v1/app-versions/latest': forUser(() => ({ json: {} })),
-    'GET /api/v1/presets': forUser((user) => ({ json: { groups: state.presets[user.id] ?? [] } })),
+  const ground: Ground = {
+    accounts,
+    relay,
+    file,
+    folder: stateFile && dirname(stateFile),
+    url: () => cloudUrl(state.address),
   }
+  const alive: Section = { open: { 'GET /alive': () => ({ json: { ok: true } }) } }
+  const sections = [alive, loginSection(ground), settingsSection(ground), versionsSection()]
+  const addresses = sections.flatMap(addressesOf)
 
-  function showLogin(login: string | null): Answer {
-    const { status } = accounts.loginOf(login ?? '')
-    return { status: status === 'expired' ? 404 : 200, html: loginPage(status, localUser().displayName) }
-  }
-
-  function forUser(route: (user: CloudUser, request: CloudRequest) => Answer): Route {
-    return (request) => {
-      const user = accounts.userOf(request.headers.authorization?.replace(/^Bearer /, '') ?? '')
-      return user ? route(user, request) : { status: 401, json: { error: '登录已失效' } }
-    }
+  function addressesOf({ open = {}, users = {} }: Section): Address[] {
+    return [
+      ...Object.entries(open).map(([name, answer]) => ({ name, pattern: patternOf(name), answer })),
+      ...Object.entries(users).map(([name, answer]) => ({
+        name,
+        pattern: patternOf(name),
+        answer: (request: CloudRequest) => {
+          const user = accounts.userOf(request.headers.authorization?.replace(/^Bearer /, '') ?? '')
+          return user ? answer(user, request) : failure(401, '登录已失效')
+        },
+      })),
+    ]
   }
 
   /** Nothing for whoever does not know the secret path. */
-  function parseRequest(incoming: IncomingMessage, body?: unknown): CloudRequest | undefined {
+  function parseRequest(incoming: IncomingMessage): Omit<CloudRequest, 'body'> | undefined {
     const url = URL.parse(incoming.url ?? '/', 'http://127.0.0.1')
     if (!url?.pathname.startsWith(`${base}/`)) return undefined
     const { method = 'GET', headers } = incoming
-    return { method, path: url.pathname.slice(base.length), query: url.searchParams, headers, body }
+    const path = url.pathname.slice(base.length)
+    return { method, path, parameters: {}, query: url.searchParams, headers }
   }
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    const request = parseRequest(incoming, await readBody(incoming))
-    if (!request) return reply(response, { status: 404 })
-    const name = `${request.method} ${request.path}`
+    const head = parseRequest(incoming)
+    if (!head) return reply(response, { status: 404 })
+    const hasFiles = head.headers['content-type']?.startsWith('multipart/form-data')
+    const body = hasFiles ? { files: incoming, body: undefined } : { body: await readBody(incoming) }
+
+    const asked = `${head.method} ${head.path}`
+    const address = addresses.find(({ pattern }) => pattern.test(asked))
+    const request = { ...head, ...body, parameters: parametersOf(address, asked) }
     if (keepsRecords) requests.push(request)
 
-    const fault = faults.get(name)
+    const fault = faults.get(address?.name ?? asked)
     if (fault === 'refuse') return void incoming.socket.destroy()
     if (fault === 'hang') return
-    if (typeof fault === 'number') return reply(response, { status: fault, json: {} })
+    if (typeof fault === 'number') return reply(response, failure(fault, `fault ${fault}`))
     if (typeof fault === 'object') return reply(response, { status: fault.status, json: fault.body })
 
-    const answer = routes[name]?.(request) ?? { status: 404, json: { error: `${name} is unknown` } }
+    const answer = (await address?.answer(request)) ?? failure(404, `${asked} is unknown`)
     if (fault === 'drop') return void incoming.socket.destroy()
     reply(response, answer)
   }
@@ -147,7 +133,7 @@ export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalC
     connection.on('close', () => upgraded.delete(connection))
     connection.on('error', () => connection.destroy())
     const request = parseRequest(incoming)
-    if (request && keepsRecords) requests.push(request)
+    if (request && keepsRecords) requests.push({ ...request, body: undefined })
 
     const fault = faults.get('GET /api/bridge')
     if (request?.path !== '/api/bridge') refuseUpgrade(connection, 404)
@@ -159,16 +145,14 @@ export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalC
   }
 
   const server = createServer((incoming, response) => {
-    serve(incoming, response).catch((error: unknown) =>
-      reply(response, { status: 400, json: { error: String(error) } }),
-    )
+    serve(incoming, response).catch((error: unknown) => reply(response, answerOf(error)))
   })
   server.on('upgrade', upgrade)
   state.address.port = await listen(server, state.address.port)
   file.save()
 
   return {
-    url: cloudUrl(state.address),
+    url: ground.url(),
     requests,
     relay,
     loginToken: (id) => accounts.logIn(localUser(id)),
@@ -185,8 +169,25 @@ export async function startLocalCloud({ stateFile, keepsRecords = true }: LocalC
       server.closeAllConnections()
       for (const connection of upgraded) connection.destroy()
       await new Promise((resolve) => server.close(resolve))
+      for (const section of sections) section.close?.()
     },
   }
+}
+
+function patternOf(name: string): RegExp {
+  return new RegExp(`^${name.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`)
+}
+
+function parametersOf(address: Address | undefined, asked: string): Record<string, string> {
+  const found = Object.entries(address?.pattern.exec(asked)?.groups ?? {})
+  return Object.fromEntries(found.map(([name, text]) => [name, decodeURIComponent(text)]))
+}
+
+function answerOf(error: unknown): Answer {
+  if (error instanceof Refusal) return failure(error.status, error.message)
+  // a body that is no JSON, or an address with a broken escape
+  const isUnreadable = error instanceof SyntaxError || error instanceof URIError
+  return failure(isUnreadable ? 400 : 500, String(error))
 }
 
 /** Listens on the port of last time, or on any when that is taken. */
@@ -208,7 +209,7 @@ async function readBody(incoming: IncomingMessage): Promise<unknown> {
   let size = 0
   for await (const chunk of incoming as AsyncIterable<Buffer>) {
     size += chunk.length
-    if (size > MAX_BODY_BYTES) throw new Error('body too large')
+    if (size > MAX_BODY_BYTES) throw new Refusal(413, '请求内容过大')
     chunks.push(chunk)
   }
   if (!size) return undefined
@@ -217,23 +218,28 @@ async function readBody(incoming: IncomingMessage): Promise<unknown> {
   return isForm ? Object.fromEntries(new URLSearchParams(text)) : JSON.parse(text)
 }
 
-function reply(response: ServerResponse, { status = 200, json, html }: Answer): void {
+function reply(response: ServerResponse, { status = 200, json, html, file }: Answer): void {
+  const type = html === undefined ? 'application/json; charset=utf-8' : 'text/html; charset=utf-8'
   response.writeHead(status, {
-    'content-type': html === undefined ? 'application/json; charset=utf-8' : 'text/html; charset=utf-8',
+    'content-type': file ? 'application/octet-stream' : type,
     'cache-control': 'no-store',
     // A kept connection would be dead after a restart of the cloud, and a client notices only when it asks again.
     connection: 'close',
     'content-security-policy':
       "default-src 'none'; style-src 'unsafe-inline'; img-src data:; form-action 'self'; frame-ancestors 'none'",
     'referrer-policy': 'no-referrer',
+    ...(file && {
+      'content-length': statSync(file.path).size,
+      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`,
+    }),
   })
-  response.end(html ?? (json === undefined ? undefined : JSON.stringify(json)))
+  if (file)
+    createReadStream(file.path)
+      .on('error', () => response.destroy())
+      .pipe(response)
+  else response.end(html ?? (json === undefined ? undefined : JSON.stringify(json)))
 }
 
 function refuseUpgrade(connection: Duplex, status: number): void {
   connection.end(`HTTP/1.1 ${status} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
