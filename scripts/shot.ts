@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { APP_VIEWS, type PageBridge, type RequestMethod, type WindowRoute } from '@kelvaron/shared'
-import { THEMES } from '../apps/desktop/renderer/src/app/themes.ts'
+import { THEMES } from '../apps/desktop/renderer/src/base/themes.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'

@@ -1,19 +1,19 @@
 import './assets/tokens.css'
-import './styles/components.css'
-import './styles/frame.css'
+import './widgets/widgets.css'
+import './app/frame.css'
 import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './app/ErrorBoundary.tsx'
-import { readRoute } from './app/routes.ts'
-import { Toasts } from './widgets/feedback.tsx'
-import { installIcons } from './widgets/icon.tsx'
+import { readRoute } from './base/routes.ts'
+import { Toasts } from './widgets/Feedback.tsx'
+import { installIcons } from './widgets/Icon.tsx'
 
 /** Each window loads only the screen that it shows. */
 const windowScreens: Readonly<Partial<Record<string, () => Promise<ComponentType>>>> = {
   '/perm-popup': async () => (await import('./permission/PermPopupApp.tsx')).PermPopupApp,
-  '/taskq-window': async () => (await import('./terminal/TaskWindowApp.tsx')).TaskWindowApp,
-  '/task-detail-window': async () => (await import('./terminal/TaskDetailWindowApp.tsx')).TaskDetailWindowApp,
-  '/image-preview': async () => (await import('./terminal/ImagePreviewWindowApp.tsx')).ImagePreviewWindowApp,
+  '/taskq-window': async () => (await import('./tasks/TaskWindowApp.tsx')).TaskWindowApp,
+  '/task-detail-window': async () => (await import('./tasks/TaskDetailWindowApp.tsx')).TaskDetailWindowApp,
+  '/image-preview': async () => (await import('./tasks/ImagePreviewWindowApp.tsx')).ImagePreviewWindowApp,
 }
 
 async function start(): Promise<void> {

@@ -1,7 +1,7 @@
 import { lazy, Suspense } from 'react'
+import { readRoute, routePath } from '../base/routes.ts'
+import { useWindowTheme } from '../base/use-window-theme.ts'
 import { MainWindow } from './MainWindow.tsx'
-import { readRoute, routePath } from './routes.ts'
-import { useWindowTheme } from './use-window-theme.ts'
 
 const FloatingIcon = lazy(async () => ({ default: (await import('../pet/FloatingIcon.tsx')).FloatingIcon }))
 

@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { callBridge } from './bridge.ts'
+import { callBridge } from '../base/bridge.ts'
 import './error-boundary.css'
 
 interface Props {

@@ -1,11 +1,11 @@
 import type { AppView, AuthUser } from '@kelvaron/shared'
 import { lazy, type ReactNode, useEffect, useState } from 'react'
-import { Sidebar } from '../shell/Sidebar.tsx'
-import { callBridge, useBridgeEvent } from './bridge.ts'
+import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import type { Appearance } from '../base/use-appearance.ts'
+import { FrameView } from '../widgets/FrameView.tsx'
 import { ComingView } from './ComingView.tsx'
 import { nextView } from './frame-rules.ts'
-import { FrameView } from './frame-view.tsx'
-import type { Appearance } from './use-appearance.ts'
+import { Sidebar } from './Sidebar.tsx'
 import { WindowButtons } from './WindowButtons.tsx'
 
 const TerminalPanel = lazy(async () => ({ default: (await import('../terminal/TerminalPanel.tsx')).TerminalPanel }))

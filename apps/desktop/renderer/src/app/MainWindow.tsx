@@ -1,12 +1,12 @@
 import type { AuthState } from '@kelvaron/shared'
 import { useCallback, useEffect, useState } from 'react'
-import { LoginScreen } from '../auth/LoginScreen.tsx'
+import { callBridge } from '../base/bridge.ts'
+import { themeShellClass } from '../base/theme-manager.ts'
+import { useAppearance } from '../base/use-appearance.ts'
 import { classNames } from '../widgets/class-names.ts'
-import { Spinner } from '../widgets/feedback.tsx'
-import { callBridge } from './bridge.ts'
+import { Spinner } from '../widgets/Feedback.tsx'
 import { Frame } from './Frame.tsx'
-import { themeShellClass } from './ThemeManager.ts'
-import { useAppearance } from './use-appearance.ts'
+import { LoginScreen } from './LoginScreen.tsx'
 
 const LOGGED_OUT: AuthState = { loggedIn: false, user: null }
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { IconButton } from '../widgets/button.tsx'
+import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { IconButton } from '../widgets/Button.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
-import { callBridge, useBridgeEvent } from './bridge.ts'
 import { taskPanelTarget } from './frame-rules.ts'
 
 /** The task panel's switch and the window's own buttons, at the end of the title bar. */

@@ -1,8 +1,8 @@
 import type { CliPermRequest } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
-import { callBridge, useBridgeEvent } from '../app/bridge.ts'
-import { Button, IconButton } from '../widgets/button.tsx'
-import { Icon } from '../widgets/icon.tsx'
+import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { Button, IconButton } from '../widgets/Button.tsx'
+import { Icon } from '../widgets/Icon.tsx'
 import { withoutTerminal, withRequest } from './cards.ts'
 
 interface CardListProps {

@@ -1,9 +1,9 @@
 import type { TaskDoneNotice } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
-import { callBridge, useBridgeEvent } from '../app/bridge.ts'
-import { IconButton } from '../widgets/button.tsx'
+import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Icon } from '../widgets/icon.tsx'
+import { Icon } from '../widgets/Icon.tsx'
 import { DONE_CARD_MS, titleWithoutMark, withNotice } from './cards.ts'
 
 /** What is finished; each card goes by itself. */

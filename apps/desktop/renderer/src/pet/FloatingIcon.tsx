@@ -1,8 +1,8 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
-import { callBridge, useBridgeEvent } from '../app/bridge.ts'
-import { readRoute } from '../app/routes.ts'
+import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { readRoute } from '../base/routes.ts'
 import { EmoPet } from './EmoPet.tsx'
-import { usePetState } from './PetStateMachine.ts'
+import { usePetState } from './pet-state-machine.ts'
 import './pet.css'
 import { asPetKind, fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
 

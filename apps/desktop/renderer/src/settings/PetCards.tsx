@@ -1,5 +1,5 @@
 import { EmoPet } from '../pet/EmoPet.tsx'
-import { usePetState } from '../pet/PetStateMachine.ts'
+import { usePetState } from '../pet/pet-state-machine.ts'
 import '../pet/pet.css'
 import { PET_KINDS, type PetKind } from '../pet/pet-rules.ts'
 

@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useState } from 'react'
-import { askBridge, useBridgeEvent } from '../app/bridge.ts'
-import { Button } from '../widgets/button.tsx'
-import { Spinner } from '../widgets/feedback.tsx'
+import { askBridge, useBridgeEvent } from '../base/bridge.ts'
+import { Button } from '../widgets/Button.tsx'
+import { Spinner } from '../widgets/Feedback.tsx'
 import { downloadMessage, type PhoneAppInfo, readPhoneApp, versionLine } from './phone-app.ts'
 
 /** The phone app: a code to scan, or the package to save. */

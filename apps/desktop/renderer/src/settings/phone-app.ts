@@ -1,5 +1,5 @@
 import type { LooseRecord } from '@kelvaron/shared'
-import type { BridgeResult } from '../app/bridge.ts'
+import type { BridgeResult } from '../base/bridge.ts'
 
 /** The newest phone app, as far as the cloud told. */
 export type PhoneAppInfo =

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { callBridge } from '../app/bridge.ts'
+import { callBridge } from '../base/bridge.ts'
 import { DEFAULT_PREFERENCES, type PreferenceKey, type Preferences, readPreference } from './preferences.ts'
 
 type Change = <Key extends PreferenceKey>(key: Key, value: Preferences[Key]) => void

@@ -1,4 +1,4 @@
-import type { BackgroundImageEntry } from '../app/ThemeManager.ts'
+import type { BackgroundImageEntry } from '../base/theme-manager.ts'
 
 type List = readonly BackgroundImageEntry[]
 

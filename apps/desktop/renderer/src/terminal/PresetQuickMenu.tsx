@@ -1,12 +1,12 @@
 import { type MouseEvent, type ReactNode, type RefObject, useState } from 'react'
-import { IconButton } from '../widgets/button.tsx'
-import { Icon } from '../widgets/icon.tsx'
-import { Menu } from '../widgets/menu.tsx'
+import { PresetTypeIcon } from '../presets/PresetTypeIcon.tsx'
+import { frequentPresets } from '../presets/preset-freq.ts'
+import { presetSubtitle, type SessionPreset, sortPresetSessions } from '../presets/preset-types.ts'
+import { IconButton } from '../widgets/Button.tsx'
+import { Icon } from '../widgets/Icon.tsx'
+import { Menu } from '../widgets/Menu.tsx'
 import type { PanelState } from './panel-state.ts'
 import type { PanelStore } from './panel-store.ts'
-import { frequentPresets } from './preset-freq.ts'
-import { PresetTypeIcon } from './preset-type-icon.tsx'
-import { presetSubtitle, type SessionPreset, sortPresetSessions } from './preset-types.ts'
 
 interface PresetQuickMenuProps {
   readonly store: PanelStore

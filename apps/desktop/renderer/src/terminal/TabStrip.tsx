@@ -1,13 +1,13 @@
 import { type KeyboardEvent, type PointerEvent, useCallback, useEffect, useRef, useState } from 'react'
-import { IconButton } from '../widgets/button.tsx'
-import { tabAfterKey } from '../widgets/choice.tsx'
+import { PresetTypeIcon } from '../presets/PresetTypeIcon.tsx'
+import { IconButton } from '../widgets/Button.tsx'
+import { tabAfterKey } from '../widgets/Choice.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Icon, type IconName } from '../widgets/icon.tsx'
+import { Icon, type IconName } from '../widgets/Icon.tsx'
+import { StatusDot } from '../widgets/StatusDot.tsx'
 import { type PanelState, statusOf } from './panel-state.ts'
 import type { PanelStore } from './panel-store.ts'
 import { dragTarget, type PaneRecord, paneTitle } from './panes.ts'
-import { PresetTypeIcon } from './preset-type-icon.tsx'
-import { StatusDot } from './status-dot.tsx'
 
 const SCROLL_STEP = 180
 /** A press that moves less than this is a click. */

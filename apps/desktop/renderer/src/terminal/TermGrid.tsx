@@ -1,9 +1,9 @@
-import { Icon } from '../widgets/icon.tsx'
-import { Lines } from '../widgets/lines.tsx'
+import { findPreset, groupOfPreset } from '../presets/preset-types.ts'
+import { Icon } from '../widgets/Icon.tsx'
+import { Lines } from '../widgets/Lines.tsx'
 import { type PanelState, statusOf } from './panel-state.ts'
 import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, visiblePanes } from './panes.ts'
-import { findPreset, groupOfPreset } from './preset-types.ts'
 import { TermPane } from './TermPane.tsx'
 
 interface TermGridProps {

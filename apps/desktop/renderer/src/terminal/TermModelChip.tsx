@@ -1,11 +1,11 @@
 import { isClaudeCommand, type ProviderPublicView } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
-import { Button, IconButton } from '../widgets/button.tsx'
+import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Dialog } from '../widgets/dialog.tsx'
-import { Notice, Spinner } from '../widgets/feedback.tsx'
-import { Icon } from '../widgets/icon.tsx'
-import { Menu, MenuItem } from '../widgets/menu.tsx'
+import { Dialog } from '../widgets/Dialog.tsx'
+import { Notice, Spinner } from '../widgets/Feedback.tsx'
+import { Icon } from '../widgets/Icon.tsx'
+import { Menu, MenuItem } from '../widgets/Menu.tsx'
 import {
   claudeProviders,
   defaultLabel,

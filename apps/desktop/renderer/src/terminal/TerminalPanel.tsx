@@ -1,16 +1,16 @@
 import './terminal.css'
 import type { ScheduleDraft } from '@kelvaron/shared'
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import { useBridgeEvent } from '../app/bridge.ts'
+import { useBridgeEvent } from '../base/bridge.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { PresetManagerDialog } from '../presets/PresetManagerDialog.tsx'
+import { type PresetDraft, presetDraftFromSession } from '../presets/preset-types.ts'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { NewTerminalDialog } from './NewTerminalDialog.tsx'
-import { PresetManagerDialog } from './PresetManagerDialog.tsx'
 import { PanelStore } from './panel-store.ts'
 import type { PaneRecord } from './panes.ts'
-import { type PresetDraft, presetDraftFromSession } from './preset-types.ts'
 import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
-import { useStableCallback } from './use-stable-callback.ts'
 
 interface TerminalPanelProps {
   /** Told whether at least one terminal is open. */

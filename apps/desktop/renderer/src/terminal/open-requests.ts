@@ -1,6 +1,12 @@
 import { collapseSpace, DEFAULT_IDLE_TIMEOUT_MS, folderKey, type TerminalSpawnOptions } from '@kelvaron/shared'
+import {
+  CLI_COMMAND_PRESETS,
+  findPreset,
+  groupOfPreset,
+  type PresetGroup,
+  type SessionPreset,
+} from '../presets/preset-types.ts'
 import type { PaneRecord } from './panes.ts'
-import { CLI_COMMAND_PRESETS, findPreset, groupOfPreset, type PresetGroup, type SessionPreset } from './preset-types.ts'
 
 /** Everything that opens the same terminal again. */
 export interface OpenRequest {

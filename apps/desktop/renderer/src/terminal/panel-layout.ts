@@ -1,5 +1,5 @@
 import { asText } from '@kelvaron/shared'
-import { readPageJson, writePageJson } from '../app/page-storage.ts'
+import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import type { PanelState } from './panel-state.ts'
 import { GRID_SIZES, type GridSize } from './panes.ts'
 

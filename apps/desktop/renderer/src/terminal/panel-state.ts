@@ -1,7 +1,7 @@
 import type { CliIdleState } from '@kelvaron/shared'
+import type { PresetUses } from '../presets/preset-freq.ts'
+import type { PresetGroup } from '../presets/preset-types.ts'
 import { type GridSize, type PaneRecord, selectionAfter } from './panes.ts'
-import type { PresetUses } from './preset-freq.ts'
-import type { PresetGroup } from './preset-types.ts'
 
 /** What is known of an agent, and how a session ended. */
 export type AgentState = CliIdleState | 'timeout' | 'exited'

@@ -1,6 +1,10 @@
 import { isClaudeCommand, type PermMode, type TerminalCreated, type TerminalSpawnAnswer } from '@kelvaron/shared'
-import { callBridge, onBridgeEvent } from '../app/bridge.ts'
-import { readPageJson, writePageJson } from '../app/page-storage.ts'
+import { callBridge, onBridgeEvent } from '../base/bridge.ts'
+import { readPageJson, writePageJson } from '../base/page-storage.ts'
+import { withPermMode } from '../presets/preset-form.ts'
+import { countPresetUse, forgetPresetUse, prunePresetUses, readPresetUses } from '../presets/preset-freq.ts'
+import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from '../presets/preset-sync.ts'
+import { findPreset, type PresetEdit, type SessionPreset } from '../presets/preset-types.ts'
 import { type OpenRequest, requestForAgent, requestForPane, requestForPreset } from './open-requests.ts'
 import { LayoutMemory } from './panel-layout.ts'
 import { type AgentState, isPaneBusy, type PanelState, without, withPanes } from './panel-state.ts'
@@ -15,10 +19,6 @@ import {
   replacePane,
   visiblePanes,
 } from './panes.ts'
-import { withPermMode } from './preset-form.ts'
-import { countPresetUse, forgetPresetUse, prunePresetUses, readPresetUses } from './preset-freq.ts'
-import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from './preset-sync.ts'
-import { findPreset, type PresetEdit, type SessionPreset } from './preset-types.ts'
 import { SessionOutput } from './session-output.ts'
 import { notify } from './system-notice.ts'
 

@@ -1,5 +1,5 @@
 import type { ProviderListAnswer } from '@kelvaron/shared'
-import { callBridge } from '../app/bridge.ts'
+import { callBridge } from '../base/bridge.ts'
 
 /** The main process reads the agents' files for each answer, so pages share one for this long. */
 const FRESH_MS = 15_000

@@ -1,4 +1,4 @@
-import { onBridgeEvent } from '../app/bridge.ts'
+import { onBridgeEvent } from '../base/bridge.ts'
 
 type OutputListener = (data: string) => void
 

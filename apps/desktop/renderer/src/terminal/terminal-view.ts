@@ -1,6 +1,6 @@
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
-import { copyText } from '../app/clipboard.ts'
+import { copyText } from '../base/clipboard.ts'
 import { blinkCursor } from './cursor-blink.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
 import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'

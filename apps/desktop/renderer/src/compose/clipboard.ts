@@ -1,0 +1,135 @@
+import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
+import { escapeMarkup } from '../base/mini-markdown.ts'
+import { IMAGE_SIGN, QUOTE_SIGN } from './chips.ts'
+import { readArea } from './read-area.ts'
+import { type ComposeContent, type ComposeSegment, cleanImages, cleanQuotes, cleanSegments } from './segments.ts'
+
+/** Carries chips whole from editor to editor. Other programs take the HTML or the text. */
+const CLIPBOARD_TYPE = 'application/x-kelvaron-taskq'
+const CLIPBOARD_VERSION = 1
+
+/** Shorter pasted texts are still read where they stand; longer ones would push everything else out of the box. */
+const PASTE_CHIP_MIN_CHARS = 1200
+const PASTE_CHIP_MIN_LINES = 12
+
+/** Any page can put a chip on the clipboard that shows a harmless name and means another file. */
+const ATTACHMENT_URL = 'kelvaron-file://attachments/'
+
+export function isLongPaste(text: string): boolean {
+  const isLong = text.length >= PASTE_CHIP_MIN_CHARS || text.split('\n').length >= PASTE_CHIP_MIN_LINES
+  return isLong && text.trim() !== ''
+}
+
+/** False when the system's own copy does as well or nothing could be written. */
+export function writeClipboard(data: DataTransfer | null, content: ComposeContent): boolean {
+  if (!data || content.segs.every(({ t }) => t === 'text')) return false
+  try {
+    data.setData(CLIPBOARD_TYPE, JSON.stringify({ v: CLIPBOARD_VERSION, ...content }))
+    data.setData('text/html', `<meta charset="utf-8">${content.segs.map((seg) => htmlOf(seg, content)).join('')}`)
+    data.setData('text/plain', content.segs.map((seg) => plainOf(seg, content)).join(''))
+    return true
+  } catch {
+    return false // the system copies what it can
+  }
+}
+
+/** Content with chips, from an editor of ours. */
+export function readClipboard(
+  data: DataTransfer,
+  knownQuote: (id: string) => TaskQuote | undefined,
+): ComposeContent | undefined {
+  const content = parseOwn(data.getData(CLIPBOARD_TYPE)) ?? parseHtml(data.getData('text/html'), knownQuote)
+  if (!content) return undefined
+  return { ...content, images: content.images.filter(({ fileUrl }) => fileUrl.startsWith(ATTACHMENT_URL)) }
+}
+
+function parseOwn(json: string): ComposeContent | undefined {
+  try {
+    const { v, segs, images, quotes } = JSON.parse(json)
+    const content = { segs: cleanSegments(segs), images: cleanImages(images), quotes: cleanQuotes(quotes) }
+    return v === CLIPBOARD_VERSION && content.segs.length > 0 ? content : undefined
+  } catch {
+    return undefined // not there, or from another version
+  }
+}
+
+function parseHtml(html: string, knownQuote: (id: string) => TaskQuote | undefined): ComposeContent | undefined {
+  if (!/taskq-(?:img|paste|quote)-chip|data-img-name/.test(html)) return undefined
+  // Windows wraps what was copied into a page of its own.
+  const copied = /<!--StartFragment-->(.*)<!--EndFragment-->/s.exec(html)?.[1] ?? html
+  const { body } = new DOMParser().parseFromString(copied, 'text/html')
+  const content = readArea(body, (chip, id) => knownQuote(id) ?? parseQuote(chip.dataset.quoteJson, id))
+  return content.segs.length > 0 ? content : undefined
+}
+
+function parseQuote(json: string | undefined, id: string): TaskQuote | undefined {
+  try {
+    return cleanQuotes([JSON.parse(json ?? '')]).find(({ taskId }) => taskId === id)
+  } catch {
+    return undefined
+  }
+}
+
+function htmlOf(seg: ComposeSegment, content: ComposeContent): string {
+  if (seg.t === 'text') return escapeMarkup(seg.s).replaceAll('\n', '<br>')
+  if (seg.t === 'paste')
+    return `<span class="taskq-paste-chip" data-paste-text="${escapeMarkup(seg.s)}">已粘贴内容</span>`
+  const label = escapeMarkup(plainOf(seg, content))
+  if (seg.t === 'img') {
+    const image = imageOf(seg.name, content)
+    if (!image) return ''
+    const { name, fileUrl, filePath } = image
+    const data = `data-img-name="${escapeMarkup(name)}" data-img-url="${escapeMarkup(fileUrl)}" data-img-path="${escapeMarkup(filePath)}"`
+    return `<span class="taskq-img-chip" ${data}>${label}</span>`
+  }
+  const quote = quoteOf(seg.id, content)
+  if (!quote) return ''
+  const data = `data-quote-id="${escapeMarkup(quote.taskId)}" data-quote-json="${escapeMarkup(JSON.stringify(quote))}"`
+  return `<span class="taskq-quote-chip" ${data}>${label}</span>`
+}
+
+function plainOf(seg: ComposeSegment, content: ComposeContent): string {
+  if (seg.t === 'img') return imageOf(seg.name, content) ? `${IMAGE_SIGN}${seg.name}` : ''
+  if (seg.t !== 'quote') return seg.s
+  const quote = quoteOf(seg.id, content)
+  return quote ? `${QUOTE_SIGN}追问：${quote.title}` : ''
+}
+
+function imageOf(name: string, { images }: ComposeContent): TaskImageRef | undefined {
+  return images.find((image) => image.name === name)
+}
+
+function quoteOf(id: string, { quotes }: ComposeContent): TaskQuote | undefined {
+  return quotes.find(({ taskId }) => taskId === id)
+}
+
+export function filesOf(data: DataTransfer): File[] {
+  return [...data.items].flatMap((item) => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
+}
+
+/** Keeps the file as an attachment. Nothing when that failed. */
+export async function saveFile(file: File): Promise<TaskImageRef | undefined> {
+  const base64 = await readBase64(file)
+  const answer = base64
+    ? await callBridge('saveAttachment', {
+        base64,
+        ...(file.type && { mimeType: file.type }),
+        // the name becomes part of an address
+        name: (file.name || `paste_${Date.now()}`).replaceAll('%', '%25'),
+      })
+    : undefined
+  if (answer?.fileName) return { name: answer.fileName, fileUrl: answer.url, filePath: answer.filePath }
+  void callBridge('debugLog', `[taskq-file] paste save failed: ${file.name}`)
+  return undefined
+}
+
+/** Empty when the file cannot be read. */
+function readBase64(file: File): Promise<string> {
+  return new Promise((resolve) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
+    reader.onerror = () => resolve('')
+    reader.readAsDataURL(file)
+  })
+}

@@ -1,0 +1,133 @@
+import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
+import { showToast } from '../widgets/toasts.ts'
+import { contentOfDraft, loadComposeDraft, saveComposeDraft, takeLeftDraft } from './draft.ts'
+import { RichArea } from './rich-area.ts'
+import {
+  type ComposeContent,
+  canSend,
+  joinContents,
+  NO_CONTENT,
+  slashCommandOf,
+  taskInputOf,
+  textOf,
+} from './segments.ts'
+import { hideImagePreview } from './TaskImageChip.tsx'
+
+/** Storing a draft with a long paste takes longer than a key press may. */
+const LONG_DRAFT = 20_000
+const LONG_DRAFT_MS = 400
+
+interface ComposerEvents {
+  readonly onSendable: (sendable: boolean) => void
+  readonly onAdded: (state: TaskQueueState) => void
+  readonly onOpenPaste: (text: string) => void
+}
+
+/** What is being written for one terminal: kept with every change, and sent as a task or as a command. */
+export class Composer {
+  readonly #area: RichArea
+  readonly #sessionId: string
+  #place: string
+  readonly #events: ComposerEvents
+  #search = Promise.resolve()
+  #saving: ReturnType<typeof setTimeout> | undefined
+  /** Until the engine has them, tasks that were sent stay part of the draft. */
+  #onItsWay: readonly ComposeContent[] = []
+  #delivery = Promise.resolve()
+
+  /** `place` names the terminal across its restarts. */
+  constructor(root: HTMLElement, sessionId: string, place: string, events: ComposerEvents) {
+    this.#sessionId = sessionId
+    this.#place = place
+    this.#events = events
+    this.#area = new RichArea(root, { onChange: () => this.#keep(), onOpenPaste: events.onOpenPaste })
+    addEventListener('pagehide', this.#saveNow)
+    root.focus()
+    const draft = contentOfDraft(loadComposeDraft(sessionId))
+    if (canSend(draft)) this.#area.reset(draft)
+    else this.#findLeftDraft()
+  }
+
+  dispose(): void {
+    this.#saveNow()
+    removeEventListener('pagehide', this.#saveNow)
+    this.#area.dispose()
+  }
+
+  insertQuote(quote: TaskQuote): void {
+    this.#area.insertQuote(quote)
+  }
+
+  /** A terminal may get its name and group only after its start. */
+  setPlace(place: string): void {
+    if (place === this.#place) return
+    this.#place = place
+    if (canSend(this.#area.read())) this.#keep()
+    else this.#findLeftDraft()
+  }
+
+  /** The box is free at once: what is typed from now on belongs to the next task, and a second press finds nothing. */
+  async send(): Promise<void> {
+    await this.#area.filesSaved()
+    const content = this.#area.read()
+    if (!canSend(content)) return
+    hideImagePreview()
+    this.#onItsWay = [...this.#onItsWay, content]
+    this.#area.reset(NO_CONTENT)
+    this.#delivery = this.#delivery.then(async () => {
+      const isDelivered = await this.#deliver(content)
+      this.#onItsWay = this.#onItsWay.filter((sent) => sent !== content)
+      if (isDelivered) this.#keep()
+      else {
+        this.#area.replace(joinContents(content, this.#area.read()))
+        showToast('没有发送成功，内容已放回输入框', 'bad')
+      }
+    })
+  }
+
+  /** A command that the terminal refuses is left in the box. */
+  async runCommand(command: string): Promise<void> {
+    const answer = await callBridge('shellStdin', this.#sessionId, `${command}\r`)
+    if (!answer?.ok) this.#area.appendLine(command)
+  }
+
+  /** False when nobody answered. A command that the terminal refuses becomes a task. */
+  async #deliver(content: ComposeContent): Promise<boolean> {
+    const command = slashCommandOf(content)
+    if (command) {
+      const answer = await callBridge('shellStdin', this.#sessionId, `${command}\r`)
+      if (!answer || answer.ok) return answer !== undefined
+    }
+    const state = await callBridge('taskAdd', this.#sessionId, taskInputOf(content))
+    if (state) this.#events.onAdded(state)
+    return state !== undefined
+  }
+
+  #keep(): void {
+    const content = this.#area.read()
+    this.#events.onSendable(canSend(content))
+    if (textOf(content.segs).length < LONG_DRAFT) this.#save(content)
+    else this.#saving ??= setTimeout(this.#saveNow, LONG_DRAFT_MS)
+  }
+
+  #saveNow = (): void => {
+    if (this.#saving) this.#save(this.#area.read())
+  }
+
+  #save(content: ComposeContent): void {
+    clearTimeout(this.#saving)
+    this.#saving = undefined
+    saveComposeDraft(this.#sessionId, [...this.#onItsWay, content].reduce(joinContents), this.#place)
+  }
+
+  /** One search after the other, and only for an empty box: what is found must not come twice. */
+  #findLeftDraft(): void {
+    this.#search = this.#search.then(async () => {
+      if (this.#onItsWay.length > 0 || canSend(this.#area.read())) return
+      const draft = await takeLeftDraft(this.#sessionId, this.#place)
+      // It goes before whatever was typed since.
+      if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
+    })
+  }
+}

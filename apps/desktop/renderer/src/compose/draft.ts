@@ -1,0 +1,100 @@
+import { asText, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
+import { listPageKeys, readPageJson, writePageValue } from '../base/page-storage.ts'
+import { journalDraft, readJournal } from './draft-journal.ts'
+import {
+  type ComposeContent,
+  type ComposeSegment,
+  canSend,
+  cleanImages,
+  cleanQuotes,
+  cleanSegments,
+  NO_CONTENT,
+  textOf,
+} from './segments.ts'
+
+/** What is being written for a terminal, as the page remembers it. */
+export interface TaskComposeDraft {
+  readonly text: string
+  readonly images: readonly TaskImageRef[]
+  /** Missing in drafts of early versions: then the pictures follow the text. */
+  readonly segs?: readonly ComposeSegment[]
+  readonly quote?: TaskQuote | null
+  /** Names the terminal across its restarts, each of which gives it another id. */
+  readonly place?: string
+  readonly savedAt?: number
+}
+
+const KEY = 'kelvaron-taskq-draft-'
+const NO_DRAFT: TaskComposeDraft = { text: '', images: [] }
+
+export function loadComposeDraft(sessionId: string): TaskComposeDraft {
+  return cleanDraft(readPageJson(KEY + sessionId))
+}
+
+export function cleanDraft(value: unknown): TaskComposeDraft {
+  if (typeof value !== 'object' || value === null) return NO_DRAFT
+  const { text, images, segs, quote, place, savedAt } = value as Record<string, unknown>
+  return {
+    text: asText(text),
+    images: cleanImages(images),
+    ...(Array.isArray(segs) && { segs: cleanSegments(segs) }),
+    quote: cleanQuotes([quote])[0] ?? null,
+    ...(typeof place === 'string' && { place }),
+    ...(typeof savedAt === 'number' && { savedAt }),
+  }
+}
+
+/** Content with nothing to send leaves no draft. */
+export function saveComposeDraft(sessionId: string, content: ComposeContent, place: string): void {
+  const { segs, images, quotes } = content
+  const draft: TaskComposeDraft | null = canSend(content)
+    ? { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place, savedAt: Date.now() }
+    : null
+  // Where a long paste finds no room, an older draft must not pass for this one; the journal has more room.
+  if (!writePageValue(KEY + sessionId, draft && JSON.stringify(draft))) writePageValue(KEY + sessionId, null)
+  journalDraft(sessionId, draft)
+}
+
+export function contentOfDraft({ text, images, segs, quote }: TaskComposeDraft): ComposeContent {
+  return {
+    segs: segs ?? [{ t: 'text', s: text }, ...images.map(({ name }) => ({ t: 'img' as const, name }))],
+    images,
+    quotes: quote ? [quote] : [],
+  }
+}
+
+/**
+ * The draft that the page's own storage could not keep, or that the same terminal left behind before it was started
+ * anew, under the id that it had then.
+ */
+export async function takeLeftDraft(ownId: string, place: string): Promise<TaskComposeDraft | undefined> {
+  const drafts = await readAllDrafts()
+  const own = drafts.get(ownId)
+  if (own) return own
+  for (const [sessionId, draft] of drafts) {
+    if (draft.place !== place) continue
+    const answer = await callBridge('taskSessionAlive', sessionId)
+    if (answer?.ok !== false) continue
+    saveComposeDraft(sessionId, NO_CONTENT, place)
+    return draft
+  }
+  return undefined
+}
+
+/** After a crash either store may be behind the other. */
+async function readAllDrafts(): Promise<ReadonlyMap<string, TaskComposeDraft>> {
+  const newest = new Map<string, TaskComposeDraft>()
+  // Both as they are now: the next key press may already write a new draft.
+  const stored = readStoredDrafts()
+  for (const [sessionId, value] of [...(await readJournal()), ...stored]) {
+    const draft = cleanDraft(value)
+    const known = newest.get(sessionId)
+    if (!known || (draft.savedAt ?? 0) > (known.savedAt ?? 0)) newest.set(sessionId, draft)
+  }
+  return newest
+}
+
+function readStoredDrafts(): [sessionId: string, draft: unknown][] {
+  return listPageKeys(KEY).map((key) => [key.slice(KEY.length), readPageJson(key)])
+}

@@ -1,0 +1,119 @@
+import { asText } from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
+import { readPageJson, writePageJson } from '../base/page-storage.ts'
+import type { PaneRecord } from '../terminal/panes.ts'
+import {
+  groupOfPreset,
+  makePresetId,
+  type PresetGroup,
+  presetGroupFromStore,
+  presetGroupToStore,
+  readPlainFields,
+  type SessionPreset,
+} from './preset-types.ts'
+
+/** Also read by the deployment screens. */
+const CACHE_KEY = 'kelvaron-term-presets'
+const BIND_KEY = 'kelvaron-term-preset-bind'
+
+type Unread<Value> = { readonly [Key in keyof Value]?: unknown }
+
+function readSession(stored: Unread<SessionPreset> | null): SessionPreset[] {
+  if (typeof stored?.name !== 'string') return []
+  const ssh = stored.ssh as Unread<NonNullable<SessionPreset['ssh']>> | undefined
+  const cli = stored.cli as Unread<NonNullable<SessionPreset['cli']>> | undefined
+  return [
+    {
+      id: asText(stored.id) || makePresetId('s'),
+      name: stored.name,
+      ...readPlainFields(stored),
+      ...(typeof ssh?.host === 'string' && {
+        ssh: {
+          host: ssh.host,
+          user: asText(ssh.user),
+          ...(typeof ssh.port === 'number' && { port: ssh.port }),
+          ...(typeof ssh.passwordEnc === 'string' && { passwordEnc: ssh.passwordEnc }),
+        },
+      }),
+      ...(typeof cli?.cmd === 'string' && { cli: { cmd: cli.cmd } }),
+    },
+  ]
+}
+
+/** The presets as this page last knew them. */
+export function readPresetCache(): readonly PresetGroup[] {
+  const stored = readPageJson(CACHE_KEY)
+  if (!Array.isArray(stored)) return []
+  return stored.flatMap((group: Unread<PresetGroup> | null) =>
+    typeof group?.name === 'string' && Array.isArray(group.sessions)
+      ? [{ id: asText(group.id) || makePresetId('g'), name: group.name, sessions: group.sessions.flatMap(readSession) }]
+      : [],
+  )
+}
+
+export function savePresets(groups: readonly PresetGroup[]): void {
+  writePageJson(CACHE_KEY, groups)
+  void callBridge(
+    'presetReplace',
+    groups.map((group) => presetGroupToStore(group)),
+  )
+}
+
+/** undefined while the main process doesn't answer: what this page remembers must not replace what it cannot see. */
+export async function loadTermPresets(): Promise<readonly PresetGroup[] | undefined> {
+  const answer = await callBridge('presetList')
+  if (!answer) return undefined
+  if (answer.groups.length > 0) {
+    const groups = answer.groups.map(presetGroupFromStore)
+    writePageJson(CACHE_KEY, groups)
+    return groups
+  }
+  const cached = readPresetCache()
+  if (cached.length > 0) savePresets(cached)
+  return cached
+}
+
+/**
+ * Which preset each terminal belongs to. A reloaded page learns it from here, and so does the main process, which is
+ * told only what has changed.
+ */
+export class PresetBinds {
+  #table: Readonly<Record<string, string>>
+  readonly #told = new Map<string, string>()
+
+  constructor() {
+    const stored = readPageJson(BIND_KEY)
+    const entries = typeof stored === 'object' && stored !== null ? Object.entries(stored) : []
+    this.#table = Object.fromEntries(entries.filter(([, presetId]) => typeof presetId === 'string'))
+    if (Object.keys(this.#table).length > 0) void callBridge('syncTermPresetBinds', this.#table)
+  }
+
+  presetOf(sessionId: string): string | undefined {
+    return this.#table[sessionId]
+  }
+
+  update(panes: readonly PaneRecord[], presets: readonly PresetGroup[]): void {
+    const binds = panes.flatMap(({ sessionId, presetId = this.#table[sessionId] }) =>
+      presetId ? [[sessionId, presetId] as const] : [],
+    )
+    this.#tell('binds', JSON.stringify(binds), () => {
+      this.#table = Object.fromEntries(binds)
+      writePageJson(BIND_KEY, this.#table)
+      void callBridge('syncTermPresetBinds', this.#table)
+    })
+    for (const { sessionId, presetId, projectId } of panes) {
+      const group = groupOfPreset(presets, presetId)?.name ?? ''
+      if (group) this.#tell(`group ${sessionId}`, group, () => void callBridge('shellSetGroup', sessionId, group))
+      if (!presetId && !projectId) continue
+      this.#tell(`project ${sessionId}`, `${presetId} ${projectId}`, () => {
+        void callBridge('shellSetProject', sessionId, presetId, projectId)
+      })
+    }
+  }
+
+  #tell(subject: string, news: string, send: () => void): void {
+    if (this.#told.get(subject) === news) return
+    this.#told.set(subject, news)
+    send()
+  }
+}

@@ -1,0 +1,370 @@
+import type { PaneInfo, ScheduleDraft, TaskItem, TaskPatch, TaskQueueState } from '@kelvaron/shared'
+import { type KeyboardEvent, useDeferredValue, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { useLocalDayKey } from '../base/day-key.ts'
+import { type DropPlace, moveBeside, neighbourPlace } from '../base/row-order.ts'
+import { ComposeBox, type ComposeBoxHandle } from '../compose/ComposeBox.tsx'
+import { stripImageLines } from '../compose/file-kinds.ts'
+import { ImageHoverPreview, openClickedPicture } from '../compose/TaskImageChip.tsx'
+import { Button, IconButton } from '../widgets/Button.tsx'
+import { classNames } from '../widgets/class-names.ts'
+import { ConfirmDialog } from '../widgets/Dialog.tsx'
+import { Notice } from '../widgets/Feedback.tsx'
+import { Icon } from '../widgets/Icon.tsx'
+import { keepKeyboard } from '../widgets/keep-keyboard.ts'
+import { useEscape } from '../widgets/layers.ts'
+import { showToast } from '../widgets/toasts.ts'
+import { RequirementImport } from './RequirementImport.tsx'
+import { SelectAll } from './SelectAll.tsx'
+import { FilterField, QueueControls } from './TaskBar.tsx'
+import { TaskCalendar } from './TaskCalendar.tsx'
+import { TaskEditForm } from './TaskEditForm.tsx'
+import { BlockedNotice, DeleteQuestion } from './TaskNotices.tsx'
+import { TaskPanelHead } from './TaskPanelHead.tsx'
+import { type RowAction, TaskRow } from './TaskRow.tsx'
+import { TaskRowMenu } from './TaskRowMenu.tsx'
+import { TaskTerminalPicker } from './TaskTerminalPicker.tsx'
+import { isInterrupted, taskStatusText } from './task-labels.ts'
+import {
+  detailPayloadOf,
+  filterTasks,
+  isBusy,
+  isFinished,
+  queueFacts,
+  scheduleDraftOf,
+  tasksOfDay,
+} from './task-list.ts'
+import './tasks.css'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { useRowDrag } from '../widgets/use-row-drag.ts'
+import { useRowFocus } from './use-row-focus.ts'
+import { useScrollToEnd } from './use-scroll-to-end.ts'
+import { useTaskQueue } from './use-task-queue.ts'
+
+interface TaskQueuePanelProps {
+  readonly sessionId: string
+  readonly paneInfo?: Partial<PaneInfo>
+  readonly group?: string
+  readonly name?: string
+  readonly onClose: () => void
+  /** Given where there is a schedule screen to hand tasks to. */
+  readonly onConvertToSchedule?: (draft: ScheduleDraft) => void
+}
+
+const NO_TASKS: readonly TaskItem[] = []
+
+/** The task list of one agent terminal, for its whole life: another terminal gets another panel. */
+export function TaskQueuePanel(props: TaskQueuePanelProps) {
+  const { sessionId, paneInfo, group, name, onClose, onConvertToSchedule } = props
+  const { queue, take } = useTaskQueue(sessionId)
+  const [ticked, setTicked] = useState<readonly string[]>([])
+  const [filter, setFilter] = useState('')
+  const [deleting, setDeleting] = useState(false)
+  const [importError, setImportError] = useState('')
+  const [menu, setMenu] = useState<{ readonly taskId: string; readonly anchor: Element | null }>()
+  const [editedId, setEditedId] = useState<string>()
+  const [continued, setContinued] = useState<TaskItem>()
+  const panel = useRef<HTMLDivElement>(null)
+  const list = useRef<HTMLUListElement>(null)
+  const compose = useRef<ComposeBoxHandle>(null)
+  useEscape(true, onClose)
+
+  // A day that was picked from the calendar; without one the panel follows today past midnight.
+  const today = useLocalDayKey()
+  const [pickedDay, setPickedDay] = useState<string>()
+  const shownDay = pickedDay ?? today
+  const isHistory = shownDay !== today
+  const pickDay = (day: string) => setPickedDay(day === today ? undefined : day)
+
+  const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
+  const items = queue?.items ?? NO_TASKS
+  const ordered = useMemo(() => (drag?.drop ? moveBeside(items, drag.taskId, drag.drop) : items), [items, drag])
+  const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
+  // Typing goes first: hundreds of rows may come or go with a letter.
+  const shownFilter = useDeferredValue(filter)
+  const visible = useMemo(() => filterTasks(dayTasks, shownFilter, editedId), [dayTasks, shownFilter, editedId])
+  const positions = useMemo(() => new Map(dayTasks.map(({ id }, at) => [id, at + 1])), [dayTasks])
+  const tickedIds = useMemo(() => new Set(ticked), [ticked])
+  const facts = useMemo(() => queueFacts(queue, ticked), [queue, ticked])
+  const canReorder = !isHistory && !shownFilter.trim()
+
+  const visibleIds = visible.map(({ id }) => id)
+  const { tabStop, onFocus, moveFocus } = useRowFocus(list, visibleIds)
+
+  const scrollToEnd = useScrollToEnd(list, {
+    currentTaskId: queue?.currentTaskId,
+    settledCount: facts.settledCount,
+    isHistory,
+    isInHand: Boolean(drag || menu || editedId || isHistory),
+  })
+
+  const openDetail = (task: TaskItem) => {
+    if (queue) void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
+  }
+  useBridgeEvent('onTaskDetailNav', (nav) => {
+    if (nav.sessionId !== sessionId || (nav.dir !== 1 && nav.dir !== -1)) return
+    const at = dayTasks.findIndex(({ id }) => id === nav.taskId)
+    const neighbour = at < 0 ? undefined : dayTasks[at + nav.dir]
+    if (neighbour) openDetail(neighbour)
+  })
+
+  async function moveTask(taskId: string, drop: DropPlace) {
+    if (queue) take({ ...queue, items: moveBeside(queue.items, taskId, drop) })
+    take(await callBridge('taskMoveTo', sessionId, taskId, drop.referenceId, drop.place))
+  }
+
+  const onRowAction = useStableCallback((action: RowAction, task: TaskItem, row: HTMLElement) => {
+    if (action === 'open') openDetail(task)
+    else if (action === 'tick') {
+      setTicked(tickedIds.has(task.id) ? ticked.filter((id) => id !== task.id) : [...ticked, task.id])
+    } else if (action === 'status' && task.status === 'aborted') {
+      setMenu(undefined)
+      setContinued(task)
+    } else if (menu?.taskId === task.id) setMenu(undefined)
+    else setMenu({ taskId: task.id, anchor: row.querySelector('.task__end') })
+  })
+
+  function onListKeyDown(event: KeyboardEvent<HTMLUListElement>) {
+    if (!(event.target instanceof Element) || !event.target.matches('.task__open')) return
+    const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0
+    if (!event.altKey || !step) {
+      moveFocus(event)
+      return
+    }
+    event.preventDefault()
+    const task = visible.find(({ id }) => id === tabStop)
+    const drop = task && neighbourPlace(visibleIds, task.id, step)
+    if (drop && canReorder && canMove(task)) void moveTask(task.id, drop)
+  }
+
+  async function removeTasks() {
+    setDeleting(false)
+    if (ticked.length === 0) {
+      take(await callBridge('taskClear', sessionId))
+      return
+    }
+    for (const id of ticked) take(await callBridge('taskRemove', sessionId, id))
+    setTicked([])
+  }
+
+  function convert() {
+    if (facts.convertible.length === 0) return
+    onConvertToSchedule?.(scheduleDraftOf(sessionId, facts.convertible, paneInfo))
+    onClose()
+  }
+
+  function followUp(task: TaskItem) {
+    const { id: taskId, title, result, resultDetail } = task
+    // On another day there is no compose box; it is back once today is drawn.
+    flushSync(() => setPickedDay(undefined))
+    compose.current?.insertQuote({
+      taskId,
+      title,
+      detail: stripImageLines(task.detail) || undefined,
+      result: result || undefined,
+      resultDetail,
+    })
+  }
+
+  async function saveTask({ id }: TaskItem, patch: TaskPatch) {
+    const state = await callBridge('taskUpdate', sessionId, id, patch)
+    take(state)
+    const isTaken = state?.items.some((task) => task.id === id && !isBusy(task)) ?? false
+    // Its turn came while it was being edited. What was written stays in the form.
+    if (state && !isTaken) showToast('执行中的任务不能编辑', 'warn')
+    return isTaken
+  }
+
+  async function markDone(task: TaskItem) {
+    const state = await callBridge('taskMarkDone', sessionId, [task.id])
+    take(state)
+    if (state) setTicked([])
+  }
+
+  const onAdded = (state: TaskQueueState) => {
+    take(state)
+    scrollToEnd('smooth')
+  }
+  const cwd = paneInfo?.cwd
+  const cliCmd = paneInfo?.cliCmd
+  const scope = useMemo(() => (cwd ? { cwd, cliCmd } : undefined), [cwd, cliCmd])
+  const menuTask = items.find(({ id }) => id === menu?.taskId)
+  const closeMenu = () => setMenu(undefined)
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
+    <div ref={panel} className="tasks" onMouseDown={keepKeyboard}>
+      <ImageHoverPreview containerRef={panel} />
+      <TaskPanelHead onClose={onClose}>
+        <SelectAll
+          tickedCount={ticked.length}
+          allTicked={visible.length > 0 && visible.every(({ id }) => tickedIds.has(id))}
+          onToggle={(all) => setTicked(all ? visibleIds : [])}
+        />
+        <h1>编程任务</h1>
+        <TaskTerminalPicker sessionId={sessionId} group={group} name={name} />
+        <span className="grow" />
+        {onConvertToSchedule ? (
+          <IconButton
+            size="s"
+            icon="calendar-plus"
+            label={convertTitle(ticked.length, facts.tickedOther)}
+            disabled={!facts.canConvert}
+            onClick={convert}
+          />
+        ) : null}
+        <TaskCalendar items={items} today={today} shownDay={shownDay} scope={scope} onPick={pickDay} />
+        <IconButton
+          size="s"
+          icon="trash"
+          label={ticked.length > 0 ? `删除勾选的 ${ticked.length} 项任务` : '清空已完成（勾选后则删勾选项）'}
+          disabled={!facts.canDelete}
+          onClick={() => setDeleting(true)}
+        />
+      </TaskPanelHead>
+
+      <div className="tasks__news">
+        {isHistory ? (
+          <Notice
+            icon="calendar"
+            action={
+              <Button size="s" onClick={() => setPickedDay(undefined)}>
+                回到今天
+              </Button>
+            }
+          >
+            正在看 {shownDay.replaceAll('-', '/')} 的任务（{dayTasks.length} 项 · 只读）
+          </Notice>
+        ) : null}
+        {deleting && facts.canDelete ? (
+          <DeleteQuestion
+            count={ticked.length}
+            onConfirm={() => void removeTasks()}
+            onCancel={() => setDeleting(false)}
+          />
+        ) : null}
+        {facts.blocked ? <BlockedNotice reason={queue?.blockedReason} /> : null}
+      </div>
+
+      <ul
+        ref={list}
+        className={classNames('tasks__list scroll', dayTasks.length > 99 && 'tasks__list--long', drag && 'is-drag')}
+        aria-label="任务清单"
+        onFocus={onFocus}
+        onKeyDown={onListKeyDown}
+        {...dragHandlers}
+        onClickCapture={(event) => {
+          if (endsDrag()) event.stopPropagation()
+          else openClickedPicture(event)
+        }}
+      >
+        {visible.map((task) => (
+          <TaskRow
+            key={task.id}
+            task={task}
+            position={positions.get(task.id) ?? 0}
+            statusText={taskStatusText(task, queue?.status)}
+            interrupted={isInterrupted(task, queue?.status)}
+            ticked={tickedIds.has(task.id)}
+            draggable={canReorder && canMove(task) && task.id !== editedId}
+            dragged={task.id === drag?.taskId}
+            menuOpen={task.id === menu?.taskId}
+            isTabStop={task.id === tabStop}
+            onAction={onRowAction}
+            form={
+              task.id === editedId ? (
+                <TaskEditForm
+                  task={task}
+                  onClose={() => setEditedId(undefined)}
+                  onSave={(patch) => saveTask(task, patch)}
+                />
+              ) : undefined
+            }
+          />
+        ))}
+        {visible.length === 0 ? (
+          <li className="empty">
+            <Icon name="tasks" size={24} />
+            {dayTasks.length > 0
+              ? `没有匹配「${shownFilter.trim()}」的任务`
+              : isHistory
+                ? '这一天没有任务'
+                : '今天还没有任务'}
+          </li>
+        ) : null}
+      </ul>
+
+      <div className="tasks__bar">
+        <FilterField filter={filter} onFilter={setFilter} />
+        {dayTasks.length > 0 ? (
+          <span className="count" title="过滤后可见 / 当天全部">
+            {visible.length}/{dayTasks.length}
+          </span>
+        ) : null}
+        {!isHistory && (queue?.status === 'running' || queue?.status === 'paused') ? (
+          <QueueControls sessionId={sessionId} facts={facts} take={take} />
+        ) : null}
+      </div>
+      {isHistory ? null : (
+        <ComposeBox
+          ref={compose}
+          sessionId={sessionId}
+          cwd={cwd}
+          cliCmd={cliCmd}
+          group={group}
+          name={name}
+          onAdded={onAdded}
+          tools={<RequirementImport sessionId={sessionId} onAdded={onAdded} onError={setImportError} />}
+        />
+      )}
+      {importError && !isHistory ? (
+        <p className="tasks__error hint hint--bad" role="alert">
+          {importError}
+        </p>
+      ) : null}
+
+      {menu && menuTask ? (
+        <TaskRowMenu
+          sessionId={sessionId}
+          task={menuTask}
+          anchor={menu.anchor}
+          onClose={closeMenu}
+          onContinue={() => setContinued(menuTask)}
+          onFollowUp={() => followUp(menuTask)}
+          onMoved={take}
+          onSetPaused={async (paused) => take(await callBridge('taskSetPaused', sessionId, menuTask.id, paused))}
+          onEdit={() => setEditedId(menuTask.id)}
+          onMarkDone={() => void markDone(menuTask)}
+          onRemove={async () => take(await callBridge('taskRemove', sessionId, menuTask.id))}
+        />
+      ) : null}
+      {continued ? (
+        <ConfirmDialog
+          title="继续开发这条任务？"
+          confirm="继续开发"
+          onClose={() => setContinued(undefined)}
+          onConfirm={async () => {
+            setContinued(undefined)
+            setPickedDay(undefined)
+            take(await callBridge('taskRetry', sessionId, continued.id))
+          }}
+        >
+          <p className="tasks__quoted">{continued.title}</p>
+          <p>
+            这条任务已被中止。继续会把它重新发给当前终端，从上次中断的地方接着做（不会新建任务、不改变原有内容与图片）。
+          </p>
+        </ConfirmDialog>
+      ) : null}
+    </div>
+  )
+}
+
+const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)
+
+function convertTitle(tickedCount: number, tickedOther: number): string {
+  if (tickedCount === 0) return '转为定时任务：先勾选排队中的任务'
+  return tickedOther > 0
+    ? `转为定时任务：勾选里有 ${tickedOther} 条执行中/已完成/已中止，只能转换排队中的任务`
+    : `把勾选的 ${tickedCount} 条排队任务转为定时任务`
+}

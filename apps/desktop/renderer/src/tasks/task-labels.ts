@@ -1,0 +1,46 @@
+import type { TaskBlockedReason, TaskItem, TaskQueueStatus, TaskStatus } from '@kelvaron/shared'
+import type { IconName } from '../widgets/Icon.tsx'
+
+export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
+  queued: '排队中',
+  paused: '已暂停',
+  executing: '执行中',
+  done: '已完成',
+  needs_review: '需确认',
+  aborted: '已中止',
+  logged: '已完成',
+}
+
+/** The application ended while this task ran, and the queue has not gone on since. */
+export function isInterrupted(task: TaskItem, queue: TaskQueueStatus | undefined): boolean {
+  return task.status === 'queued' && Boolean(task.interruptedAt) && queue !== 'running' && queue !== 'paused'
+}
+
+export function taskStatusText(task: TaskItem, queue: TaskQueueStatus | undefined): string {
+  if (task.status !== 'queued' || queue === 'running' || queue === 'paused') {
+    return STATUS_LABEL[task.status] ?? task.status
+  }
+  return isInterrupted(task, queue) ? '已中断' : '待执行'
+}
+
+interface TaskOrigin {
+  readonly icon: IconName
+  readonly label: string
+}
+
+/** Where a task came from. */
+export const TASK_ORIGINS = {
+  manual: { icon: 'keyboard', label: '在任务清单里输入发送' },
+  plan: { icon: 'clock', label: '定时任务到点派发' },
+  cli: { icon: 'terminal', label: '在 CLI 终端里直接输入（只登记，不排队执行）' },
+  dispatch: { icon: 'chat', label: '在对话里派活' },
+} as const satisfies Readonly<Record<string, TaskOrigin>>
+
+export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof TASK_ORIGINS {
+  return Object.hasOwn(TASK_ORIGINS, origin) ? (origin as keyof typeof TASK_ORIGINS) : 'manual'
+}
+
+/** What keeps the queue waiting for the user. */
+export const BLOCKED_REASON_TEXTS: Readonly<Partial<Record<TaskBlockedReason, string>>> = {
+  permission: '等待你处理权限提示',
+}

@@ -1,0 +1,136 @@
+import type { PaneInfo, ScheduleDraft, TaskDetailPayload, TaskItem, TaskQueueState } from '@kelvaron/shared'
+import { dayKeyOf } from '../base/day-key.ts'
+import { stripImageLines } from '../compose/file-kinds.ts'
+import { taskRowTimeOf } from './row-time.ts'
+import { TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'
+
+const isClosed = ({ status }: TaskItem) => status === 'done' || status === 'logged' || status === 'aborted'
+const isSettled = (task: TaskItem) => isClosed(task) || task.status === 'needs_review'
+const isConvertible = ({ status }: TaskItem) => status === 'queued' || status === 'paused'
+
+/** At work, or stopped in the middle until the user has a look. */
+export const isBusy = ({ status }: TaskItem) => status === 'executing' || status === 'needs_review'
+export const isFinished = ({ status }: TaskItem) => status === 'done' || status === 'logged'
+
+/** Today shows older tasks too while they are open; any other day shows what was written on it. */
+export function tasksOfDay(items: readonly TaskItem[], day: string, today: string): readonly TaskItem[] {
+  return items.filter((task) => dayKeyOf(task.createdAt) === day || (day === today && !isClosed(task)))
+}
+
+export function countByDay(items: readonly TaskItem[]): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>()
+  for (const { createdAt } of items) {
+    const day = dayKeyOf(createdAt)
+    counts.set(day, (counts.get(day) ?? 0) + 1)
+  }
+  return counts
+}
+
+/** The task that is being edited stays, whatever the filter says: its form holds unsaved words. */
+export function filterTasks(items: readonly TaskItem[], filter: string, editedId?: string): readonly TaskItem[] {
+  const wanted = filter.trim().toLowerCase()
+  if (!wanted) return items
+  return items.filter(
+    ({ id, title, detail }) => id === editedId || `${title}\n${detail}`.toLowerCase().includes(wanted),
+  )
+}
+
+/** What the queue and the ticked tasks allow. */
+export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly string[]) {
+  const items = queue?.items ?? []
+  const running = queue?.status === 'running'
+  const blocked = queue?.blockedReason !== undefined && queue.blockedReason !== 'manual'
+  const current = items.find(({ id }) => id === queue?.currentTaskId)
+  const settledCount = items.filter(isSettled).length
+  const convertible = tickedTasks(items, ticked).filter(isConvertible)
+  const tickedOther = ticked.length - convertible.length
+  return {
+    running,
+    blocked,
+    manualPause: queue?.status === 'paused' && queue.blockedReason === 'manual',
+    canSkip: (running || blocked) && current !== undefined && isBusy(current),
+    settledCount,
+    convertible,
+    tickedOther,
+    canConvert: ticked.length > 0 && tickedOther === 0,
+    canDelete: ticked.length > 0 || settledCount > 0,
+  }
+}
+
+function tickedTasks(items: readonly TaskItem[], ticked: readonly string[]): readonly TaskItem[] {
+  const ids = new Set(ticked)
+  return items.filter(({ id }) => ids.has(id))
+}
+
+export function scheduleDraftOf(
+  sessionId: string,
+  tasks: readonly TaskItem[],
+  paneInfo: Partial<PaneInfo> | undefined,
+): ScheduleDraft {
+  return {
+    items: tasks.map(({ title, detail, images }) => ({ title, detail: detail ?? '', images: images ?? [] })),
+    cwd: paneInfo?.cwd,
+    cliCmd: paneInfo?.cliCmd,
+    source: { sessionId, taskIds: tasks.map(({ id }) => id) },
+  }
+}
+
+interface DetailSource {
+  readonly queue: TaskQueueState
+  /** The list that the user steps through. */
+  readonly dayTasks: readonly TaskItem[]
+  readonly group?: string
+  readonly name?: string
+}
+
+export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }: DetailSource): TaskDetailPayload {
+  const place = dayTasks.findIndex(({ id }) => id === task.id)
+  const time = taskRowTimeOf(task)
+  const { quote } = task
+  return {
+    sessionId: queue.sessionId,
+    taskId: task.id,
+    title: task.title,
+    index: place + 1,
+    groupName: group ?? '',
+    sessionName: name ?? '',
+    quote: quote && { taskId: quote.taskId, title: quote.title, detail: quote.detail, result: quote.result },
+    typeLabel: TASK_ORIGINS[taskOriginOf(task)].label,
+    statusText: taskStatusText(task, queue.status),
+    started: Boolean(task.startedAt || task.finishedAt),
+    running: time?.running ?? false,
+    start: time?.start,
+    end: time?.end,
+    dur: time?.dur ?? null,
+    detail: stripImageLines(task.detail),
+    parts: task.parts,
+    images: task.images,
+    result: task.result || undefined,
+    resultDetail: task.resultDetail,
+    interruptedAt: task.interruptedAt,
+    hasPrev: place > 0,
+    hasNext: place >= 0 && place < dayTasks.length - 1,
+  }
+}
+
+/**
+ * Every change brings a whole new copy of the queue. Tasks that are the same as before stay the same objects, so that
+ * only the rows that changed are drawn again.
+ */
+export function keepUnchanged(before: TaskQueueState | undefined, next: TaskQueueState): TaskQueueState {
+  if (!before) return next
+  const known = new Map(before.items.map((task) => [task.id, task]))
+  const items = next.items.map((task) => {
+    const old = known.get(task.id)
+    return old && isSameTask(old, task) ? old : task
+  })
+  return { ...next, items }
+}
+
+function isSameTask(one: TaskItem, other: TaskItem): boolean {
+  const names = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<keyof TaskItem>
+  return [...names].every((name) => {
+    const [before, after] = [one[name], other[name]]
+    return before === after || (typeof before === 'object' && JSON.stringify(before) === JSON.stringify(after))
+  })
+}

@@ -1,0 +1,128 @@
+import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { Button, IconButton } from './Button.tsx'
+import { classNames } from './class-names.ts'
+import { Icon, type IconName } from './Icon.tsx'
+import { focusableIn, passFocus, useEscape, useFocusReturn } from './layers.ts'
+
+interface DialogProps {
+  readonly title: string
+  readonly icon?: IconName
+  readonly onClose: () => void
+  /** While true, neither Escape nor a press beside the dialog closes it. */
+  readonly locked?: boolean
+  /** Escape leaves it open, as where it would throw away a longer piece of work. */
+  readonly keepOnEscape?: boolean
+  /** Shows a cross in the corner. */
+  readonly closeButton?: boolean
+  /** Pixels; 400 unless given. */
+  readonly width?: number
+  /** Buttons, the main one last. */
+  readonly footer?: ReactNode
+  readonly className?: string
+  readonly children: ReactNode
+}
+
+/**
+ * Lies over the whole page. A press on the dimmed ground closes it; the focus stays inside and goes back afterwards.
+ * The first field gets the focus, else the last button of the footer; `data-first-focus` picks another control.
+ */
+export function Dialog(props: DialogProps) {
+  const { title, icon, onClose, locked, keepOnEscape, closeButton, width, footer, className, children } = props
+  const dialog = useRef<HTMLDivElement>(null)
+  const titleId = useId()
+  const close = () => {
+    if (!locked) onClose()
+  }
+  useFocusReturn(true)
+  useEscape(true, () => {
+    if (!keepOnEscape) close()
+  })
+
+  useLayoutEffect(() => {
+    const element = dialog.current
+    if (!element || element.contains(document.activeElement)) return
+    const first =
+      element.querySelector<HTMLElement>('[data-first-focus]') ??
+      element.querySelector<HTMLElement>('.dialog__body :is(input, textarea):not(:disabled)') ??
+      [...element.querySelectorAll<HTMLElement>('.dialog__foot button:not(:disabled)')].at(-1) ??
+      focusableIn(element)[0] ??
+      element
+    passFocus(first)
+    // A disabled control takes no focus.
+    if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
+  }, [])
+
+  function keepFocusInside(event: KeyboardEvent<HTMLDivElement>) {
+    if (event.key !== 'Tab') return
+    const items = focusableIn(event.currentTarget)
+    const edge = event.shiftKey ? items[0] : items.at(-1)
+    const atEdge = document.activeElement === edge || document.activeElement === event.currentTarget
+    if (!atEdge && items.length > 0) return
+    event.preventDefault()
+    const next = event.shiftKey ? items.at(-1) : items[0]
+    next?.focus()
+  }
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same from the keyboard
+    <div
+      className="dim-layer"
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) close()
+      }}
+    >
+      <div
+        ref={dialog}
+        className={classNames('dialog', className)}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        style={width ? { width } : undefined}
+        onKeyDown={keepFocusInside}
+      >
+        <h2 className="dialog__head" id={titleId}>
+          {icon ? <Icon name={icon} /> : null}
+          {title}
+        </h2>
+        <div className="dialog__body">{children}</div>
+        {footer ? <div className="dialog__foot">{footer}</div> : null}
+        {closeButton ? <IconButton className="dialog__close" icon="close" label="关闭" onClick={close} /> : null}
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+interface ConfirmDialogProps {
+  readonly title: string
+  readonly children: ReactNode
+  /** The verb of what happens: "删除", "重启". */
+  readonly confirm: string
+  readonly danger?: boolean
+  readonly onConfirm: () => void
+  readonly onClose: () => void
+}
+
+/** Only before something is lost or restarted. */
+export function ConfirmDialog({ title, children, confirm, danger, onConfirm, onClose }: ConfirmDialogProps) {
+  return (
+    <Dialog
+      title={title}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="l" onClick={onClose}>
+            取消
+          </Button>
+          <Button size="l" look={danger ? 'danger' : 'primary'} onClick={onConfirm}>
+            {confirm}
+          </Button>
+        </>
+      }
+    >
+      {children}
+    </Dialog>
+  )
+}

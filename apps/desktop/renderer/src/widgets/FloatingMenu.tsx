@@ -1,0 +1,87 @@
+import {
+  type ReactNode,
+  type RefObject,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { moveFocus, useEscape, useFocusReturn } from './layers.ts'
+import { type ListPlacement, placeList } from './placement.ts'
+
+interface FloatingMenuProps {
+  readonly anchorRef: RefObject<Element | null>
+  readonly open: boolean
+  readonly onRequestClose: () => void
+  readonly maxHeight?: number
+  readonly children: ReactNode
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation()
+
+/**
+ * The list that opens under a field of a dialog. It hangs on the body, so that no scrolling box of the dialog cuts it
+ * off. Its user owns the entries and closes it; `data-sf-menu` tells a press inside it from a press elsewhere.
+ */
+export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260, children }: FloatingMenuProps) {
+  const [placement, setPlacement] = useState<ListPlacement | null>(null)
+  const menu = useRef<HTMLDivElement>(null)
+  useEscape(open, onRequestClose)
+  useFocusReturn(open)
+
+  useLayoutEffect(() => {
+    if (!open) return
+    const place = () => {
+      const anchor = anchorRef.current?.getBoundingClientRect()
+      if (anchor) setPlacement(placeList(anchor, { width: innerWidth, height: innerHeight }, maxHeight))
+    }
+    place()
+    window.addEventListener('resize', place)
+    window.addEventListener('scroll', place, true)
+    return () => {
+      window.removeEventListener('resize', place)
+      window.removeEventListener('scroll', place, true)
+      setPlacement(null)
+    }
+  }, [open, anchorRef, maxHeight])
+
+  // The list is not next to its field in the page, so the arrow keys lead from one into the other.
+  useEffect(() => {
+    const anchor = anchorRef.current
+    if (!open || !anchor) return
+    const onKeyDown = (event: Event) => {
+      const key = event as KeyboardEvent
+      if ((key.key === 'ArrowDown' || key.key === 'ArrowUp') && menu.current) moveFocus(key, menu.current)
+    }
+    anchor.addEventListener('keydown', onKeyDown)
+    return () => anchor.removeEventListener('keydown', onKeyDown)
+  }, [open, anchorRef])
+
+  if (!open || !placement) return null
+  const { left, width, up, edge, maxHeight: height } = placement
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses away from what lies beneath
+    <div
+      ref={menu}
+      data-sf-menu=""
+      className="menu menu--floating"
+      style={{ left, width, maxHeight: height, [up ? 'bottom' : 'top']: edge }}
+      onPointerDown={stop}
+      onMouseDown={stop}
+      onClick={stop}
+      onKeyDown={(event) => {
+        // The list hangs at the end of the page, and Tab would lead out of it.
+        if (event.key === 'Tab') {
+          event.preventDefault()
+          onRequestClose()
+        } else moveFocus(event, event.currentTarget)
+        event.stopPropagation()
+      }}
+    >
+      {children}
+    </div>,
+    document.body,
+  )
+}

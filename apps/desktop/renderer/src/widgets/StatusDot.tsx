@@ -1,0 +1,13 @@
+import type { TerminalStatus } from '../terminal/panel-state.ts'
+
+const LOOKS: Readonly<Record<TerminalStatus, { mark: string; label: string }>> = {
+  busy: { mark: 'dot--busy', label: '执行中' },
+  idle: { mark: 'dot--idle', label: '空闲' },
+  asking: { mark: 'dot--wait', label: '等待确认' },
+  timeout: { mark: 'dot--fail', label: '闲置超时，已关闭' },
+}
+
+export function StatusDot({ status }: { readonly status: TerminalStatus }) {
+  const { mark, label } = LOOKS[status]
+  return <span className={`dot ${mark}`} role="img" aria-label={label} />
+}
