@@ -1,22 +1,30 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join, posix, sep } from 'node:path'
 
-/** The rooms of the main process. Each may use those before it; the ones in one line don't know each other. */
-const LEVELS = [
-  ['kit'],
-  ['host'],
-  ['cloud'],
-  ['relay', 'attachments', 'llm', 'updates'],
-  ['providers'],
-  ['terminals'],
-  ['sensing'],
-  ['queue'],
-  ['plans', 'reports', 'deploy'],
-  ['attention', 'phone'],
-  ['shell'],
-]
-
-const ROOMS = 'apps/desktop/main/'
+/** Folders in order, where there is one. Each may use those before it; the ones in one line don't know each other. */
+const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
+  'apps/desktop/main/': [
+    ['kit'],
+    ['host'],
+    ['cloud'],
+    ['relay', 'attachments', 'llm', 'updates'],
+    ['providers'],
+    ['terminals'],
+    ['sensing'],
+    ['queue'],
+    ['plans', 'reports', 'deploy'],
+    ['attention', 'phone'],
+    ['shell'],
+  ],
+  'apps/desktop/renderer/src/': [
+    ['base'],
+    ['widgets'],
+    ['compose', 'presets'],
+    ['tasks', 'terminal', 'schedule', 'report', 'deploy', 'models', 'update', 'pet', 'permission'],
+    ['settings'],
+    ['app'],
+  ],
+}
 
 /** What stands on its own: it reaches other folders only by the name of their package, but for those listed. */
 const HOUSES: Readonly<Record<string, readonly string[]>> = {
@@ -59,26 +67,32 @@ function resolveImport(file: string, target: string): string {
 /** Empty when `file` may import `target`, a path from the root or the name of a package. */
 function faultOf(file: string, target: string): string {
   if (target === 'electron') {
-    const mayUse = file.startsWith(`${ROOMS}host/electron/`) || file === 'apps/desktop/bridge/preload-electron.ts'
+    const mayUse =
+      file.startsWith('apps/desktop/main/host/electron/') || file === 'apps/desktop/bridge/preload-electron.ts'
     return mayUse ? '' : 'only the Electron host imports electron: elsewhere that starts a download'
   }
   const [house, others = []] = Object.entries(HOUSES).find(([folder]) => file.startsWith(folder)) ?? []
   const isFile = /^(apps|packages)\//.test(target)
   if (house && isFile && ![house, ...others].some((folder) => target.startsWith(folder))) return `lies outside ${house}`
 
-  const from = levelOf(file)
-  const to = levelOf(target)
-  const isSameRoom = roomOf(file) === roomOf(target)
-  return from !== undefined && to !== undefined && to >= from && !isSameRoom
-    ? 'runs against the order of the rooms'
+  const from = placeOf(file)
+  const to = placeOf(target)
+  return from && to && from.house === to.house && from.folder !== to.folder && to.level >= from.level
+    ? 'runs against the order of the folders'
     : ''
 }
 
-function levelOf(path: string): number | undefined {
-  const level = LEVELS.findIndex((rooms) => rooms.includes(roomOf(path)))
-  return level < 0 ? undefined : level
+interface Place {
+  readonly house: string
+  readonly folder: string
+  readonly level: number
 }
 
-function roomOf(path: string): string {
-  return path.startsWith(ROOMS) ? path.slice(ROOMS.length).split('/')[0]! : ''
+/** Where a file stands in the order of its house, if it does. */
+function placeOf(path: string): Place | undefined {
+  const [house, levels] = Object.entries(ORDERS).find(([house]) => path.startsWith(house)) ?? []
+  if (!house || !levels) return undefined
+  const folder = path.slice(house.length).split('/')[0]!
+  const level = levels.findIndex((folders) => folders.includes(folder))
+  return level < 0 ? undefined : { house, folder, level }
 }

@@ -1,7 +1,6 @@
 import { asText } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
-import type { PaneRecord } from '../terminal/panes.ts'
 import {
   groupOfPreset,
   makePresetId,
@@ -73,6 +72,12 @@ export async function loadTermPresets(): Promise<readonly PresetGroup[] | undefi
   return cached
 }
 
+interface PresetUser {
+  readonly sessionId: string
+  readonly presetId?: string
+  readonly projectId?: string
+}
+
 /**
  * Which preset each terminal belongs to. A reloaded page learns it from here, and so does the main process, which is
  * told only what has changed.
@@ -92,8 +97,8 @@ export class PresetBinds {
     return this.#table[sessionId]
   }
 
-  update(panes: readonly PaneRecord[], presets: readonly PresetGroup[]): void {
-    const binds = panes.flatMap(({ sessionId, presetId = this.#table[sessionId] }) =>
+  update(terminals: readonly PresetUser[], presets: readonly PresetGroup[]): void {
+    const binds = terminals.flatMap(({ sessionId, presetId = this.#table[sessionId] }) =>
       presetId ? [[sessionId, presetId] as const] : [],
     )
     this.#tell('binds', JSON.stringify(binds), () => {
@@ -101,7 +106,7 @@ export class PresetBinds {
       writePageJson(BIND_KEY, this.#table)
       void callBridge('syncTermPresetBinds', this.#table)
     })
-    for (const { sessionId, presetId, projectId } of panes) {
+    for (const { sessionId, presetId, projectId } of terminals) {
       const group = groupOfPreset(presets, presetId)?.name ?? ''
       if (group) this.#tell(`group ${sessionId}`, group, () => void callBridge('shellSetGroup', sessionId, group))
       if (!presetId && !projectId) continue

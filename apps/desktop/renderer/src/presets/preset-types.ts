@@ -3,11 +3,11 @@ import {
   type LooseRecord,
   makeId,
   type PermMode,
+  type TerminalCreated,
   type TerminalKind,
   type TermPresetGroup,
   type TermPresetSession,
 } from '@kelvaron/shared'
-import type { PaneRecord } from '../terminal/panes.ts'
 
 /** A login on another machine. The password is kept only as `safeEncrypt` made it. */
 export interface SshLogin {
@@ -216,11 +216,11 @@ export function presetGroupToStore(group: PresetGroup, now = new Date()): TermPr
 /** The form that saves a running terminal. Without any group, the answer's `groups` hold a new one. */
 export function presetDraftFromSession(
   groups: readonly PresetGroup[],
-  pane: Pick<PaneRecord, 'cwd' | 'kind' | 'meta' | 'permMode'>,
+  terminal: Pick<TerminalCreated, 'cwd' | 'meta'> & { readonly kind: TerminalKind; readonly permMode: PermMode },
 ): { groups: readonly PresetGroup[]; draft: PresetDraft; createdGroup: boolean } {
   const createdGroup = groups.length === 0
   const usable = createdGroup ? [{ id: makePresetId('g'), name: DEFAULT_GROUP_NAME, sessions: [] }] : groups
-  const { kind, meta, cwd, permMode } = pane
+  const { kind, meta, cwd, permMode } = terminal
   const login = kind === 'ssh' ? meta : undefined
   return {
     groups: usable,

@@ -1,6 +1,7 @@
 import type { CliIdleState } from '@kelvaron/shared'
 import type { PresetUses } from '../presets/preset-freq.ts'
 import type { PresetGroup } from '../presets/preset-types.ts'
+import type { TerminalStatus } from '../widgets/StatusDot.tsx'
 import { type GridSize, type PaneRecord, selectionAfter } from './panes.ts'
 
 /** What is known of an agent, and how a session ended. */
@@ -31,8 +32,6 @@ export function isPaneBusy(state: PanelState, { sessionId, kind }: PaneRecord): 
   const agent = kind === 'cli' ? state.agentStates.get(sessionId) : undefined
   return agent && agent !== 'unknown' ? agent === 'busy' : state.printing.has(sessionId)
 }
-
-export type TerminalStatus = 'busy' | 'idle' | 'asking' | 'timeout'
 
 export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
   if (state.agentStates.get(pane.sessionId) === 'timeout') return 'timeout'

@@ -1,11 +1,11 @@
-import type { TerminalStatus } from '../terminal/panel-state.ts'
-
-const LOOKS: Readonly<Record<TerminalStatus, { mark: string; label: string }>> = {
+const LOOKS = {
   busy: { mark: 'dot--busy', label: '执行中' },
   idle: { mark: 'dot--idle', label: '空闲' },
   asking: { mark: 'dot--wait', label: '等待确认' },
   timeout: { mark: 'dot--fail', label: '闲置超时，已关闭' },
-}
+} as const
+
+export type TerminalStatus = keyof typeof LOOKS
 
 export function StatusDot({ status }: { readonly status: TerminalStatus }) {
   const { mark, label } = LOOKS[status]
