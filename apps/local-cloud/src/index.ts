@@ -1,4 +1,5 @@
 export type { CloudUser } from './accounts.ts'
+export type { AskedModel, ModelQuestion } from './language-model.ts'
 export {
   type Fault,
   type LocalCloud,

@@ -4,8 +4,14 @@ import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { Accounts, type CloudUser, localUser } from './accounts.ts'
+import { deploymentSection } from './deployment.ts'
+import { type AskedModel, modelSection } from './language-model.ts'
 import { loginSection } from './login.ts'
+import { Phones } from './phones.ts'
+import { plansSection } from './plans.ts'
 import { Relay } from './relay.ts'
+import { remindersSection } from './reminders.ts'
+import { reportsSection } from './reports.ts'
 import { cloudUrl } from './running-cloud.ts'
 import { type Answer, type CloudRequest, failure, type Ground, Refusal, type Section } from './sections.ts'
 import { settingsSection } from './settings.ts'
@@ -28,6 +34,8 @@ export interface LocalCloud {
   readonly requests: readonly CloudRequest[]
   /** The phone's side. */
   readonly relay: Relay
+  /** The language model at `<url>/llm`. */
+  readonly model: AskedModel
   /** Logs a user in at once, without a browser. Another id is another account. */
   loginToken(id?: string): string
   user(id?: string): CloudUser
@@ -65,7 +73,8 @@ export async function startLocalCloud({
   const file = new StateFile(stateFile)
   const { state } = file
   const accounts = new Accounts(file, serviceToken)
-  const relay = new Relay({ isKnown: (token) => accounts.userOf(token) !== undefined, keepsRecords })
+  const relay = new Relay({ userOf: (token) => accounts.userOf(token)?.id, keepsRecords })
+  const phones = new Phones(relay, file)
   const requests: CloudRequest[] = []
   const faults = new Map<string, Fault>()
   /** The server itself forgets connections that became WebSockets. */
@@ -75,12 +84,25 @@ export async function startLocalCloud({
   const ground: Ground = {
     accounts,
     relay,
+    phones,
     file,
     folder: stateFile && dirname(stateFile),
     url: () => cloudUrl(state.address),
+    timeZoneOf: (userId) => state.reportConfigs[userId]?.tz ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
   }
   const alive: Section = { open: { 'GET /alive': () => ({ json: { ok: true } }) } }
-  const sections = [alive, loginSection(ground), settingsSection(ground), versionsSection()]
+  const model: AskedModel = { questions: [] }
+  const sections = [
+    alive,
+    loginSection(ground),
+    settingsSection(ground),
+    plansSection(ground),
+    remindersSection(ground),
+    reportsSection(ground),
+    versionsSection(ground),
+    modelSection(model),
+    deploymentSection(ground),
+  ]
   const addresses = sections.flatMap(addressesOf)
 
   function addressesOf({ open = {}, users = {} }: Section): Address[] {
@@ -135,13 +157,16 @@ export async function startLocalCloud({
     const request = parseRequest(incoming)
     if (request && keepsRecords) requests.push({ ...request, body: undefined })
 
-    const fault = faults.get('GET /api/bridge')
-    if (request?.path !== '/api/bridge') refuseUpgrade(connection, 404)
+    const fault = faults.get(`GET ${request?.path}`)
+    const user = accounts.userOf(request?.query.get('token') ?? '')
+    if (request?.path !== '/api/bridge' && request?.path !== '/api/phone') refuseUpgrade(connection, 404)
     else if (fault === 'refuse' || fault === 'drop') connection.destroy()
     else if (typeof fault === 'number') refuseUpgrade(connection, fault)
     else if (typeof fault === 'object') refuseUpgrade(connection, fault.status)
-    else if (!accounts.userOf(request.query.get('token') ?? '')) refuseUpgrade(connection, 401)
-    else if (fault !== 'hang') relay.accept(incoming, connection, head)
+    else if (!user) refuseUpgrade(connection, 401)
+    else if (fault === 'hang') return
+    else if (request.path === '/api/phone') phones.accept(user, incoming, connection, head)
+    else relay.accept(incoming, connection, head)
   }
 
   const server = createServer((incoming, response) => {
@@ -155,6 +180,7 @@ export async function startLocalCloud({
     url: ground.url(),
     requests,
     relay,
+    model,
     loginToken: (id) => accounts.logIn(localUser(id)),
     user: localUser,
     setPresets(groups, id) {
@@ -170,6 +196,7 @@ export async function startLocalCloud({
       for (const connection of upgraded) connection.destroy()
       await new Promise((resolve) => server.close(resolve))
       for (const section of sections) section.close?.()
+      phones.close()
     },
   }
 }

@@ -1,3 +1,5 @@
+import { escapeHtml } from './html.ts'
+
 /** The page that the browser shows during a login. The same tab also says how it ended. */
 export function loginPage(status: 'pending' | 'completed' | 'failed' | 'expired', name: string): string {
   const text = {
@@ -19,10 +21,6 @@ export function loginPage(status: 'pending' | 'completed' | 'failed' | 'expired'
 <style>${STYLE}</style>
 <main>${LOGO}${text}</main>
 </html>`
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 }
 
 const STYLE = `

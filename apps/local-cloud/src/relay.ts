@@ -4,7 +4,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 
-/** One JSON text message between the cloud and a desktop. */
+/** One JSON text message between the cloud and a desktop or a phone. */
 export interface Frame {
   readonly type: string
   readonly [field: string]: unknown
@@ -17,24 +17,32 @@ export interface Registration {
   readonly token: string
 }
 
-/** A desktop that does not answer the phone within this time won't. */
+/** A desktop that is connected. */
+export interface Desktop {
+  readonly userId: string
+  readonly registration: Registration
+}
+
+/** A desktop that does not answer within this time won't. */
 const ANSWER_TIMEOUT_MS = 15_000
+/** Desktops cut what they send below this. */
+const MAX_FRAME_BYTES = 1024 * 1024
 
 interface RelayOptions {
-  readonly isKnown: (token: string) => boolean
+  readonly userOf: (token: string) => string | undefined
   readonly keepsRecords: boolean
 }
 
-/** Connects desktops with the phone. The phone is whoever holds this object: it asks desktops and hears their events. */
+/** Holds the connections of the desktops: whoever has this object can ask them and hears their events. */
 export class Relay {
   /** Every registration, repeated ones too, oldest first. */
   readonly registrations: Registration[] = []
   /** Everything else that desktops sent, but for heartbeats, oldest first. */
   readonly frames: Frame[] = []
-  readonly #server = new WebSocketServer({ noServer: true })
+  readonly #server = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES })
   /** The one that registered last stands last. */
-  readonly #desktops = new Map<string, { readonly socket: WebSocket; readonly registration: Registration }>()
-  readonly #events = new EventEmitter<{ frame: [Frame]; registered: [] }>()
+  readonly #desktops = new Map<WebSocket, Desktop>()
+  readonly #events = new EventEmitter<{ frame: [Frame, Desktop | undefined]; changed: [userId: string] }>()
   readonly #options: RelayOptions
 
   constructor(options: RelayOptions) {
@@ -47,10 +55,12 @@ export class Relay {
     this.#server.handleUpgrade(request, connection, head, (socket) => {
       socket.on('error', () => socket.terminate())
       socket.on('message', (data) => this.#receive(socket, String(data)))
-      socket.on('close', () => {
-        for (const [id, desktop] of this.#desktops) if (desktop.socket === socket) this.#desktops.delete(id)
-      })
+      socket.on('close', () => this.#forget(socket))
     })
+  }
+
+  desktopsOf(userId: string): Desktop[] {
+    return [...this.#desktops.values()].filter((desktop) => desktop.userId === userId)
   }
 
   /** Waits for a desktop, and answers the last one that registered. */
@@ -58,7 +68,7 @@ export class Relay {
     while (true) {
       const last = [...this.#desktops.values()].at(-1)
       if (last) return last.registration
-      await once(this.#events, 'registered')
+      await once(this.#events, 'changed')
     }
   }
 
@@ -88,17 +98,33 @@ export class Relay {
     })
   }
 
-  onFrame(listener: (frame: Frame) => void): () => void {
+  onFrame(listener: (frame: Frame, from: Desktop | undefined) => void): () => void {
     this.#events.on('frame', listener)
     return () => this.#events.off('frame', listener)
+  }
+
+  /** A desktop of this user came or went. */
+  onChange(listener: (userId: string) => void): () => void {
+    this.#events.on('changed', listener)
+    return () => this.#events.off('changed', listener)
   }
 
   /** Sends a frame to a desktop as the cloud itself, by default to the last one that registered. */
   async send(frame: Frame, deviceId?: string): Promise<void> {
     const target = deviceId ?? (await this.desktop()).deviceId
-    const desktop = this.#desktops.get(target)
-    if (!desktop) throw new Error(`${target} is not connected`)
-    desktop.socket.send(JSON.stringify(frame))
+    const entry = [...this.#desktops].findLast(([, { registration }]) => registration.deviceId === target)
+    if (!entry) throw new Error(`${target} is not connected`)
+    entry[0].send(JSON.stringify(frame))
+  }
+
+  /** Sends a frame to the desktops of a user, or to one of them. False when there is none. */
+  sendToUser(userId: string, frame: Frame, deviceId?: string): boolean {
+    const targets = [...this.#desktops].filter(
+      ([, desktop]) =>
+        desktop.userId === userId && (deviceId === undefined || desktop.registration.deviceId === deviceId),
+    )
+    for (const [socket] of targets) socket.send(JSON.stringify(frame))
+    return targets.length > 0
   }
 
   /** Cuts every connection, as a failing network does. */
@@ -116,25 +142,35 @@ export class Relay {
       this.#register(socket, frame as unknown as Registration)
     } else if (frame.type !== 'pong') {
       if (this.#options.keepsRecords) this.frames.push(frame)
-      this.#events.emit('frame', frame)
+      this.#events.emit('frame', frame, this.#desktops.get(socket))
     }
   }
 
   #register(socket: WebSocket, { deviceId, name, pairCode, token }: Registration): void {
-    if (!this.#options.isKnown(token)) {
+    const userId = this.#options.userOf(token)
+    if (userId === undefined) {
       socket.send(JSON.stringify({ type: 'error', message: 'unknown token' }))
       return
     }
     const registration = { deviceId, name, pairCode, token }
     if (this.#options.keepsRecords) this.registrations.push(registration)
-    this.#desktops.delete(deviceId)
-    this.#desktops.set(deviceId, { socket, registration })
+    for (const [other, desktop] of this.#desktops) {
+      const isSame = desktop.userId === userId && desktop.registration.deviceId === deviceId
+      if (isSame) this.#desktops.delete(other)
+    }
+    this.#desktops.set(socket, { userId, registration })
     socket.send(JSON.stringify({ type: 'registered', deviceId }))
-    this.#events.emit('registered')
+    this.#events.emit('changed', userId)
+  }
+
+  #forget(socket: WebSocket): void {
+    const desktop = this.#desktops.get(socket)
+    this.#desktops.delete(socket)
+    if (desktop) this.#events.emit('changed', desktop.userId)
   }
 }
 
-function parseFrame(text: string): Frame | undefined {
+export function parseFrame(text: string): Frame | undefined {
   try {
     const value: unknown = JSON.parse(text)
     return typeof value === 'object' && value !== null && 'type' in value ? (value as Frame) : undefined

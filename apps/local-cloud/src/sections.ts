@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { Accounts, CloudUser } from './accounts.ts'
+import type { Phones } from './phones.ts'
 import type { Relay } from './relay.ts'
 import type { StateFile } from './state-file.ts'
 
@@ -7,12 +8,15 @@ import type { StateFile } from './state-file.ts'
 export interface Ground {
   readonly accounts: Accounts
   readonly relay: Relay
+  readonly phones: Phones
   /** Small records; whatever grows lies in files of its own in `folder`. */
   readonly file: StateFile
   /** Nothing in a cloud that forgets everything when it closes. */
   readonly folder: string | undefined
   /** The base address, without a slash at its end. */
   url(): string
+  /** By whose clock a user's days and reminders count. */
+  timeZoneOf(userId: string): string
 }
 
 /** One subject of the service: its addresses and what they do. A part such as `:id` fits any text. */

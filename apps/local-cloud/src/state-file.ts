@@ -2,6 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { CloudUser } from './accounts.ts'
+import type { DeploymentBook } from './deployment.ts'
+import type { PairedDesktop } from './phones.ts'
+import type { PlanBook } from './plans.ts'
+import type { Reminder } from './reminders.ts'
+import type { ReportConfig } from './reports.ts'
+import type { AppVersion } from './versions.ts'
 
 export interface CloudState {
   /** Where the cloud listens; kept, so that a later start finds a running one. */
@@ -11,6 +17,15 @@ export interface CloudState {
   /** By the user's id. */
   readonly settings: Record<string, { settings: Record<string, string>; updatedAt: number }>
   readonly presets: Record<string, readonly unknown[]>
+  /** The desktops that the phones of a user were paired with. */
+  readonly pairs: Record<string, readonly PairedDesktop[]>
+  readonly plans: Record<string, PlanBook>
+  readonly reminders: Record<string, readonly Reminder[]>
+  readonly reportConfigs: Record<string, ReportConfig>
+  /** By user and device. */
+  readonly deployment: Record<string, DeploymentBook>
+  /** Newest first; they belong to everybody. */
+  versions: readonly AppVersion[]
 }
 
 /** The cloud's memory: one JSON file that only its owner can read, or nothing but memory for a cloud without one. */
@@ -33,7 +48,18 @@ export class StateFile {
 }
 
 function emptyState(): CloudState {
-  return { address: { port: 0, secret: randomBytes(18).toString('base64url') }, logins: {}, settings: {}, presets: {} }
+  return {
+    address: { port: 0, secret: randomBytes(18).toString('base64url') },
+    logins: {},
+    settings: {},
+    presets: {},
+    pairs: {},
+    plans: {},
+    reminders: {},
+    reportConfigs: {},
+    deployment: {},
+    versions: [],
+  }
 }
 
 /** Nothing when there is no file yet. A damaged one is moved aside: logging in again brings everything needed back. */

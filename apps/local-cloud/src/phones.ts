@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
+import { type WebSocket, WebSocketServer } from 'ws'
+import type { CloudUser } from './accounts.ts'
+import { type Frame, parseFrame, type Relay } from './relay.ts'
+import type { StateFile } from './state-file.ts'
+
+/** Pictures travel in requests. */
+const MAX_REQUEST_BYTES = 8 * 1024 * 1024
+const ANSWER_TIMEOUT_MS = 30_000
+/** A command may run for two minutes. */
+const COMMAND_TIMEOUT_MS = 130_000
+/** What the desktop allows a previewed page when the phone names no time. */
+const PAGE_TIMEOUT_MS = 285_000
+
+interface Phone {
+  readonly user: CloudUser
+  readonly socket: WebSocket
+}
+
+interface Waiting {
+  readonly phone: Phone
+  /** The phone's own name of its request. */
+  readonly requestId: string
+  readonly timer: NodeJS.Timeout
+}
+
+export interface PairedDesktop {
+  readonly deviceId: string
+  readonly name: string
+}
+
+/** The phones of the users: each sees and asks the desktops that it was paired with. */
+export class Phones {
+  readonly #relay: Relay
+  readonly #file: StateFile
+  readonly #server = new WebSocketServer({ noServer: true, maxPayload: 2 * MAX_REQUEST_BYTES })
+  readonly #phones = new Set<Phone>()
+  readonly #waiting = new Map<string, Waiting>()
+
+  constructor(relay: Relay, file: StateFile) {
+    this.#relay = relay
+    this.#file = file
+    relay.onFrame((frame, from) => {
+      if (from) this.#forward(frame, from.userId, from.registration.deviceId)
+    })
+    relay.onChange((userId) => {
+      for (const phone of this.#phonesOf(userId)) this.#sendDevices(phone)
+    })
+  }
+
+  /** Takes over a WebSocket handshake at `/api/phone`. */
+  accept(user: CloudUser, request: IncomingMessage, connection: Duplex, head: Buffer): void {
+    this.#server.handleUpgrade(request, connection, head, (socket) => {
+      const phone = { user, socket }
+      this.#phones.add(phone)
+      socket.on('error', () => socket.terminate())
+      socket.on('message', (data) => this.#receive(phone, String(data)))
+      socket.on('close', () => this.#phones.delete(phone))
+      this.#sendDevices(phone)
+    })
+  }
+
+  /** Tells all phones of a user. */
+  send(userId: string, frame: Frame): void {
+    for (const phone of this.#phonesOf(userId)) phone.socket.send(JSON.stringify(frame))
+  }
+
+  close(): void {
+    for (const { timer } of this.#waiting.values()) clearTimeout(timer)
+  }
+
+  #phonesOf(userId: string): Phone[] {
+    return [...this.#phones].filter(({ user }) => user.id === userId)
+  }
+
+  #pairsOf(userId: string): readonly PairedDesktop[] {
+    return this.#file.state.pairs[userId] ?? []
+  }
+
+  #receive(phone: Phone, text: string): void {
+    const frame = parseFrame(text)
+    if (frame?.type === 'pair') this.#pair(phone, String(frame.pairCode ?? ''))
+    else if (frame?.type === 'request') this.#ask(phone, frame, text.length)
+    else if (frame?.type === 'ping') phone.socket.send(JSON.stringify({ type: 'pong' }))
+  }
+
+  #pair(phone: Phone, pairCode: string): void {
+    const wanted = pairCode.trim().toUpperCase()
+    const found = this.#relay
+      .desktopsOf(phone.user.id)
+      .find(({ registration }) => wanted && registration.pairCode.toUpperCase() === wanted)
+    if (!found) {
+      phone.socket.send(JSON.stringify({ type: 'error', message: '没有找到这个配对码的电脑' }))
+      return
+    }
+    const { deviceId, name } = found.registration
+    const others = this.#pairsOf(phone.user.id).filter((pair) => pair.deviceId !== deviceId)
+    this.#file.state.pairs[phone.user.id] = [...others, { deviceId, name }]
+    this.#file.save()
+    phone.socket.send(JSON.stringify({ type: 'paired', deviceId, name }))
+    this.#sendDevices(phone)
+  }
+
+  #sendDevices({ user, socket }: Phone): void {
+    const online = new Map(
+      this.#relay.desktopsOf(user.id).map(({ registration }) => [registration.deviceId, registration]),
+    )
+    const devices = this.#pairsOf(user.id).map(({ deviceId, name }) => ({
+      deviceId,
+      name: online.get(deviceId)?.name ?? name,
+      online: online.has(deviceId),
+    }))
+    socket.send(JSON.stringify({ type: 'devices', devices }))
+  }
+
+  #ask(phone: Phone, frame: Frame, size: number): void {
+    const requestId = String(frame.requestId ?? '')
+    const refuse = (error: string) => {
+      phone.socket.send(JSON.stringify({ type: 'response', requestId, body: { ok: false, error } }))
+    }
+    const pair = this.#pairsOf(phone.user.id).find(({ deviceId }) => deviceId === frame.deviceId)
+    if (size > MAX_REQUEST_BYTES) refuse('请求内容过大')
+    else if (!pair) refuse('没有与这台电脑配对')
+    else this.#pass(phone, frame, pair, refuse)
+  }
+
+  #pass(phone: Phone, frame: Frame, { deviceId }: PairedDesktop, refuse: (error: string) => void): void {
+    const ownId = randomUUID()
+    const timer = setTimeout(() => {
+      this.#waiting.delete(ownId)
+      refuse('电脑没有回应')
+    }, timeoutOf(frame))
+    this.#waiting.set(ownId, { phone, requestId: String(frame.requestId ?? ''), timer })
+    const { deviceId: _, ...request } = frame
+    if (this.#relay.sendToUser(phone.user.id, { ...request, requestId: ownId }, deviceId)) return
+    this.#settle(ownId)
+    refuse('电脑不在线')
+  }
+
+  #settle(ownId: string): void {
+    clearTimeout(this.#waiting.get(ownId)?.timer)
+    this.#waiting.delete(ownId)
+  }
+
+  #forward(frame: Frame, userId: string, deviceId: string): void {
+    if (frame.type === 'response' || frame.type === 'web:proxy:chunk') {
+      const ownId = String(frame.requestId)
+      const asked = this.#waiting.get(ownId)
+      if (!asked || asked.phone.user.id !== userId) return
+      asked.phone.socket.send(JSON.stringify({ ...frame, requestId: asked.requestId, deviceId }))
+      if (frame.type === 'response') this.#settle(ownId)
+    } else if (this.#pairsOf(userId).some((pair) => pair.deviceId === deviceId)) {
+      this.send(userId, { ...frame, deviceId })
+    }
+  }
+}
+
+function timeoutOf({ method, timeoutMs }: Frame): number {
+  if (method === 'term:exec' || method === 'agent:exec') return COMMAND_TIMEOUT_MS
+  if (method === 'web:proxy') return (Number(timeoutMs) || PAGE_TIMEOUT_MS) + 10_000
+  return ANSWER_TIMEOUT_MS
+}
