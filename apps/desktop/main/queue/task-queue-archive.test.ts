@@ -155,6 +155,33 @@ test('a queue follows its terminal, never a terminal that is still open or was o
   expect(rowIds()).toEqual(['tsh_b'])
 })
 
+test('after reopening, each agent of a project finds its own tasks, however it is started', () => {
+  const open = (stage: ReturnType<typeof queueStage>, sessionId: string, cmd: string) => {
+    stage.terminal(sessionId, { projectId: 'app', meta: { cmd }, agent: 'busy' })
+    return statuses(stage.queue.taskQueueGet(sessionId))
+  }
+  const first = nextRun()
+  for (const agent of ['claude', 'codex', 'gemini']) {
+    open(first, `tsh_${agent}`, agent)
+    first.queue.taskQueueAdd(`tsh_${agent}`, { title: `for ${agent}` })
+  }
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+
+  const second = nextRun()
+  expect(open(second, 'tsh_1', 'gemini')).toEqual(['for gemini:queued'])
+  expect(open(second, 'tsh_2', 'claude -c')).toEqual(['for claude:queued'])
+  expect(open(second, 'tsh_3', 'kimi')).toEqual([])
+  second.queue.flushTaskQueue()
+  second.queue.dispose()
+
+  // an earlier version has stored it without its agent
+  inStore((database) => database.exec("UPDATE task_queue_owners SET owner_key = 'project:app'"))
+  const third = nextRun()
+  expect(open(third, 'tsh_4', 'claude')).toHaveLength(1)
+  expect(third.queue.taskQueueGet('tsh_4').status).toBe('paused')
+})
+
 test('of several queues that a terminal left behind, the newest comes first; a preset may be known late', () => {
   const { queue, terminal, close } = nextRun()
   vi.spyOn(Date, 'now').mockReturnValue(2000)

@@ -1,4 +1,4 @@
-import { folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
+import { cliKeyFromCommand, folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
@@ -12,10 +12,18 @@ import type { QueueTable } from './task-queue-table.ts'
 function ownerKeyOf(terminal: TerminalSessionInfo): string | undefined {
   if (terminal.hidden) return undefined
   if (terminal.presetId) return `preset:${terminal.presetId}`
-  if (terminal.projectId) return `project:${terminal.projectId}`
-  const folder = folderKey(terminal.cwd)
   const command = (terminal.meta?.cmd ?? '').trim().toLowerCase()
+  // several agents may work on one project, and none may get the tasks of another
+  if (terminal.projectId) return `project:${terminal.projectId}:${cliKeyFromCommand(command) ?? command}`
+  const folder = folderKey(terminal.cwd)
   return folder ? `cwd:${terminal.kind}:${command}:${folder}` : undefined
+}
+
+/** Earlier versions named a project without its agent. */
+function formerKeyOf(terminal: TerminalSessionInfo): string | undefined {
+  return terminal.kind === 'cli' && !terminal.presetId && terminal.projectId
+    ? `project:${terminal.projectId}`
+    : undefined
 }
 
 /** Every start gives a terminal a new id. This finds the queue that the same terminal left behind. */
@@ -52,13 +60,16 @@ export class QueueIdentity {
     this.#table.setOwner(sessionId, key)
     if (this.#table.peek(sessionId)?.items.length && !beforeOwnTasks) return false
 
-    const earlier = this.#newestLeftBehind(key, new Set(live.map((info) => info.sessionId)))
+    const liveIds = new Set(live.map((info) => info.sessionId))
+    const earlier =
+      this.#newestLeftBehind(key, liveIds) ?? heldBack(this.#newestLeftBehind(formerKeyOf(terminal), liveIds))
     if (!earlier) return false
     this.#takeOver(sessionId, earlier, key)
     return true
   }
 
-  #newestLeftBehind(key: string, live: ReadonlySet<string>): TaskQueueState | undefined {
+  #newestLeftBehind(key: string | undefined, live: ReadonlySet<string>): TaskQueueState | undefined {
+    if (!key) return undefined
     let newest: TaskQueueState | undefined
     for (const state of this.#table.states()) {
       const isCandidate =
@@ -128,6 +139,11 @@ export class QueueIdentity {
   adoptForOpenTerminals(): void {
     for (const { sessionId } of this.#terminals.shellStreamList()) this.adopt(sessionId, { beforeOwnTasks: true })
   }
+}
+
+/** Another agent of the project may have left it behind, so the user decides whether it goes on here. */
+function heldBack(state: TaskQueueState | undefined): TaskQueueState | undefined {
+  return state?.status === 'running' ? { ...state, status: 'paused' } : state
 }
 
 /** A queue that is at work goes on, but starts nothing that the user had held back. */
