@@ -64,7 +64,6 @@ function report({ name, value, unit, limit, beside }: Result): void {
 /** Everything that takes part in a terminal, with a stand-in for the window that takes records as text. */
 class Stage {
   readonly screens = new ScreenWatcher({
-    reply: (sessionId, data) => this.bridge.shellStreamStdin(sessionId, data),
     hookState: () => ({
       scriptsInstalled: false,
       claudeHooksInstalled: false,
@@ -99,6 +98,7 @@ class Stage {
       presetGroups: () => [],
       broadcast: () => undefined,
     })
+    this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data))
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -26,7 +26,6 @@ beforeEach(() => {
   writeFileSync(join(folder, '.bashrc'), "PS1='me@here:\\w$ '\n")
   if (!process.env.SHOW) vi.spyOn(console, 'log').mockImplementation(() => {})
   sensing = new ScreenWatcher({
-    reply: (sessionId, data) => terminals.shellStreamStdin(sessionId, data),
     hookState: () => ({
       scriptsInstalled: false,
       claudeHooksInstalled: false,
@@ -56,6 +55,7 @@ beforeEach(() => {
     presetGroups: () => [],
     broadcast: () => {},
   })
+  sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data))
   queue = new TaskQueue(terminals, sensing)
   queue.initTaskQueue(join(folder, 'data', 'task-queues.sqlite3'))
 })

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { ProviderUpsertInput } from './cli-provider-store.ts'
-import type { Providers } from './providers.ts'
+import type { Providers } from './open-providers.ts'
 import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome

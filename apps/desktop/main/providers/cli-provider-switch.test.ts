@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
 import type { CliKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { Providers } from './providers.ts'
+import type { Providers } from './open-providers.ts'
 import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome

@@ -5,8 +5,8 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { injectClaudeSettingsArg, settingsFileName } from './cli-provider-session.ts'
 import { rawSectionValue } from './local-config-detect.ts'
+import type { Providers } from './open-providers.ts'
 import { providerHandlers } from './provider-handlers.ts'
-import type { Providers } from './providers.ts'
 import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome

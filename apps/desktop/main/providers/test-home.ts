@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import type { CliKind } from '@kelvaron/shared'
 import { vi } from 'vitest'
 import type { ProviderUpsertInput } from './cli-provider-store.ts'
-import { openProviders, type Providers } from './providers.ts'
+import { openProviders, type Providers } from './open-providers.ts'
 
 /** For tests: a home folder of their own, with the provider services over it, and a quiet console until its end. */
 export async function openTestHome(): Promise<{ home: TestHome; providers: Providers }> {

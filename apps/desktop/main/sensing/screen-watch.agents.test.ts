@@ -18,7 +18,6 @@ beforeEach(() => {
   home = fs.mkdtempSync(path.join(os.tmpdir(), 'screen-watch-'))
   prompts = []
   watcher = new ScreenWatcher({
-    reply: (_, data) => terminal.write(data),
     hookState: () => ({
       scriptsInstalled: false,
       claudeHooksInstalled: false,
@@ -26,6 +25,7 @@ beforeEach(() => {
       detail: '',
     }),
   })
+  watcher.replies.add((_, data) => terminal.write(data))
   watcher.onCliPermissionDetected((event) => {
     prompts.push(event.promptText)
     const answer = prompts.length === 1 ? event.options[0] : event.options.at(-1)

@@ -23,7 +23,8 @@ async function replay(name: string, withReports: boolean) {
   const prompts: string[] = []
   const done: string[] = []
   const marks: Record<string, string> = {}
-  const watcher = new ScreenWatcher({ reply: (_, data) => replies.push(data), hookState: () => noHooks })
+  const watcher = new ScreenWatcher({ hookState: () => noHooks })
+  watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id) })
   let now = 0

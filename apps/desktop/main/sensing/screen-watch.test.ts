@@ -17,7 +17,6 @@ beforeEach(() => {
   hasHooks = false
   events = []
   watcher = new ScreenWatcher({
-    reply: () => {},
     hookState: () => ({
       scriptsInstalled: hasHooks,
       claudeHooksInstalled: hasHooks,

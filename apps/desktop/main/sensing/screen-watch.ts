@@ -21,15 +21,14 @@ interface WatchedTerminal {
 }
 
 export interface ScreenWatcherOptions {
-  /** Writes to a terminal's program, as a terminal answers queries; nobody typed it. */
-  readonly reply: (sessionId: string, data: string) => void
   readonly hookState: HookStateReader
   readonly clock?: Clock
 }
 
 /** Reads the screens of all terminals with an agent in them: is it busy, idle or asking? */
 export class ScreenWatcher implements Sensing {
-  readonly #reply: ScreenWatcherOptions['reply']
+  /** What a terminal answers to its program's queries; nobody typed it. */
+  readonly replies = new Listeners<[sessionId: string, data: string]>('[CliIdle] reply')
   readonly #hookState: HookStateReader
   readonly #clock: Clock
   readonly #terminals = new Map<string, WatchedTerminal>()
@@ -41,7 +40,6 @@ export class ScreenWatcher implements Sensing {
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
-    this.#reply = options.reply
     this.#hookState = options.hookState
     this.#clock = options.clock ?? systemClock
   }
@@ -247,7 +245,7 @@ export class ScreenWatcher implements Sensing {
     }
     screen.onTitle((title) => reported(() => reports.readTitle(title, this.#clock.now())))
     screen.onOsc(STATE_REPORT_CODE, (data) => {
-      if (data === STATE_REPORT_QUERY) this.#reply(sessionId, STATE_REPORT_ANSWER)
+      if (data === STATE_REPORT_QUERY) this.replies.emit(sessionId, STATE_REPORT_ANSWER)
       else reported(() => reports.readState(data, this.#clock.now()))
     })
     return idle

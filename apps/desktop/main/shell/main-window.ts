@@ -1,6 +1,7 @@
 import { appendFileSync } from 'node:fs'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { Listeners } from '../kit/listeners.ts'
 import type { AppState } from './app-state.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
@@ -15,14 +16,14 @@ export interface MainWindowDeps {
   readonly requestQuit: () => void
   /** Takes over when the main window goes to the tray. */
   readonly pet: Pick<FloatingWindow, 'showIfEnabled' | 'isVisible'>
-  /** Called once for each main window that is made. */
-  readonly onCreated: (window: HostWindow) => void
   readonly consoleLog: string
   readonly icon: string
 }
 
 /** Made hidden at the start, hidden to the tray when closed, shown whenever somebody asks for it. */
 export class MainWindow {
+  /** Runs once for each main window that is made. */
+  readonly created = new Listeners<[window: HostWindow]>('[main] window')
   readonly #deps: MainWindowDeps
   #window: HostWindow | undefined
   #ready = false
@@ -91,7 +92,7 @@ export class MainWindow {
     for (const event of ['show', 'restore', 'minimize', 'hide', 'closed'] as const) {
       window.on(event, () => sendToAll(host, 'onMainVisibility', { visible: this.isShown() }))
     }
-    this.#deps.onCreated(window)
+    this.created.emit(window)
     void window.load('/main').catch((error) => console.error('[main] main page failed to load:', error))
   }
 

@@ -15,8 +15,6 @@ type Delivery =
 export interface PermPopupDeps {
   readonly host: Host
   readonly mainWindow: () => HostWindow | undefined
-  /** A request that was decided while the page was loading is not shown any more. */
-  readonly isStillPending: (sessionId: string) => boolean
 }
 
 /**
@@ -54,10 +52,7 @@ export class PermPopupWindow {
     this.#ready = true
     const flushing = waiting.length > 0 ? `, flushing ${waiting.length} queued request(s)` : ''
     console.log(`[CliPerm] popup window DOM ready${flushing}`)
-    for (const item of waiting) {
-      if (item.kind === 'permission' && !this.#deps.isStillPending(item.card.sessionId)) continue
-      quietly(() => this.#push(item))
-    }
+    for (const item of waiting) quietly(() => this.#push(item))
   }
 
   setVisible(visible: unknown): void {

@@ -2,6 +2,7 @@ import type { KelvaronMemoryStore } from '@kelvaron/server'
 import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { Listeners } from '../kit/listeners.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import { type AppState, parseCloseBehavior } from './app-state.ts'
 import type { Handlers } from './serve-bridge.ts'
@@ -13,23 +14,25 @@ const HOOKS_KEY = 'term.sense.cliHooks'
 export interface SettingsSurfaceDeps {
   readonly host: Host
   readonly state: AppState
-  readonly setPetEnabled: (enabled: boolean) => void
-  readonly setHooksInstalled: (installed: boolean) => void
-  /** Account settings follow the user to other machines. */
-  readonly onAccountSettingChanged: (key: string) => void
+  readonly store: KelvaronMemoryStore
 }
 
 /** The user's choices: texts under dotted keys, and what writing each of them means. */
 export class SettingsSurface implements SettingAccess {
+  /** A page has written a setting. */
+  readonly written = new Listeners<[key: string, value: string]>('[main] setting written')
+  /** Like `written`, and also for what the user's other computers have changed. */
+  readonly changed = new Listeners<[key: string, value: string]>('[main] setting changed')
   readonly #deps: SettingsSurfaceDeps
   #store: KelvaronMemoryStore | undefined
 
   constructor(deps: SettingsSurfaceDeps) {
     this.#deps = deps
-  }
-
-  open(store: KelvaronMemoryStore): void {
-    this.#store = store
+    this.#store = deps.store
+    const { state } = deps
+    state.closeBehavior = parseCloseBehavior(this.getSetting('ui.closeBehavior')) ?? 'minimize'
+    state.taskqFollowMain = this.getSetting('ui.taskqFollowMain') === 'true'
+    state.showFloatingPet = this.getSetting('ui.showFloatingPet') !== 'false'
   }
 
   close(): void {
@@ -55,13 +58,6 @@ export class SettingsSurface implements SettingAccess {
     return this.getSetting(HOOKS_KEY) !== 'false'
   }
 
-  loadLiveSettings(): void {
-    const { state } = this.#deps
-    state.closeBehavior = parseCloseBehavior(this.getSetting('ui.closeBehavior')) ?? 'minimize'
-    state.taskqFollowMain = this.getSetting('ui.taskqFollowMain') === 'true'
-    state.showFloatingPet = this.getSetting('ui.showFloatingPet') !== 'false'
-  }
-
   handlers(): Pick<Handlers, 'getSetting' | 'setSetting' | 'uiThemePreview' | 'listAuditEntries'> {
     return {
       // the token never leaves the main process
@@ -77,22 +73,16 @@ export class SettingsSurface implements SettingAccess {
     const text = settingText(value)
     this.setSetting(key, text)
     this.#broadcastUiTheme(themePatchOf(key, text))
-    this.#deps.onAccountSettingChanged(key)
-    this.applyAccountSettingSideEffects(key, text)
     sendToAll(this.#deps.host, 'onSettingChanged', { key, value })
     this.#applyLiveSetting(key, text)
-  }
-
-  /** Also called for each value that arrives from the account's other machines. */
-  applyAccountSettingSideEffects(key: string, value: string): void {
-    if (key === HOOKS_KEY) this.#deps.setHooksInstalled(value !== 'false')
+    this.written.emit(key, text)
+    this.changed.emit(key, text)
   }
 
   #applyLiveSetting(key: string, value: string): void {
     const { state } = this.#deps
     if (key === 'ui.closeBehavior') state.closeBehavior = parseCloseBehavior(value) ?? state.closeBehavior
     else if (key === 'ui.taskqFollowMain') state.taskqFollowMain = value === 'true'
-    else if (key === 'ui.showFloatingPet') this.#deps.setPetEnabled(value !== 'false')
   }
 
   #broadcastUiTheme(patch: UiThemePatch): void {

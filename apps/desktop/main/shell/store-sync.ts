@@ -19,7 +19,7 @@ export function startStoreSync(
   store: KelvaronMemoryStore,
   auth: CloudAuth,
   config: CloudApiConfig,
-): Pick<CloudApiSync, 'setAuth' | 'stop'> {
+): Pick<CloudApiSync, 'setAuth'> & { dispose(): void } {
   const ready = `[Memory] Local SQLite ready: ${store.path}`
   const base = config.getCloudApiBase()
   const serviceToken = config.getCloudApiToken()
@@ -28,10 +28,10 @@ export function startStoreSync(
     sync.setAuth(auth.getEffectiveToken(), auth.getEffectiveUserId())
     sync.start()
     console.log(`${ready} (sync via Cloud API)`)
-    return sync
+    return { setAuth: (token, userId) => sync.setAuth(token, userId), dispose: () => sync.stop() }
   }
   const connection = run.readEnv(['KELVARON_POSTGRES_URL', 'DATABASE_URL'])
   const sync = connection ? startPostgresMemorySync(store, connection, logger) : undefined
   console.log(`${ready} (${connection ? 'sync via direct PostgreSQL — dev only' : 'sync disabled'})`)
-  return { setAuth: () => undefined, stop: () => sync?.stop() }
+  return { setAuth: () => undefined, dispose: () => sync?.stop() }
 }

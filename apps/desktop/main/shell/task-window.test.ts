@@ -17,16 +17,15 @@ function openDesk(options: MemoryHostOptions = {}) {
   const host = new MemoryHost(options)
   const state = new AppState()
   const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-windows-')))
-  const main: MainWindow = new MainWindow({
+  const main = new MainWindow({
     host,
     state,
     requestQuit: () => undefined,
     pet: { showIfEnabled: () => undefined, isVisible: () => true },
-    onCreated: (window) => tasks.followMainWindow(window),
     consoleLog: '/dev/null',
     icon: '',
   })
-  const tasks: TaskWindow = new TaskWindow({
+  const tasks = new TaskWindow({
     host,
     state,
     mainWindow: () => main.window,
@@ -36,6 +35,7 @@ function openDesk(options: MemoryHostOptions = {}) {
     devServer: false,
     icon: '',
   })
+  main.created.add((window) => tasks.followMainWindow(window))
   main.createMainWindow()
   return { host, state, main, tasks, windowState, mainWindow: () => main.window!, panel: () => tasks.window! }
 }

@@ -8,7 +8,7 @@ import type { TaskWindow } from './task-window.ts'
 import type { TaskWindowSwitch } from './task-window-switch.ts'
 import { isAlive } from './window-common.ts'
 
-export interface AppWindows {
+interface HandledWindows {
   readonly main: MainWindow
   readonly pet: FloatingWindow
   readonly tasks: TaskWindow
@@ -18,7 +18,10 @@ export interface AppWindows {
 }
 
 /** What pages ask of the windows themselves. */
-export function windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }: AppWindows, requestQuit: () => void) {
+export function windowHandlers(
+  { main, pet, tasks, taskSwitch, detail, preview }: HandledWindows,
+  requestQuit: () => void,
+) {
   return {
     toggleMainWindow: () => main.toggle(),
     showMainWindow: () => main.createMainWindow(),

@@ -45,7 +45,6 @@ function openMain(closeBehavior: 'minimize' | 'quit', { tray = true, petIsVisibl
     state,
     requestQuit,
     pet,
-    onCreated: () => undefined,
     consoleLog: '/dev/null',
     icon: '',
   })
@@ -100,19 +99,14 @@ const card = (sessionId: string) => ({
 
 test('cards wait for their page; one decided meanwhile is never shown', async () => {
   const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
-  const pending = new Set(['t1', 't2'])
-  const popup = new PermPopupWindow({
-    host,
-    mainWindow: () => undefined,
-    isStillPending: (sessionId) => pending.has(sessionId),
-  })
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
   popup.sendPermRequestToPopup(card('t1'))
   popup.sendPermRequestToPopup(card('t2'))
   popup.sendTaskDoneToPopup({ id: 'td-1', title: 'done', body: '' })
   const window = host.windowOf('/perm-popup')!
   await vi.advanceTimersByTimeAsync(100)
   expect([window.sent.length, window.isVisible()]).toEqual([0, false])
-  pending.delete('t1')
+  popup.dropPermRequests('t1')
   popup.pageReady()
   expect(window.sent.map((push) => push.event)).toEqual(['onCliPermRequest', 'onTaskDoneShow'])
 
@@ -124,7 +118,7 @@ test('cards wait for their page; one decided meanwhile is never shown', async ()
 
 test('a popup page that fails twice is made anew for the cards that wait', async () => {
   const host = new MemoryHost()
-  const popup = new PermPopupWindow({ host, mainWindow: () => undefined, isStillPending: () => true })
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
   popup.sendPermRequestToPopup(card('t1'))
   const first = host.windowOf('/perm-popup')!
   const failure = { code: -105, description: 'ERR', url: 'x', topFrame: true }

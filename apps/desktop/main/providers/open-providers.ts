@@ -20,7 +20,7 @@ export interface Providers extends ProviderServices {
   injectClaudeSettingsArg(command: string, settingsPath: string): string
   resolveLiveProviderId(cli: CliKind): string | null
 
-  handlers(): ReturnType<typeof providerHandlers>
+  readonly handlers: ReturnType<typeof providerHandlers>
   /** The vendors' pages for making keys: pages may open these. */
   readonly keyPages: ReadonlySet<string>
 }
@@ -45,7 +45,7 @@ export async function openProviders(options: {
     injectClaudeSettingsArg: (command, settingsPath) => injectClaudeSettingsArg(command, settingsPath),
     materializeClaudeSessionSettings: (id, folder) => materializeClaudeSessionSettings(store, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
-    handlers: () => providerHandlers({ store, providerSwitch, localConfigs }),
+    handlers: providerHandlers({ store, providerSwitch, localConfigs }),
     keyPages: KEY_PAGE_LINKS,
   }
 }

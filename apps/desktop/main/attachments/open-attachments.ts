@@ -1,0 +1,19 @@
+import type { Host } from '../host/host.ts'
+import type { EnvReader } from '../kit/env-utils.ts'
+import { attachmentHandlers } from './attachment-handlers.ts'
+import { AttachmentStore } from './attachment-store.ts'
+import { OssUpload, readObjectStorageConfig } from './oss-upload.ts'
+
+/** Comes before the first window, whose pages show attachments. */
+export function openAttachments(options: {
+  readonly host: Host
+  readonly dataFolder: string
+  readonly readEnv: EnvReader
+}) {
+  const { host, dataFolder, readEnv } = options
+  const ossConfig = readObjectStorageConfig(readEnv)
+  const store = new AttachmentStore(dataFolder, ossConfig && new OssUpload(ossConfig))
+  store.initAttachmentStore()
+  host.serveAttachments((url) => store.serve(url))
+  return { store, handlers: attachmentHandlers({ store, host }) }
+}

@@ -1,0 +1,49 @@
+import type { Host } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
+import { CompletionNotices, type CompletionNoticesDeps } from './completion-notices.ts'
+import { PromptRouting, type PromptRoutingDeps } from './prompt-routing.ts'
+
+/** Who is told that an agent asks or has finished: the windows, the user, the phone. */
+export function openAttention(options: {
+  readonly host: Host
+  readonly terminals: PromptRoutingDeps['terminals'] & CompletionNoticesDeps['terminals']
+  readonly screens: PromptRoutingDeps['sensing'] & CompletionNoticesDeps['sensing']
+  readonly queue: CompletionNoticesDeps['queue']
+  readonly popup: PromptRoutingDeps['popup'] & CompletionNoticesDeps['popup']
+  readonly phone: PromptRoutingDeps['phone']
+  /** The user is looking at the main window. */
+  readonly isMainFocused: () => boolean
+  readonly revealMain: () => void
+  /** Brings the main window forward on the terminals. */
+  readonly showTerminals: () => void
+  readonly noticeLog: string
+}) {
+  const { host, terminals, screens, queue, popup, phone, isMainFocused, revealMain, showTerminals, noticeLog } = options
+  const prompts = new PromptRouting({
+    terminals,
+    sensing: screens,
+    popup,
+    phone,
+    notifyWhenAway: (title, body) => {
+      if (!isMainFocused()) host.notify({ title, body, onClick: revealMain })
+    },
+    expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
+  })
+  const notices = new CompletionNotices({
+    terminals,
+    sensing: screens,
+    queue,
+    popup,
+    pushIdleState: (event) => sendToAll(host, 'onCliIdleState', event),
+    notify: (title, body) => host.notify({ title, body, onClick: showTerminals }),
+    logFile: noticeLog,
+  })
+  return {
+    prompts,
+    notices,
+    dispose() {
+      prompts.dispose()
+      notices.dispose()
+    },
+  }
+}

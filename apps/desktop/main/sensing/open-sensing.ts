@@ -1,0 +1,44 @@
+import type { Host } from '../host/host.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { EventSpool } from './cli-event-spool.ts'
+import { HookInstaller } from './cli-hook-install.ts'
+import { ScreenWatcher } from './screen-watch.ts'
+import { TermSense } from './term-sense.ts'
+
+/** What agents show. Comes before the terminals, whose output goes here. */
+export function openScreens(options: {
+  readonly host: Pick<Host, 'app'>
+  readonly home: string
+  readonly dataFolder: string
+  /** Agents report to us unless the user has switched that off. */
+  readonly hooksEnabled: boolean
+}) {
+  const { host, home, dataFolder, hooksEnabled } = options
+  const { executable, isPackaged } = host.app
+  const hooks = new HookInstaller({ home, dataFolder, executable, isPackaged })
+  hooks.reconcileCliHooks(hooksEnabled)
+  const screens = new ScreenWatcher({ hookState: () => hooks.getHookInstallState() })
+  return { hooks, screens, dispose: () => screens.dispose() }
+}
+
+/** What agents report themselves, put together with what they show. Nothing is read before `start`. */
+export function openRounds(options: {
+  readonly screens: ScreenWatcher
+  readonly terminals: Terminals
+  readonly home: string
+  /** Where the agents' hooks leave their events. */
+  readonly eventFolder: string
+}) {
+  const { screens, terminals, home, eventFolder } = options
+  const spool = new EventSpool(eventFolder)
+  const rounds = new TermSense({ sensing: screens, spool, terminals, home })
+  return {
+    rounds,
+    lastEventAt: () => spool.getLastHookEventAt(),
+    start: () => spool.initCliEventSpool(),
+    dispose() {
+      rounds.dispose()
+      spool.dispose()
+    },
+  }
+}

@@ -1,0 +1,30 @@
+import { KelvaronMemoryStore, StoreAuditLog } from '@kelvaron/server'
+import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
+import type { Host } from '../host/host.ts'
+import type { AppState } from './app-state.ts'
+import { SettingsSurface } from './settings-surface.ts'
+
+/** The settings store, with the log of who did what. Throws for a damaged file, which then stays as it is. */
+export function openSettings(options: {
+  readonly host: Host
+  readonly state: AppState
+  readonly file: string
+  readonly deviceId: string
+}) {
+  const { host, state, file, deviceId } = options
+  const store = new KelvaronMemoryStore(file, deviceId)
+  store.getOrCreateUser(LOCAL_USER_ID, '本机用户')
+  const audit = new StoreAuditLog()
+  audit.setStore(store)
+  const settings = new SettingsSurface({ host, state, store })
+  return {
+    settings,
+    store,
+    audit,
+    handlers: settings.handlers(),
+    dispose() {
+      audit.setStore(undefined)
+      settings.close()
+    },
+  }
+}

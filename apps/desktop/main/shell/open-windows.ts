@@ -1,0 +1,62 @@
+import { join } from 'node:path'
+import { appFolder } from '../host/app-folder.ts'
+import { WindowStateFile } from '../kit/window-state.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import type { Run } from './app-startup.ts'
+import { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
+import { FloatingWindow } from './floating-window.ts'
+import { MainWindow } from './main-window.ts'
+import { PermPopupWindow } from './perm-popup-window.ts'
+import { TaskWindow } from './task-window.ts'
+import { TaskWindowSwitch } from './task-window-switch.ts'
+import { createTray } from './tray.ts'
+import { windowHandlers } from './window-handlers.ts'
+
+/** All windows and the tray. Nothing is on the screen before `show`. */
+export function openWindows(run: Run, rooms: { readonly terminals: Terminals; readonly queue: TaskQueue }) {
+  const { host, state, dataFolder, lifecycleLog, devServer, requestQuit } = run
+  const { terminals, queue } = rooms
+  const icon = join(appFolder, 'assets', 'icon.png')
+  const windowState = new WindowStateFile(dataFolder)
+
+  const pet = new FloatingWindow({ host, state, windowState })
+  const main = new MainWindow({
+    host,
+    state,
+    requestQuit,
+    pet,
+    consoleLog: join(dataFolder, 'renderer-console.log'),
+    icon,
+  })
+  const mainWindow = () => main.window
+  const tasks = new TaskWindow({ host, state, mainWindow, terminals, windowState, lifecycleLog, devServer, icon })
+  main.created.add((window) => tasks.followMainWindow(window))
+  const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, terminals, queue })
+  const detail = new TaskDetailWindow({ host, lifecycleLog, devServer, icon })
+  const preview = new ImagePreviewWindow({ host, lifecycleLog, devServer, icon })
+  const popup = new PermPopupWindow({ host, mainWindow })
+
+  return {
+    main,
+    pet,
+    tasks,
+    popup,
+    handlers: windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }, requestQuit),
+    /** The tray, the main window and the pet. The main window may stay hidden until somebody wants it. */
+    show({ showMain }: { showMain: boolean }) {
+      state.tray = createTray(host, join(appFolder, 'assets', 'tray.png'), {
+        openMain: () => main.createMainWindow(),
+        showPet: () => pet.show(),
+        hideMain: () => main.hide(),
+        quit: requestQuit,
+      })
+      main.createMainWindow({ showOnReady: showMain })
+      if (state.showFloatingPet) pet.createFloatingWindow()
+      pet.startCursorBroadcast()
+    },
+    dispose: () => pet.stopCursorBroadcast(),
+  }
+}
+
+export type AppWindows = ReturnType<typeof openWindows>

@@ -1,0 +1,23 @@
+import type { TaskQueueState } from '@kelvaron/shared'
+import { deliverDesktopTaskState, newestState, slimTaskStateForBridge } from '../queue/task-state-delivery.ts'
+import type { BridgeClient } from '../relay/bridge-client.ts'
+import type { AppWindows } from './open-windows.ts'
+
+/** Each change of a queue goes to the windows that show it, and to the phone. */
+export function showTaskStates(
+  windows: Pick<AppWindows, 'main' | 'tasks'>,
+  phone: Pick<BridgeClient, 'isBridgeConnected' | 'sendBridgeEvent'>,
+): (sessionId: string, state: TaskQueueState) => void {
+  const show = newestState((state) => {
+    const { sessionId } = state
+    deliverDesktopTaskState(state, {
+      terminalWindow: windows.main.window,
+      taskWindow: windows.tasks.window,
+      taskWindowSessionId: windows.tasks.sessionId ?? undefined,
+    })
+    if (phone.isBridgeConnected()) {
+      phone.sendBridgeEvent({ type: 'task:state', sessionId, state: slimTaskStateForBridge(state) })
+    }
+  })
+  return (_sessionId, state) => show(state)
+}
