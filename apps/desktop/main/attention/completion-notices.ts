@@ -1,4 +1,3 @@
-import { appendFileSync } from 'node:fs'
 import {
   type CliIdleState,
   type CliIdleStateEvent,
@@ -7,6 +6,7 @@ import {
   type TaskItem,
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { appendLogLine } from '../kit/log-file.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -143,7 +143,7 @@ export class CompletionNotices {
         currentTaskId: queue?.currentTaskId,
         armedTaskId: this.#deps.sensing.getArmedTaskId(sessionId) || undefined,
       }
-      appendFileSync(this.#deps.logFile, `${JSON.stringify(entry)}\n`)
+      appendLogLine(this.#deps.logFile, JSON.stringify(entry))
     } catch {
       // the notice matters more than its log
     }

@@ -1,9 +1,10 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { makeDataFolder, pickDataFolder } from './data-folder.ts'
-import { createLifecycleLog } from './lifecycle-log.ts'
+import { keepLogIn, logOf } from './log.ts'
+import { appendLogLine, createLifecycleLog } from './log-file.ts'
 import { WindowStateFile } from './window-state.ts'
 
 const home = join(tmpdir(), 'home')
@@ -63,6 +64,25 @@ test('the lifecycle log adds a line with the time, and a log that cannot be writ
 
   writeFileSync(join(folder, 'file'), '')
   createLifecycleLog(join(folder, 'file'), clock)('lost')
+})
+
+test('a log that has grown too long becomes its own predecessor', () => {
+  const file = join(folder, 'logs', 'a.log')
+  for (const line of ['first', 'second', 'third', 'fourth']) appendLogLine(file, line, 10)
+  expect(readFileSync(file, 'utf8')).toBe('third\nfourth\n')
+  expect(readFileSync(`${file}.1`, 'utf8')).toBe('first\nsecond\n')
+})
+
+test('what the application says also goes to the file, with what went wrong', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const file = join(folder, 'pelora.log')
+  keepLogIn(file)
+  logOf('TaskQueue').warn('load failed:', new Error('disk full'))
+  keepLogIn(undefined)
+  logOf('TaskQueue').warn('not kept')
+  expect(warn.mock.calls).toEqual([['[TaskQueue] load failed:', new Error('disk full')], ['[TaskQueue] not kept']])
+  expect(readFileSync(file, 'utf8')).toMatch(/^\[.+Z\] \[warn\] \[TaskQueue\] load failed: Error: disk full\n/)
+  expect(readFileSync(file, 'utf8')).not.toContain('not kept')
 })
 
 test.each(['null', '[1]', '{"taskqW": 5'])('a window state of %s is an empty one', (content) => {

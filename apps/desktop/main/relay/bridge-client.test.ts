@@ -56,7 +56,7 @@ test('an address that is none is said without the token', async () => {
   base = 'http://my cloud'
   relay.startBridgeClient()
   expect(log).toEqual([
-    '[BridgeClient] Connecting to ws://my cloud/api/bridge?deviceId=desktop-my-host&token=***',
+    '[BridgeClient] Connecting to an address that is none',
     '[BridgeClient] WS create failed: Invalid URL',
     '[BridgeClient] Reconnecting in 5s...',
   ])
@@ -137,6 +137,43 @@ test('a refused token waits 60 s once; after a mere network failure it is 5 s ag
   await vi.advanceTimersByTimeAsync(1000)
   await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 5s...'))
   expect(log.filter((line) => line.includes('Reconnecting'))).toHaveLength(2)
+})
+
+test('a cloud that is away for a day is asked once a minute and leaves a few lines', async () => {
+  holdTimers()
+  await connected()
+  const lines = log.length
+  const mend = cloud.disturb('GET /api/bridge', 'refuse')
+  cloud.relay.disconnect()
+  await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 5s...'))
+  for (const seconds of [5, 10, 20, 40, 60, 60, 60]) {
+    const asked = vi.getTimerCount()
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(asked))
+  }
+  expect(
+    log
+      .slice(lines)
+      .filter((line) => line.includes('Reconnecting'))
+      .map((line) => line.slice(31)),
+  ).toEqual(['5s...', '10s...', '20s...', '40s...', '60s...'])
+  expect(log.length - lines).toBeLessThan(12)
+  mend()
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(() => expect(cloud.relay.registrations).toHaveLength(2))
+})
+
+test('without a login there is nothing to connect with, and an address is said without its path', async () => {
+  const login = token
+  token = ''
+  relay.startBridgeClient()
+  expect(log).toEqual(['[BridgeClient] Nobody is logged in'])
+  token = login
+  base = `${cloud.url}/secret`
+  relay.reconnectBridge()
+  expect(log.slice(1)).toEqual([
+    `[BridgeClient] Connecting to ${cloud.url.replace('http', 'ws').split('/', 3).join('/')}`,
+  ])
 })
 
 test('stopping in the middle of a handshake ends it for good', async () => {

@@ -8,6 +8,8 @@ import { Listeners } from '../kit/listeners.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
 
 const RECONNECT_DELAY_MS = 5000
+/** Each failure in a row doubles the pause up to this. */
+const LONGEST_RECONNECT_DELAY_MS = 60_000
 /** After a refusal that a quick retry won't change, such as an unknown token. */
 const RECONNECT_DELAY_4XX_MS = 60_000
 const HANDSHAKE_TIMEOUT_MS = 20_000
@@ -54,6 +56,9 @@ export class BridgeClient {
   #connection: { readonly socket: WebSocket; liveness: BridgeLiveness; isRegistered: boolean } | undefined
   #heartbeat: NodeJS.Timeout | undefined
   #reconnectTimer: NodeJS.Timeout | undefined
+  #failuresInRow = 0
+  /** The cloud may be away for days: until the next registration, nothing is said twice. */
+  readonly #saidWhileAway = new Set<string>()
 
   constructor(access: CloudAccess, device: DeviceIdentity, clock: Clock = systemClock) {
     this.#access = access
@@ -123,6 +128,8 @@ export class BridgeClient {
   startBridgeClient(): void {
     if (this.#isStarted) return
     this.#isStarted = true
+    this.#failuresInRow = 0
+    this.#saidWhileAway.clear()
     console.log(`[BridgeClient] Starting, device: ${this.#device.getDeviceId()}`)
     this.#connect()
   }
@@ -160,9 +167,14 @@ export class BridgeClient {
       this.#log('No cloud address configured')
       return
     }
+    if (!this.#access.getEffectiveToken()) {
+      this.#log('Nobody is logged in')
+      return
+    }
 
     const address = `${base.replace(/^http/, 'ws')}/api/bridge?deviceId=${encodeURIComponent(this.#device.getDeviceId())}&token=`
-    this.#log(`Connecting to ${address}***`)
+    // the rest of the address can be a secret too
+    this.#log(`Connecting to ${URL.parse(address)?.origin ?? 'an address that is none'}`)
     let socket: WebSocket
     try {
       // an address that is none fails here without being quoted: its error text goes into the log
@@ -173,7 +185,7 @@ export class BridgeClient {
       })
     } catch (error) {
       this.#log(`WS create failed: ${messageOf(error)}`)
-      this.#reconnectIn(RECONNECT_DELAY_MS)
+      this.#reconnectIn(this.#nextDelay())
       return
     }
     this.#connection = { socket, liveness: new BridgeLiveness(this.#clock.now()), isRegistered: false }
@@ -190,7 +202,7 @@ export class BridgeClient {
     socket.on('unexpected-response', (_request, response) => {
       if (!isCurrent()) return socket.terminate()
       const status = response.statusCode ?? 0
-      const delay = status >= 400 && status <= 499 ? RECONNECT_DELAY_4XX_MS : RECONNECT_DELAY_MS
+      const delay = status >= 400 && status <= 499 ? RECONNECT_DELAY_4XX_MS : this.#nextDelay()
       const answer = `HTTP ${status} ${response.statusMessage ?? ''}`
       this.#log(`Server rejected WS handshake (${answer}) — 将在 ${delay / 1000}s 后重试`)
       this.#forgetConnection()
@@ -207,7 +219,7 @@ export class BridgeClient {
       if (!isCurrent()) return
       this.#log(`Disconnected (code=${code} reason=${String(reason) || '-'})`)
       this.#forgetConnection()
-      this.#reconnectIn(RECONNECT_DELAY_MS)
+      this.#reconnectIn(this.#nextDelay())
     })
     // without this listener a failed connection would end the process
     socket.on('error', (error) => {
@@ -301,7 +313,11 @@ export class BridgeClient {
     const isFirstOnConnection = !this.#connection.isRegistered
     this.#connection.isRegistered = true
     this.#connection.liveness.registered(this.#clock.now())
-    this.#log(`Registered as ${deviceId}`)
+    if (isFirstOnConnection) {
+      this.#failuresInRow = 0
+      this.#saidWhileAway.clear()
+      this.#log(`Registered as ${deviceId}`)
+    }
     this.#registered.emit({ deviceId, isFirstOnConnection })
   }
 
@@ -332,6 +348,10 @@ export class BridgeClient {
     this.#heartbeat = undefined
   }
 
+  #nextDelay(): number {
+    return Math.min(RECONNECT_DELAY_MS * 2 ** this.#failuresInRow++, LONGEST_RECONNECT_DELAY_MS)
+  }
+
   #reconnectIn(delayMs: number): void {
     if (!this.#isStarted || this.#reconnectTimer) return
     this.#log(`Reconnecting in ${delayMs / 1000}s...`)
@@ -343,6 +363,10 @@ export class BridgeClient {
   }
 
   #log(message: string): void {
+    if (!this.#connection?.isRegistered) {
+      if (this.#saidWhileAway.has(message)) return
+      this.#saidWhileAway.add(message)
+    }
     const line = `[BridgeClient] ${message}`
     console.log(line)
     try {

@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { homedir } from 'node:os'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { appFolder } from '../host/app-folder.ts'
 import { openHost } from '../host/choose-host.ts'
 import type { Host } from '../host/host.ts'
 import { makeDataFolder, pickDataFolder } from '../kit/data-folder.ts'
 import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
-import { createLifecycleLog, type LifecycleLog } from '../kit/lifecycle-log.ts'
+import { keepLogIn } from '../kit/log.ts'
+import { createLifecycleLog, type LifecycleLog } from '../kit/log-file.ts'
 import { AppState } from './app-state.ts'
 import type { App } from './ready-sequence.ts'
 
@@ -44,6 +45,7 @@ export async function startApp(): Promise<void> {
   if (!makeDataFolder(picked.folder)) return refuseToStart(host, `数据文件夹无法写入：${picked.folder}`)
   host.app.setDataFolder(picked.folder)
   const lifecycleLog = createLifecycleLog(picked.folder)
+  keepLogIn(join(picked.folder, 'pelora.log'))
   const kelvaronRoot = host.app.isPackaged ? host.app.resourcesFolder : dirname(dirname(appFolder))
   const readEnv: EnvReader = (keys) => readEnvValue(kelvaronRoot, keys, environment)
 

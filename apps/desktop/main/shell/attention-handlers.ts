@@ -1,8 +1,8 @@
-import { appendFileSync } from 'node:fs'
 import type { AppView, HookInstallState } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { PermPopupWindow } from './perm-popup-window.ts'
@@ -54,7 +54,6 @@ export function attentionHandlers(deps: AttentionHandlersDeps) {
     permPopupResize: (contentHeight) => popup.resize(contentHeight),
     taskDoneClicked: (nav) => showView(host, deps.revealMainWindow, nav),
     reportRendererError: (stack) => console.error(`[Renderer] UI crash reported:\n${stack}`),
-    debugLog: ({ message, ts }) =>
-      quietly(() => appendFileSync(deps.chatDebugLog, `[${new Date(ts).toISOString()}] ${message}\n`)),
+    debugLog: ({ message, ts }) => quietly(() => appendLogLine(deps.chatDebugLog, timed(message, ts))),
   } satisfies Partial<Handlers>
 }

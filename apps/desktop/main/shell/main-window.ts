@@ -1,7 +1,7 @@
-import { appendFileSync } from 'node:fs'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { AppState } from './app-state.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
@@ -67,8 +67,7 @@ export class MainWindow {
     })
     window.on('console', ({ level, text, source, line }) => {
       if (level !== 'warning' && level !== 'error') return
-      const entry = `[${new Date().toISOString()}] [${level}] ${text} (${source}:${line})\n`
-      quietly(() => appendFileSync(this.#deps.consoleLog, entry))
+      appendLogLine(this.#deps.consoleLog, timed(`[${level}] ${text} (${source}:${line})`, Date.now()))
     })
     const ready = () => {
       if (this.#ready) return

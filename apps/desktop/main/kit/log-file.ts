@@ -1,0 +1,35 @@
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { OWNER_ONLY } from './atomic-write.ts'
+import { type Clock, systemClock } from './clock.ts'
+
+/** Some days of a busy user, and still quick to open and to send. */
+const LOG_LIMIT = 2 * 1024 * 1024
+
+/**
+ * Adds a line to a log. Written at once, so that the last line before a crash is on disk. A log that has grown too long
+ * becomes its own predecessor, `….log.1`, in place of the one before it. A line that can't be written is lost.
+ */
+export function appendLogLine(file: string, line: string, limit = LOG_LIMIT): void {
+  try {
+    const stats = statSync(file, { throwIfNoEntry: false })
+    if (!stats) mkdirSync(dirname(file), { recursive: true })
+    else if (stats.size > limit) renameSync(file, `${file}.1`)
+    appendFileSync(file, `${line}\n`, { mode: OWNER_ONLY })
+  } catch {
+    // there is no better place to complain
+  }
+}
+
+/** How most logs begin their lines. Throws for a time that is none. */
+export function timed(message: string, at: number): string {
+  return `[${new Date(at).toISOString()}] ${message}`
+}
+
+export type LifecycleLog = (message: string) => void
+
+/** The log of starts, ends and lost connections, `main-lifecycle.log`. */
+export function createLifecycleLog(dataFolder: string, clock: Clock = systemClock): LifecycleLog {
+  const file = join(dataFolder, 'main-lifecycle.log')
+  return (message) => appendLogLine(file, timed(message, clock.now()))
+}

@@ -1,0 +1,34 @@
+import { format } from 'node:util'
+import { appendLogLine, timed } from './log-file.ts'
+
+export interface Log {
+  info(message: string, ...details: readonly unknown[]): void
+  warn(message: string, ...details: readonly unknown[]): void
+  error(message: string, ...details: readonly unknown[]): void
+}
+
+type Level = keyof Log
+
+const CONSOLE_METHODS = { info: 'log', warn: 'warn', error: 'error' } as const
+
+let file: string | undefined
+
+/** Lines also go there from now on: a packaged application has no console that anybody could read. */
+export function keepLogIn(path: string | undefined): void {
+  file = path
+}
+
+/** `logOf('TaskQueue').warn('load failed:', error)` says `[TaskQueue] load failed: …`, to the console and to the file. */
+export function logOf(tag: string): Log {
+  const say =
+    (level: Level) =>
+    (message: string, ...details: readonly unknown[]) =>
+      logLine(level, `[${tag}] ${message}`, ...details)
+  return { info: say('info'), warn: say('warn'), error: say('error') }
+}
+
+/** For lines whose tag comes from elsewhere. */
+export function logLine(level: Level, line: string, ...details: readonly unknown[]): void {
+  if (file) appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`, Date.now()))
+  console[CONSOLE_METHODS[level]](line, ...details)
+}
