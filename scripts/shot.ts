@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { APP_VIEWS, type PageBridge, type RequestMethod, type WindowRoute } from '@kelvaron/shared'
+import type { PageBridge, RequestMethod, WindowRoute } from '@kelvaron/shared'
 import { THEMES } from '../apps/desktop/renderer/src/base/themes.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
@@ -31,16 +31,6 @@ const LOOKS: readonly Look[] = [
 /** Enough of the wallpaper to see what it does to the text. */
 const FROST = '60'
 
-/** The names on the rail. */
-const VIEW_NAMES = {
-  terminal: '编程',
-  schedule: '任务',
-  deploy: '发布',
-  report: '统计',
-  model: '模型',
-  settings: '设置',
-}
-
 /** Saves a picture of every window and view in every look, with agents at work in them. */
 export async function run(): Promise<void> {
   provideBrowser()
@@ -70,10 +60,14 @@ async function shootWork(): Promise<void> {
   const agentsAtWork = await openTerminals(app, main)
   const windows = await openWindows(app, main, agentsAtWork.weather)
 
+  const views = await main.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('[data-view]')].map((button) => button.dataset.view),
+  )
+
   for (const look of LOOKS) {
     await dress(main, [main, ...windows.values()], look)
-    for (const view of APP_VIEWS) {
-      await main.click(VIEW_NAMES[view])
+    for (const view of views) {
+      await main.click(`[data-view="${view}"]`)
       await shootSizes(main, `${view}-${look.name}`)
     }
     const popup = await app.window('/perm-popup')

@@ -4,9 +4,8 @@ import type { TaskContentPart, TaskImageRef, TaskQuote } from './tasks.ts'
 export type WindowRoute =
   '/main' | '/floating' | '/perm-popup' | '/taskq-window' | '/task-detail-window' | '/image-preview'
 
-/** The views of the main window. */
-export const APP_VIEWS = ['report', 'terminal', 'schedule', 'deploy', 'model', 'settings'] as const
-export type AppView = (typeof APP_VIEWS)[number]
+/** The views of the main window that others can ask for. */
+export type AppView = 'report' | 'terminal' | 'schedule' | 'deploy' | 'model' | 'settings'
 
 export interface Rect {
   readonly x: number

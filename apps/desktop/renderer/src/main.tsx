@@ -1,6 +1,7 @@
 import './assets/tokens.css'
+import './base/base.css'
 import './widgets/widgets.css'
-import './app/frame.css'
+import './app/app.css'
 import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './app/ErrorBoundary.tsx'

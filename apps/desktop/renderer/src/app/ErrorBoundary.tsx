@@ -1,6 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { callBridge } from '../base/bridge.ts'
-import './error-boundary.css'
 
 interface Props {
   readonly children: ReactNode

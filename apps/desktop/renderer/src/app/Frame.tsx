@@ -1,27 +1,12 @@
-import type { AppView, AuthUser } from '@kelvaron/shared'
-import { lazy, type ReactNode, useEffect, useState } from 'react'
+import type { AuthUser, ScheduleDraft } from '@kelvaron/shared'
+import { useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
 import { FrameView } from '../widgets/FrameView.tsx'
-import { ComingView } from './ComingView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
+import { VIEWS, type ViewId } from './views.ts'
 import { WindowButtons } from './WindowButtons.tsx'
-
-const TerminalPanel = lazy(async () => ({ default: (await import('../terminal/TerminalPanel.tsx')).TerminalPanel }))
-const SettingsPanel = lazy(async () => ({ default: (await import('../settings/SettingsPanel.tsx')).SettingsPanel }))
-
-const TITLES: Readonly<Record<AppView, string>> = {
-  report: '统计',
-  terminal: '编程',
-  schedule: '定时任务',
-  deploy: '发布',
-  model: '模型',
-  settings: '设置',
-}
-
-/** Views with so many tools in the title bar that a narrow window gives them a line of their own. */
-const FULL_TITLEBAR: readonly AppView[] = ['terminal', 'model', 'report']
 
 interface FrameProps {
   readonly appearance: Appearance
@@ -30,13 +15,14 @@ interface FrameProps {
 
 /** The main window after the login: rail, title bar and the views. */
 export function Frame({ appearance, user }: FrameProps) {
-  const [view, setView] = useState<AppView>('terminal')
-  const [opened, setOpened] = useState<readonly AppView[]>(['terminal'])
+  const [shown, setShown] = useState<ViewId>('terminal')
+  const [opened, setOpened] = useState<readonly ViewId[]>(['terminal'])
   const [titlebar, setTitlebar] = useState<HTMLElement | null>(null)
-  const [terminalActive, setTerminalActive] = useState(false)
+  const [activeViews, setActiveViews] = useState<readonly ViewId[]>([])
   const [deployActive, setDeployActive] = useState(false)
+  const [draft, setDraft] = useState<ScheduleDraft | null>(null)
 
-  const choose = (chosen: unknown) => setView((shown) => nextView(shown, chosen))
+  const choose = (chosen: unknown) => setShown((now) => nextView(now, chosen))
   useBridgeEvent('onNavSwitchTo', choose)
   useBridgeEvent('onDeployActive', (activity) => setDeployActive(activity.count > 0))
   useEffect(() => {
@@ -44,41 +30,45 @@ export function Frame({ appearance, user }: FrameProps) {
   }, [])
 
   // A view is built when it is first shown and then kept, so that the first one stands at once.
-  if (!opened.includes(view)) setOpened([...opened, view])
+  if (!opened.includes(shown)) setOpened([...opened, shown])
 
-  const screens: Readonly<Record<AppView, () => ReactNode>> = {
-    terminal: () => (
-      <TerminalPanel onActiveChange={setTerminalActive} onConvertToSchedule={() => setView('schedule')} />
-    ),
-    report: () => <ComingView />,
-    schedule: () => <ComingView />,
-    deploy: () => <ComingView />,
-    model: () => <ComingView />,
-    settings: () => <SettingsPanel appearance={appearance} />,
-  }
-
+  const shownView = VIEWS.find((view) => view.id === shown)
   return (
     <div className="frame">
       <Sidebar
-        activeView={view}
+        activeView={shown}
         onViewChange={choose}
-        terminalActive={terminalActive}
+        openViews={activeViews}
         deployActive={deployActive}
         user={user}
       />
       <div className="main">
-        <header className={FULL_TITLEBAR.includes(view) ? 'titlebar titlebar--full' : 'titlebar'}>
-          <h1 className="titlebar__title">{TITLES[view]}</h1>
+        <header className={shownView?.manyTools ? 'titlebar titlebar--full' : 'titlebar'}>
+          <h1 className="titlebar__title">{shownView?.title}</h1>
           <div className="titlebar__slots" ref={setTitlebar} />
           <WindowButtons />
         </header>
-        {opened
-          .filter((name) => name !== 'settings' || view === 'settings')
-          .map((name) => (
-            <FrameView key={name} shown={name === view} titlebar={titlebar}>
-              {screens[name]()}
+        {VIEWS.filter(({ id, startsAfresh }) => id === shown || (opened.includes(id) && !startsAfresh)).map(
+          ({ id, Screen }) => (
+            <FrameView key={id} shown={id === shown} titlebar={titlebar}>
+              <Screen
+                active={id === shown}
+                user={user}
+                appearance={appearance}
+                onGoto={setShown}
+                onActiveChange={(active) =>
+                  setActiveViews((now) => [...now.filter((other) => other !== id), ...(active ? [id] : [])])
+                }
+                onConvertToSchedule={(tasks) => {
+                  setDraft(tasks)
+                  setShown('schedule')
+                }}
+                draft={draft}
+                onDraftConsumed={() => setDraft(null)}
+              />
             </FrameView>
-          ))}
+          ),
+        )}
       </div>
     </div>
   )

@@ -4,7 +4,6 @@ import { Button } from '../widgets/Button.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { Lines } from '../widgets/Lines.tsx'
 import { loginProblem } from './login-problem.ts'
-import './login.css'
 
 interface LoginScreenProps {
   readonly onLoggedIn: () => void

@@ -1,29 +1,22 @@
-import type { AppView, AuthUser } from '@kelvaron/shared'
+import type { AuthUser } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
-import { Icon, type IconName } from '../widgets/Icon.tsx'
+import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { DeviceSettingsDialog } from './DeviceSettingsDialog.tsx'
-
-const ITEMS: readonly { readonly view: AppView; readonly title: string; readonly icon: IconName }[] = [
-  { view: 'terminal', title: '编程', icon: 'terminal' },
-  { view: 'schedule', title: '任务', icon: 'schedule' },
-  { view: 'deploy', title: '发布', icon: 'deploy' },
-  { view: 'report', title: '统计', icon: 'stats' },
-  { view: 'model', title: '模型', icon: 'model' },
-  { view: 'settings', title: '设置', icon: 'settings' },
-]
+import { VIEWS, type ViewId } from './views.ts'
 
 interface SidebarProps {
-  readonly activeView: AppView
-  readonly onViewChange: (view: AppView) => void
-  readonly terminalActive: boolean
+  readonly activeView: ViewId
+  readonly onViewChange: (view: ViewId) => void
+  /** Views in which something is open. */
+  readonly openViews: readonly ViewId[]
   readonly deployActive: boolean
   readonly user: AuthUser | null
 }
 
 /** The rail at the left edge: the views, and at its end what concerns window, computer and account. */
-export function Sidebar({ activeView, onViewChange, terminalActive, deployActive, user }: SidebarProps) {
+export function Sidebar({ activeView, onViewChange, openViews, deployActive, user }: SidebarProps) {
   const more = useMenu()
   const [deviceOpen, setDeviceOpen] = useState(false)
   const [version, setVersion] = useState('')
@@ -40,20 +33,22 @@ export function Sidebar({ activeView, onViewChange, terminalActive, deployActive
   return (
     <nav className="rail" aria-label="Pelora">
       <img className="rail__logo" src="./logo.png" alt="Pelora" title="Pelora" draggable={false} />
-      {ITEMS.map(({ view, title, icon }) => {
-        const name = view === 'deploy' && deployActive ? '发布（发布中…）' : title
+      {VIEWS.map(({ id, title, railTitle = title, icon }) => {
+        const isDeploying = id === 'deploy' && deployActive
+        const name = isDeploying ? '发布（发布中…）' : railTitle
         return (
           <button
-            key={view}
+            key={id}
+            data-view={id}
             type="button"
             title={name}
             aria-label={name}
-            aria-current={view === activeView ? 'page' : undefined}
-            onClick={() => onViewChange(view)}
+            aria-current={id === activeView ? 'page' : undefined}
+            onClick={() => onViewChange(id)}
           >
             <Icon name={icon} size={20} />
-            {view === 'terminal' && terminalActive ? <span className="rail__mark" /> : null}
-            {view === 'deploy' && deployActive ? <span className="rail__mark rail__mark--busy" /> : null}
+            {openViews.includes(id) && !isDeploying ? <span className="rail__mark" /> : null}
+            {isDeploying ? <span className="rail__mark rail__mark--busy" /> : null}
           </button>
         )
       })}

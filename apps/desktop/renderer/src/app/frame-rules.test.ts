@@ -1,8 +1,9 @@
-import type { AppView, TaskSessionEntry } from '@kelvaron/shared'
+import type { TaskSessionEntry } from '@kelvaron/shared'
 import { expect, it } from 'vitest'
 import { nextView, taskPanelTarget } from './frame-rules.ts'
+import type { ViewId } from './views.ts'
 
-it.each<[AppView, unknown, AppView]>([
+it.each<[ViewId, unknown, ViewId]>([
   ['terminal', 'settings', 'settings'],
   ['settings', 'settings', 'terminal'],
   ['model', 'model', 'terminal'],

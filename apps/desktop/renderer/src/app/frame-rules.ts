@@ -1,10 +1,11 @@
-import { APP_VIEWS, type AppView, type PaneInfo, type TaskWindowSessions } from '@kelvaron/shared'
+import type { PaneInfo, TaskWindowSessions } from '@kelvaron/shared'
+import { VIEWS, type ViewId } from './views.ts'
 
-/** What a press in the rail or a pushed change of view leads to: settings and models close again on a second press. */
-export function nextView(shown: AppView, chosen: unknown): AppView {
-  const view = APP_VIEWS.find((name) => name === chosen)
+/** What a press in the rail or a pushed change of view leads to. */
+export function nextView(shown: ViewId, chosen: unknown): ViewId {
+  const view = VIEWS.find(({ id }) => id === chosen)
   if (!view) return shown
-  return view === shown && (view === 'settings' || view === 'model') ? 'terminal' : view
+  return view.id === shown && view.closesAgain ? 'terminal' : view.id
 }
 
 /** The agent terminal that the task panel opens with, or none. */

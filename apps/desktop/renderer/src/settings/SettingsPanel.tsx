@@ -1,8 +1,7 @@
 import type { CSSProperties } from 'react'
 import { THEMES } from '../base/theme-manager.ts'
-import type { Appearance } from '../base/use-appearance.ts'
 import { type ChoiceProps, Segment, Tabs } from '../widgets/Choice.tsx'
-import { TitlebarTools } from '../widgets/FrameView.tsx'
+import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
 import { PetCards } from './PetCards.tsx'
 import { PhoneAppCard } from './PhoneAppCard.tsx'
@@ -11,7 +10,7 @@ import { Wallpapers } from './Wallpapers.tsx'
 import './settings.css'
 
 /** What the user decides for this computer: windows, pet and looks. Built anew each time it is shown. */
-export function SettingsPanel({ appearance }: { readonly appearance: Appearance }) {
+export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {
   const [preferences, change] = usePreferences()
 
   return (

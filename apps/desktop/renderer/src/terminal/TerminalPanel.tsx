@@ -1,10 +1,10 @@
 import './terminal.css'
-import type { ScheduleDraft } from '@kelvaron/shared'
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { PresetManagerDialog } from '../presets/PresetManagerDialog.tsx'
 import { type PresetDraft, presetDraftFromSession } from '../presets/preset-types.ts'
+import type { ViewProps } from '../widgets/FrameView.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { NewTerminalDialog } from './NewTerminalDialog.tsx'
 import { PanelStore } from './panel-store.ts'
@@ -12,11 +12,7 @@ import type { PaneRecord } from './panes.ts'
 import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
 
-interface TerminalPanelProps {
-  /** Told whether at least one terminal is open. */
-  readonly onActiveChange: (active: boolean) => void
-  readonly onConvertToSchedule: (draft: ScheduleDraft) => void
-}
+type TerminalPanelProps = Pick<ViewProps, 'onActiveChange' | 'onConvertToSchedule'>
 
 /** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
 export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalPanelProps) {

@@ -1,5 +1,22 @@
+import type { AppView, AuthUser, ScheduleDraft } from '@kelvaron/shared'
 import { createContext, type ReactNode, Suspense, useContext, useState } from 'react'
 import { createPortal } from 'react-dom'
+import type { Appearance } from '../base/use-appearance.ts'
+
+/** What the frame offers to each view of the main window. A view takes what it needs. */
+export interface ViewProps {
+  /** Whether this view is the one shown. The others go on behind it. */
+  readonly active: boolean
+  readonly user: AuthUser | null
+  readonly appearance: Appearance
+  readonly onGoto: (view: AppView) => void
+  /** Told whether something is open here; the view's button then carries a dot. */
+  readonly onActiveChange: (active: boolean) => void
+  /** Makes a plan of tasks: the plans' view gets them as `draft`, until it has told that it took them. */
+  readonly onConvertToSchedule: (draft: ScheduleDraft) => void
+  readonly draft: ScheduleDraft | null
+  readonly onDraftConsumed: () => void
+}
 
 const TitlebarSlot = createContext<HTMLElement | null>(null)
 

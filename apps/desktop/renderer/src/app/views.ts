@@ -1,0 +1,39 @@
+import { type ComponentType, lazy } from 'react'
+import type { ViewProps } from '../widgets/FrameView.tsx'
+import type { IconName } from '../widgets/Icon.tsx'
+
+interface View<Id extends string> {
+  readonly id: Id
+  readonly title: string
+  /** What the rail calls it, where that is another word. */
+  readonly railTitle?: string
+  readonly icon: IconName
+  /** With so many tools in the title bar that a narrow window gives them a line of their own. */
+  readonly manyTools?: boolean
+  /** A second press on its button leads back to the terminals. */
+  readonly closesAgain?: boolean
+  /** Built anew each time it is shown. The others stay as they were left. */
+  readonly startsAfresh?: boolean
+  /** Its screen, fetched when it is first shown. */
+  readonly load: () => Promise<ComponentType<ViewProps>>
+}
+
+const terminal = async () => (await import('../terminal/TerminalPanel.tsx')).TerminalPanel
+const settings = async () => (await import('../settings/SettingsPanel.tsx')).SettingsPanel
+const coming = async () => (await import('./ComingView.tsx')).ComingView
+
+/** The views of the main window in the order of the rail. Rail, title bar and pages are made from this table. */
+export const VIEWS = withScreens([
+  { id: 'terminal', title: '编程', icon: 'terminal', manyTools: true, load: terminal },
+  { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: coming },
+  { id: 'deploy', title: '发布', icon: 'deploy', load: coming },
+  { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: coming },
+  { id: 'model', title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: coming },
+  { id: 'settings', title: '设置', icon: 'settings', closesAgain: true, startsAfresh: true, load: settings },
+])
+
+export type ViewId = (typeof VIEWS)[number]['id']
+
+function withScreens<Id extends string>(views: readonly View<Id>[]) {
+  return views.map((view) => ({ ...view, Screen: lazy(async () => ({ default: await view.load() })) }))
+}
