@@ -1,4 +1,3 @@
-import type { PageBridge } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { createPageBridge } from './page-bridge.ts'
 
@@ -16,27 +15,12 @@ function recordingBridge() {
   return { bridge, sent, push: (value: unknown) => [...listeners].map((listener) => listener(value)) }
 }
 
-const task = { title: 't', sessionId: 'other' } as unknown as Parameters<PageBridge['taskAdd']>[1]
-const longText = 'x'.repeat(9000)
-
-test.each<[string, (bridge: PageBridge) => unknown, unknown[]]>([
-  ['nothing', (b) => b.shellList(), ['shellList']],
-  ['unchanged', (b) => b.reportDeleteDays(['a', 'b']), ['reportDeleteDays', ['a', 'b']]],
-  ['two arguments, the key first', (b) => b.setSetting('ui.theme', 'dark'), ['setSetting', 'ui.theme', 'dark']],
-  ['wrapped', (b) => b.taskRemove('s', 't'), ['taskRemove', { sessionId: 's', taskId: 't' }]],
-  ['wrapped under other names', (b) => b.moveFloatingWindow(3, 4), ['moveFloatingWindow', { deltaX: 3, deltaY: 4 }]],
-  ['wrapped path', (b) => b.openPath('/a'), ['openPath', { path: '/a' }]],
-  ['merged, the last one wins', (b) => b.taskAdd('s', task), ['taskAdd', { sessionId: 'other', title: 't' }]],
-  ['merged patch', (b) => b.planUpdate('p', { name: 'n' }), ['planUpdate', { id: 'p', name: 'n' }]],
-  ['nested patch', (b) => b.projectUpdate('p', { name: 'n' }), ['projectUpdate', { id: 'p', patch: { name: 'n' } }]],
-  ['an empty record for nothing', (b) => b.openTaskWindow(), ['openTaskWindow', {}]],
-  ['a missing switch is off', (b) => b.shellSetDoneNotify('s'), ['shellSetDoneNotify', { sessionId: 's', on: false }]],
-  ['a long stack is cut', (b) => b.reportRendererError(longText), ['reportRendererError', longText.slice(0, 8000)]],
-  ['a stack that is no text', (b) => b.reportRendererError(undefined), ['reportRendererError', 'undefined']],
-])('packs: %s', (_name, call, expected) => {
+test('a method sends its arguments as they are', () => {
   const { bridge, sent } = recordingBridge()
-  call(bridge)
-  expect(sent).toEqual([expected])
+  bridge.shellList()
+  bridge.setSetting('ui.theme', 'dark')
+  bridge.taskqActiveSession('tsh_1')
+  expect(sent).toEqual([['shellList'], ['setSetting', 'ui.theme', 'dark'], ['taskqActiveSession', 'tsh_1']])
 })
 
 test('listeners of one event are independent, and unsubscribing twice is harmless', () => {
@@ -45,9 +29,9 @@ test('listeners of one event are independent, and unsubscribing twice is harmles
   const listener = (value: boolean) => seen.push(value)
   const stop = bridge.onWindowMaximized(listener)
   bridge.onWindowMaximized(listener)
-  push(undefined)
+  push(false)
   stop()
   stop()
-  push(1)
+  push(true)
   expect(seen).toEqual([false, false, true])
 })

@@ -1,4 +1,4 @@
-import { type BridgeMethod, bridgeTable, type PageBridge } from '@kelvaron/shared'
+import { type BridgeRow, bridgeTable, type PageBridge } from '@kelvaron/shared'
 
 /** How a page reaches the main process on one desktop. */
 export interface PageTransport {
@@ -12,27 +12,17 @@ type AnyMethod = (...args: never[]) => unknown
 
 /** The object `window.kelvaron`, made row by row from the table of all methods. */
 export function createPageBridge(transport: PageTransport): PageBridge {
-  const methods = Object.keys(bridgeTable).map((name): [string, AnyMethod] => [
-    name,
-    createMethod(name as BridgeMethod, transport),
-  ])
-  return Object.fromEntries(methods) as unknown as PageBridge
+  const methods = Object.entries(bridgeTable).map(([name, { kind }]) => [name, createMethod(name, kind, transport)])
+  return Object.fromEntries(methods)
 }
 
-function createMethod(name: BridgeMethod, transport: PageTransport): AnyMethod {
-  const row = bridgeTable[name]
-  switch (row.kind) {
-    case 'request': {
-      const pack: (...args: never[]) => readonly unknown[] = row.pack
-      return (...args) => transport.invoke(name, pack(...args))
-    }
-    case 'message': {
-      const pack: (...args: never[]) => readonly unknown[] = row.pack
-      return (...args) => transport.send(name, pack(...args))
-    }
-    case 'event': {
-      const read: (value: unknown) => unknown = row.read ?? ((value) => value)
-      return (listener: (value: unknown) => void) => transport.on(name, (value) => listener(read(value)))
-    }
+function createMethod(name: string, kind: BridgeRow['kind'], transport: PageTransport): AnyMethod {
+  switch (kind) {
+    case 'request':
+      return (...args) => transport.invoke(name, args)
+    case 'message':
+      return (...args) => transport.send(name, args)
+    case 'event':
+      return (listener: (value: unknown) => void) => transport.on(name, (value) => listener(value))
   }
 }

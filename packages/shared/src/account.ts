@@ -1,3 +1,5 @@
+import { amount, maybe, record, text, textOrEmpty } from './readers.ts'
+
 export interface AuthUser {
   readonly id: string
   readonly displayName: string
@@ -20,3 +22,13 @@ export interface DeviceInfo {
   readonly deviceId: string
   readonly name: string
 }
+
+/** A package of the phone's app, as the cloud told of it. */
+export const phoneAppDownload = record({
+  url: textOrEmpty,
+  version: maybe(text),
+  fileName: maybe(text),
+  fileSize: maybe(amount),
+  /** Where to save it; without one the user is asked. */
+  path: maybe(text),
+})

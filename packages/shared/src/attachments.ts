@@ -1,9 +1,12 @@
-export interface AttachmentInput {
-  readonly base64: string
-  readonly mimeType?: string
-  readonly name?: string
-  readonly uploadToCdn?: boolean
-}
+import { flag, maybe, type ReadBy, record, text } from './readers.ts'
+
+export const attachmentInput = record({
+  base64: text,
+  mimeType: maybe(text),
+  name: maybe(text),
+  uploadToCdn: maybe(flag),
+})
+export type AttachmentInput = ReadBy<typeof attachmentInput>
 
 export interface SavedAttachment {
   readonly fileName: string

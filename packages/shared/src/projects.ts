@@ -1,3 +1,4 @@
+import { anything, maybe, type ReadBy, record, text, textOrEmpty } from './readers.ts'
 import type { PermMode } from './terminals.ts'
 
 export interface ProjectPresetRef {
@@ -21,3 +22,16 @@ export interface ProjectRecord {
   readonly deployTargetId?: unknown
   readonly profile?: unknown
 }
+
+export const projectInput = record({ root: textOrEmpty, name: maybe(text), defaultCli: maybe(text) })
+export type ProjectInput = ReadBy<typeof projectInput>
+
+/** `deployTargetId` and `profile` belong to the deployment screens. */
+export const projectPatch = record({
+  name: maybe(text),
+  root: maybe(text),
+  defaultCli: maybe(text),
+  deployTargetId: maybe(anything),
+  profile: maybe(anything),
+})
+export type ProjectPatch = ReadBy<typeof projectPatch>

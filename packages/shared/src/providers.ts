@@ -1,15 +1,34 @@
+import { amount, maybe, oneOf, type ReadBy, record, tableOf, text } from './readers.ts'
+
 /** The agents whose model provider can be switched, in the order of every per-kind record. */
 export const CLI_KINDS = ['claude', 'codex', 'gemini', 'kimi'] as const
-export type CliKind = (typeof CLI_KINDS)[number]
+export const cliKind = oneOf(...CLI_KINDS)
+export type CliKind = ReadBy<typeof cliKind>
 
 /** What the agent's own files say about our last switch. */
 export type ProviderSwitchStatus = 'active' | 'external' | 'off'
 
-export interface ProviderSource {
-  readonly tool: 'cc-switch' | 'local-config'
-  readonly id?: string
-  readonly appType?: 'claude' | 'codex'
-}
+export const providerSource = record({
+  tool: oneOf('cc-switch', 'local-config'),
+  id: maybe(text),
+  appType: maybe(oneOf('claude', 'codex')),
+})
+export type ProviderSource = ReadBy<typeof providerSource>
+
+/** What makes or changes an entry. */
+export const providerInput = record({
+  id: maybe(text),
+  cli: cliKind,
+  name: maybe(text),
+  baseUrl: maybe(text),
+  model: maybe(text),
+  kimiType: maybe(text),
+  kimiMaxContext: maybe(amount),
+  aliasModels: maybe(tableOf(text)),
+  source: maybe(providerSource),
+  apiKeyPlain: maybe(text),
+})
+export type ProviderInput = ReadBy<typeof providerInput>
 
 /** A provider entry as pages and the phone see it: whether it has a key, never the key. */
 export interface ProviderPublicView {

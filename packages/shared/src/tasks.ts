@@ -1,25 +1,33 @@
+import { either, filledText, listOf, maybe, only, type ReadBy, record, text, textOrEmpty } from './readers.ts'
+
 export type TaskStatus = 'queued' | 'paused' | 'executing' | 'needs_review' | 'done' | 'aborted' | 'logged'
 export type TaskQueueStatus = 'idle' | 'running' | 'paused' | 'stopped'
 export type TaskBlockedReason = 'permission' | 'cli_busy' | 'manual'
 
-export interface TaskImageRef {
-  readonly name: string
+export const taskImageRef = record({
+  name: filledText,
   /** The attachment's address (`kelvaron-file://attachments/…`). */
-  readonly fileUrl: string
-  readonly filePath: string
-}
+  fileUrl: filledText,
+  filePath: textOrEmpty,
+})
+export type TaskImageRef = ReadBy<typeof taskImageRef>
 
-export type TaskContentPart =
-  { readonly kind: 'text'; readonly text: string } | ({ readonly kind: 'img' } & TaskImageRef)
+/** A task's content as it was written: texts with pictures and files between them. */
+export const taskContentPart = either('kind', [
+  record({ kind: only('text'), text: filledText }),
+  record({ kind: only('img'), ...taskImageRef.entries }),
+])
+export type TaskContentPart = ReadBy<typeof taskContentPart>
 
 /** An earlier task that this one follows up. */
-export interface TaskQuote {
-  readonly taskId: string
-  readonly title: string
-  readonly detail?: string
-  readonly result?: string
-  readonly resultDetail?: string
-}
+export const taskQuote = record({
+  taskId: filledText,
+  title: textOrEmpty,
+  detail: maybe(text),
+  result: maybe(text),
+  resultDetail: maybe(text),
+})
+export type TaskQuote = ReadBy<typeof taskQuote>
 
 export interface TaskItem {
   readonly id: string
@@ -53,17 +61,22 @@ export interface TaskQueueState {
 }
 
 /** What a page, the phone or a plan hands over to make a task. */
-export interface TaskInput {
-  readonly title?: string
-  readonly detail?: string
-  readonly sourceFile?: string
-  readonly images?: readonly TaskImageRef[]
-  readonly parts?: readonly TaskContentPart[]
-  readonly quote?: TaskQuote
+export const taskInput = record({
+  title: maybe(text),
+  detail: maybe(text),
+  sourceFile: maybe(text),
+  images: maybe(listOf(taskImageRef)),
+  parts: maybe(listOf(taskContentPart)),
+  quote: maybe(taskQuote),
+})
+export type TaskInput = ReadBy<typeof taskInput> & {
+  /** Set by whoever else makes tasks; without one the user did. */
   readonly origin?: string
 }
 
-export type TaskPatch = Pick<TaskInput, 'title' | 'detail' | 'images' | 'parts'>
+const { title, detail, images, parts } = taskInput.entries
+export const taskPatch = record({ title, detail, images, parts })
+export type TaskPatch = ReadBy<typeof taskPatch>
 
 export interface TaskMigrateAnswer {
   readonly ok: boolean

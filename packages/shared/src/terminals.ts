@@ -1,17 +1,22 @@
+import { amount, flag, listOf, maybe, oneOf, type ReadBy, record, text } from './readers.ts'
+
 /** What runs in a terminal: a plain shell, a login on another machine, or a shell that starts a coding agent. */
-export type TerminalKind = 'local' | 'ssh' | 'cli'
+export const terminalKind = oneOf('local', 'ssh', 'cli')
+export type TerminalKind = ReadBy<typeof terminalKind>
 
 /** Permission prompts: shown to the user, answered with an approving key, or left alone. */
-export type PermMode = 'confirm' | 'auto' | 'off'
+export const permMode = oneOf('confirm', 'auto', 'off')
+export type PermMode = ReadBy<typeof permMode>
 
 /** What a terminal was opened with, as far as it may leave the main process: never a password. */
-export interface PublicTerminalMeta {
-  readonly host?: string
-  readonly user?: string
-  readonly port?: number
+export const publicTerminalMeta = record({
+  host: maybe(text),
+  user: maybe(text),
+  port: maybe(amount),
   /** The agent command line of an agent terminal. */
-  readonly cmd?: string
-}
+  cmd: maybe(text),
+})
+export type PublicTerminalMeta = ReadBy<typeof publicTerminalMeta>
 
 export type CliIdleState = 'busy' | 'idle' | 'unknown'
 
@@ -41,26 +46,27 @@ export interface TerminalSessionInfo {
 }
 
 /** What a page asks for when it opens a terminal; the folder travels beside it. */
-export interface TerminalSpawnOptions {
-  readonly kind?: TerminalKind
-  readonly meta?: PublicTerminalMeta & { readonly password?: string }
+export const terminalSpawnOptions = record({
+  kind: maybe(terminalKind),
+  meta: maybe(record({ ...publicTerminalMeta.entries, password: maybe(text) })),
   /** Base64 text made by `safeEncrypt`. */
-  readonly sshPasswordEnc?: string
-  readonly initialCommand?: string
-  readonly label?: string
-  readonly group?: string
-  readonly presetId?: string
-  readonly projectId?: string
-  readonly providerId?: string
+  sshPasswordEnc: maybe(text),
+  initialCommand: maybe(text),
+  label: maybe(text),
+  group: maybe(text),
+  presetId: maybe(text),
+  projectId: maybe(text),
+  providerId: maybe(text),
   /** 0: never closed for idleness. */
-  readonly idleTimeoutMs?: number
-  readonly permMode?: PermMode
-  readonly doneNotify?: boolean
+  idleTimeoutMs: maybe(amount),
+  permMode: maybe(permMode),
+  doneNotify: maybe(flag),
   /** No pane shows this terminal; the page that asked embeds it itself. */
-  readonly hidden?: boolean
-  readonly shellBin?: string
-  readonly shellArgs?: readonly string[]
-}
+  hidden: maybe(flag),
+  shellBin: maybe(text),
+  shellArgs: maybe(listOf(text)),
+})
+export type TerminalSpawnOptions = ReadBy<typeof terminalSpawnOptions>
 
 export interface TerminalSpawnRequest extends TerminalSpawnOptions {
   readonly cwd?: string
@@ -94,20 +100,6 @@ export type TerminalCreated = Pick<
   | 'providerId'
   | 'effectiveProviderId'
 >
-
-/** One stored terminal preset. The terminal screens own the fields; the main process keeps unknown ones as they are. */
-export interface TermPresetSession {
-  readonly id: string
-  readonly name: string
-  readonly [field: string]: unknown
-}
-
-export interface TermPresetGroup {
-  readonly id: string
-  readonly name: string
-  readonly sessions?: readonly TermPresetSession[]
-  readonly [field: string]: unknown
-}
 
 /** Never closed for idleness after this long unless asked otherwise. */
 export const DEFAULT_IDLE_TIMEOUT_MS = 2 * 60 * 60 * 1000

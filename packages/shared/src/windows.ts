@@ -1,4 +1,5 @@
-import type { TaskContentPart, TaskImageRef, TaskQuote } from './tasks.ts'
+import { amount, filledText, flag, listOf, maybe, oneOf, orNull, type ReadBy, record, text } from './readers.ts'
+import { taskContentPart, taskImageRef, taskQuote } from './tasks.ts'
 
 /** Which screen a window shows; the part of its address after `#`. */
 export type WindowRoute =
@@ -15,10 +16,8 @@ export interface Rect {
 }
 
 /** Folder and agent command of the terminal that the task window shows. */
-export interface PaneInfo {
-  readonly cwd: string
-  readonly cliCmd?: string
-}
+export const paneInfo = record({ cwd: text, cliCmd: maybe(text) })
+export type PaneInfo = ReadBy<typeof paneInfo>
 
 export interface TaskWindowState {
   readonly open: boolean
@@ -49,52 +48,46 @@ export interface TaskWindowSessions {
   readonly sessions: readonly TaskSessionEntry[]
 }
 
-export interface ImagePreview {
-  readonly url: string
-  readonly name?: string
-}
+export const imagePreview = record({ url: filledText, name: maybe(text) })
+export type ImagePreview = ReadBy<typeof imagePreview>
 
 /** One task as the detail window shows it: a snapshot, made when its row was clicked. */
-export interface TaskDetailPayload {
-  readonly sessionId: string
-  readonly taskId: string
-  readonly title: string
+export const taskDetailPayload = record({
+  sessionId: text,
+  taskId: text,
+  title: text,
   /** 1-based place in the day's list. */
-  readonly index: number
-  readonly groupName: string
-  readonly sessionName: string
-  readonly quote?: TaskQuote
-  readonly typeLabel: string
-  readonly statusText: string
-  readonly started: boolean
-  readonly running: boolean
-  readonly start?: string
-  readonly end?: string
-  readonly dur: string | null
-  readonly detail: string
-  readonly parts?: readonly TaskContentPart[]
-  readonly images?: readonly TaskImageRef[]
-  readonly result?: string
-  readonly resultDetail?: string
-  readonly interruptedAt?: number
-  readonly hasPrev: boolean
-  readonly hasNext: boolean
-}
+  index: amount,
+  groupName: text,
+  sessionName: text,
+  quote: maybe(taskQuote),
+  typeLabel: text,
+  statusText: text,
+  started: flag,
+  running: flag,
+  start: maybe(text),
+  end: maybe(text),
+  dur: orNull(text),
+  detail: text,
+  parts: maybe(listOf(taskContentPart)),
+  images: maybe(listOf(taskImageRef)),
+  result: maybe(text),
+  resultDetail: maybe(text),
+  interruptedAt: maybe(amount),
+  hasPrev: flag,
+  hasNext: flag,
+})
+export type TaskDetailPayload = ReadBy<typeof taskDetailPayload>
 
-export interface TaskDetailNav {
-  readonly sessionId?: string
-  readonly taskId?: string
-  readonly dir?: -1 | 1
-}
+/** To the task before or after the one that is shown. */
+export const taskDetailNav = record({ sessionId: maybe(text), taskId: maybe(text), dir: maybe(oneOf(-1, 1)) })
+export type TaskDetailNav = ReadBy<typeof taskDetailNav>
 
 /** Queued tasks on their way from the task list to a new scheduled plan. */
-export interface ScheduleDraft {
-  readonly items: readonly {
-    readonly title: string
-    readonly detail: string
-    readonly images: readonly TaskImageRef[]
-  }[]
-  readonly cwd?: string
-  readonly cliCmd?: string
-  readonly source: { readonly sessionId: string; readonly taskIds: readonly string[] }
-}
+export const scheduleDraft = record({
+  items: listOf(record({ title: text, detail: text, images: listOf(taskImageRef) })),
+  cwd: maybe(text),
+  cliCmd: maybe(text),
+  source: record({ sessionId: text, taskIds: listOf(text) }),
+})
+export type ScheduleDraft = ReadBy<typeof scheduleDraft>

@@ -1,24 +1,19 @@
 import { existsSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { asText, type BridgeHandlers, messageOf, type Outcome } from '@kelvaron/shared'
-import type { Host, HostWindow } from '../host/host.ts'
+import { messageOf, type Outcome } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
+import type { Host } from '../host/host.ts'
 import type { AttachmentStore } from './attachment-store.ts'
 
 const GONE = '文件不存在或已被清理'
-
-type AttachmentMethods =
-  'saveAttachment' | 'deleteAttachments' | 'openAttachment' | 'openPath' | 'revealFile' | 'saveAttachmentAs'
 
 export interface AttachmentDeps {
   readonly store: AttachmentStore
   readonly host: Pick<Host, 'openPath' | 'showInFolder' | 'dialogs'>
 }
 
-export function attachmentHandlers({
-  store,
-  host,
-}: AttachmentDeps): Pick<BridgeHandlers<HostWindow>, AttachmentMethods> {
+export function attachmentHandlers({ store, host }: AttachmentDeps): Handlers<'attachments'> {
   async function open(findPath: () => string): Promise<Outcome> {
     try {
       const path = findPath()
@@ -43,22 +38,20 @@ export function attachmentHandlers({
       return saved
     },
 
-    async deleteAttachments({ urls }) {
-      const wanted = Array.isArray(urls) ? urls.map(asText) : []
-      await store.deleteAttachmentsByUrls(wanted)
-      return { ok: true, deleted: wanted.length }
+    async deleteAttachments(urls) {
+      await store.deleteAttachmentsByUrls(urls)
+      return { ok: true, deleted: urls.length }
     },
 
-    openAttachment: ({ url }) => open(() => store.pathOfUrl(asText(url))),
+    openAttachment: (url) => open(() => store.pathOfUrl(url)),
 
-    async openPath(payload) {
-      const path = asText(payload.path).trim()
+    async openPath(wanted) {
+      const path = wanted.trim()
       return path ? open(() => path) : { ok: false, error: '未指定文件路径' }
     },
 
-    revealFile(payload) {
+    revealFile(url) {
       try {
-        const url = asText(payload.url)
         const path = /^[A-Za-z]:[/\\]/.test(url) ? url : store.pathOfUrl(url)
         if (!existsSync(path)) return { ok: false, error: GONE }
         host.showInFolder(path)
@@ -68,10 +61,10 @@ export function attachmentHandlers({
       }
     },
 
-    async saveAttachmentAs({ url }, from) {
+    async saveAttachmentAs(url, from) {
       let path: string
       try {
-        path = store.pathOfUrl(asText(url))
+        path = store.pathOfUrl(url)
       } catch {
         return { ok: false, error: '文件不存在' }
       }

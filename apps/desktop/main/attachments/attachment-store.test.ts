@@ -118,30 +118,29 @@ test('pages open, show, copy and delete attachments', async () => {
   const from = { isDestroyed: () => false } as HostWindow
 
   const { url, filePath, fileName } = await pages.saveAttachment({ base64, name: '50%25 fertig.txt' }, from)
-  expect(await pages.openAttachment({ url }, from)).toEqual({ ok: true })
+  expect(await pages.openAttachment(url, from)).toEqual({ ok: true })
   expect(openPath).toHaveBeenCalledWith(filePath)
   openPath.mockResolvedValueOnce('no application')
-  expect(await pages.openPath({ path: ` ${filePath} ` }, from)).toEqual({
+  expect(await pages.openPath(` ${filePath} `, from)).toEqual({
     ok: false,
     error: '打开失败: no application',
   })
-  expect(await pages.openPath({ path: ' ' }, from)).toEqual({ ok: false, error: '未指定文件路径' })
-  expect(await pages.revealFile({ url: `/home/u/${fileName}` }, from)).toEqual({ ok: true })
+  expect(await pages.openPath(' ', from)).toEqual({ ok: false, error: '未指定文件路径' })
+  expect(await pages.revealFile(`/home/u/${fileName}`, from)).toEqual({ ok: true })
   expect(showInFolder).toHaveBeenCalledWith(filePath)
 
-  expect(await pages.saveAttachmentAs({ url }, from)).toEqual({ ok: false, cancelled: true })
+  expect(await pages.saveAttachmentAs(url, from)).toEqual({ ok: false, cancelled: true })
   const savedPath = join(folder, 'copy.txt')
   saveFile.mockResolvedValueOnce(savedPath)
-  expect(await pages.saveAttachmentAs({ url }, from)).toEqual({ ok: true, savedPath })
+  expect(await pages.saveAttachmentAs(url, from)).toEqual({ ok: true, savedPath })
   expect(readFileSync(savedPath, 'utf8')).toBe('content')
 
   const urls = [url, 'kelvaron-file://attachments/missing.png']
-  expect(await pages.deleteAttachments({ urls }, from)).toEqual({ ok: true, deleted: 2 })
+  expect(await pages.deleteAttachments(urls, from)).toEqual({ ok: true, deleted: 2 })
   expect(onDisk()).toEqual([])
-  for (const answer of [pages.openAttachment({ url }, from), pages.saveAttachmentAs({ url }, from)]) {
+  for (const answer of [pages.openAttachment(url, from), pages.saveAttachmentAs(url, from)]) {
     expect(await answer).toEqual({ ok: false, error: '文件不存在或已被清理' })
   }
-  expect(await pages.deleteAttachments({ urls: undefined as never }, from)).toEqual({ ok: true, deleted: 0 })
 })
 
 test('an object store gets signed requests, and only for its own addresses', async () => {

@@ -1,5 +1,5 @@
-import { asText, type BridgeHandlers, cutText, messageOf } from '@kelvaron/shared'
-import type { HostWindow } from '../host/host.ts'
+import { cutText, messageOf } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
 import type { AuthSession } from './auth-session.ts'
 import type { CloudAuth } from './cloud-auth.ts'
 import type { DeviceIdentity } from './device-identity.ts'
@@ -16,17 +16,7 @@ export interface AccountDeps {
   readonly hostName: string
 }
 
-type AccountMethods =
-  | 'authGetState'
-  | 'authLogin'
-  | 'authLogout'
-  | 'authGetUser'
-  | 'getCloudApiBase'
-  | 'deviceGetInfo'
-  | 'deviceSetName'
-  | 'deviceSetId'
-
-export function accountHandlers(deps: AccountDeps): Pick<BridgeHandlers<HostWindow>, AccountMethods> {
+export function accountHandlers(deps: AccountDeps): Handlers<'account'> {
   const { auth, session, device, onDeviceChanged, hostName } = deps
 
   /** Answers an error text. */
@@ -61,15 +51,15 @@ export function accountHandlers(deps: AccountDeps): Pick<BridgeHandlers<HostWind
     getCloudApiBase: () => auth.getCloudApiBase(),
     deviceGetInfo: () => ({ deviceId: device.getDeviceId(), name: device.loadDeviceName() }),
 
-    deviceSetName(payload) {
-      const name = cutText(asText(payload.name).trim(), LONGEST_NAME)
+    deviceSetName(wanted) {
+      const name = cutText(wanted.trim(), LONGEST_NAME)
       if (!name) return { ok: false, error: '名称不能为空' }
       const error = changeDevice(() => device.saveDeviceName(name))
       return error ? { ok: false, error } : { ok: true, name }
     },
 
-    deviceSetId(payload) {
-      const id = asText(payload.id).trim()
+    deviceSetId(wanted) {
+      const id = wanted.trim()
       if (!id) return { ok: false, error: '编号不能为空' }
       if (!/^[A-Za-z0-9._-]{1,48}$/.test(id)) return { ok: false, error: '编号仅限字母/数字/._-，最长 48 字符' }
       const error = changeDevice(() => device.saveDeviceIdOverride(id))

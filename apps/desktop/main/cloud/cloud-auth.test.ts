@@ -222,11 +222,11 @@ test('the device answers to its new name and number', () => {
   const from = {} as never
   expect(pages.deviceGetInfo(from)).toEqual({ deviceId: 'desktop-DESKTOP-AB-12-local', name: 'DESKTOP-AB_12.local' })
 
-  expect(pages.deviceSetName({ name: '  ' }, from)).toEqual({ ok: false, error: '名称不能为空' })
-  expect(pages.deviceSetName({ name: 'n'.repeat(40) }, from)).toEqual({ ok: true, name: 'n'.repeat(32) })
-  for (const id of ['my pc', 'x'.repeat(49)]) expect(pages.deviceSetId({ id }, from)).toMatchObject({ ok: false })
+  expect(pages.deviceSetName('  ', from)).toEqual({ ok: false, error: '名称不能为空' })
+  expect(pages.deviceSetName('n'.repeat(40), from)).toEqual({ ok: true, name: 'n'.repeat(32) })
+  for (const id of ['my pc', 'x'.repeat(49)]) expect(pages.deviceSetId(id, from)).toMatchObject({ ok: false })
   expect(onDeviceChanged).toHaveBeenCalledTimes(1)
-  expect(pages.deviceSetId({ id: 'my.pc-01' }, from)).toEqual({ ok: true, id: 'desktop-my.pc-01' })
+  expect(pages.deviceSetId('my.pc-01', from)).toEqual({ ok: true, id: 'desktop-my.pc-01' })
   expect(onDeviceChanged).toHaveBeenCalledTimes(2)
   expect(JSON.parse(readFileSync(join(home, 'device-name.json'), 'utf8'))).toMatchObject({ color: 'blue' })
   expect(new DeviceIdentity(home, 'other').getDeviceId()).toBe('desktop-my.pc-01')

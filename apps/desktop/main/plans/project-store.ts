@@ -2,6 +2,7 @@ import {
   asText,
   makeId,
   type PermMode,
+  type ProjectPatch,
   type ProjectPresetRef,
   type ProjectRecord,
   type TermPresetGroup,
@@ -22,8 +23,6 @@ export interface ProjectStoreOptions {
   readonly platform?: NodeJS.Platform
   readonly clock?: Clock
 }
-
-type ProjectPatch = Partial<Pick<ProjectRecord, 'name' | 'root' | 'defaultCli' | 'deployTargetId' | 'profile'>>
 
 /** One project for each folder that the user works in. Nobody enters them: presets and started agents make them. */
 export class ProjectStore {
@@ -92,12 +91,12 @@ export class ProjectStore {
   projectUpdate(id: string, patch: ProjectPatch): ProjectRecord | undefined {
     const project = this.projectGet(id)
     if (!project) return undefined
-    const root = String(patch.root ?? '').trim()
+    const root = patch.root?.trim()
     return this.#put({
       ...project,
-      name: String(patch.name ?? '').trim() || project.name,
+      name: patch.name?.trim() || project.name,
       root: root ? absoluteFolder(root, this.#platform) : project.root,
-      ...('defaultCli' in patch && { defaultCli: String(patch.defaultCli ?? '') }),
+      ...(patch.defaultCli !== undefined && { defaultCli: patch.defaultCli }),
       ...('deployTargetId' in patch && { deployTargetId: patch.deployTargetId }),
       ...('profile' in patch && { profile: patch.profile }),
     })

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import type { ProviderInput } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import type { ProviderUpsertInput } from './cli-provider-store.ts'
 import type { Providers } from './open-providers.ts'
 import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
@@ -38,7 +38,7 @@ test('keys and what a switch replaced survive a restart, and stand nowhere in pl
 })
 
 describe('saving', () => {
-  const valid: ProviderUpsertInput = { cli: 'kimi', name: 'A', baseUrl: 'https://a.test' }
+  const valid: ProviderInput = { cli: 'kimi', name: 'A', baseUrl: 'https://a.test' }
 
   test.each([
     [{ ...valid, cli: 'other' as 'kimi' }, '未知的 CLI 类型'],

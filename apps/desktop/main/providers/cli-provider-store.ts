@@ -3,8 +3,8 @@ import {
   CLI_KINDS,
   type CliKind,
   messageOf,
+  type ProviderInput,
   type ProviderPublicView,
-  type ProviderSource,
   randomTail,
 } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
@@ -24,19 +24,6 @@ export interface ProviderEntry extends Omit<ProviderPublicView, 'hasKey'> {
 export type DecryptedProvider = ProviderEntry & { readonly apiKey: string }
 
 /** An absent field clears what was stored, except for the key, the model aliases and the source. */
-export interface ProviderUpsertInput {
-  readonly id?: string
-  readonly cli: CliKind
-  readonly name?: string
-  readonly baseUrl?: string
-  readonly model?: string
-  readonly kimiType?: string
-  readonly kimiMaxContext?: number
-  readonly aliasModels?: Readonly<Record<string, string>>
-  readonly source?: ProviderSource
-  readonly apiKeyPlain?: string
-}
-
 export type ProviderResult =
   { readonly ok: true; readonly entry: ProviderEntry } | { readonly ok: false; readonly error: string }
 
@@ -92,7 +79,7 @@ export class CliProviderStore {
   }
 
   /** With an id: changes that entry; an empty key then keeps the stored one. */
-  providerUpsert(input: ProviderUpsertInput): ProviderResult {
+  providerUpsert(input: ProviderInput): ProviderResult {
     if (!CLI_KINDS.includes(input.cli)) return refuse('未知的 CLI 类型')
     const name = trimmedText(input.name)
     const baseUrl = trimmedText(input.baseUrl).replace(/\/+$/, '')

@@ -46,16 +46,16 @@ test('deleting: an entry in use gives the agent its own settings back first', as
   const used = addProvider(providers, 'claude')
   const twin = providers.store.providerDuplicate(used)
   providers.providerSwitch.applyProvider(used)
-  expect(await handlers.cliProviderDelete({ id: twin.ok ? twin.entry.id : '' }, page)).toEqual({ ok: true })
+  expect(await handlers.cliProviderDelete(twin.ok ? twin.entry.id : '', page)).toEqual({ ok: true })
   expect(home.read('.claude/settings.json')).toContain('sk-deep')
 
   const settings = home.read('.claude/settings.json')
   home.write('.claude/settings.json', '{')
-  expect(await handlers.cliProviderDelete({ id: used }, page)).toMatchObject({ ok: false })
+  expect(await handlers.cliProviderDelete(used, page)).toMatchObject({ ok: false })
   expect(providers.store.providerGet(used)).not.toBeNull()
 
   home.write('.claude/settings.json', settings)
-  expect(await handlers.cliProviderDelete({ id: used }, page)).toEqual({ ok: true })
+  expect(await handlers.cliProviderDelete(used, page)).toEqual({ ok: true })
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({})
 })
 
@@ -109,7 +109,7 @@ test.each<[CliKind, Record<string, string>, object]>([
 ])('a provider set by hand for %s is found and adopted once', async (cli, files, expected) => {
   for (const [name, text] of Object.entries(files)) home.write(name, text)
   expect(providers.localConfigs.detectLiveConfig(cli)).toMatchObject(expected)
-  const adopt = () => providerHandlers(providers).cliProviderImportLocal({ clis: [cli] }, page)
+  const adopt = () => providerHandlers(providers).cliProviderImportLocal([cli], page)
   expect(await adopt()).toEqual({ ok: true, created: 1, kept: 0, failed: [] })
   expect(await adopt()).toMatchObject({ created: 0, kept: 1 })
   expect(providers.localConfigs.resolveLiveProviderId(cli)).toBe(providers.store.providerList()[0]?.id)

@@ -1,13 +1,12 @@
 import {
-  type BridgeHandlers,
   CLI_KINDS,
   type CliKind,
   messageOf,
   type ProviderListAnswer,
   type ProviderSwitchStatus,
 } from '@kelvaron/shared'
-import type { HostWindow } from '../host/host.ts'
-import type { CliProviderStore, ProviderUpsertInput } from './cli-provider-store.ts'
+import type { Handlers } from '../host/handlers.ts'
+import type { CliProviderStore } from './cli-provider-store.ts'
 import { toPublicView } from './cli-provider-store.ts'
 import type { CliProviderSwitch } from './cli-provider-switch.ts'
 import type { LocalConfigs } from './local-config-adopt.ts'
@@ -19,46 +18,26 @@ export interface ProviderServices {
   readonly localConfigs: LocalConfigs
 }
 
-type ProviderMethod =
-  | 'cliProviderList'
-  | 'cliProviderSave'
-  | 'cliProviderDelete'
-  | 'cliProviderDuplicate'
-  | 'cliProviderActivate'
-  | 'cliProviderStatus'
-  | 'cliProviderRevealKey'
-  | 'cliProviderReorder'
-  | 'cliProviderDismissCcSwitch'
-  | 'cliProviderImportLocal'
-
-export function providerHandlers(services: ProviderServices): Pick<BridgeHandlers<HostWindow>, ProviderMethod> {
+export function providerHandlers(services: ProviderServices): Handlers<'providers'> {
   const { store, providerSwitch, localConfigs } = services
   return {
     cliProviderList: () => listProviders(services),
-    // the store checks every field
-    cliProviderSave: (payload) => withId(store.providerUpsert({ ...payload } as unknown as ProviderUpsertInput)),
-    cliProviderDelete: ({ id }) => deleteProvider(services, id),
-    cliProviderDuplicate: ({ id }) =>
-      isId(id) ? withId(store.providerDuplicate(id)) : { ok: false, error: '参数不合法' },
+    cliProviderSave: (input) => withId(store.providerUpsert(input)),
+    cliProviderDelete: (id) => deleteProvider(services, id),
+    cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
     cliProviderActivate: ({ id, cli, stripAliasModels }) => ({
-      ...providerSwitch.applyProvider(isId(id) ? id : null, {
-        cli: isCliKind(cli) ? cli : undefined,
-        stripAliasModels: stripAliasModels === true,
-      }),
+      ...providerSwitch.applyProvider(id || null, { cli, stripAliasModels: stripAliasModels === true }),
     }),
     cliProviderStatus: () => forEachKind((cli) => providerSwitch.detectStatus(cli)),
-    cliProviderRevealKey: ({ id }) => revealKey(store, id),
-    cliProviderReorder: ({ cli, ids }) =>
-      isCliKind(cli) && Array.isArray(ids)
-        ? store.providerReorder(cli, ids.filter(isId))
-        : { ok: false, error: '参数不合法' },
-    cliProviderDismissCcSwitch: ({ keys }) => {
-      store.dismissCcSwitchCandidates(Array.isArray(keys) ? keys : [])
+    cliProviderRevealKey: (id) => revealKey(store, id),
+    cliProviderReorder: ({ cli, ids }) => store.providerReorder(cli, ids),
+    cliProviderDismissCcSwitch: (keys) => {
+      store.dismissCcSwitchCandidates(keys)
       return { ok: true }
     },
-    cliProviderImportLocal: ({ clis }) => {
+    cliProviderImportLocal: (clis = []) => {
       try {
-        return { ...localConfigs.importLocalConfigs(Array.isArray(clis) ? clis.filter(isCliKind) : []) }
+        return { ...localConfigs.importLocalConfigs(clis) }
       } catch (error) {
         return { ok: false, created: 0, kept: 0, failed: [{ cli: '-', why: messageOf(error) }] }
       }
@@ -95,9 +74,8 @@ function deleteProvider({ store, providerSwitch, localConfigs }: ProviderService
   return store.providerRemove(id)
 }
 
-function revealKey(store: CliProviderStore, id: unknown): { ok: boolean; apiKey?: string; error?: string } {
+function revealKey(store: CliProviderStore, id: string): { ok: boolean; apiKey?: string; error?: string } {
   const refuse = (error: string) => ({ ok: false, error })
-  if (!isId(id)) return refuse('参数不合法')
   if (!store.providerCryptoAvailable()) return refuse('系统安全存储不可用：本机存的密钥读不出来')
   const entry = store.providerGetDecrypted(id)
   if (!entry) return refuse('密钥解密失败（DPAPI 换机/换用户？）——重新填写一次即可')
@@ -110,12 +88,4 @@ function withId(result: ReturnType<CliProviderStore['providerUpsert']>) {
 
 function forEachKind<Value>(read: (cli: CliKind) => Value): Record<CliKind, Value> {
   return Object.fromEntries(CLI_KINDS.map((cli) => [cli, read(cli)])) as Record<CliKind, Value>
-}
-
-function isCliKind(value: unknown): value is CliKind {
-  return CLI_KINDS.some((kind) => kind === value)
-}
-
-function isId(value: unknown): value is string {
-  return typeof value === 'string' && value !== ''
 }

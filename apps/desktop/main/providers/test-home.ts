@@ -1,9 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { CliKind } from '@kelvaron/shared'
+import type { CliKind, ProviderInput } from '@kelvaron/shared'
 import { vi } from 'vitest'
-import type { ProviderUpsertInput } from './cli-provider-store.ts'
 import { openProviders, type Providers } from './open-providers.ts'
 
 /** For tests: a home folder of their own, with the provider services over it, and a quiet console until its end. */
@@ -56,7 +55,7 @@ export class TestHome {
 }
 
 /** Saves an entry and answers its id. */
-export function addProvider({ store }: Providers, cli: CliKind, fields: Partial<ProviderUpsertInput> = {}): string {
+export function addProvider({ store }: Providers, cli: CliKind, fields: Partial<ProviderInput> = {}): string {
   const input = { cli, name: 'Deep', baseUrl: 'https://deep.test/v1', apiKeyPlain: 'sk-deep', ...fields }
   const result = store.providerUpsert(input)
   if (!result.ok) throw new Error(result.error)

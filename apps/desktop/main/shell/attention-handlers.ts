@@ -1,13 +1,11 @@
 import type { AppView, HookInstallState } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
+import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { PermPopupWindow } from './perm-popup-window.ts'
-import type { Handlers } from './serve-bridge.ts'
-import { quietly } from './window-common.ts'
 
 export interface AttentionHandlersDeps {
   readonly host: Host
@@ -17,7 +15,6 @@ export interface AttentionHandlersDeps {
   readonly popup: PermPopupWindow
   readonly revealMainWindow: () => void
   readonly hookState: () => HookInstallState & { readonly lastEventAt: number }
-  readonly chatDebugLog: string
 }
 
 /** Brings the main window forward on one of its views. */
@@ -27,12 +24,12 @@ export function showView(host: Host, revealMainWindow: () => void, nav: unknown)
   sendToAll(host, 'onNavSwitchTo', view)
 }
 
-/** What pages ask about agents and their prompts, and what they report of themselves. */
-export function attentionHandlers(deps: AttentionHandlersDeps) {
+/** What pages ask about agents and their prompts. */
+export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attention'> {
   const { host, terminals, sensing, prompts, popup } = deps
   return {
     termSenseHookState: () => deps.hookState(),
-    cliIdleStateGet: ({ sessionId }) => ({ state: sensing.getCliIdleState(sessionId) }),
+    cliIdleStateGet: (sessionId) => ({ state: sensing.getCliIdleState(sessionId) }),
     cliIdleStateAll: () => {
       const states: Record<string, 'busy' | 'idle'> = {}
       for (const { sessionId } of terminals.shellStreamList()) {
@@ -41,11 +38,11 @@ export function attentionHandlers(deps: AttentionHandlersDeps) {
       }
       return states
     },
-    cliPermDecide: ({ sessionId, key }) => {
+    cliPermDecide: (sessionId, key) => {
       prompts.resolveCliPerm(sessionId, key)
       return { ok: true }
     },
-    cliPermDismiss: ({ sessionId }) => {
+    cliPermDismiss: (sessionId) => {
       prompts.dismiss(sessionId)
       return { ok: true }
     },
@@ -53,7 +50,5 @@ export function attentionHandlers(deps: AttentionHandlersDeps) {
     permPopupSetVisible: (visible) => popup.setVisible(visible),
     permPopupResize: (contentHeight) => popup.resize(contentHeight),
     taskDoneClicked: (nav) => showView(host, deps.revealMainWindow, nav),
-    reportRendererError: (stack) => console.error(`[Renderer] UI crash reported:\n${stack}`),
-    debugLog: ({ message, ts }) => quietly(() => appendLogLine(deps.chatDebugLog, timed(message, ts))),
-  } satisfies Partial<Handlers>
+  }
 }

@@ -1,9 +1,7 @@
-import type { HandlerGroups, Handlers } from './serve-bridge.ts'
-
 /** What the wiring needs of a room beside its operations. */
 export interface Room {
-  /** What pages may ask of it. */
-  readonly handlers?: Partial<Handlers>
+  /** For the pages; `serveBridge` gets them by family. */
+  readonly handlers?: object
   /** Saves, and lets go of the outside world. */
   dispose?(): void
 }
@@ -16,10 +14,6 @@ export class OpenRooms {
   add<Opened extends Room>(name: string, room: Opened): Opened {
     this.#rooms.set(name, room)
     return room
-  }
-
-  handlers(): HandlerGroups {
-    return Object.fromEntries([...this.#rooms].map(([name, { handlers = {} }]) => [name, handlers]))
   }
 
   /** The second time nothing is left to end. */

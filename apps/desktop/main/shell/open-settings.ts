@@ -21,7 +21,6 @@ export function openSettings(options: {
     settings,
     store,
     audit,
-    handlers: settings.handlers(),
     dispose() {
       audit.setStore(undefined)
       settings.close()

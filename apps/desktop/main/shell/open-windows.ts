@@ -11,7 +11,7 @@ import { PermPopupWindow } from './perm-popup-window.ts'
 import { TaskWindow } from './task-window.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
 import { createTray } from './tray.ts'
-import { windowHandlers } from './window-handlers.ts'
+import { taskWindowHandlers, windowHandlers } from './window-handlers.ts'
 
 /** All windows and the tray. Nothing is on the screen before `show`. */
 export function openWindows(run: Run, rooms: { readonly terminals: Terminals; readonly queue: TaskQueue }) {
@@ -37,12 +37,14 @@ export function openWindows(run: Run, rooms: { readonly terminals: Terminals; re
   const preview = new ImagePreviewWindow({ host, lifecycleLog, devServer, icon })
   const popup = new PermPopupWindow({ host, mainWindow })
 
+  const handled = { main, pet, tasks, taskSwitch, detail, preview }
   return {
     main,
     pet,
     tasks,
     popup,
-    handlers: windowHandlers({ main, pet, tasks, taskSwitch, detail, preview }, requestQuit),
+    handlers: windowHandlers(handled),
+    taskHandlers: taskWindowHandlers(handled),
     /** The tray, the main window and the pet. The main window may stay hidden until somebody wants it. */
     show({ showMain }: { showMain: boolean }) {
       state.tray = createTray(host, join(appFolder, 'assets', 'tray.png'), {

@@ -56,7 +56,7 @@ test('starts hidden behind tray and pet, and every request has its handler', asy
   expect([isShown(main), isShown(host.windowOf('/floating'))]).toEqual([false, true])
   expect(await ask('cliIdleStateAll')).toEqual({})
   expect(await ask('shellList')).toEqual({ sessions: [] })
-  await expect(ask('planList')).rejects.toThrow()
+  expect(await ask('deployActiveGet')).toBeUndefined()
 })
 
 test('a setting is stored, reaches every window and takes effect at once', async () => {

@@ -13,6 +13,7 @@ import { BridgeClient } from '../relay/bridge-client.ts'
 import { openRounds, openScreens } from '../sensing/open-sensing.ts'
 import { openTerminals } from '../terminals/open-terminals.ts'
 import { openUpdates } from '../updates/open-updates.ts'
+import { appHandlers } from './app-handlers.ts'
 import type { Run } from './app-startup.ts'
 import { attentionHandlers, showView } from './attention-handlers.ts'
 import { OpenRooms } from './open-rooms.ts'
@@ -56,7 +57,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const relay = rooms.add('relay', new BridgeClient(cloud.auth, device))
   relay.setBridgeLogger(run.lifecycleLog)
   const attachments = rooms.add('attachments', openAttachments({ host, dataFolder, readEnv }))
-  rooms.add('updates', openUpdates({ access: cloud.auth, host }))
+  const updates = rooms.add('updates', openUpdates({ access: cloud.auth, host }))
   const llm = new LlmChat(readEnv)
   const providers = rooms.add(
     'providers',
@@ -80,7 +81,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     }),
   )
   const rounds = rooms.add('rounds', openRounds({ screens, terminals, home, eventFolder: inDataFolder('cli-events') }))
-  const { queue } = rooms.add(
+  const { queue, handlers: taskHandlers } = rooms.add(
     'queue',
     openQueue({
       terminals,
@@ -92,7 +93,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       },
     }),
   )
-  const { projects } = rooms.add(
+  const { projects, handlers: projectHandlers } = rooms.add(
     'plans',
     openPlans({ file: inDataFolder('projects.json'), settings, presets, getDeviceId: () => device.getDeviceId() }),
   )
@@ -140,18 +141,16 @@ export async function runReadySequence(run: Run): Promise<App> {
 
   // The pages: every request has its handler before the first window is there
   serveBridge(host, {
-    ...rooms.handlers(),
-    app: { appVersion: () => host.app.version },
-    attention: attentionHandlers({
-      host,
-      terminals,
-      sensing: screens,
-      prompts,
-      popup: windows.popup,
-      revealMainWindow: reveal,
-      hookState: () => ({ ...hooks.getHookInstallState(), lastEventAt: rounds.lastEventAt() }),
+    app: appHandlers({
+      version: host.app.version,
+      requestQuit: run.requestQuit,
+      listAuditEntries: (limit) => settings.listAuditEntries(limit),
       chatDebugLog: inDataFolder('chat-debug.log'),
     }),
+    windows: windows.handlers,
+    settings: settings.handlers(),
+    account: cloud.handlers,
+    phoneApp: updates.handlers,
     terminals: terminalHandlers({
       host,
       terminals,
@@ -162,6 +161,23 @@ export async function runReadySequence(run: Run): Promise<App> {
       readTapeTail: (sessionId) => tapes.readTapeTail(sessionId),
       keyPages: providers.keyPages,
     }),
+    attention: attentionHandlers({
+      host,
+      terminals,
+      sensing: screens,
+      prompts,
+      popup: windows.popup,
+      revealMainWindow: reveal,
+      hookState: () => ({ ...hooks.getHookInstallState(), lastEventAt: rounds.lastEventAt() }),
+    }),
+    tasks: taskHandlers,
+    taskWindows: windows.taskHandlers,
+    projects: projectHandlers,
+    providers: providers.handlers,
+    agentPrograms: undefined,
+    attachments: attachments.handlers,
+    reports: undefined,
+    deployment: undefined,
   })
 
   // Everybody listens: now the outside may speak

@@ -1,11 +1,11 @@
 import type { KelvaronMemoryStore } from '@kelvaron/server'
 import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import { type AppState, parseCloseBehavior } from './app-state.ts'
-import type { Handlers } from './serve-bridge.ts'
 
 /** The login belongs to the cloud room; no page writes it. */
 const LOGIN_KEYS = new Set(['cloud.auth.token', 'cloud.auth.user'])
@@ -58,13 +58,12 @@ export class SettingsSurface implements SettingAccess {
     return this.getSetting(HOOKS_KEY) !== 'false'
   }
 
-  handlers(): Pick<Handlers, 'getSetting' | 'setSetting' | 'uiThemePreview' | 'listAuditEntries'> {
+  handlers(): Handlers<'settings'> {
     return {
       // the token never leaves the main process
       getSetting: (key) => (key === 'cloud.auth.token' ? null : (this.getSetting(key) ?? null)),
-      setSetting: (key, value) => this.#setFromPage(String(key), value),
-      uiThemePreview: (patch) => this.#broadcastUiTheme(cleanThemePatch(patch)),
-      listAuditEntries: ({ limit }) => this.listAuditEntries(limit || 30),
+      setSetting: (key, value) => this.#setFromPage(key, value),
+      uiThemePreview: (patch) => this.#broadcastUiTheme(patch),
     }
   }
 
@@ -100,14 +99,4 @@ function themePatchOf(key: string, value: string): UiThemePatch {
   if (key === THEME_STORAGE_KEYS.bgImage) return { bgImage: value || null }
   if (key === THEME_STORAGE_KEYS.bgFrost) return { bgFrost: Number(value) }
   return {}
-}
-
-/** Only the known fields, and only in their right form. */
-function cleanThemePatch(patch: unknown): UiThemePatch {
-  const { themeId, bgImage, bgFrost } = (patch ?? {}) as Readonly<Record<string, unknown>>
-  return {
-    ...(typeof themeId === 'string' && { themeId }),
-    ...((typeof bgImage === 'string' || bgImage === null) && { bgImage }),
-    ...(typeof bgFrost === 'number' && Number.isFinite(bgFrost) && { bgFrost }),
-  }
 }

@@ -4,15 +4,15 @@ import {
   messageOf,
   type PublicTerminalMeta,
   type TerminalSpawnAnswer,
-  type TerminalSpawnRequest,
+  type TerminalSpawnOptions,
   type TermPresetSession,
 } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import type { Handlers } from './serve-bridge.ts'
 import type { TaskWindow } from './task-window.ts'
 import { isAlive } from './window-common.ts'
 
@@ -32,7 +32,7 @@ export interface TerminalHandlersDeps {
 }
 
 /** The requests of the terminal pages: each one completes what the page sent and calls one operation. */
-export function terminalHandlers(deps: TerminalHandlersDeps) {
+export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminals'> {
   const { host, terminals, queue, projects, taskWindow } = deps
 
   /** The task window's head shows group and name of its terminal. */
@@ -40,9 +40,13 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
     if (taskWindow.sessionId === sessionId) taskWindow.sendTaskqSession()
   }
 
-  const spawn = async (request: TerminalSpawnRequest, from: HostWindow): Promise<TerminalSpawnAnswer> => {
+  const spawn = async (
+    folder: string,
+    request: TerminalSpawnOptions,
+    from: HostWindow,
+  ): Promise<TerminalSpawnAnswer> => {
     if (!isAlive(from)) return { sessionId: '', cwd: '', error: 'No window' }
-    const cwd = String(request.cwd ?? '').trim()
+    const cwd = folder.trim()
     if (cwd && !isFolder(cwd)) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
     try {
       const meta = await openSavedPassword(host, request)
@@ -72,33 +76,33 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
   }
 
   return {
-    shellSpawn: spawn,
+    shellSpawn: (cwd, options = {}, from) => spawn(cwd, options, from),
     shellList: () => ({ sessions: terminals.shellStreamList() }),
-    shellReplayTape: (sessionId) => deps.readTapeTail(String(sessionId)) ?? null,
-    shellStdin: ({ sessionId, data }) => ({ ok: terminals.shellStreamUserInput(sessionId, String(data ?? '')) }),
-    shellResize: ({ sessionId, cols, rows }) => ({ ok: terminals.shellStreamResize(sessionId, cols, rows) }),
-    shellKill: ({ sessionId }) => ({ ok: terminals.shellStreamKill(sessionId) }),
-    shellReorder: ({ orderedIds }) => ({ ok: terminals.shellStreamReorder(orderedIds) }),
-    shellSetIdleTimeout: ({ sessionId, idleTimeoutMs }) => ({
+    shellReplayTape: (sessionId) => deps.readTapeTail(sessionId) ?? null,
+    shellStdin: (sessionId, data) => ({ ok: terminals.shellStreamUserInput(sessionId, data) }),
+    shellResize: (sessionId, cols, rows) => ({ ok: terminals.shellStreamResize(sessionId, cols, rows) }),
+    shellKill: (sessionId) => ({ ok: terminals.shellStreamKill(sessionId) }),
+    shellReorder: (orderedIds) => ({ ok: terminals.shellStreamReorder(orderedIds) }),
+    shellSetIdleTimeout: (sessionId, idleTimeoutMs) => ({
       ok: terminals.shellStreamSetIdleTimeout(sessionId, idleTimeoutMs),
     }),
-    shellSetDoneNotify: ({ sessionId, on }) => ({ ok: terminals.shellStreamSetDoneNotify(sessionId, on !== false) }),
-    shellSetGroup: ({ sessionId, group }) => {
-      const ok = terminals.shellStreamSetGroup(sessionId, String(group ?? ''))
+    shellSetDoneNotify: (sessionId, on = false) => ({ ok: terminals.shellStreamSetDoneNotify(sessionId, on) }),
+    shellSetGroup: (sessionId, group) => {
+      const ok = terminals.shellStreamSetGroup(sessionId, group)
       if (ok) refreshTaskWindow(sessionId)
       return { ok }
     },
-    shellRename: ({ sessionId, label }) => {
-      const ok = terminals.shellStreamRename(sessionId, String(label ?? ''))
+    shellRename: (sessionId, label) => {
+      const ok = terminals.shellStreamRename(sessionId, label)
       if (ok) refreshTaskWindow(sessionId)
       return { ok }
     },
-    shellPermMode: ({ sessionId, mode }) => {
+    shellPermMode: (sessionId, mode) => {
       const ok = terminals.shellStreamSetPermMode(sessionId, mode)
       if (ok) sendToAll(host, 'onShellPermChanged', { sessionId, permMode: mode })
       return { ok }
     },
-    shellSetProject: ({ sessionId, presetId, projectId }) => {
+    shellSetProject: (sessionId, presetId, projectId) => {
       const project = projectId || (presetId ? projectOfPreset(presetId) : undefined)
       const ok = terminals.shellStreamSetProject(sessionId, presetId, project)
       if (ok && presetId) queue.taskQueueAdoptForSession(sessionId)
@@ -107,20 +111,20 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
     pickDirectory: async (from) => ({
       path: isAlive(from) ? await host.dialogs.openFolder(from, { title: '选择执行目录' }) : '',
     }),
-    shellOpenFolder: async ({ path }) => {
-      const folder = String(path ?? '').trim()
+    shellOpenFolder: async (path) => {
+      const folder = path.trim()
       if (!folder) return { ok: false, error: '没有本地目录' }
       if (!isFolder(folder)) return { ok: false, error: existsSync(folder) ? '不是目录' : '目录不存在' }
       return outcomeOf(() => host.openPath(folder))
     },
     shellOpenExternal: async (url) => {
-      if (typeof url !== 'string' || !deps.keyPages.has(url)) return { ok: false, error: '非法链接' }
+      if (!deps.keyPages.has(url)) return { ok: false, error: '非法链接' }
       return outcomeOf(() => host.openExternal(url))
     },
-    safeEncrypt: async ({ text }) => {
+    safeEncrypt: async (text) => {
       if (!text || !host.secrets.available()) return { data: '' }
       try {
-        return { data: await host.secrets.protect(String(text)) }
+        return { data: await host.secrets.protect(text) }
       } catch (error) {
         console.warn('[main] protecting a text failed:', messageOf(error))
         return { data: '' }
@@ -130,13 +134,13 @@ export function terminalHandlers(deps: TerminalHandlersDeps) {
       terminals.syncTermPresetBinds(binds)
       queue.taskQueueApplyPresetBinds(binds)
     },
-  } satisfies Partial<Handlers>
+  }
 }
 
 /** A saved password leaves its protected form only here, on its way into the terminal's own record. */
 async function openSavedPassword(
   host: Host,
-  { kind, meta, sshPasswordEnc }: TerminalSpawnRequest,
+  { kind, meta, sshPasswordEnc }: TerminalSpawnOptions,
 ): Promise<(PublicTerminalMeta & { password?: string }) | undefined> {
   if (kind !== 'ssh' || !sshPasswordEnc || meta?.password || !host.secrets.available()) return meta
   try {

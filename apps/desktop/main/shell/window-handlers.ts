@@ -1,14 +1,13 @@
-import type { PaneInfo } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
 import { sendTo } from '../host/send.ts'
 import type { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { MainWindow } from './main-window.ts'
-import type { Handlers } from './serve-bridge.ts'
 import type { TaskWindow } from './task-window.ts'
 import type { TaskWindowSwitch } from './task-window-switch.ts'
 import { isAlive } from './window-common.ts'
 
-interface HandledWindows {
+export interface HandledWindows {
   readonly main: MainWindow
   readonly pet: FloatingWindow
   readonly tasks: TaskWindow
@@ -17,33 +16,38 @@ interface HandledWindows {
   readonly preview: ImagePreviewWindow
 }
 
-/** What pages ask of the windows themselves. */
-export function windowHandlers(
-  { main, pet, tasks, taskSwitch, detail, preview }: HandledWindows,
-  requestQuit: () => void,
-) {
+/** What pages ask of the main window, the pet and their own window. */
+export function windowHandlers({ main, pet, tasks }: HandledWindows): Handlers<'windows'> {
   return {
     toggleMainWindow: () => main.toggle(),
     showMainWindow: () => main.createMainWindow(),
     hideMainWindow: () => main.hideForPet(),
     maximizeMainWindow: () => main.maximize(tasks),
     closeMainWindow: () => main.close(),
-    quitApp: requestQuit,
     mainVisibilityGet: () => ({ visible: main.isShown() }),
     windowSelfControl: (action, from) => {
       if (!isAlive(from)) return { ok: false }
       if (action === 'minimize') from.minimize()
       else if (action === 'maximize') from.isMaximized() ? from.unmaximize() : from.maximize()
-      else if (action === 'close') from.close()
+      else from.close()
       return { ok: true, isMaximized: isAlive(from) && from.isMaximized() }
     },
-    moveFloatingWindow: ({ deltaX, deltaY }) => pet.move(deltaX, deltaY),
+    moveFloatingWindow: (dx, dy) => pet.move(dx, dy),
+  }
+}
 
-    openTaskWindow: (payload) => {
-      const { sessionId, paneInfo } = payload as { sessionId?: unknown; paneInfo?: PaneInfo }
-      const id = String(sessionId ?? '')
-      if (!id) return { ok: false }
-      tasks.openTaskqWindow(id, paneInfo)
+/** What pages ask of the task window, and of those that show one task or one picture. */
+export function taskWindowHandlers({
+  main,
+  tasks,
+  taskSwitch,
+  detail,
+  preview,
+}: HandledWindows): Handlers<'taskWindows'> {
+  return {
+    openTaskWindow: (wanted) => {
+      if (!wanted?.sessionId) return { ok: false }
+      tasks.openTaskqWindow(wanted.sessionId, wanted.paneInfo)
       return { ok: true, ...tasks.taskWindowState() }
     },
     closeTaskWindow: () => {
@@ -52,25 +56,25 @@ export function windowHandlers(
     },
     taskWindowReady: () => tasks.pageReady(),
     taskWindowDragStart: () => tasks.place.dragStart(),
-    taskWindowDrag: ({ dx, dy }) => tasks.place.drag(dx, dy),
+    taskWindowDrag: (dx, dy) => tasks.place.drag(dx, dy),
     taskWindowDragEnd: () => tasks.place.dragEnd(),
     taskWindowResizeStart: () => tasks.place.resizeStart(),
-    taskWindowResize: ({ edge, dx }) => tasks.place.resize(edge, dx),
+    taskWindowResize: (edge, dx) => tasks.place.resize(edge, dx),
     taskWindowResizeEnd: () => tasks.place.resizeEnd(),
     taskWindowSessions: () => taskSwitch.sessions(),
-    taskWindowSelectSession: ({ sessionId }) => taskSwitch.select(sessionId),
-    taskqActiveSession: ({ sessionId }) => taskSwitch.mainWindowSelected(sessionId),
+    taskWindowSelectSession: (sessionId) => taskSwitch.select(sessionId),
+    taskqActiveSession: (sessionId) => taskSwitch.mainWindowSelected(sessionId),
     taskWindowConvertSchedule: (draft) => {
       main.revealMainWindow()
       sendTo(main.window, 'onTaskWindowConvertSchedule', draft)
       return { ok: main.window !== undefined }
     },
 
-    taskDetailOpen: (payload) => {
-      detail.openTaskDetailWindow(payload)
+    taskDetailOpen: (task) => {
+      detail.openTaskDetailWindow(task)
       return { ok: true }
     },
-    taskDetailNav: (step) => {
+    taskDetailNav: (step = {}) => {
       const lists = [main.window, tasks.window].filter(isAlive)
       for (const window of lists) sendTo(window, 'onTaskDetailNav', step)
       return { ok: lists.length > 0 }
@@ -87,5 +91,5 @@ export function windowHandlers(
       preview.pageReady()
       return { ok: true }
     },
-  } satisfies Partial<Handlers>
+  }
 }

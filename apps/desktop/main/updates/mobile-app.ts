@@ -2,11 +2,12 @@ import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { asText, type BridgeHandlers } from '@kelvaron/shared'
+import { asText } from '@kelvaron/shared'
 import QRCode from 'qrcode'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import { asRecord, type CloudAccess, CloudClient, cloudUrl } from '../cloud/cloud-request.ts'
-import type { Host, HostWindow } from '../host/host.ts'
+import type { Handlers } from '../host/handlers.ts'
+import type { Host } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 
 const LOOK_TIMEOUT_MS = 8000
@@ -18,10 +19,7 @@ export interface MobileAppDeps {
 }
 
 /** The phone's app: its newest package as an address to scan, or saved on this computer. */
-export function mobileAppHandlers({
-  access,
-  host,
-}: MobileAppDeps): Pick<BridgeHandlers<HostWindow>, 'appMobileLatest' | 'appMobileDownload'> {
+export function mobileAppHandlers({ access, host }: MobileAppDeps): Handlers<'phoneApp'> {
   const cloud = new CloudClient(access)
   return {
     async appMobileLatest() {
@@ -41,21 +39,19 @@ export function mobileAppHandlers({
     },
 
     async appMobileDownload(request, from) {
-      const url = asText(request.url)
+      const { url, version = '', fileName, fileSize } = request
       if (!/^https?:\/\//.test(url)) return { ok: false, error: '缺少下载链接' }
       if (from.isDestroyed()) return { ok: false, error: '没有可用窗口' }
       const path =
-        asText(request.path) ||
+        request.path ||
         (await host.dialogs.saveFile(from, {
           title: '下载移动端安装包',
-          defaultPath: asText(request.fileName) || `kelvaron-mobile-${asText(request.version)}.apk`,
+          defaultPath: fileName || `kelvaron-mobile-${version}.apk`,
           filters: [{ name: 'Android 安装包', extensions: ['apk'] }],
         }))
       if (!path) return { ok: false, canceled: true }
       try {
-        await download(access, url, path, Number(request.fileSize) || 0, (pct) =>
-          sendTo(from, 'onAppMobileDlProgress', { pct }),
-        )
+        await download(access, url, path, fileSize ?? 0, (pct) => sendTo(from, 'onAppMobileDlProgress', { pct }))
         host.showInFolder(path)
         return { ok: true, path }
       } catch (error) {

@@ -71,7 +71,7 @@ test('requests carry plain data both ways; a missing value stays missing, and a 
   )
   await expect(command('fail')).rejects.toThrow('not today')
   await page.evaluate(() => window.kelvaron.debugLog('hello'))
-  await said('"message":"hello"')
+  await said('"told" ["hello"]')
 })
 
 test('a page that falls behind gets every event in order, and its sender waits for it', async () => {

@@ -1,0 +1,26 @@
+import { cutText } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
+import { appendLogLine, timed } from '../kit/log-file.ts'
+import { quietly } from './window-common.ts'
+
+/** Enough of a stack to find the place. */
+const STACK_LENGTH = 8000
+
+export interface AppHandlersDeps {
+  readonly version: string
+  readonly requestQuit: () => void
+  readonly listAuditEntries: (limit: number) => readonly unknown[]
+  readonly chatDebugLog: string
+}
+
+/** What pages ask of the application itself, and what they report of themselves. */
+export function appHandlers(deps: AppHandlersDeps): Handlers<'app'> {
+  return {
+    appVersion: () => deps.version,
+    quitApp: deps.requestQuit,
+    listAuditEntries: (limit) => deps.listAuditEntries(limit || 30),
+    reportRendererError: (stack) =>
+      console.error(`[Renderer] UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),
+    debugLog: (message) => quietly(() => appendLogLine(deps.chatDebugLog, timed(message, Date.now()))),
+  }
+}

@@ -1,0 +1,15 @@
+import type { AuthState, AuthUser, DeviceInfo, LoginAnswer } from '../account.ts'
+import { text } from '../readers.ts'
+import { type Outcome, request } from './rows.ts'
+
+/** The user's login, and this computer as the account knows it. */
+export const accountRows = {
+  authGetState: request<AuthState>()(),
+  authLogin: request<LoginAnswer>()(),
+  authLogout: request<Outcome>()(),
+  authGetUser: request<AuthUser | null>()(),
+  deviceGetInfo: request<DeviceInfo>()(),
+  deviceSetName: request<Outcome & { readonly name?: string }>()(text),
+  deviceSetId: request<Outcome & { readonly id?: string }>()(text),
+  getCloudApiBase: request<string>()(),
+}

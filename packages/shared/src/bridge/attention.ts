@@ -1,0 +1,26 @@
+import { amount, flag, maybe, text } from '../readers.ts'
+import type { CliIdleStateEvent, CliPermRequest, HookStateAnswer, TaskDoneNotice } from '../sensing.ts'
+import type { CliIdleState } from '../terminals.ts'
+import { event, message, type Outcome, request } from './rows.ts'
+
+const sessionId = text
+
+/** What the agents are doing, their questions, and the cards that tell of both. */
+export const attentionRows = {
+  termSenseHookState: request<HookStateAnswer>()(),
+  cliIdleStateGet: request<{ state: CliIdleState }>()(sessionId),
+  cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
+  onCliIdleState: event<CliIdleStateEvent>(),
+  onCliAsking: event<{ sessionId: string; asking: boolean }>(),
+  /** The answer is the text that its option writes to the terminal. */
+  cliPermDecide: request<Outcome>()(sessionId, text),
+  cliPermDismiss: request<Outcome>()(sessionId),
+  onCliPermRequest: event<CliPermRequest>(),
+  onCliPermExpire: event<{ sessionId: string }>(),
+  permPopupReady: message(),
+  permPopupSetVisible: message(flag),
+  /** To the height of its content. */
+  permPopupResize: message(amount),
+  onTaskDoneShow: event<TaskDoneNotice>(),
+  taskDoneClicked: message(maybe(text)),
+}

@@ -1,0 +1,29 @@
+import {
+  type CliKind,
+  cliKind,
+  type ProviderListAnswer,
+  type ProviderSwitchStatus,
+  providerInput,
+} from '../providers.ts'
+import { filledText, flag, listOf, maybe, record, text } from '../readers.ts'
+import { type LooseRecord, type Outcome, request } from './rows.ts'
+
+const providerId = filledText
+const UNREADABLE: Outcome = { ok: false, error: '参数不合法' }
+
+/** The agents' model providers. */
+export const providerRows = {
+  cliProviderList: request<ProviderListAnswer>()(),
+  cliProviderSave: request<Outcome & { readonly id?: string }>({ ok: false, error: '未知的 CLI 类型' })(providerInput),
+  cliProviderDelete: request<Outcome>()(providerId),
+  cliProviderDuplicate: request<Outcome & { readonly id?: string }>(UNREADABLE)(providerId),
+  /** Without an id the agent gets its own settings back. */
+  cliProviderActivate: request<LooseRecord>()(
+    record({ id: maybe(providerId), cli: maybe(cliKind), stripAliasModels: maybe(flag) }),
+  ),
+  cliProviderStatus: request<Readonly<Record<CliKind, ProviderSwitchStatus>>>()(),
+  cliProviderRevealKey: request<Outcome & { readonly apiKey?: string }>(UNREADABLE)(providerId),
+  cliProviderReorder: request<Outcome>(UNREADABLE)(record({ cli: cliKind, ids: listOf(providerId) })),
+  cliProviderDismissCcSwitch: request<Outcome>()(listOf(text)),
+  cliProviderImportLocal: request<LooseRecord>()(maybe(listOf(cliKind))),
+}

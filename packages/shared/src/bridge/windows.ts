@@ -1,0 +1,21 @@
+import { amountOrZero, oneOf } from '../readers.ts'
+import type { AppView } from '../windows.ts'
+import { event, request } from './rows.ts'
+
+/** The main window and the pet. */
+export const windowRows = {
+  toggleMainWindow: request<void>()(),
+  showMainWindow: request<void>()(),
+  hideMainWindow: request<void>()(),
+  maximizeMainWindow: request<{ isMaximized: boolean }>()(),
+  closeMainWindow: request<void>()(),
+  mainVisibilityGet: request<{ visible: boolean }>()(),
+  onMainVisibility: event<{ visible: boolean }>(),
+  /** By how much, to the right and down. */
+  moveFloatingWindow: request<void>()(amountOrZero, amountOrZero),
+  onGlobalMousePosition: event<{ x: number; y: number }>(),
+  /** For the window that asks. */
+  windowSelfControl: request<{ ok: boolean; isMaximized?: boolean }>()(oneOf('minimize', 'maximize', 'close')),
+  onWindowMaximized: event<boolean>(),
+  onNavSwitchTo: event<AppView>(),
+}

@@ -1,0 +1,129 @@
+import * as v from 'valibot'
+
+/**
+ * Readers turn what comes in (from pages, files, the phone, the cloud) into records that are what their type says. They
+ * stand beside the record's type, which follows from them. A required field that is wrong refuses its record; an optional
+ * one is left out.
+ */
+export type Reader = v.GenericSchema
+
+type Unchanging<Value> = Value extends object ? { readonly [Key in keyof Value]: Unchanging<Value[Key]> } : Value
+
+/** What a reader answers. */
+export type ReadBy<Some extends Reader> = Unchanging<v.InferOutput<Some>>
+
+/** What a reader is meant to be given. */
+export type GivenTo<Some extends Reader> = Unchanging<v.InferInput<Some>>
+
+export const text = v.string()
+/** For ids: without one its record says nothing. */
+export const filledText = v.pipe(v.string(), v.nonEmpty())
+/** Empty for everything but a text. */
+export const textOrEmpty = v.fallback(v.string(), '')
+export const amount = v.pipe(v.number(), v.finite())
+/** For distances: a missing one is none. */
+export const amountOrZero = v.fallback(amount, 0)
+export const flag = v.boolean()
+/** What only passes through, or is read by the one who needs it. */
+export const anything = v.unknown()
+
+export function oneOf<const Options extends readonly (string | number)[]>(
+  ...options: Options
+): v.PicklistSchema<Options, undefined> {
+  return v.picklist(options)
+}
+
+export function only<const Value extends string>(value: Value): v.LiteralSchema<Value, undefined> {
+  return v.literal(value)
+}
+
+/** One of several records, told apart by one field. */
+export function either<const Key extends string, const Options extends v.VariantOptions<Key>>(
+  key: Key,
+  options: Options,
+): v.VariantSchema<Key, Options, undefined> {
+  return v.variant(key, options)
+}
+
+export function orNull<Some extends Reader>(reader: Some): v.NullableSchema<Some, undefined> {
+  return v.nullable(reader)
+}
+
+/** A field or argument that may be missing. What can't be read counts as missing. */
+export function maybe<Some extends Reader>(reader: Some): v.OptionalSchema<Some, undefined> {
+  const lenient: unknown = v.fallback(v.optional<Reader>(reader), undefined)
+  return lenient as v.OptionalSchema<Some, undefined>
+}
+
+/** A record of just these fields. */
+export function record<const Fields extends v.ObjectEntries>(fields: Fields): v.ObjectSchema<Fields, undefined> {
+  const reader: unknown = v.pipe(v.object<v.ObjectEntries>(fields), v.transform(withoutUnset))
+  return reader as v.ObjectSchema<Fields, undefined>
+}
+
+/** A record that keeps the fields of other versions, or of whoever else owns it. */
+export function openRecord<const Fields extends v.ObjectEntries>(
+  fields: Fields,
+): v.LooseObjectSchema<Fields, undefined> {
+  const reader: unknown = v.pipe(v.looseObject<v.ObjectEntries>(fields), v.transform(withoutUnset))
+  return reader as v.LooseObjectSchema<Fields, undefined>
+}
+
+/** A list without the entries that can't be read. */
+export function listOf<Some extends Reader>(
+  reader: Some,
+): v.GenericSchema<readonly v.InferInput<Some>[], readonly v.InferOutput<Some>[]> {
+  const list: unknown = v.pipe(
+    v.array(v.unknown()),
+    v.transform((entries) =>
+      entries.flatMap((entry) => {
+        const { success, output } = v.safeParse(reader, entry)
+        return success ? [output] : []
+      }),
+    ),
+  )
+  return list as v.GenericSchema<readonly v.InferInput<Some>[], readonly v.InferOutput<Some>[]>
+}
+
+/** Values by name, without those that can't be read. */
+export function tableOf<Some extends Reader>(
+  reader: Some,
+): v.GenericSchema<Readonly<Record<string, v.InferInput<Some>>>, Readonly<Record<string, v.InferOutput<Some>>>> {
+  const table: unknown = v.pipe(
+    v.record(v.string(), v.unknown()),
+    v.transform((entries) =>
+      Object.fromEntries(
+        Object.entries(entries).flatMap(([key, entry]) => {
+          const { success, output } = v.safeParse(reader, entry)
+          return success ? [[key, output]] : []
+        }),
+      ),
+    ),
+  )
+  return table as v.GenericSchema<
+    Readonly<Record<string, v.InferInput<Some>>>,
+    Readonly<Record<string, v.InferOutput<Some>>>
+  >
+}
+
+/** undefined for what can't be read. */
+export function read<Some extends Reader>(reader: Some, value: unknown): ReadBy<Some> | undefined {
+  return tryRead(reader, value).value
+}
+
+export interface Reading<Value> {
+  readonly value?: Value
+  /** Which place is wrong and what belongs there. Never what stands there, since that may be a secret. */
+  readonly fault?: string
+}
+
+export function tryRead<Some extends Reader>(reader: Some, value: unknown): Reading<ReadBy<Some>> {
+  const { success, output, issues } = v.safeParse(reader, value)
+  if (success) return { value: output as ReadBy<Some> }
+  const [issue] = issues
+  return { fault: `${v.getDotPath(issue) ?? 'it'} should be ${issue.expected ?? 'different'}` }
+}
+
+function withoutUnset(fields: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
