@@ -1,10 +1,32 @@
 import { defineConfig } from 'vitest/config'
 
+/** These start whole applications or browsers, from what `npm run build` has made. */
+export const APPLICATION_TESTS = ['apps/desktop/test/**/*.test.ts', 'apps/desktop/main/host/chromium/*.test.ts']
+
+// whoever starts programs may have to wait for a machine that is busy with others
+const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
+
 export default defineConfig({
   test: {
-    include: ['apps/**/*.test.{ts,tsx}', 'packages/**/*.test.ts'],
-    // whole applications start in some tests, on machines that are busy with others
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          include: ['apps/**/*.test.{ts,tsx}', 'packages/**/*.test.ts'],
+          exclude: ['**/node_modules/**', ...APPLICATION_TESTS],
+          ...patience,
+        },
+      },
+      {
+        test: {
+          name: 'application',
+          include: APPLICATION_TESTS,
+          // each is some ten processes, and they come after the others
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
+          ...patience,
+        },
+      },
+    ],
   },
 })

@@ -1,29 +1,38 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { APPLICATION_TESTS } from '../vitest.config.ts'
 import { build } from './build.ts'
 import { check } from './check.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
 
-/** Everything is tried even after a failure, so that one run tells all. */
-export async function run(): Promise<void> {
+/**
+ * Everything is tried even after a failure, so that one run tells all. With words, `npm test queue`, it runs the test
+ * files whose path holds one of them, and leaves the checks to `npm run check`.
+ */
+export async function run(words: readonly string[] = []): Promise<void> {
   provideBrowser()
-  const [isBuilt, isChecked] = await Promise.all([build(), check()])
-  const isTested = isBuilt && (await runTests())
+  const [isBuilt, isChecked] = await Promise.all([needsBuild(words) ? build() : true, words.length > 0 || check()])
+  const isTested = isBuilt && (await runTests(words))
   if (!isBuilt) console.error('The build failed, so no test ran')
   if (!isChecked) console.error('The checks failed; what they found stands above the tests')
   process.exit(isBuilt && isChecked && isTested ? 0 : 1)
 }
 
-async function runTests(): Promise<boolean> {
+function needsBuild(words: readonly string[]): boolean {
+  const files = globSync([...APPLICATION_TESTS], { cwd: root })
+  return words.length === 0 || files.some((file) => words.some((word) => file.includes(word)))
+}
+
+async function runTests(words: readonly string[]): Promise<boolean> {
   // what tests leave behind goes with it
   const folder = mkdtempSync(join(tmpdir(), 'pelora-'))
   const report = join(folder, 'report.json')
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const tests = spawn(process.execPath, [join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...reporters], {
+  const tests = spawn(process.execPath, [join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...words, ...reporters], {
     cwd: root,
     env: { ...process.env, TMPDIR: folder },
     stdio: ['ignore', 'inherit', 'inherit'],

@@ -79,10 +79,10 @@ describe('the file', () => {
   test('is not waited for when nobody writes to it any more, and that is said once', async () => {
     writeFileSync(file, entry({ text: 'old', seconds: -100 }))
     utimesSync(file, T0 / 1000, T0 / 1000)
-    const start = performance.now()
-    expect(await readLastAssistantTurn(file, T0)).toBeUndefined()
-    expect(await readLastAssistantTurn(file, T0)).toBeUndefined()
-    expect(performance.now() - start).toBeLessThan(400)
+    const pause = vi.fn()
+    expect(await readLastAssistantTurn(file, T0, 'abc', pause)).toBeUndefined()
+    expect(await readLastAssistantTurn(file, T0, 'abc', pause)).toBeUndefined()
+    expect(pause).not.toHaveBeenCalled()
     expect(log.mock.calls).toEqual([[`[ClaudeTranscript] 跳过本轮总结（本轮没有新消息（文件已停止写入））：${file}`]])
   })
 

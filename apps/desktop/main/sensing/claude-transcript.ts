@@ -37,6 +37,7 @@ export async function readLastAssistantTurn(
   path: string,
   questionAt: number,
   agentSessionId?: string,
+  pause: () => Promise<unknown> = () => wait(RETRY_DELAY_MS, undefined, { ref: false }),
 ): Promise<ClaudeTurn | undefined> {
   if (path === '') return undefined
   if (agentSessionId && basename(path, '.jsonl') !== agentSessionId) {
@@ -44,7 +45,7 @@ export async function readLastAssistantTurn(
   }
   let reason = ''
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
-    if (attempt > 1) await wait(RETRY_DELAY_MS, undefined, { ref: false })
+    if (attempt > 1) await pause()
     const modifiedAt = await modificationTime(path)
     if (modifiedAt === undefined) {
       reason = 'transcript 不存在'
