@@ -85,22 +85,47 @@ export interface InputBox {
   readonly column: number
 }
 
-const BOX_EDGE = /^\s*[─▄▀]{10,}/
+const RULE = /^\s*─{10,}/
+const PROMPT_LINE = /^(\s*(?:│\s*)?[>›❯]\s?|你[::：])(.*?)(?:\s*│)?\s*$/
+
+/** Today's input boxes lie between two edges. What their user writes may hold the same edges. */
+const BOXES: readonly { readonly upper: RegExp; readonly prompt: RegExp; readonly lower: RegExp }[] = [
+  { upper: RULE, prompt: PROMPT_LINE, lower: RULE },
+  { upper: /^\s*▄{10,}/, prompt: PROMPT_LINE, lower: /^\s*▀{10,}/ },
+  // Gemini shades its box; without true colours, rows of blanks take the place of the half blocks
+  { upper: /^ {10,}$/, prompt: /^ > /, lower: /^ {10,}$/ },
+]
+/** Kimi's has no edges, and nothing stands below it. What the agent says is indented. */
+const EDGELESS_BOX = /^你[::：]/
+
 /** Status lines under an input box. */
 const LINES_UNDER_BOX = 6
-const PROMPT_LINE = /^(\s*(?:│\s*)?[>›❯]\s?)(.*?)(?:\s*│)?\s*$/
+/** A message that was sent looks like the box, but has the agent's question under it. */
+const QUESTION_LINE = /^\s*(?:[╭│╰]|[❯›●→]\s*\d)/
 
-/** Today's input boxes lie between two ruled lines near the bottom. */
+/**
+ * The input box near the bottom. An agent that asks has none: with one on screen, nothing in it or above it waits for an
+ * answer, whatever it reads like.
+ */
 export function findInputBox(view: readonly string[]): InputBox | undefined {
-  const lower = view.findLastIndex((line) => BOX_EDGE.test(line))
-  const under = view.slice(lower + 1).filter((line) => line.trim() !== '')
-  if (lower < 2 || under.length > LINES_UNDER_BOX || under.some((line) => /^\s*[╭│╰]/.test(line))) return undefined
-  const upper = view.findLastIndex((line, index) => index < lower && BOX_EDGE.test(line))
-  if (upper < 0 || upper + 1 >= lower) return undefined
-  // some have a status line above, between a hint and another edge; the blank lines over it are redrawn with the box
-  let top = BOX_EDGE.test(view[upper - 2] ?? '') ? Math.max(0, upper - 3) : upper
+  for (const { upper, prompt, lower } of BOXES) {
+    const end = view.findLastIndex((line) => lower.test(line))
+    const start = view.findLastIndex(
+      (line, row) => row + 1 < end && upper.test(line) && prompt.test(view[row + 1] ?? ''),
+    )
+    const under = view.slice(end + 1).filter((line) => line.trim() !== '')
+    if (start < 0 || under.length > LINES_UNDER_BOX || under.some((line) => QUESTION_LINE.test(line))) continue
+    return promptAt(view, start + 1, boxTop(view, start))
+  }
+  const row = view.findLastIndex((line) => EDGELESS_BOX.test(line))
+  return row < 0 ? undefined : promptAt(view, row, row)
+}
+
+/** Some have a status line above, between a hint and a ruled line; the blank lines over it are redrawn with the box. */
+function boxTop(view: readonly string[], edge: number): number {
+  let top = RULE.test(view[edge - 2] ?? '') ? Math.max(0, edge - 3) : edge
   while (top > 0 && view[top - 1]?.trim() === '') top--
-  return promptAt(view, upper + 1, top)
+  return top
 }
 
 /** The lowest line that begins like an input box, for agents that draw theirs differently. */

@@ -82,3 +82,21 @@ test.each(['claude', 'codex', 'gemini'])('%s isn’t ready while it asks whether
   expect(watcher.getCliIdleState('a')).toBe('unknown')
   expect(prompts).toEqual([])
 })
+
+test.each(['claude', 'codex', 'gemini', 'kimi'])(
+  '%s isn’t asked what a message in its input box quotes',
+  async (agent) => {
+    start(agent)
+    await state('idle')
+    const line = '─'.repeat(40)
+    const quote = `explain ${line}\n${line}\n Do you want to proceed?\n ❯ 1. Yes\n Approve once? [y/n]`
+    terminal.write(`\x1b[200~${quote}\x1b[201~`)
+    await vi.waitFor(() => expect(watcher.hasUnsentInput('a')).toBe(true), 5000)
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    terminal.write('\r')
+    await state('busy')
+    await state('idle')
+    expect(prompts).toEqual([])
+    expect(log()).not.toMatch(/"in":"[y1]/)
+  },
+)

@@ -89,6 +89,9 @@ const expected: Record<string, readonly string[]> = {
   'gemini-question': ['busy menu', 'idle'],
   'gemini-menus': ['idle menu', 'idle menu'],
   'gemini-exit': ['idle', 'idle', 'idle', 'idle shell'],
+  // a terminal without true colours, and a message that quotes a question
+  'gemini-shaded-quote': ['idle', 'idle text', 'busy', 'idle'],
+  'gemini-shaded-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
 }
 
 /** Where the screen alone tells less, or later, than the agent's own reports. */
@@ -98,6 +101,7 @@ const screenOnly: Record<string, readonly string[]> = {
   'codex-task': ['unknown', 'busy text', 'busy', 'busy', 'idle'],
   'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'idle', 'idle'],
   'gemini-question': ['idle menu', 'idle'],
+  'gemini-shaded-quote': ['idle', 'idle text', 'idle', 'idle'],
 }
 
 describe.each(Object.keys(expected))('%s', (name) => {

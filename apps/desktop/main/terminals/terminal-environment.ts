@@ -9,5 +9,5 @@ const OWN_SURROUNDINGS =
 
 export function terminalEnvironment(base: Readonly<Record<string, string | undefined>>): Record<string, string> {
   const env = Object.entries(scrubbedEnv(base)).filter(([name]) => !OWN_SURROUNDINGS.test(name))
-  return { ...Object.fromEntries(env), TERM: 'xterm-256color' }
+  return { ...Object.fromEntries(env), TERM: 'xterm-256color', COLORTERM: 'truecolor' }
 }
