@@ -324,6 +324,19 @@ test('a command goes to the agent and is no task; with a picture it is one', asy
   expect((await nextTask(count)).title).toBe('/compact')
 })
 
+test('an Enter behind a click on the quick commands sends none of them; opened by a key, the first one has the focus', async () => {
+  const focus = () => page.evaluate(() => document.activeElement?.getAttribute('role'))
+  await page.click('快捷')
+  await page.until(() => document.querySelector('[role="menu"]') !== null)
+  await page.press('Enter')
+  expect(await focus()).toBe('menu')
+  await page.press('Escape')
+  await page.evaluate(() => document.querySelector<HTMLElement>('.compose [aria-haspopup="menu"]')?.focus())
+  await page.press('Enter')
+  await page.until(() => document.activeElement?.textContent?.startsWith('/clear'))
+  await page.press('Escape')
+})
+
 test('a crash in the middle of writing loses nothing, although the terminal is a new one afterwards', async () => {
   await reload()
   await page.type('写到一半')

@@ -12,7 +12,15 @@ import { createPortal, flushSync } from 'react-dom'
 import { IconButton } from './Button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './Icon.tsx'
-import { focusableIn, moveFocus, passFocus, useEscape, useFocusReturn, useOutsidePress } from './layers.ts'
+import {
+  focusableIn,
+  isFromKeyboard,
+  moveFocus,
+  passFocus,
+  useEscape,
+  useFocusReturn,
+  useOutsidePress,
+} from './layers.ts'
 import { placeMenu, type Size } from './placement.ts'
 
 const CloseMenu = createContext<() => void>(() => {})
@@ -50,7 +58,8 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
       element.querySelector<HTMLElement>('[aria-checked="true"]:enabled') ??
       element.querySelector<HTMLElement>('[role^="menuitem"]:enabled') ??
       focusableIn(element)[0]
-    passFocus(start ?? element)
+    // Behind a click of the mouse nobody expects an Enter to choose something. The arrow keys lead to the items.
+    passFocus((isFromKeyboard(window.event) && start) || element)
   }, [anchorRef, side])
 
   return createPortal(

@@ -76,6 +76,11 @@ export function passFocus(target: HTMLElement): void {
   target.focus({ preventScroll: true })
 }
 
+/** A key press, or the click that a key makes on a button: that one has no pointer. */
+export function isFromKeyboard(event: Event | undefined): boolean {
+  return event instanceof KeyboardEvent || (event instanceof PointerEvent && event.pointerType === '')
+}
+
 /** While `open`, remembers who had the focus before and gives it back at the end. */
 export function useFocusReturn(open: boolean): void {
   const before = useRef<Element | null>(null)
