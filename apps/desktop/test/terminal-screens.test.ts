@@ -6,8 +6,9 @@ import type { AppWindow } from './support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
-/** Asks the terminal where its cursor is, then writes down whatever it is sent. */
+/** Prints for a while, asks the terminal where its cursor is, then writes down whatever it is sent. */
 const CURIOUS_AGENT = `#!/bin/bash
+yes 'old output' | head -n 300000
 stty raw -echo
 printf 'agent is here\\033[6n'
 exec cat > "$HOME/received"
@@ -77,7 +78,7 @@ test('a new terminal has the keyboard; typing echoes, and a paste arrives once',
   await shows('\np2')
 })
 
-test('a reloaded page shows the same terminals and sends the agent nothing', async () => {
+test('a reloaded page shows the same terminals and sends the agent nothing but what is typed', async () => {
   await openTerminal('Gemini', 'two')
   await shows('agent is here')
   await openTerminal('普通终端', 'three')
@@ -88,11 +89,13 @@ test('a reloaded page shows the same terminals and sends the agent nothing', asy
   const before = received()
 
   await page.reload()
+  await page.until(() => document.activeElement?.matches('.xterm-helper-textarea'))
+  await page.type('while it draws, ')
   await haveTabs('one', 'Gemini*', 'three')
   await shows('agent is here')
   await enter('go on')
   await waitFor(() => received().endsWith('go on\r'), 'what was typed')
-  expect(received()).toBe(`${before}go on\r`)
+  expect(received()).toBe(`${before}while it draws, go on\r`)
   await page.click('one')
   await shows('\np2')
 })

@@ -3,7 +3,15 @@ import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
 import { blinkCursor } from './cursor-blink.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
-import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
+import {
+  type CellGrid,
+  cellsIn,
+  isEmulatorAnswer,
+  isPhoneWidth,
+  keyAction,
+  PHONE_GRID,
+  pasteData,
+} from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
 
 const SCROLLBACK_LINES = 5000
@@ -49,7 +57,7 @@ export class TerminalView {
   #leaveCanvas = () => {}
   #pause: ReturnType<typeof setTimeout> | undefined
   #isPhone = false
-  /** While old output is drawn, the view answers the questions in it; those answers are no input. */
+  /** While old output is drawn, the view answers the questions in it; those answers are no input, but typed letters are. */
   #isReplaying = false
   #waiting = ''
   #isWriting = false
@@ -86,7 +94,7 @@ export class TerminalView {
     this.#terminal.loadAddon(new Unicode11Addon())
     this.#terminal.unicode.activeVersion = '11'
     this.#terminal.onData((data) => {
-      if (!this.#isReplaying) options.send(data)
+      if (!this.#isReplaying || !isEmulatorAnswer(data)) options.send(data)
     })
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
 
