@@ -1,6 +1,9 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join, posix, sep } from 'node:path'
 
+/** Stands for the folders that aren't named: whoever adds a screen family needs no line here. */
+const EVERY_OTHER = '*'
+
 /** Folders in order, where there is one. Each may use those before it; the ones in one line don't know each other. */
 const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
   'apps/desktop/main/': [
@@ -17,10 +20,11 @@ const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     ['shell'],
   ],
   'apps/desktop/renderer/src/': [
+    ['assets'],
     ['base'],
     ['widgets'],
     ['compose', 'presets'],
-    ['tasks', 'terminal', 'schedule', 'report', 'deploy', 'models', 'update', 'pet', 'permission'],
+    [EVERY_OTHER],
     ['settings'],
     ['app'],
   ],
@@ -92,7 +96,9 @@ interface Place {
 function placeOf(path: string): Place | undefined {
   const [house, levels] = Object.entries(ORDERS).find(([house]) => path.startsWith(house)) ?? []
   if (!house || !levels) return undefined
-  const folder = path.slice(house.length).split('/')[0]!
-  const level = levels.findIndex((folders) => folders.includes(folder))
+  const [folder, ...rest] = path.slice(house.length).split('/')
+  if (!folder || rest.length === 0) return undefined
+  const named = levels.findIndex((folders) => folders.includes(folder))
+  const level = named < 0 ? levels.findIndex((folders) => folders.includes(EVERY_OTHER)) : named
   return level < 0 ? undefined : { house, folder, level }
 }
