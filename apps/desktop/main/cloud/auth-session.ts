@@ -9,6 +9,9 @@ const CHECK_TIMEOUT_MS = 8000
 const TOKEN_KEY = 'cloud.auth.token'
 const USER_KEY = 'cloud.auth.user'
 
+/** Stands before a protected token. Older versions stored it without, or in the clear. */
+const PROTECTED_MARK = 'protected:'
+
 export interface IdentityChange {
   readonly token: string
   readonly userId: string
@@ -44,11 +47,10 @@ export class AuthSession {
       const user = parseAuthUser(JSON.parse(storedUser))
       if (!user) throw new Error('the stored user has no id')
 
-      const opened = await this.#open(stored)
-      this.#auth.setAuthState(opened ?? stored, user)
+      const token = await this.#open(stored)
+      this.#auth.setAuthState(token, user)
       this.#knownUserId = user.id
-      // it was kept in the clear until now
-      if (opened === undefined) await this.#persist({ token: stored, user })
+      if (!stored.startsWith(PROTECTED_MARK)) await this.#persist({ token, user })
       console.log(`[Auth] Restored session for ${user.id}`)
     } catch (error) {
       console.warn('[Auth] Failed to restore session:', error)
@@ -99,19 +101,21 @@ export class AuthSession {
     }
   }
 
-  /** Nothing for a text that this desktop did not protect. */
-  async #open(stored: string): Promise<string | undefined> {
+  /** Throws for what can't be opened now, as with a locked keyring: it may open at the next start, and stays as it is. */
+  async #open(stored: string): Promise<string> {
+    if (stored.startsWith(PROTECTED_MARK)) return this.#secrets.unprotect(stored.slice(PROTECTED_MARK.length))
     try {
-      return this.#secrets.available() ? await this.#secrets.unprotect(stored) : undefined
+      return await this.#secrets.unprotect(stored)
     } catch {
-      return undefined
+      // where other texts can be opened, this one lies there in the clear
+      return this.#secrets.unprotect(await this.#secrets.protect(stored))
     }
   }
 
   /** Where nothing can be protected, the login lasts for this run: a token never lies on the disk in the clear. */
   async #persist({ token, user }: LoginResult): Promise<void> {
     try {
-      const kept = this.#secrets.available() ? await this.#secrets.protect(token) : ''
+      const kept = this.#secrets.available() ? PROTECTED_MARK + (await this.#secrets.protect(token)) : ''
       // somebody may have logged out meanwhile
       if (this.#auth.getEffectiveToken() !== token) return
       this.#settings.setSetting(TOKEN_KEY, kept)

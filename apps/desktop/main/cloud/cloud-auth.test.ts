@@ -174,12 +174,30 @@ test('a login lasts across restarts, protected on the disk, until the logout', a
   expect(await newSession(newAuth()).restoreAuthSession()).toBe(false)
 })
 
-test('a token kept in the clear is used and protected at once', async () => {
-  settings.set('cloud.auth.token', 'plain').set('cloud.auth.user', JSON.stringify(user))
+test.each([
+  ['in the clear', 'plain'],
+  ['protected, without a mark', Buffer.from('sealed:plain').toString('base64')],
+])('a token that an older version kept %s is used, and protected from then on', async (_case, stored) => {
+  settings.set('cloud.auth.token', stored).set('cloud.auth.user', JSON.stringify(user))
   const auth = newAuth()
   await newSession(auth).restoreAuthSession()
   expect(auth.getEffectiveToken()).toBe('plain')
-  expect(await secrets.unprotect(settings.get('cloud.auth.token') ?? '')).toBe('plain')
+  const later = newAuth()
+  expect([...settings.values()].join()).not.toContain('plain')
+  await newSession(later).restoreAuthSession()
+  expect(later.getEffectiveToken()).toBe('plain')
+})
+
+test('a login that a locked keyring hides for one start is there again at the next', async () => {
+  await newSession(newAuth()).applyAuthSession({ token: 'mine', user })
+  for (const stored of [settings.get('cloud.auth.token')!, Buffer.from('sealed:mine').toString('base64')]) {
+    settings.set('cloud.auth.token', stored)
+    const locked = { ...secrets, unprotect: () => Promise.reject(new Error('temporarily unavailable')) }
+    expect(await newSession(newAuth(), locked).restoreAuthSession()).toBe(false)
+    const auth = newAuth()
+    await newSession(auth).restoreAuthSession()
+    expect(auth.getEffectiveToken()).toBe('mine')
+  }
 })
 
 test('where nothing can be protected the login lasts for this run only', async () => {
