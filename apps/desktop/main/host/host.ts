@@ -215,7 +215,7 @@ export interface HostWindow {
   send(event: string, value: unknown): void
   /**
    * Undefined while the page keeps up with what is sent. Otherwise whoever produces much waits for this: it settles when
-   * the page has caught up, or is gone, or has taken nothing for a second.
+   * the page has caught up, or is gone. A page that hangs may take very long.
    */
   catchingUp(): Promise<void> | undefined
 

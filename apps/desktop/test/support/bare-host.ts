@@ -39,6 +39,18 @@ const commands: Record<string, (value: unknown) => unknown> = {
     }
     return pauses
   },
+  /** Sends events of 100 KB for some milliseconds, waiting for the page or not, and tells how many. */
+  floodFor: async (value) => {
+    const { milliseconds, pause, waits } = value as { milliseconds: number; pause: number; waits: boolean }
+    const data = 'x'.repeat(100_000)
+    let count = 0
+    for (const end = Date.now() + milliseconds; Date.now() < end; count++) {
+      window.send('onShellStdout', { sessionId: String(count), data })
+      await wait(pause)
+      if (waits) await window.catchingUp()
+    }
+    return count
+  },
   reloadLater: async () => {
     await wait(50)
     window.reload()

@@ -83,18 +83,28 @@ test('a page that falls behind gets every event in order, and its sender waits f
   expect(await page.evaluate(() => window.seen.every((id, index) => id === String(index)))).toBe(true)
 })
 
-test('a page that hangs holds its sender up for a second at most', async () => {
-  await page.evaluate(() => {
-    const end = () => {
-      const start = Date.now()
-      while (Date.now() - start < 3000);
-    }
-    setTimeout(end, 50)
-    void window.kelvaron.setSetting('flood', 1000).then(() => window.kelvaron.debugLog('flood over'))
+test('a page that hangs during a flood misses nothing: no event, and no answer', async () => {
+  const sent = await page.evaluate(async () => {
+    window.seen = []
+    const flood = window.kelvaron.setSetting('floodFor', { milliseconds: 3500, pause: 1, waits: true })
+    const answers = Array.from({ length: 50 }, (_, index) => window.kelvaron.setSetting('echo', index))
+    for (const end = Date.now() + 3000; Date.now() < end; );
+    await Promise.all(answers)
+    return flood as Promise<unknown>
   })
-  const start = Date.now()
-  await page.until(() => window.seen.length >= 2000)
-  expect(Date.now() - start).toBeLessThan(8000)
+  await page.until((count) => window.seen.length === count, sent)
+  expect(await page.evaluate(() => window.seen.every((id, index) => id === String(index)))).toBe(true)
+})
+
+test('a page that hangs while others go on without it is loaded afresh', async () => {
+  await page.evaluate(() => {
+    void window.kelvaron.setSetting('floodFor', { milliseconds: 6500, pause: 4, waits: false })
+    setTimeout(() => {
+      for (const end = Date.now() + 7000; Date.now() < end; );
+    }, 50)
+  })
+  await page.until(() => window.seen?.length === 0)
+  expect(await command('echo', 'here again')).toBe('here again')
 })
 
 test('a person can click, type and see attachments', async () => {

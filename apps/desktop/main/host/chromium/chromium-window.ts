@@ -297,10 +297,14 @@ export class ChromiumWindow implements HostWindow {
       this.#isLoaded = false
       this.#ownNavigation = true
       const loaded = this.#nextLoad()
-      const { errorText } = await devtools.send<{ errorText?: string }>('Page.navigate', { url }, sessionId)
-      this.#ownNavigation = false
-      if (errorText) this.#loadFailed(errorText, url)
+      const answer = await devtools.send<{ errorText?: string; loaderId?: string }>('Page.navigate', { url }, sessionId)
+      // without a loader the page has only moved within itself: the routes of all windows lie in one document
+      const isSameDocument = !answer.errorText && !answer.loaderId
+      if (isSameDocument) await devtools.send('Page.reload', {}, sessionId)
+      else this.#ownNavigation = false
+      if (answer.errorText) this.#loadFailed(answer.errorText, url)
       else await loaded
+      this.#ownNavigation = false
     } catch (error) {
       this.#ownNavigation = false
       this.#loadFailed(error instanceof Error ? error.message : String(error), url)

@@ -17,11 +17,11 @@ const PART_CHARACTERS = 16_000
 /** So many deliveries are on their way at a time: enough to keep the page busy while its receipts travel. */
 const DELIVERIES = 2
 
-/** A page that has taken nothing for this long keeps nobody waiting. */
-const SILENCE_MS = 1000
-
-/** What a page that hangs may pile up; it reads its state afresh when it comes back. */
+/** A page that hangs while this much piles up is loaded afresh, and reads its state as at any start. */
 const LIMIT_BYTES = 64_000_000
+
+/** A page that has taken nothing for this long hangs. A single delivery takes it some milliseconds. */
+const HANGS_MS = 5000
 
 /** The words between the main process and one page. A new document starts afresh. */
 export class PageLink {
@@ -36,9 +36,10 @@ export class PageLink {
   #waiting: { readonly text: string; readonly bytes: number }[] = []
   #waitingBytes = 0
   #underway = 0
+  /** When the page last took something, or had nothing to take. */
+  #tookAt = 0
   #grabbedAt: Point = { x: 0, y: 0 }
   #caughtUp: PromiseWithResolvers<void> | undefined
-  #silence: NodeJS.Timeout | undefined
 
   constructor(options: {
     devtools: DevTools
@@ -151,16 +152,17 @@ export class PageLink {
         this.#queue(JSON.stringify(part))
       }
     }
-    if (this.#waitingBytes > LIMIT_BYTES) {
-      console.warn('[Bridge] A page has stopped taking events; dropped what it had not read')
-      this.#waiting = []
-      this.#waitingBytes = 0
+    if (this.#waitingBytes > LIMIT_BYTES && performance.now() - this.#tookAt > HANGS_MS) {
+      console.warn('[Bridge] A page has stopped taking events and is loaded afresh')
+      // leaving words out instead would cost it answers that it waits for
+      this.#reset(undefined)
+      // a script that goes on for ever would hold the new page up as well
+      this.#devtools.tell('Runtime.terminateExecution', {}, this.#sessionId)
+      this.#window.reload()
+      return
     }
     this.#deliver()
-    if (this.#waitingBytes > BEHIND_BYTES && !this.#caughtUp && this.#silence === undefined) {
-      this.#caughtUp = Promise.withResolvers()
-      this.#watchSilence()
-    }
+    if (this.#waitingBytes > BEHIND_BYTES) this.#caughtUp ??= Promise.withResolvers()
   }
 
   #queue(text: string): void {
@@ -172,6 +174,7 @@ export class PageLink {
   /** The page's receipts say that it keeps up. */
   #deliver(): void {
     const contextId = this.#contextId
+    if (this.#underway === 0) this.#tookAt = performance.now()
     while (this.#waiting.length > 0 && this.#underway < DELIVERIES) {
       this.#underway += 1
       const expression = `${PORT_RECEIVER}([${this.#takeWords()}])`
@@ -186,8 +189,8 @@ export class PageLink {
 
   #received(): void {
     this.#underway -= 1
+    this.#tookAt = performance.now()
     if (this.#waitingBytes < BEHIND_BYTES / 2) this.#release()
-    else if (this.#caughtUp) this.#watchSilence()
     this.#deliver()
   }
 
@@ -205,19 +208,7 @@ export class PageLink {
     return words.join(',').replaceAll('"__proto__":', '["__proto__"]:')
   }
 
-  #watchSilence(): void {
-    clearTimeout(this.#silence)
-    this.#silence = setTimeout(() => {
-      // stays set, so that nobody waits for this page again before it has caught up
-      this.#caughtUp?.resolve()
-      this.#caughtUp = undefined
-    }, SILENCE_MS)
-    this.#silence.unref()
-  }
-
   #release(): void {
-    clearTimeout(this.#silence)
-    this.#silence = undefined
     this.#caughtUp?.resolve()
     this.#caughtUp = undefined
   }
