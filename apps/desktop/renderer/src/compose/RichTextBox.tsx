@@ -1,6 +1,6 @@
+import './compose.css'
 import type { KeyboardEvent, Ref } from 'react'
 import { classNames } from '../widgets/class-names.ts'
-import './compose.css'
 
 interface RichTextBoxProps {
   readonly ref: Ref<HTMLDivElement>

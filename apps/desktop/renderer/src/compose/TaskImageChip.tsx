@@ -1,9 +1,9 @@
+import './compose.css'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { callBridge } from '../base/bridge.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
-import './compose.css'
 import { FILE_KIND_ICONS, fileKindOf, splitStoredName } from './file-kinds.ts'
 import { type Point, pictureChipOf, placePreview } from './image-hover.ts'
 

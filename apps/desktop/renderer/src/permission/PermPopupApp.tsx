@@ -1,8 +1,8 @@
+import './permission.css'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import { CliPermissionPrompt } from './CliPermissionPrompt.tsx'
-import './permission.css'
 import { TaskDoneCards } from './TaskDoneCards.tsx'
 
 /** What the window shows above and below the cards. */

@@ -1,10 +1,10 @@
+import './pet.css'
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { readRoute } from '../base/routes.ts'
 import { EmoPet } from './EmoPet.tsx'
-import { usePetState } from './pet-state-machine.ts'
-import './pet.css'
 import { asPetKind, fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
+import { usePetState } from './pet-state-machine.ts'
 
 const KIND_SETTING = 'ui.petKind'
 

@@ -1,8 +1,8 @@
+import './presets.css'
 import { useLayoutEffect, useState } from 'react'
 import { moveBeside } from '../base/row-order.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
-import './presets.css'
 import { PresetFormDialog } from './PresetFormDialog.tsx'
 import { PresetTree } from './PresetTree.tsx'
 import {

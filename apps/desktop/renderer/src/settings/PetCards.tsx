@@ -1,7 +1,7 @@
-import { EmoPet } from '../pet/EmoPet.tsx'
-import { usePetState } from '../pet/pet-state-machine.ts'
 import '../pet/pet.css'
+import { EmoPet } from '../pet/EmoPet.tsx'
 import { PET_KINDS, type PetKind } from '../pet/pet-rules.ts'
+import { usePetState } from '../pet/pet-state-machine.ts'
 
 interface PetCardsProps {
   readonly value: PetKind

@@ -1,3 +1,4 @@
+import './settings.css'
 import type { CSSProperties } from 'react'
 import { THEMES } from '../base/theme-manager.ts'
 import { type ChoiceProps, Segment, Tabs } from '../widgets/Choice.tsx'
@@ -7,7 +8,6 @@ import { PetCards } from './PetCards.tsx'
 import { PhoneAppCard } from './PhoneAppCard.tsx'
 import { usePreferences } from './use-preferences.ts'
 import { Wallpapers } from './Wallpapers.tsx'
-import './settings.css'
 
 /** What the user decides for this computer: windows, pet and looks. Built anew each time it is shown. */
 export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {

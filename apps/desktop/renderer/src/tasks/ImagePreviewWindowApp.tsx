@@ -1,18 +1,18 @@
+import './task-windows.css'
 import type { ImagePreview } from '@kelvaron/shared'
 import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { useWindowRecord } from '../base/use-window-record.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import type { Point } from '../compose/image-hover.ts'
+import { StoredName } from '../compose/TaskImageChip.tsx'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
 import type { Size } from '../widgets/placement.ts'
-import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
-import './task-windows.css'
-import { useStableCallback } from '../base/use-stable-callback.ts'
-import { useWindowRecord } from '../base/use-window-record.ts'
-import { StoredName } from '../compose/TaskImageChip.tsx'
 import { WindowHead } from '../widgets/WindowHead.tsx'
+import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
 
 const STEP = 1.25
 const WHEEL_STEP = 1.15

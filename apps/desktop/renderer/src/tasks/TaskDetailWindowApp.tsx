@@ -1,8 +1,10 @@
+import './task-windows.css'
 import { cutText, type TaskDetailPayload } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { copyText } from '../base/clipboard.ts'
 import { renderMiniMarkdown } from '../base/mini-markdown.ts'
+import { useWindowRecord } from '../base/use-window-record.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import { ImageHoverPreview, openClickedPicture, TaskImageChip } from '../compose/TaskImageChip.tsx'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -10,11 +12,9 @@ import { classNames } from '../widgets/class-names.ts'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { showToast } from '../widgets/toasts.ts'
+import { WindowHead } from '../widgets/WindowHead.tsx'
 import { TASK_ORIGINS } from './task-labels.ts'
 import { resultTextOf, splitTaskDoneSummary } from './task-result.ts'
-import './task-windows.css'
-import { useWindowRecord } from '../base/use-window-record.ts'
-import { WindowHead } from '../widgets/WindowHead.tsx'
 
 /** The window that shows one task in full. */
 export function TaskDetailWindowApp() {

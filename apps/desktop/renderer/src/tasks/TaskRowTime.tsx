@@ -1,5 +1,5 @@
-import { memo, useEffect, useReducer } from 'react'
 import './tasks.css'
+import { memo, useEffect, useReducer } from 'react'
 import { isTicking, type TaskTimes, taskRowTimeOf } from './row-time.ts'
 
 /** When a task started and ended and how long it ran. Ticks by itself, so that its list need not be drawn again. */

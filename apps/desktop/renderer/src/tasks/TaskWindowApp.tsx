@@ -1,12 +1,12 @@
+import './tasks.css'
 import type { TaskWindowSession, TaskWindowState } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { useWindowDrag } from '../base/use-window-drag.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { TaskQueuePanel } from './TaskQueuePanel.tsx'
-import './tasks.css'
-import { useWindowDrag } from '../base/use-window-drag.ts'
 
 /** The task window: the main process says which terminal's tasks it shows and where it is docked. */
 export function TaskWindowApp() {
