@@ -12,7 +12,7 @@ test.each([
   [
     'lists end when the kind changes',
     '- a\n* b\n1. c\n2、 d\n\ne',
-    '<ul class="md-list"><li>a</li><li>b</li></ul>\n<ol class="md-list"><li>c</li><li>d</li></ol>\n<p class="md-p">e</p>',
+    '<ul class="md-list"><li>a</li><li>b</li></ul>\n<ol class="md-list"><li value="1">c</li><li value="2">d</li></ol>\n<p class="md-p">e</p>',
   ],
   ['code keeps its lines', '```ts\n# a\n  <b>\n```', '<pre class="md-code"># a\n  &lt;b&gt;</pre>'],
   ['code that never ends is shown', 'a\r\n```\r\nb', '<p class="md-p">a</p>\n<pre class="md-code">b</pre>'],
@@ -20,6 +20,11 @@ test.each([
     'inline marks',
     'run `a && b`, **now** or *later*',
     '<p class="md-p">run <code class="md-inline-code">a &amp;&amp; b</code>, <strong>now</strong> or <em>later</em></p>',
+  ],
+  [
+    'a list goes on behind what interrupts it',
+    '1. a\n```\nb\n```\n2. c',
+    '<ol class="md-list"><li value="1">a</li></ol>\n<pre class="md-code">b</pre>\n<ol class="md-list"><li value="2">c</li></ol>',
   ],
   ['a quote', '> *a*', '<blockquote class="md-quote"><em>a</em></blockquote>'],
   [
@@ -34,6 +39,20 @@ test.each([
   ['an unequal separator makes no table', 'a | b\n---', '<p class="md-p">a | b</p>\n<p class="md-p">---</p>'],
 ])('%s', (_, text, markup) => {
   expect(renderMiniMarkdown(text)).toBe(markup)
+})
+
+test.each(['a*b*c', 'foo_*.ts, bar_*.ts', '*.ts,*.js', 'src/**/*.ts and lib/**/*.ts', '2 * 3 * 4 and 2**3**4'])(
+  'asterisks that lie around no words stay: %s',
+  (text) => {
+    expect(renderMiniMarkdown(text)).toBe(`<p class="md-p">${text}</p>`)
+  },
+)
+
+test.each([
+  ['这里**重点**说明', '这里<strong>重点</strong>说明'],
+  ['**`a*b` stays**, *（see `c*`）*', '<strong><code>a*b</code> stays</strong>, <em>（see <code>c*</code>）</em>'],
+])('emphasis around words: %s', (text, markup) => {
+  expect(renderMiniMarkdown(text).replaceAll(' class="md-inline-code"', '')).toBe(`<p class="md-p">${markup}</p>`)
 })
 
 test.each([

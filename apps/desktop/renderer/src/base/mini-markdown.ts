@@ -6,7 +6,7 @@
 const FENCE = /^\s*```/
 const HEADING = /^(#{1,4})\s+(.+)$/
 const BULLET = /^\s*[-*•]\s+(.+)$/
-const NUMBERED = /^\s*\d+[.、)]\s+(.+)$/
+const NUMBERED = /^\s*(\d+)[.、)]\s+(.+)$/
 
 export function renderMiniMarkdown(text: string): string {
   const lines = text.replace(/\r\n?/g, '\n').split('\n')
@@ -18,10 +18,10 @@ export function renderMiniMarkdown(text: string): string {
     if (list) pieces.push(`<${list.tag} class="md-list">${list.items.join('')}</${list.tag}>`)
     list = undefined
   }
-  const addItem = (tag: 'ul' | 'ol', item: string) => {
+  const addItem = (tag: 'ul' | 'ol', item: string, number = '') => {
     if (list?.tag !== tag) endList()
     list ??= { tag, items: [] }
-    list.items.push(`<li>${inline(item)}</li>`)
+    list.items.push(`<li${number && ` value="${number}"`}>${inline(item)}</li>`)
   }
   const endCode = () => {
     if (code) pieces.push(`<pre class="md-code">${escapeMarkup(code.join('\n'))}</pre>`)
@@ -50,9 +50,10 @@ export function renderMiniMarkdown(text: string): string {
       continue
     }
     const bullet = BULLET.exec(line)?.[1]
-    const numbered = bullet === undefined ? NUMBERED.exec(line)?.[1] : undefined
+    const numbered = NUMBERED.exec(line)
     if (bullet !== undefined) addItem('ul', bullet)
-    else if (numbered !== undefined) addItem('ol', numbered)
+    // The number as it was written: a list goes on behind the code or the paragraph that interrupts it.
+    else if (numbered?.[2]) addItem('ol', numbered[2], numbered[1])
     else {
       endList()
       if (line.trim()) pieces.push(renderBlock(line))
@@ -78,15 +79,28 @@ export function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
 
+/** Stands for a piece of code while the text around it is read. */
+const CODE_PLACE = '\u0000'
+
 /** A `<` in an address can only come from the emphasis made before: such an address is broken and stays text. */
-const LINK = /\[([^\]]+)\]\((https?:\/\/[^\s)<]+)\)/g
+const LINK = /\[([^\]]+)\]\((https?:\/\/[^\s)<\u0000]+)\)/g
+
+/** Emphasis lies around words. Other asterisks belong to the text: `a*b*c`, `*.ts`, `2 * 3 * 4`. */
+const WORDS = String.raw`(?=[\p{L}\p{N}\p{Ps}\p{Pi}&\[${CODE_PLACE}])([^*]*[^*\s])`
+const STRONG = new RegExp(String.raw`(?<![\w*])\*\*${WORDS}\*\*(?!\*)`, 'gu')
+const EMPHASIS = new RegExp(String.raw`(?<![\w*])\*${WORDS}\*(?![\w*])`, 'gu')
 
 function inline(text: string): string {
-  return escapeMarkup(text)
-    .replace(/`([^`]+)`/g, '<code class="md-inline-code">$1</code>')
-    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
-    .replace(/(^|[^*])\*([^*\n]+)\*/g, '$1<em>$2</em>')
+  const codes: string[] = []
+  return escapeMarkup(text.replaceAll(CODE_PLACE, ''))
+    .replace(/`([^`]+)`/g, (_, code) => {
+      codes.push(code)
+      return CODE_PLACE
+    })
+    .replace(STRONG, '<strong>$1</strong>')
+    .replace(EMPHASIS, '<em>$1</em>')
     .replace(LINK, '<a href="$2" target="_blank" rel="noreferrer">$1</a>')
+    .replaceAll(CODE_PLACE, () => `<code class="md-inline-code">${codes.shift()}</code>`)
 }
 
 /** The table whose header is this line; nothing when the next line does not underline just as many columns. */
