@@ -21,7 +21,12 @@ interface TaskCalendarProps {
 export function TaskCalendar(props: TaskCalendarProps) {
   const { today, shownDay, scope } = props
   const { open, button, menu } = useMenu()
-  const [month, setMonth] = useState(() => monthOf(today))
+  const [month, setMonth] = useState(() => monthOf(shownDay))
+  const [wasOpen, setWasOpen] = useState(open)
+  if (open !== wasOpen) {
+    setWasOpen(open)
+    setMonth(monthOf(shownDay))
+  }
   const [rounds, setRounds] = useState<RoundsByDay>()
   const [counts] = useState(
     () => new RoundCounts((days, from) => callBridge('reportRoundCountsByDay', days, from && { ...from }), setRounds),
