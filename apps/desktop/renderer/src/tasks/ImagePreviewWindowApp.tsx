@@ -12,10 +12,9 @@ import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
 import type { Size } from '../widgets/placement.ts'
 import { WindowHead } from '../widgets/WindowHead.tsx'
-import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
+import { clampPreviewZoom, FITTED, fitScale, type PictureView, wheelFactor, zoomAt } from './picture-view.ts'
 
 const STEP = 1.25
-const WHEEL_STEP = 1.15
 
 /** The window that shows one attached picture large. */
 export function ImagePreviewWindowApp() {
@@ -62,12 +61,13 @@ function Preview({ picture, maximized, onMaximize }: PreviewProps) {
   useListener(stage, 'wheel', (event) => {
     event.preventDefault()
     if (!picture || !stage.current) return
-    const { clientX, clientY, deltaY } = event as WheelEvent
+    const wheel = event as WheelEvent
+    const { clientX, clientY } = wheel
     const { left, top, width, height } = stage.current.getBoundingClientRect()
     const pointer = { x: clientX - left - width / 2, y: clientY - top - height / 2 }
     setView((now) => {
       const from = now.zoom ?? fitScale(stageSize, size)
-      return zoomAt(now, from, deltaY < 0 ? WHEEL_STEP : 1 / WHEEL_STEP, pointer)
+      return zoomAt(now, from, wheelFactor(wheel), pointer)
     })
   })
 

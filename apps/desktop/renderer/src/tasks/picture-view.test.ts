@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clampPreviewZoom, FITTED, fitScale, type PictureView, zoomAt } from './picture-view.ts'
+import { clampPreviewZoom, FITTED, fitScale, type PictureView, wheelFactor, zoomAt } from './picture-view.ts'
 
 test.each([
   ['a large picture shrinks', { width: 1000, height: 700 }, { width: 4000, height: 1400 }, 0.25],
@@ -26,4 +26,14 @@ test('the point under the pointer stays where it is', () => {
 test('zooming ends at the limits', () => {
   expect(clampPreviewZoom(0.06 / 1.25)).toBe(0.05)
   expect(zoomAt(FITTED, 8, 1.15, { x: 50, y: 50 })).toBe(FITTED)
+})
+
+test.each([
+  ['a step of the wheel', { deltaY: -100, deltaMode: 0 }, 1.15],
+  ['one of a browser that counts lines', { deltaY: 3, deltaMode: 1 }, 1 / 1.15],
+  ['a fine step of a trackpad', { deltaY: -4, deltaMode: 0 }, 1.15 ** 0.04],
+  ['a wild swipe, which counts as one step', { deltaY: 900, deltaMode: 0 }, 1 / 1.15],
+  ['movement to the side', { deltaY: 0, deltaMode: 0 }, 1],
+])('zooms by %s', (_, wheel, factor) => {
+  expect(wheelFactor(wheel)).toBeCloseTo(factor, 10)
 })

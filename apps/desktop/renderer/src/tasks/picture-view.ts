@@ -24,6 +24,16 @@ export function fitScale(stage: Size, picture: Size | undefined): number {
   return Math.min(stage.width / picture.width, stage.height / picture.height, MOST_ZOOM)
 }
 
+const WHEEL_STEP = 1.15
+/** What one step of a mouse's wheel moves, in pixels and in lines. */
+const WHEEL_STEP_SIZES = [100, 3]
+
+/** By the distance: a trackpad reports many fine steps. Movement to the side changes nothing. */
+export function wheelFactor({ deltaY, deltaMode }: Pick<WheelEvent, 'deltaY' | 'deltaMode'>): number {
+  const steps = deltaY / (WHEEL_STEP_SIZES[deltaMode] ?? 1)
+  return WHEEL_STEP ** -Math.min(Math.max(steps, -1), 1)
+}
+
 /** Zooms so that the point of the picture under the pointer stays there. The pointer is given from the stage's centre. */
 export function zoomAt(view: PictureView, scale: number, factor: number, pointer: Point): PictureView {
   const zoom = clampPreviewZoom(scale * factor)
