@@ -7,6 +7,7 @@ import { Icon } from '../widgets/Icon.tsx'
 import { TaskRowTime } from './TaskRowTime.tsx'
 import { TASK_ORIGINS, taskOriginOf } from './task-labels.ts'
 import { isFinished } from './task-list.ts'
+import { reasonOf } from './task-result.ts'
 
 /** What a press on a row asks for. */
 export type RowAction = 'open' | 'tick' | 'status' | 'menu'
@@ -103,7 +104,12 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             ) : null}
             {task.status === 'executing' ? <Icon name="spinner" size={14} spin /> : null}
           </div>
-          <TaskRowTime startedAt={task.startedAt} finishedAt={task.finishedAt} status={task.status} />
+          <TaskRowTime
+            startedAt={task.startedAt}
+            finishedAt={task.finishedAt}
+            status={task.status}
+            reason={reasonOf(task)}
+          />
         </div>
         <div className="task__end" data-own-press="">
           <button

@@ -2,8 +2,13 @@ import './tasks.css'
 import { memo, useEffect, useReducer } from 'react'
 import { isTicking, type TaskTimes, taskRowTimeOf } from './row-time.ts'
 
+interface TaskRowTimeProps extends TaskTimes {
+  /** Why the task ended before it began. */
+  readonly reason?: string
+}
+
 /** When a task started and ended and how long it ran. Ticks by itself, so that its list need not be drawn again. */
-export const TaskRowTime = memo(function TaskRowTime({ startedAt, finishedAt, status }: TaskTimes) {
+export const TaskRowTime = memo(function TaskRowTime({ startedAt, finishedAt, status, reason }: TaskRowTimeProps) {
   const [, tick] = useReducer((count: number) => count + 1, 0)
   const ticking = isTicking({ startedAt, finishedAt, status })
   useEffect(() => {
@@ -19,6 +24,13 @@ export const TaskRowTime = memo(function TaskRowTime({ startedAt, finishedAt, st
       {time.start ? (
         <>
           <span title="开始执行时间">开始 {time.start}</span>·
+        </>
+      ) : reason ? (
+        <>
+          <span className="cut" title={reason}>
+            {reason}
+          </span>
+          ·
         </>
       ) : (
         <i title="这条任务来自旧存档：开始时间没有记录（新任务会完整记录）">开始时间未记录</i>

@@ -97,7 +97,7 @@ export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }
     quote: quote && { taskId: quote.taskId, title: quote.title, detail: quote.detail, result: quote.result },
     typeLabel: TASK_ORIGINS[taskOriginOf(task)].label,
     statusText: taskStatusText(task, queue.status),
-    started: Boolean(task.startedAt || task.finishedAt),
+    started: Boolean(task.startedAt || (task.finishedAt && task.status !== 'aborted')),
     running: time?.running ?? false,
     start: time?.start,
     end: time?.end,

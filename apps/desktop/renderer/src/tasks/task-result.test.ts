@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resultTextOf, splitTaskDoneSummary } from './task-result.ts'
+import { reasonOf, resultTextOf, splitTaskDoneSummary } from './task-result.ts'
 
 test.each([
   [{ result: '已跳过' }, '已跳过'],
@@ -8,6 +8,16 @@ test.each([
   [{}, ''],
 ])('the result of %j', (task, text) => {
   expect(resultTextOf(task)).toBe(text)
+})
+
+test.each([
+  [{ status: 'aborted', result: '没有找到 claude 2.1。请先安装它。' }, '没有找到 claude 2.1'],
+  [{ status: 'aborted', result: 'claude: not found' }, 'claude: not found'],
+  [{ status: 'aborted', result: '队列已停止', startedAt: 1 }, ''],
+  [{ status: 'done', result: '改好了' }, ''],
+  [{ status: 'aborted' }, ''],
+] as const)('%j never began because of %j', (task, reason) => {
+  expect(reasonOf(task)).toBe(reason)
 })
 
 const answer = '改好了 TASK_DONE_t_9 见上\n\nTASK_DONE_t_1 修复完成。\r\n\r\n  - 一\n- 二\n'

@@ -1,9 +1,15 @@
-import { TASK_DONE_PREFIX, type TaskDetailPayload } from '@kelvaron/shared'
+import { TASK_DONE_PREFIX, type TaskDetailPayload, type TaskItem } from '@kelvaron/shared'
 
 /** The short result line and the captured output, each once. */
 export function resultTextOf({ result, resultDetail }: Pick<TaskDetailPayload, 'result' | 'resultDetail'>): string {
   if (!resultDetail) return result ?? ''
   return !result || resultDetail.includes(result) ? resultDetail : `${result}\n\n${resultDetail}`
+}
+
+/** Why a task was given up before it began, in its first sentence. */
+export function reasonOf({ status, startedAt, result }: Pick<TaskItem, 'status' | 'startedAt' | 'result'>): string {
+  if (status !== 'aborted' || startedAt) return ''
+  return /^\s*(.+?)(?:[。！？]|[.!?](?=\s|$)|\n|$)/.exec(result ?? '')?.[1] ?? ''
 }
 
 export interface TaskResult {
