@@ -141,7 +141,7 @@ function QuoteLine({ quote }: { readonly quote: NonNullable<TaskDetailPayload['q
 function Description({ task: { index, detail, images = [], parts = [] } }: { readonly task: TaskDetailPayload }) {
   const hasFiles = images.length > 0 || parts.some(({ kind }) => kind === 'img')
   const text = useRef<HTMLDivElement>(null)
-  const isLong = useOverflow(text, !hasFiles)
+  const isLong = useOverflow(text)
   const [open, setOpen] = useState(false)
   const toggle = isLong ? (
     <Button
@@ -193,14 +193,11 @@ function Description({ task: { index, detail, images = [], parts = [] } }: { rea
 const DETAIL_CLIP_LINES = 6
 
 /** Whether the text is taller than the lines that a folded description shows. */
-function useOverflow(element: { readonly current: HTMLElement | null }, canBeCut: boolean): boolean {
+function useOverflow(element: { readonly current: HTMLElement | null }): boolean {
   const [overflows, setOverflows] = useState(false)
   useLayoutEffect(() => {
     const text = element.current
-    if (!text || !canBeCut) {
-      setOverflows(false)
-      return
-    }
+    if (!text) return
     const measure = () => {
       const lineHeight = Number.parseFloat(getComputedStyle(text).lineHeight)
       setOverflows(text.offsetHeight > lineHeight * DETAIL_CLIP_LINES + 2)
@@ -208,7 +205,7 @@ function useOverflow(element: { readonly current: HTMLElement | null }, canBeCut
     const observer = new ResizeObserver(measure)
     observer.observe(text)
     return () => observer.disconnect()
-  }, [element, canBeCut])
+  }, [element])
   return overflows
 }
 
