@@ -1,27 +1,41 @@
-import { anything, maybe, type ReadBy, record, text, textOrEmpty } from './readers.ts'
-import type { PermMode } from './terminals.ts'
+import {
+  amountOrZero,
+  anything,
+  filledText,
+  listOf,
+  maybe,
+  openRecord,
+  otherwise,
+  type ReadBy,
+  record,
+  text,
+  textOrEmpty,
+} from './readers.ts'
+import { permMode } from './terminals.ts'
 
-export interface ProjectPresetRef {
-  readonly id: string
-  readonly name: string
-  readonly cliCmd: string
-  readonly permMode?: PermMode
-}
+export const projectPresetRef = openRecord({
+  id: filledText,
+  name: textOrEmpty,
+  cliCmd: textOrEmpty,
+  permMode: maybe(permMode),
+})
+export type ProjectPresetRef = ReadBy<typeof projectPresetRef>
 
 /** One folder that the user works in. */
-export interface ProjectRecord {
-  readonly id: string
-  readonly name: string
-  readonly root: string
-  readonly defaultCli: string
-  readonly presets: readonly ProjectPresetRef[]
-  readonly labels: readonly string[]
-  readonly deviceId: string
-  readonly createdAt: number
-  readonly updatedAt: number
-  readonly deployTargetId?: unknown
-  readonly profile?: unknown
-}
+export const projectRecord = openRecord({
+  id: filledText,
+  name: textOrEmpty,
+  root: filledText,
+  defaultCli: textOrEmpty,
+  presets: otherwise(listOf(projectPresetRef), []),
+  labels: otherwise(listOf(filledText), []),
+  deviceId: textOrEmpty,
+  createdAt: amountOrZero,
+  updatedAt: amountOrZero,
+  deployTargetId: maybe(anything),
+  profile: maybe(anything),
+})
+export type ProjectRecord = ReadBy<typeof projectRecord>
 
 export const projectInput = record({ root: textOrEmpty, name: maybe(text), defaultCli: maybe(text) })
 export type ProjectInput = ReadBy<typeof projectInput>

@@ -18,10 +18,10 @@ export type GivenTo<Some extends Reader> = Unchanging<v.InferInput<Some>>
 export const text = v.string()
 /** For ids: without one its record says nothing. */
 export const filledText = v.pipe(v.string(), v.nonEmpty())
-/** Empty for everything but a text. */
+/** Without the white space around it. */
+export const name = v.pipe(v.string(), v.trim(), v.nonEmpty())
 export const textOrEmpty = v.fallback(v.string(), '')
 export const amount = v.pipe(v.number(), v.finite())
-/** For distances: a missing one is none. */
 export const amountOrZero = v.fallback(amount, 0)
 export const flag = v.boolean()
 /** What only passes through, or is read by the one who needs it. */
@@ -55,18 +55,24 @@ export function maybe<Some extends Reader>(reader: Some): v.OptionalSchema<Some,
   return lenient as v.OptionalSchema<Some, undefined>
 }
 
+/** Has to be there; what can't be read counts as `value`. */
+export function otherwise<Some extends Reader, const Value extends v.InferOutput<Some> | (() => v.InferOutput<Some>)>(
+  reader: Some,
+  value: Value,
+): v.SchemaWithFallback<Some, Value> {
+  return v.fallback(reader, value)
+}
+
 /** A record of just these fields. */
 export function record<const Fields extends v.ObjectEntries>(fields: Fields): v.ObjectSchema<Fields, undefined> {
   const reader: unknown = v.pipe(v.object<v.ObjectEntries>(fields), v.transform(withoutUnset))
   return reader as v.ObjectSchema<Fields, undefined>
 }
 
-/** A record that keeps the fields of other versions, or of whoever else owns it. */
-export function openRecord<const Fields extends v.ObjectEntries>(
-  fields: Fields,
-): v.LooseObjectSchema<Fields, undefined> {
+/** Also keeps the fields that it doesn't know: other versions, or other owners of the record, need them. */
+export function openRecord<const Fields extends v.ObjectEntries>(fields: Fields): v.ObjectSchema<Fields, undefined> {
   const reader: unknown = v.pipe(v.looseObject<v.ObjectEntries>(fields), v.transform(withoutUnset))
-  return reader as v.LooseObjectSchema<Fields, undefined>
+  return reader as v.ObjectSchema<Fields, undefined>
 }
 
 /** A list without the entries that can't be read. */

@@ -1,11 +1,33 @@
-import { either, filledText, listOf, maybe, only, type ReadBy, record, text, textOrEmpty } from './readers.ts'
+import {
+  amount,
+  amountOrZero,
+  either,
+  filledText,
+  flag,
+  listOf,
+  maybe,
+  name,
+  oneOf,
+  only,
+  openRecord,
+  otherwise,
+  type ReadBy,
+  record,
+  text,
+  textOrEmpty,
+} from './readers.ts'
 
-export type TaskStatus = 'queued' | 'paused' | 'executing' | 'needs_review' | 'done' | 'aborted' | 'logged'
-export type TaskQueueStatus = 'idle' | 'running' | 'paused' | 'stopped'
-export type TaskBlockedReason = 'permission' | 'cli_busy' | 'manual'
+export const taskStatus = oneOf('queued', 'paused', 'executing', 'needs_review', 'done', 'aborted', 'logged')
+export type TaskStatus = ReadBy<typeof taskStatus>
+
+export const taskQueueStatus = oneOf('idle', 'running', 'paused', 'stopped')
+export type TaskQueueStatus = ReadBy<typeof taskQueueStatus>
+
+export const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
+export type TaskBlockedReason = ReadBy<typeof taskBlockedReason>
 
 export const taskImageRef = record({
-  name: filledText,
+  name,
   /** The attachment's address (`kelvaron-file://attachments/…`). */
   fileUrl: filledText,
   filePath: textOrEmpty,
@@ -29,36 +51,39 @@ export const taskQuote = record({
 })
 export type TaskQuote = ReadBy<typeof taskQuote>
 
-export interface TaskItem {
-  readonly id: string
-  readonly title: string
-  readonly detail: string
-  readonly sourceFile?: string
-  readonly images?: readonly TaskImageRef[]
-  readonly parts?: readonly TaskContentPart[]
-  readonly quote?: TaskQuote
+export const taskItem = openRecord({
+  id: filledText,
+  title: textOrEmpty,
+  detail: textOrEmpty,
+  sourceFile: maybe(text),
+  images: maybe(listOf(taskImageRef)),
+  parts: maybe(listOf(taskContentPart)),
+  quote: maybe(taskQuote),
   /** `manual`, `plan`, `cli`, or what a caller gave. */
-  readonly origin: string
-  readonly status: TaskStatus
-  readonly order: number
-  readonly createdAt: number
-  readonly startedAt?: number
-  readonly finishedAt?: number
-  readonly result?: string
-  readonly resultDetail?: string
-  readonly interruptedAt?: number
-  readonly anchorStale?: boolean
-  readonly resumedAt?: number
-}
+  origin: otherwise(text, 'manual'),
+  /** Of a status that this version doesn't know the user decides. */
+  status: otherwise(taskStatus, 'paused'),
+  order: amountOrZero,
+  createdAt: amountOrZero,
+  startedAt: maybe(amount),
+  finishedAt: maybe(amount),
+  result: maybe(text),
+  resultDetail: maybe(text),
+  interruptedAt: maybe(amount),
+  anchorStale: maybe(flag),
+  resumedAt: maybe(amount),
+})
+export type TaskItem = ReadBy<typeof taskItem>
 
-export interface TaskQueueState {
-  readonly sessionId: string
-  readonly items: readonly TaskItem[]
-  readonly status: TaskQueueStatus
-  readonly currentTaskId?: string
-  readonly blockedReason?: TaskBlockedReason
-  readonly updatedAt: number
-}
+export const taskQueueState = openRecord({
+  sessionId: filledText,
+  items: listOf(taskItem),
+  status: otherwise(taskQueueStatus, 'idle'),
+  currentTaskId: maybe(text),
+  blockedReason: maybe(taskBlockedReason),
+  updatedAt: amountOrZero,
+})
+export type TaskQueueState = ReadBy<typeof taskQueueState>
 
 /** What a page, the phone or a plan hands over to make a task. */
 export const taskInput = record({

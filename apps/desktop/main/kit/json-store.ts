@@ -1,4 +1,5 @@
 import { readFileSync, renameSync } from 'node:fs'
+import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
 import { atomicWrite } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
 import { parseFault } from './json.ts'
@@ -115,11 +116,14 @@ export class JsonStore<Value> {
   }
 }
 
-/** The list that a file keeps under a name; none without a file. Throws for a file that holds something else. */
-export function storedList(content: unknown, name: string): unknown[] {
+/**
+ * The list that a file keeps under a name, without what can't be read; none without a file. Throws for a file that holds
+ * something else.
+ */
+export function storedList<Some extends Reader>(content: unknown, name: string, reader: Some): readonly ReadBy<Some>[] {
   if (content === undefined) return []
-  const list = (content as Readonly<Record<string, unknown>> | null)?.[name]
-  if (!Array.isArray(list)) throw new Error(`no list of ${name}`)
+  const list = read(listOf(reader), (content as Readonly<Record<string, unknown>> | null)?.[name])
+  if (!list) throw new Error(`no list of ${name}`)
   return list
 }
 

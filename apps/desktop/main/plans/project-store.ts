@@ -1,10 +1,9 @@
 import {
-  asText,
   makeId,
-  type PermMode,
   type ProjectPatch,
   type ProjectPresetRef,
   type ProjectRecord,
+  projectRecord,
   type TermPresetGroup,
   type TermPresetSession,
 } from '@kelvaron/shared'
@@ -109,7 +108,7 @@ export class ProjectStore {
   }
 
   /** Brings each folder's presets up to date. Projects that no preset names stay: they may hold the user's own choices. */
-  projectSyncFromPresets(groups: unknown): number {
+  projectSyncFromPresets(groups: readonly TermPresetGroup[]): number {
     const folders = presetsByFolder(groups, this.#platform)
     for (const { root, cliCmd, presets, labels } of folders) {
       const project = this.projectEnsure({ root, cliCmd })
@@ -126,7 +125,7 @@ export class ProjectStore {
   }
 
   /** After the user saved the presets. */
-  followPresets(groups: unknown): void {
+  followPresets(groups: readonly TermPresetGroup[]): void {
     try {
       this.projectSyncFromPresets(groups)
       const known = new Set(presetsIn(groups).map(({ preset }) => preset.id))
@@ -205,24 +204,10 @@ export class ProjectStore {
 }
 
 function readProjects(content: unknown, platform: NodeJS.Platform): ProjectRecord[] {
-  const projects = storedList(content, 'projects') as (Partial<ProjectRecord> | null)[]
-  return projects.flatMap((value) => {
-    if (!value?.id || !value.root) return []
-    return {
-      ...value,
-      id: value.id,
-      root: value.root,
-      name: value.name || folderName(value.root, platform),
-      defaultCli: value.defaultCli || '',
-      presets: listOf<ProjectPresetRef>(value.presets).filter((preset) => preset?.id),
-      labels: listOf<unknown>(value.labels).filter(
-        (label): label is string => typeof label === 'string' && label !== '',
-      ),
-      deviceId: value.deviceId ?? '',
-      createdAt: value.createdAt ?? 0,
-      updatedAt: value.updatedAt ?? 0,
-    }
-  })
+  return storedList(content, 'projects', projectRecord).map((project) => ({
+    ...project,
+    name: project.name || folderName(project.root, platform),
+  }))
 }
 
 interface PresetFolder {
@@ -232,31 +217,23 @@ interface PresetFolder {
   readonly labels: string[]
 }
 
-function presetsByFolder(groups: unknown, platform: NodeJS.Platform): PresetFolder[] {
+function presetsByFolder(groups: readonly TermPresetGroup[], platform: NodeJS.Platform): PresetFolder[] {
   const folders = new Map<string, PresetFolder>()
   for (const { preset, label } of presetsIn(groups)) {
-    const root = asText(preset.cwd).trim()
+    const { id, name, permMode } = preset
+    const root = preset.cwd?.trim()
     if (!root) continue
     const key = rootKey(root, platform)
     const folder = folders.get(key) ?? { root, cliCmd: '', presets: [], labels: [] }
     folders.set(key, folder)
-    const cliCmd = asText(preset.cliCmd)
-    const permMode = asText(preset.permMode) as PermMode | ''
-    folder.presets.push({ id: preset.id, name: preset.name || preset.id, cliCmd, ...(permMode && { permMode }) })
+    const cliCmd = preset.cliCmd ?? ''
+    folder.presets.push({ id, name: name || id, cliCmd, ...(permMode && { permMode }) })
     folder.cliCmd ||= cliCmd
     if (label && !folder.labels.includes(label)) folder.labels.push(label)
   }
   return [...folders.values()]
 }
 
-function presetsIn(groups: unknown): { preset: TermPresetSession; label: string }[] {
-  return listOf<TermPresetGroup | null>(groups).flatMap((group) =>
-    listOf<TermPresetSession | null>(group?.sessions).flatMap((preset) =>
-      preset?.id ? [{ preset, label: asText(group?.name).trim() }] : [],
-    ),
-  )
-}
-
-function listOf<T>(value: unknown): readonly T[] {
-  return Array.isArray(value) ? value : []
+function presetsIn(groups: readonly TermPresetGroup[]): { preset: TermPresetSession; label: string }[] {
+  return groups.flatMap(({ name, sessions = [] }) => sessions.map((preset) => ({ preset, label: name.trim() })))
 }

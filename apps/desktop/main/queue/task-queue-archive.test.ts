@@ -272,6 +272,23 @@ function damage() {
   writeFileSync(store, 'this is no database at all. '.repeat(200))
 }
 
+test('stored tasks that are odd are mended or left out', () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAdd('tsh_a', { title: 'fine' })
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+  const odd = { id: 't_1', title: 'follow', quote: {}, parts: 7, status: 'later', order: 1, later: true }
+  inStore((database) => {
+    const add = database.prepare("UPDATE task_queues SET state = json_insert(state, '$.items[#]', json(?))")
+    for (const task of [odd, { title: 'no id' }, null]) add.run(JSON.stringify(task))
+  })
+  const state = nextRun().queue.taskQueuePeek('tsh_a')!
+  expect(statuses(state)).toEqual(['fine:queued', 'follow:paused'])
+  expect(state.items[1]).not.toHaveProperty('quote')
+  expect(state.items[1]).toHaveProperty('later', true)
+})
+
 test('a store that vanished is written again, whole', () => {
   const { queue, terminal } = nextRun()
   terminal('tsh_a')

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { TaskItem, TaskQueueState, TaskStatus } from '@kelvaron/shared'
+import { read, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
@@ -29,16 +29,6 @@ const RETRY_DELAY_MS = 3000
 /** Everything waits while we wait for a lock, so only the last save and the first read may take their time. */
 const LOCK_PATIENCE_MS = 100
 const LOCK_PATIENCE_AT_THE_ENDS_MS = 2000
-
-const TASK_STATUSES: ReadonlySet<unknown> = new Set<TaskStatus>([
-  'queued',
-  'paused',
-  'executing',
-  'needs_review',
-  'done',
-  'aborted',
-  'logged',
-])
 
 /** Keeps the queues on disk: the memory holds the truth, the file outlives the process. */
 export class QueueArchive {
@@ -158,11 +148,11 @@ export class QueueArchive {
     if (stored.condition === 'unreadable') return
     this.#isRead = true
     for (const row of stored.rows) {
-      const raw = readQueueState(parse(row.state), undefined)
+      const raw = readQueueState(parse(row.state))
       if (!raw || this.#table.peek(raw.sessionId)) continue
       const state = this.#hydrate(raw)
       this.#table.addStored(state, stored.owners.get(raw.sessionId))
-      this.#savedStates.set(row.sessionId, JSON.stringify(state) === row.state ? state : raw)
+      this.#savedStates.set(row.sessionId, JSON.stringify(state) === JSON.stringify(raw) ? state : raw)
     }
     this.#savedOwners = new Map(stored.owners)
     if (stored.condition === 'damaged') this.#setAside()
@@ -181,7 +171,7 @@ export class QueueArchive {
     for (const [sessionId, value] of legacy?.queues ?? []) {
       if (this.#table.peek(sessionId)) continue
       if (isEmptyQueue(value)) continue
-      const raw = readQueueState(value, sessionId)
+      const raw = readQueueState({ ...(value as object), sessionId })
       if (!raw) {
         failed++
         console.warn(`[TaskQueue] 旧存档条目导入失败（保留原文件重试）：${sessionId}`)
@@ -212,28 +202,8 @@ function isEmptyQueue(value: unknown): boolean {
   return Array.isArray(items) && items.length === 0
 }
 
-/** Nothing unless it is a queue with tasks. Fields that this version doesn't know are kept. */
-function readQueueState(value: unknown, knownId: string | undefined): TaskQueueState | undefined {
-  const state = value as Partial<TaskQueueState> | null | undefined
-  const sessionId = knownId ?? state?.sessionId
-  if (!state || !sessionId || typeof sessionId !== 'string' || !Array.isArray(state.items)) return undefined
-  const items = state.items.flatMap((item: unknown, index) => readTask(item, index) ?? [])
-  if (!items.length) return undefined
-  return { ...state, sessionId, items, status: state.status ?? 'idle', updatedAt: Number(state.updatedAt) || 0 }
-}
-
-function readTask(value: unknown, index: number): TaskItem | undefined {
-  const task = value as Partial<TaskItem> | null
-  if (!task || typeof task !== 'object' || !task.id) return undefined
-  return {
-    ...task,
-    id: String(task.id),
-    title: String(task.title ?? ''),
-    detail: String(task.detail ?? ''),
-    origin: task.origin ?? 'manual',
-    // a status of another version: the user decides
-    status: TASK_STATUSES.has(task.status) ? task.status! : 'paused',
-    order: Number.isFinite(task.order) ? task.order! : index,
-    createdAt: Number(task.createdAt) || 0,
-  }
+/** Nothing unless it is a queue with tasks. */
+function readQueueState(value: unknown): TaskQueueState | undefined {
+  const state = read(taskQueueState, value)
+  return state?.items.length ? state : undefined
 }

@@ -1,13 +1,4 @@
-import {
-  cutText,
-  makeId,
-  type TaskContentPart,
-  type TaskImageRef,
-  type TaskInput,
-  type TaskItem,
-  type TaskPatch,
-  type TaskQueueState,
-} from '@kelvaron/shared'
+import { cutText, makeId, type TaskInput, type TaskItem, type TaskPatch, type TaskQueueState } from '@kelvaron/shared'
 
 /** A title is one line in a list; the whole text stands in the detail. */
 const TITLE_MAX = 120
@@ -21,16 +12,15 @@ export function makeEmpty(sessionId: string, now: number): TaskQueueState {
 
 export function makeTask(input: TaskInput, order: number, now: number): TaskItem {
   const sourceFile = trimmed(input.sourceFile)
-  const images = sanitizeImages(input.images)
-  const parts = sanitizeParts(input.parts)
+  const { images, parts, quote } = input
   return {
     id: nextId(now),
     title: cutText(trimmed(input.title), TITLE_MAX),
     detail: trimmed(input.detail),
     ...(sourceFile && { sourceFile }),
-    ...(images && { images }),
-    ...(parts && { parts }),
-    ...(input.quote && { quote: input.quote }),
+    ...(images?.length && { images }),
+    ...(parts?.length && { parts }),
+    ...(quote && { quote }),
     origin: input.origin ?? 'manual',
     status: 'queued',
     order,
@@ -42,8 +32,8 @@ export function nextId(now: number): string {
   return makeId('t', 4, now)
 }
 
-export function hasTitle(input: TaskInput | null | undefined): boolean {
-  return trimmed(input?.title) !== ''
+export function hasTitle(input: TaskInput): boolean {
+  return trimmed(input.title) !== ''
 }
 
 /** A new detail without new parts makes the old parts wrong: they go. */
@@ -53,51 +43,13 @@ export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
     ...task,
     ...(title && { title }),
     ...(patch.detail !== undefined && { detail: trimmed(patch.detail), parts: undefined }),
-    ...(patch.images !== undefined && { images: sanitizeImages(patch.images) }),
-    ...(patch.parts !== undefined && { parts: sanitizeParts(patch.parts) }),
+    ...(patch.images !== undefined && { images: patch.images.length ? patch.images : undefined }),
+    ...(patch.parts !== undefined && { parts: patch.parts.length ? patch.parts : undefined }),
   }
 }
 
-function sanitizeImages(value: unknown): readonly TaskImageRef[] | undefined {
-  return someOf(value, (element) => readImage(element))
-}
-
-/** Line breaks arrive as text parts of their own, so a text part keeps its white space. */
-function sanitizeParts(value: unknown): readonly TaskContentPart[] | undefined {
-  return someOf(value, (element): TaskContentPart | undefined => {
-    if (element.kind === 'text') {
-      const text = toText(element.text)
-      return text ? { kind: 'text', text } : undefined
-    }
-    const image = element.kind === 'img' ? readImage(element) : undefined
-    return image && { kind: 'img', ...image }
-  })
-}
-
-function readImage(element: Readonly<Record<string, unknown>>): TaskImageRef | undefined {
-  const name = trimmed(element.name)
-  const fileUrl = toText(element.fileUrl)
-  return name && fileUrl ? { name, fileUrl, filePath: toText(element.filePath) } : undefined
-}
-
-function someOf<T>(
-  value: unknown,
-  read: (element: Readonly<Record<string, unknown>>) => T | undefined,
-): readonly T[] | undefined {
-  if (!Array.isArray(value)) return undefined
-  const kept = value.flatMap((element: unknown) => {
-    const item = element && typeof element === 'object' ? read(element as Record<string, unknown>) : undefined
-    return item === undefined ? [] : [item]
-  })
-  return kept.length ? kept : undefined
-}
-
-function toText(value: unknown): string {
-  return value === undefined || value === null ? '' : String(value)
-}
-
-function trimmed(value: unknown): string {
-  return toText(value).trim()
+function trimmed(text = ''): string {
+  return text.trim()
 }
 
 export function capResultDetail(text: string): string {

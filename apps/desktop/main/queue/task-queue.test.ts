@@ -1,3 +1,4 @@
+import { read, taskInput } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { queueStage, statuses } from './queue-stage.test-support.ts'
 
@@ -376,8 +377,9 @@ describe('what the user does', () => {
       { kind: 'img', ...image },
       { kind: 'text', text: '' },
       { kind: 'img', name: '', fileUrl: 'x', filePath: '' },
-    ] as const
-    const task = queue.taskQueueAdd(T, { title: 'x'.repeat(150), parts, images: [image] }).items[1]!
+    ]
+    const input = read(taskInput, { title: 'x'.repeat(150), parts, images: [image] })!
+    const task = queue.taskQueueAdd(T, input).items[1]!
     expect(task.title).toHaveLength(120)
     expect(task.parts).toEqual([...parts.slice(0, 2), { kind: 'img', ...image, name: 'shot.png' }])
     const edited = queue.taskQueueUpdate(T, task.id, { detail: 'only text' }).items[1]!

@@ -1,6 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
 import {
-  asText,
   messageOf,
   type PublicTerminalMeta,
   type TerminalSpawnAnswer,
@@ -71,8 +70,9 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
   /** A terminal that was opened without a preset turns out to have one. */
   const projectOfPreset = (presetId: string): string | undefined => {
     const preset = deps.findPreset(presetId)
-    const cliCmd = asText(preset?.cliCmd)
-    return cliCmd ? projects.deriveProjectId(asText(preset?.cwd), 'cli', cliCmd, presetId, preset?.name) : undefined
+    return preset?.cliCmd
+      ? projects.deriveProjectId(preset.cwd ?? '', 'cli', preset.cliCmd, presetId, preset.name)
+      : undefined
   }
 
   return {

@@ -24,9 +24,9 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('groups are kept with every field, without those that have no name', () => {
   const group = { id: 'a', name: 'A', sessions: [{ id: 's', name: 'S', sshPasswordEnc: 'x', later: 1 }], more: true }
-  new TermPresetStore(file, access).termPresetGroupsReplace('no list')
+  writeFileSync(file, JSON.stringify({ groups: [group, { id: 'b' }, null] }))
   const store = new TermPresetStore(file, access)
-  store.termPresetGroupsReplace([group, { id: 'b' }, null])
+  store.termPresetGroupsReplace(store.termPresetGroupsGet())
   store.flush()
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, groups: [group] })
   expect(new TermPresetStore(file, access).termPresetGroupsGet()).toEqual([group])

@@ -1,10 +1,23 @@
 import { existsSync } from 'node:fs'
-import type { TermPresetGroup, TermPresetSession } from '@kelvaron/shared'
+import {
+  listOf,
+  openRecord,
+  read,
+  type TermPresetGroup,
+  type TermPresetSession,
+  termPresetGroup,
+  textOrEmpty,
+} from '@kelvaron/shared'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
 const MIGRATED_KEY = 'presets.deviceLocal.migrated'
+
+/** The cloud also kept groups without a name. */
+const cloudPresets = openRecord({
+  groups: listOf(openRecord({ ...termPresetGroup.entries, name: textOrEmpty })),
+})
 
 /** The user's saved terminals in their groups. They belong to this machine, so they live in a file of their own. */
 export class TermPresetStore {
@@ -16,7 +29,7 @@ export class TermPresetStore {
     this.#store = new JsonStore<readonly TermPresetGroup[]>({
       file,
       name: '[TermPresets]',
-      parse: (content) => usableGroups(storedList(content, 'groups')),
+      parse: (content) => storedList(content, 'groups', termPresetGroup),
       toFile: (groups) => ({ version: 1, groups }),
     })
     const groups = this.#store.value
@@ -29,11 +42,11 @@ export class TermPresetStore {
 
   findPreset(id: string): TermPresetSession | undefined {
     const presets = this.termPresetGroupsGet().flatMap((group) => group.sessions ?? [])
-    return presets.find((preset) => preset?.id === id)
+    return presets.find((preset) => preset.id === id)
   }
 
-  termPresetGroupsReplace(groups: unknown): void {
-    this.#store.set(usableGroups(groups))
+  termPresetGroupsReplace(groups: readonly TermPresetGroup[]): void {
+    this.#store.set(groups)
   }
 
   /** Copies the cloud's presets once; asks again at the next start while the cloud doesn't answer. */
@@ -44,7 +57,7 @@ export class TermPresetStore {
       if (answer === undefined || answer === null) return 0
       const local = this.termPresetGroupsGet()
       const known = new Set(local.map(({ id }) => id))
-      const imported = recordsWith(groupsOf(answer), ['id']).filter(({ id }) => !known.has(id))
+      const imported = (read(cloudPresets, answer)?.groups ?? []).filter(({ id }) => !known.has(id))
       if (imported.length > 0) this.#store.set([...local, ...imported])
       this.#settings.setSetting(MIGRATED_KEY, '1')
       if (imported.length > 0) {
@@ -61,18 +74,4 @@ export class TermPresetStore {
   flush(): void {
     this.#store.flush()
   }
-}
-
-function groupsOf(content: unknown): unknown {
-  return typeof content === 'object' && content !== null && 'groups' in content ? content.groups : undefined
-}
-
-function usableGroups(groups: unknown): TermPresetGroup[] {
-  return recordsWith(groups, ['id', 'name'])
-}
-
-/** The pages own every other field, so it is kept as it is. */
-function recordsWith(groups: unknown, names: readonly string[]): TermPresetGroup[] {
-  if (!Array.isArray(groups)) return []
-  return groups.filter((group) => typeof group === 'object' && group !== null && names.every((name) => group[name]))
 }

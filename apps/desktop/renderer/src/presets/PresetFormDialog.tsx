@@ -1,3 +1,4 @@
+import type { PresetGroup } from '@kelvaron/shared'
 import { type CSSProperties, type FormEvent, useId, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -10,13 +11,7 @@ import { SelectField, SelectItem } from '../widgets/SelectField.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import { showToast } from '../widgets/toasts.ts'
 import { isComplete, type PresetForm, withLogin } from './preset-form.ts'
-import {
-  CLI_COMMAND_PRESETS,
-  CLI_TAG_COLORS,
-  OTHER_TAG_COLOR,
-  type PresetGroup,
-  SESSION_COLOR_TAGS,
-} from './preset-types.ts'
+import { CLI_COMMAND_PRESETS, CLI_TAG_COLORS, OTHER_TAG_COLOR, SESSION_COLOR_TAGS } from './preset-types.ts'
 
 const KINDS = [
   { value: 'cli', label: 'AI CLI' },

@@ -1,4 +1,5 @@
 import './presets.css'
+import { findPreset, groupOfPreset, makePresetId, type PresetGroup, type SessionPreset } from '@kelvaron/shared'
 import { useLayoutEffect, useState } from 'react'
 import { moveBeside } from '../base/row-order.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -14,15 +15,7 @@ import {
   putPreset,
   withoutPreset,
 } from './preset-form.ts'
-import {
-  findPreset,
-  groupOfPreset,
-  makePresetId,
-  type PresetDraft,
-  type PresetEdit,
-  type PresetGroup,
-  type SessionPreset,
-} from './preset-types.ts'
+import type { PresetDraft, PresetEdit } from './preset-types.ts'
 
 interface PresetManagerDialogProps {
   readonly open: boolean

@@ -1,3 +1,4 @@
+import type { PresetGroup, SessionPreset } from '@kelvaron/shared'
 import { type DragEvent, type KeyboardEvent, useState } from 'react'
 import type { DropPlace } from '../base/row-order.ts'
 import { IconButton } from '../widgets/Button.tsx'
@@ -5,7 +6,7 @@ import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { moveFocus } from '../widgets/layers.ts'
 import { PresetTypeIcon } from './PresetTypeIcon.tsx'
-import { type PresetGroup, presetSubtitle, type SessionPreset, sortPresetSessions } from './preset-types.ts'
+import { presetSubtitle, sortPresetSessions } from './preset-types.ts'
 
 interface PresetTreeProps {
   readonly groups: readonly PresetGroup[]

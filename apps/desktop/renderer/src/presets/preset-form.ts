@@ -1,12 +1,5 @@
-import type { PermMode, TerminalKind } from '@kelvaron/shared'
-import {
-  type AgentRow,
-  CLI_COMMAND_PRESETS,
-  findPreset,
-  type PresetDraft,
-  type PresetGroup,
-  type SessionPreset,
-} from './preset-types.ts'
+import { findPreset, type PermMode, type PresetGroup, type SessionPreset, type TerminalKind } from '@kelvaron/shared'
+import { type AgentRow, CLI_COMMAND_PRESETS, type PresetDraft } from './preset-types.ts'
 
 /** The preset form's fields as they are typed. */
 export interface PresetForm {

@@ -1,4 +1,4 @@
-import { findPreset, groupOfPreset, type PresetGroup, type SessionPreset } from './preset-types.ts'
+import { findPreset, groupOfPreset, type PresetGroup, type SessionPreset } from '@kelvaron/shared'
 
 const MOST_FREQUENT = 6
 

@@ -1,53 +1,22 @@
-import { asText } from '@kelvaron/shared'
-import { callBridge } from '../base/bridge.ts'
-import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import {
   groupOfPreset,
-  makePresetId,
+  listOf,
   type PresetGroup,
+  presetGroup,
   presetGroupFromStore,
   presetGroupToStore,
-  readPlainFields,
-  type SessionPreset,
-} from './preset-types.ts'
+  read,
+} from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
+import { readPageJson, writePageJson } from '../base/page-storage.ts'
 
 /** Also read by the deployment screens. */
 const CACHE_KEY = 'kelvaron-term-presets'
 const BIND_KEY = 'kelvaron-term-preset-bind'
 
-type Unread<Value> = { readonly [Key in keyof Value]?: unknown }
-
-function readSession(stored: Unread<SessionPreset> | null): SessionPreset[] {
-  if (typeof stored?.name !== 'string') return []
-  const ssh = stored.ssh as Unread<NonNullable<SessionPreset['ssh']>> | undefined
-  const cli = stored.cli as Unread<NonNullable<SessionPreset['cli']>> | undefined
-  return [
-    {
-      id: asText(stored.id) || makePresetId('s'),
-      name: stored.name,
-      ...readPlainFields(stored),
-      ...(typeof ssh?.host === 'string' && {
-        ssh: {
-          host: ssh.host,
-          user: asText(ssh.user),
-          ...(typeof ssh.port === 'number' && { port: ssh.port }),
-          ...(typeof ssh.passwordEnc === 'string' && { passwordEnc: ssh.passwordEnc }),
-        },
-      }),
-      ...(typeof cli?.cmd === 'string' && { cli: { cmd: cli.cmd } }),
-    },
-  ]
-}
-
 /** The presets as this page last knew them. */
 export function readPresetCache(): readonly PresetGroup[] {
-  const stored = readPageJson(CACHE_KEY)
-  if (!Array.isArray(stored)) return []
-  return stored.flatMap((group: Unread<PresetGroup> | null) =>
-    typeof group?.name === 'string' && Array.isArray(group.sessions)
-      ? [{ id: asText(group.id) || makePresetId('g'), name: group.name, sessions: group.sessions.flatMap(readSession) }]
-      : [],
-  )
+  return read(listOf(presetGroup), readPageJson(CACHE_KEY)) ?? []
 }
 
 export function savePresets(groups: readonly PresetGroup[]): void {

@@ -1,42 +1,11 @@
 import {
-  asText,
-  type LooseRecord,
-  makeId,
+  makePresetId,
   type PermMode,
+  type PresetGroup,
+  type SessionPreset,
   type TerminalCreated,
   type TerminalKind,
-  type TermPresetGroup,
-  type TermPresetSession,
 } from '@kelvaron/shared'
-
-/** A login on another machine. The password is kept only as `safeEncrypt` made it. */
-export interface SshLogin {
-  readonly host: string
-  readonly port?: number
-  readonly user?: string
-  readonly passwordEnc?: string
-}
-
-/** A saved terminal. */
-export interface SessionPreset {
-  readonly id: string
-  readonly name: string
-  /** What a local terminal runs first. */
-  readonly command: string
-  readonly cwd: string
-  /** One of `SESSION_COLOR_TAGS`, or empty. */
-  readonly color: string
-  readonly type: TerminalKind
-  readonly permMode: PermMode
-  readonly ssh?: SshLogin
-  readonly cli?: { readonly cmd: string }
-}
-
-export interface PresetGroup {
-  readonly id: string
-  readonly name: string
-  readonly sessions: readonly SessionPreset[]
-}
 
 /** Changes the preset list, whatever it has become by then. */
 export type PresetEdit = (groups: readonly PresetGroup[]) => readonly PresetGroup[]
@@ -124,10 +93,6 @@ export const SESSION_COLOR_TAGS: readonly string[] = [
 
 const DEFAULT_GROUP_NAME = '默认分组'
 
-export function makePresetId(prefix: 'g' | 's'): string {
-  return makeId(prefix, 4)
-}
-
 const byChineseName = new Intl.Collator('zh')
 
 export function sortPresetSessions(group: PresetGroup): readonly SessionPreset[] {
@@ -141,76 +106,6 @@ export function presetSubtitle(preset: SessionPreset): string {
     return `${user ? `${user}@` : ''}${host}${port && port !== 22 ? `:${port}` : ''}`
   }
   return (preset.type === 'cli' ? preset.cli?.cmd : preset.command) || '—'
-}
-
-export function findPreset(groups: readonly PresetGroup[], presetId: string | undefined): SessionPreset | undefined {
-  return presetId ? groups.flatMap((group) => group.sessions).find((preset) => preset.id === presetId) : undefined
-}
-
-export function groupOfPreset(groups: readonly PresetGroup[], presetId: string | undefined): PresetGroup | undefined {
-  return presetId ? groups.find((group) => group.sessions.some((preset) => preset.id === presetId)) : undefined
-}
-
-type PlainField = 'command' | 'cwd' | 'color' | 'type' | 'permMode'
-
-/** The fields that are stored under the same names wherever presets are kept. */
-export function readPlainFields({ command, cwd, color, type, permMode }: LooseRecord): Pick<SessionPreset, PlainField> {
-  return {
-    command: asText(command),
-    cwd: asText(cwd),
-    color: asText(color),
-    type: type === 'ssh' || type === 'cli' ? type : 'local',
-    permMode: permMode === 'auto' || permMode === 'off' ? permMode : 'confirm',
-  }
-}
-
-function presetFromStore(stored: TermPresetSession): SessionPreset {
-  const host = asText(stored.sshHost)
-  const port = Number(stored.sshPort)
-  const passwordEnc = asText(stored.sshPasswordEnc)
-  const cmd = asText(stored.cliCmd)
-  return {
-    id: stored.id,
-    name: stored.name,
-    ...readPlainFields(stored),
-    ...(host && {
-      ssh: { host, ...(port && { port }), user: asText(stored.sshUser), ...(passwordEnc && { passwordEnc }) },
-    }),
-    ...(cmd && { cli: { cmd } }),
-  }
-}
-
-/** One odd group, such as an empty one from an earlier version's cloud, must not hide all others. */
-export function presetGroupFromStore({ id, name, sessions }: TermPresetGroup): PresetGroup {
-  return { id, name, sessions: Array.isArray(sessions) ? sessions.filter(Boolean).map(presetFromStore) : [] }
-}
-
-export function presetGroupToStore(group: PresetGroup, now = new Date()): TermPresetGroup {
-  const time = now.toISOString()
-  return {
-    id: group.id,
-    name: group.name,
-    sortOrder: 0,
-    createdAt: time,
-    updatedAt: time,
-    sessions: group.sessions.map((preset, sortOrder) => ({
-      id: preset.id,
-      name: preset.name,
-      command: preset.command,
-      cwd: preset.cwd,
-      color: preset.color || null,
-      type: preset.type,
-      permMode: preset.permMode,
-      sshHost: preset.ssh?.host || null,
-      sshPort: preset.ssh?.port || null,
-      sshUser: preset.ssh?.user || null,
-      sshPasswordEnc: preset.ssh?.passwordEnc || null,
-      cliCmd: preset.cli?.cmd || null,
-      sortOrder,
-      createdAt: time,
-      updatedAt: time,
-    })),
-  }
 }
 
 /** The form that saves a running terminal. Without any group, the answer's `groups` hold a new one. */

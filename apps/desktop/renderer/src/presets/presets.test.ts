@@ -1,4 +1,11 @@
-import type { TermPresetGroup } from '@kelvaron/shared'
+import {
+  type PresetGroup,
+  presetGroupFromStore,
+  presetGroupToStore,
+  read,
+  type SessionPreset,
+  termPresetGroup,
+} from '@kelvaron/shared'
 import { describe, expect, test } from 'vitest'
 import { requestForAgent, requestForPane } from '../terminal/open-requests.ts'
 import { paneFromInfo } from '../terminal/panes.ts'
@@ -13,14 +20,7 @@ import {
   withLogin,
 } from './preset-form.ts'
 import { countPresetUse, frequentPresets, type PresetUses, prunePresetUses } from './preset-freq.ts'
-import {
-  type PresetGroup,
-  presetDraftFromSession,
-  presetGroupFromStore,
-  presetGroupToStore,
-  presetSubtitle,
-  type SessionPreset,
-} from './preset-types.ts'
+import { presetDraftFromSession, presetSubtitle } from './preset-types.ts'
 
 function preset(id: string, rest: Partial<SessionPreset> = {}): SessionPreset {
   return { id, name: id, command: '', cwd: '', color: '', type: 'local', permMode: 'confirm', ...rest }
@@ -38,19 +38,21 @@ describe('stored presets', () => {
       name: 'G',
       sessions: [
         { id: '1', name: 'a', type: 'shell', permMode: 'yolo', color: null, sshPort: 0 },
+        null,
         { id: '2', name: 'b', type: 'cli', cliCmd: null, command: 'x' },
         { id: '3', name: 'c', type: 'local', sshHost: 'h', sshPort: 0, sshUser: null },
       ],
-    } satisfies TermPresetGroup
-    const read = presetGroupFromStore(stored)
-    expect(read.sessions).toEqual([
+    }
+    const presets = presetGroupFromStore(read(termPresetGroup, stored)!).sessions
+    expect(presets).toEqual([
       preset('1', { name: 'a' }),
       preset('2', { name: 'b', type: 'cli', command: 'x' }),
       preset('3', { name: 'c', ssh: { host: 'h', user: '' } }),
     ])
-    expect(read.sessions.map(presetSubtitle)).toEqual(['—', '—', '—'])
-    expect(presetGroupFromStore({ id: 'g', name: 'G' }).sessions).toEqual([])
-    expect(presetGroupFromStore({ id: 'g', name: 'G', sessions: null as never }).sessions).toEqual([])
+    expect(presets.map(presetSubtitle)).toEqual(['—', '—', '—'])
+    for (const sessions of [undefined, null]) {
+      expect(presetGroupFromStore(read(termPresetGroup, { id: 'g', name: 'G', sessions })!).sessions).toEqual([])
+    }
     const good = group('g', login, preset('agent', { type: 'cli', cli: { cmd: 'claude -c' }, color: '#f87171' }))
     expect(presetGroupFromStore(presetGroupToStore(good))).toEqual(good)
   })

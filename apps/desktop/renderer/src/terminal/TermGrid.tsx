@@ -1,4 +1,4 @@
-import { findPreset, groupOfPreset } from '../presets/preset-types.ts'
+import { findPreset, groupOfPreset } from '@kelvaron/shared'
 import { Icon } from '../widgets/Icon.tsx'
 import { Lines } from '../widgets/Lines.tsx'
 import { type PanelState, statusOf } from './panel-state.ts'

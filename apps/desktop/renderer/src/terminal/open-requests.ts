@@ -1,39 +1,13 @@
-import { collapseSpace, DEFAULT_IDLE_TIMEOUT_MS, folderKey, type TerminalSpawnOptions } from '@kelvaron/shared'
 import {
-  CLI_COMMAND_PRESETS,
+  collapseSpace,
   findPreset,
-  groupOfPreset,
+  folderKey,
+  type OpenRequest,
   type PresetGroup,
-  type SessionPreset,
-} from '../presets/preset-types.ts'
+  requestForPreset,
+} from '@kelvaron/shared'
+import { CLI_COMMAND_PRESETS } from '../presets/preset-types.ts'
 import type { PaneRecord } from './panes.ts'
-
-/** Everything that opens the same terminal again. */
-export interface OpenRequest {
-  /** Empty: the default folder. */
-  readonly cwd: string
-  readonly opts: TerminalSpawnOptions
-}
-
-export function requestForPreset(preset: SessionPreset, groups: readonly PresetGroup[]): OpenRequest {
-  const { id, type, permMode, ssh } = preset
-  const shared: TerminalSpawnOptions = {
-    kind: type,
-    permMode,
-    idleTimeoutMs: DEFAULT_IDLE_TIMEOUT_MS,
-    label: preset.name.trim() || undefined,
-    group: groupOfPreset(groups, id)?.name,
-    presetId: id,
-  }
-  if (type === 'ssh' && ssh?.host) {
-    const { host, port, user, passwordEnc } = ssh
-    return { cwd: '', opts: { ...shared, meta: { host, port, user: user || undefined }, sshPasswordEnc: passwordEnc } }
-  }
-  const cwd = preset.cwd.trim()
-  const agent = type === 'cli' ? preset.cli?.cmd.trim() : ''
-  if (agent) return { cwd, opts: { ...shared, meta: { cmd: agent }, initialCommand: agent } }
-  return { cwd, opts: { ...shared, initialCommand: preset.command.trim() || undefined } }
-}
 
 /** An agent started by hand belongs to the one preset with its folder and command, if there is exactly one. */
 export function requestForAgent(command: string, folder: string, groups: readonly PresetGroup[]): OpenRequest {

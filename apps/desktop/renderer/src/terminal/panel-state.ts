@@ -1,6 +1,5 @@
-import type { CliIdleState } from '@kelvaron/shared'
+import type { CliIdleState, PresetGroup } from '@kelvaron/shared'
 import type { PresetUses } from '../presets/preset-freq.ts'
-import type { PresetGroup } from '../presets/preset-types.ts'
 import type { TerminalStatus } from '../widgets/StatusDot.tsx'
 import { type GridSize, type PaneRecord, selectionAfter } from './panes.ts'
 

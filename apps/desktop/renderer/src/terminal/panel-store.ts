@@ -1,11 +1,20 @@
-import { isClaudeCommand, type PermMode, type TerminalCreated, type TerminalSpawnAnswer } from '@kelvaron/shared'
+import {
+  findPreset,
+  isClaudeCommand,
+  type OpenRequest,
+  type PermMode,
+  requestForPreset,
+  type SessionPreset,
+  type TerminalCreated,
+  type TerminalSpawnAnswer,
+} from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import { withPermMode } from '../presets/preset-form.ts'
 import { countPresetUse, forgetPresetUse, prunePresetUses, readPresetUses } from '../presets/preset-freq.ts'
 import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from '../presets/preset-sync.ts'
-import { findPreset, type PresetEdit, type SessionPreset } from '../presets/preset-types.ts'
-import { type OpenRequest, requestForAgent, requestForPane, requestForPreset } from './open-requests.ts'
+import type { PresetEdit } from '../presets/preset-types.ts'
+import { requestForAgent, requestForPane } from './open-requests.ts'
 import { LayoutMemory } from './panel-layout.ts'
 import { type AgentState, isPaneBusy, type PanelState, without, withPanes } from './panel-state.ts'
 import {
