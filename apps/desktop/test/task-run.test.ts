@@ -123,6 +123,16 @@ test('a question that comes late at the start is left to the user', async () => 
   expect(did('took', sessionId)).toHaveLength(1)
 }, 90_000)
 
+test('a question that takes the pasted text with it delays the task, which then runs once', async () => {
+  writeFileSync(join(project, 'fake-agent.txt'), 'start [trust paste]\n')
+  const sessionId = start('gemini')
+  queue.taskQueueAddBulk(sessionId, [{ title: 'a' }, { title: 'b' }])
+  await vi.waitFor(() => expect(sensing.isMenuOpen(sessionId)).toBe(true), 20_000)
+  terminals.shellStreamUserInput(sessionId, '\r')
+  await reach(sessionId, 'a:done', 'b:done')
+  expect(did('took', sessionId).map(({ prompt }) => /【任务内容】(.*)/.exec(prompt ?? '')?.[1])).toEqual(['a', 'b'])
+}, 90_000)
+
 test('a skipped task stops, and the next one arrives alone', async () => {
   const sessionId = start('claude')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a [slow 60]' }, { title: 'b' }])

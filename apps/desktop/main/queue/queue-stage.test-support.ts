@@ -8,7 +8,9 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   isAsking?: boolean
   isMenuOpen?: boolean
   hasUnsentInput?: boolean
-  hasLostInput?: boolean
+  hasEmptyInput?: boolean
+  /** Unknown for agents that don't report their state. */
+  hasWorked?: boolean
   isBareShell?: boolean
   foreground?: string
   userTypedAt?: number
@@ -23,6 +25,7 @@ export function queueStage(storePath = '') {
   const published: TaskQueueState[] = []
   let consumer: TaskConsumer | undefined
   let onPermission: (event: CliPermissionEvent) => void = () => {}
+  let onAgentState: (sessionId: string, state: CliIdleState) => void = () => {}
   let onRoundEnd: (sessionId: string) => void = () => {}
 
   const terminals: QueueTerminals = {
@@ -63,12 +66,17 @@ export function queueStage(storePath = '') {
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
-    hasLostInput: (sessionId) => open.get(sessionId)?.hasLostInput ?? false,
+    hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
+    hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
     armCliTask: (sessionId, taskId) => void armed.set(sessionId, taskId),
     disarmCliTask: (sessionId) => void armed.delete(sessionId),
     setCliIdleEvents: (events) => {
       consumer = events
+    },
+    onCliIdleStateChange: (listener) => {
+      onAgentState = listener
+      return () => {}
     },
     onCliExecutionComplete: (listener) => {
       onRoundEnd = listener
@@ -90,7 +98,9 @@ export function queueStage(storePath = '') {
     published,
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
+      const before = open.get(sessionId)?.agent
       open.set(sessionId, { agent: 'idle', ...open.get(sessionId), ...change })
+      if (before && change.agent && change.agent !== before) onAgentState(sessionId, change.agent)
     },
     close: (sessionId: string) => void open.delete(sessionId),
     /** The agent ends the armed task. */

@@ -1,4 +1,5 @@
 import {
+  type CliIdleState,
   type CliPermissionEvent,
   markedTaskIds,
   type TaskBlockedReason,
@@ -25,6 +26,9 @@ const PUMP_INTERVAL_MS = 1000
 /** A freshly started agent has drawn its first screen by then. */
 const CLI_BOOT_WAIT_MS = 120_000
 
+/** An agent may look ready for a moment before it asks whether it can trust the folder. */
+const FIRST_READY_MS = 2000
+
 /** After a task the agent still redraws its screen. */
 const NEXT_TASK_SETTLE_MS = 1600
 
@@ -41,6 +45,7 @@ const TERMINAL_CLOSED = '终端会话已关闭'
 const NEVER_STARTED = `CLI 一直没启动起来（${CLI_BOOT_WAIT_MS / 1000}s 内没有任何输出），任务未执行。请检查这个会话/预设的启动命令（例如 \`claude -c\` 在没有历史会话的目录里会直接退出），或在终端里手动确认。`
 const AGENT_GONE =
   'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
+const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空的），任务未执行。请在终端里看一下它的状态，然后重试。'
 const AGENT_ENDED = 'CLI 已经退出（终端已回到系统命令行），任务没有做完'
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
@@ -78,7 +83,8 @@ export class TaskPump {
       sensing,
       clock,
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
-      onAgentGone: (sessionId, taskId) => this.#agentGoneBeforeEnter(sessionId, taskId),
+      onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, AGENT_GONE),
+      onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
     })
     table.published.add(() => this.#keepTicking())
   }
@@ -167,7 +173,7 @@ export class TaskPump {
     // a shell that keeps printing would look busy for ever
     if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, AGENT_GONE)
     if (agent === 'busy') return this.#markBlocked(state, 'cli_busy')
-    if (now < runtime.settleUntil) return false
+    if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return this.#refuse(state, next, AGENT_GONE)
     return this.#submissions.isBoxFree(sessionId)
@@ -202,12 +208,12 @@ export class TaskPump {
     })
   }
 
-  #agentGoneBeforeEnter(sessionId: string, taskId: string): void {
+  #neverTaken(sessionId: string, taskId: string, reason: string): void {
     const state = this.#table.peek(sessionId)
     const task = state && currentTask(state)
     if (task?.id !== taskId) return
     const isOpen = this.#terminals.shellStreamGetKind(sessionId)
-    this.#abandon(state!, task, isOpen ? AGENT_GONE : TERMINAL_CLOSED)
+    this.#abandon(state!, task, isOpen ? reason : TERMINAL_CLOSED)
   }
 
   #execute(state: TaskQueueState, next: TaskItem): void {
@@ -240,8 +246,8 @@ export class TaskPump {
     const task = state && findTask(state, taskId)
     if (!state || !task || state.currentTaskId !== taskId) return
     const answer = this.#answer(sessionId, task)
-    if (this.#submissions.isUnsent(sessionId, taskId) && !answer.isMarked) {
-      // an idle screen with our text still in its box is no finished task
+    if (!this.#submissions.isTaken(sessionId, taskId) && !answer.isMarked) {
+      // an idle screen is no finished task while the agent hasn't begun
       this.#sensing.armCliTask(sessionId, taskId)
       return
     }
@@ -285,6 +291,10 @@ export class TaskPump {
     } catch (error) {
       console.warn('[TaskQueue] task done handler failed:', error)
     }
+  }
+
+  onAgentState(sessionId: string, state: CliIdleState): void {
+    if (state === 'idle') this.#table.runtime(sessionId).firstReadyAt ??= this.#clock.now()
   }
 
   onPermissionDetected(event: CliPermissionEvent): void {

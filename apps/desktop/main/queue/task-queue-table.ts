@@ -9,6 +9,8 @@ export interface QueueRuntime {
   autoGraceUntil: number
   /** Since when the agent has not drawn anything that could be judged. */
   bootWaitSince?: number | undefined
+  /** When the agent was seen ready for the first time. */
+  firstReadyAt?: number
   /** When to look again whether the agent is still there. */
   agentCheckAt?: number | undefined
   /** A shell stood where the agent was when that was last looked at. */

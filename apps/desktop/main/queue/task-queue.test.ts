@@ -83,9 +83,21 @@ describe('feeding', () => {
     expect(written).toEqual([])
     expect(queue.taskQueueGet(T).blockedReason).toBe(reason)
     terminal(T, after)
-    await vi.advanceTimersByTimeAsync(1000)
+    await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:executing'])
     expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+  })
+
+  test('writes nothing into an agent that looks ready for a moment before its first question', async () => {
+    const { queue, terminal, written } = started()
+    terminal(T, { agent: 'unknown' })
+    queue.taskQueueAdd(T, { title: 'a' })
+    await vi.advanceTimersByTimeAsync(1900)
+    terminal(T, { agent: 'idle' })
+    await vi.advanceTimersByTimeAsync(1500)
+    terminal(T, { isMenuOpen: true })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written).toEqual([])
   })
 
   test.each([
@@ -216,12 +228,13 @@ describe('Enter', () => {
   })
 
   test('is followed by the same text again when the agent has thrown it away', async () => {
-    const { terminal, written } = started('a')
-    terminal(T, { hasLostInput: true })
+    const { terminal, written, list } = started('a', 'b')
+    terminal(T, { hasWorked: false, hasEmptyInput: true })
     await vi.advanceTimersByTimeAsync(5000)
-    terminal(T, { hasLostInput: false })
+    expect(written).toEqual([written[0], ENTER, written[0]])
     await vi.advanceTimersByTimeAsync(20_000)
-    expect(written).toEqual([written[0], ENTER, written[0], ENTER])
+    expect(written).toHaveLength(6)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
   })
 
   test('is left to the user who has typed since', async () => {

@@ -34,7 +34,7 @@ export interface TaskQueueHandlers {
 
 export type QueueTerminals = PumpTerminals & Pick<Terminals, 'shellStreamList'>
 export type QueueSensing = PumpSensing &
-  Pick<Sensing, 'setCliIdleEvents' | 'onCliExecutionComplete' | 'onCliPermissionDetected'>
+  Pick<Sensing, 'setCliIdleEvents' | 'onCliIdleStateChange' | 'onCliExecutionComplete' | 'onCliPermissionDetected'>
 
 /** The task queue of each agent terminal. Everybody else holds copies of what this publishes. */
 export class TaskQueue {
@@ -71,6 +71,7 @@ export class TaskQueue {
     if (storePath) this.#archive.open(storePath)
     this.#sensing.setCliIdleEvents({ onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId) })
     this.#unsubscribe = [
+      this.#sensing.onCliIdleStateChange((sessionId, state) => this.#pump.onAgentState(sessionId, state)),
       this.#sensing.onCliExecutionComplete((sessionId) =>
         this.#typed.capturePendingCliLog(sessionId, 'CLI 一轮完成', false),
       ),

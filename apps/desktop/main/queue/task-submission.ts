@@ -36,7 +36,13 @@ export type SubmissionTerminals = Pick<
 >
 export type SubmissionSensing = Pick<
   Sensing,
-  'isCliPromptPending' | 'isMenuOpen' | 'hasUnsentInput' | 'hasLostInput' | 'looksLikeBareShell' | 'getCliIdleState'
+  | 'isCliPromptPending'
+  | 'isMenuOpen'
+  | 'hasUnsentInput'
+  | 'hasEmptyInput'
+  | 'hasWorkedSince'
+  | 'looksLikeBareShell'
+  | 'getCliIdleState'
 >
 
 interface Submission {
@@ -64,6 +70,7 @@ export class TaskSubmissions {
   readonly #clock: Clock
   readonly #isRunning: (sessionId: string, taskId: string) => boolean
   readonly #onAgentGone: (sessionId: string, taskId: string) => void
+  readonly #onRefused: (sessionId: string, taskId: string) => void
   readonly #open = new Map<string, Submission>()
   /** When our last text went into the box of a terminal. */
   readonly #lastPastes = new Map<string, number>()
@@ -75,12 +82,15 @@ export class TaskSubmissions {
     readonly isRunning: (sessionId: string, taskId: string) => boolean
     /** The text was pasted and never sent: the agent has ended. */
     readonly onAgentGone: (sessionId: string, taskId: string) => void
+    /** However often it was pasted, the text never stayed. */
+    readonly onRefused: (sessionId: string, taskId: string) => void
   }) {
     this.#terminals = options.terminals
     this.#sensing = options.sensing
     this.#clock = options.clock
     this.#isRunning = options.isRunning
     this.#onAgentGone = options.onAgentGone
+    this.#onRefused = options.onRefused
   }
 
   /** False: the terminal is gone. */
@@ -107,6 +117,13 @@ export class TaskSubmissions {
     this.#lastPastes.delete(sessionId)
     this.#terminals.shellStreamStdin(sessionId, CTRL_C)
     return false
+  }
+
+  /** Whether the agent has begun with the text, as far as can be told. */
+  isTaken(sessionId: string, taskId: string): boolean {
+    const submission = this.#open.get(sessionId)
+    if (submission?.taskId !== taskId) return true
+    return !this.isUnsent(sessionId, taskId) && this.#hasWorked(sessionId, submission) !== false
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -168,19 +185,27 @@ export class TaskSubmissions {
       this.#later(sessionId, submission, ENTER_POSTPONE_MS, () => this.#enter(sessionId, submission))
       return
     }
-    submission.stage = 'entered'
-    // who answered the prompt may have sent the text as well
-    if (submission.isPostponed && this.#hasTyped(sessionId, submission) && !this.#sensing.hasUnsentInput(sessionId)) {
-      this.forget(sessionId)
-      return
+    if (submission.isPostponed && !this.#sensing.hasUnsentInput(sessionId)) {
+      const hasWorked = this.#hasWorked(sessionId, submission)
+      if (hasWorked === false) {
+        this.#pasteAgainOnceEmpty(sessionId, submission, () => this.#enter(sessionId, submission))
+        return
+      }
+      // who answered the prompt has sent the text as well
+      if (hasWorked || this.#hasTyped(sessionId, submission)) {
+        this.forget(sessionId)
+        return
+      }
     }
+    submission.stage = 'entered'
     this.#terminals.shellStreamStdin(sessionId, ENTER)
     this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
   }
 
   #check(sessionId: string, submission: Submission): void {
     const isOurs = this.#isRunning(sessionId, submission.taskId) && !this.#hasTyped(sessionId, submission)
-    if (!isOurs || isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+    const hasWorked = this.#hasWorked(sessionId, submission)
+    if (hasWorked || !isOurs || isAgentGone(this.#terminals, this.#sensing, sessionId)) {
       this.forget(sessionId)
       return
     }
@@ -190,10 +215,8 @@ export class TaskSubmissions {
       return
     }
     if (!this.#sensing.hasUnsentInput(sessionId)) {
-      this.forget(sessionId)
-      if (!this.#sensing.hasLostInput(sessionId)) return
-      console.log(`[TaskQueue] text lost, pasting task ${submission.taskId} again (${sessionId})`)
-      submission.pasteAgain?.()
+      if (hasWorked === false) this.#pasteAgainOnceEmpty(sessionId, submission, check)
+      else this.forget(sessionId)
       return
     }
     if (submission.retries >= ENTER_RETRIES) return
@@ -201,6 +224,23 @@ export class TaskSubmissions {
     console.log(`[TaskQueue] enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
     this.#terminals.shellStreamStdin(sessionId, ENTER)
     this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+  }
+
+  /** The agent may still be starting again after the question that took the text with it. */
+  #pasteAgainOnceEmpty(sessionId: string, submission: Submission, lookAgain: () => void): void {
+    if (!this.#sensing.hasEmptyInput(sessionId)) {
+      this.#later(sessionId, submission, ENTER_POSTPONE_MS, lookAgain)
+      return
+    }
+    this.forget(sessionId)
+    if (submission.pasteAgain) {
+      console.log(`[TaskQueue] text lost, pasting task ${submission.taskId} again (${sessionId})`)
+      submission.pasteAgain()
+    } else this.#onRefused(sessionId, submission.taskId)
+  }
+
+  #hasWorked(sessionId: string, submission: Submission): boolean | undefined {
+    return this.#sensing.hasWorkedSince(sessionId, submission.startedAt)
   }
 
   #hasTyped(sessionId: string, submission: Submission): boolean {

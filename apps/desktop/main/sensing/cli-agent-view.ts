@@ -108,6 +108,11 @@ export class AgentView {
     return !isAtShell(this.#screen) && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
   }
 
+  /** It waits for a prompt, and none was begun. */
+  get hasEmptyBox(): boolean {
+    return this.hasInputBox && !this.isOccupied && !this.hasBusyHint && this.boxText === ''
+  }
+
   get isLoading(): boolean {
     return this.#hadPastes && !this.#screen.takesPastes
   }

@@ -46,6 +46,8 @@ export class IdleWatch {
   #analysis: NodeJS.Timeout | undefined
   #lastDataAt: number
   #resizedAt = 0
+  /** When the agent was last seen at work. */
+  #workedAt = 0
   #lastTypedAt = 0
   #lastChangeAt: number
   #lastView: readonly string[] = []
@@ -86,11 +88,10 @@ export class IdleWatch {
     return this.#lastRound
   }
 
-  /** Only of agents that report their state: the others may have been done too quickly to be seen at work. */
-  get hasLostInput(): boolean {
-    const { word, at } = this.#reports
-    if (!this.#task || this.#task.sawWork || word !== 'ready' || at >= this.#task.armedAt) return false
-    return this.agent.hasInputBox && !this.agent.isOccupied && this.agent.boxText === ''
+  /** Nothing is known of agents that don't report their state: they may have been done too quickly to be seen at work. */
+  hasWorkedSince(time: number): boolean | undefined {
+    if (this.#workedAt > time) return true
+    return this.#reports.word ? false : undefined
   }
 
   /** Without output, work or a task nothing can change, and nobody needs to look. */
@@ -111,7 +112,7 @@ export class IdleWatch {
 
   agentReported(): void {
     if (this.#reports.word !== 'working') return
-    this.#task?.noteWork()
+    this.#noteWork()
     this.#setState('busy')
   }
 
@@ -222,9 +223,14 @@ export class IdleWatch {
     if (this.#state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
     // an agent that leaves isn't at work, nor is one whose user opened a list of models
     if (this.#state === 'idle' && (isShell || this.agent.isLeaving || this.agent.hasMenuOfUser)) return
-    if (this.agent.isWorking) this.#task?.noteWork()
+    if (this.agent.isWorking) this.#noteWork()
     else this.#task?.noteBusy()
     this.#setState('busy')
+  }
+
+  #noteWork(): void {
+    this.#workedAt = this.#clock.now()
+    this.#task?.noteWork()
   }
 
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */

@@ -131,21 +131,23 @@ describe('an armed task', () => {
     watcher.armCliTask('a', TASK)
   }
 
-  test('was lost when the agent waits at an empty box and has said nothing since', async () => {
+  test('was lost when the agent waits at an empty box and has not worked since', async () => {
     const rule = '─'.repeat(40)
     const box = `\x1b[2J\x1b[H${rule}\r\n> \r\n${rule}\r\n`
     print(`\x1b]0;◇  Ready\x07${box}`)
     await wait(1)
+    const armedAt = Date.now()
     watcher.armCliTask('a', TASK)
     await wait(1)
-    print(`${box}\x1b[2;3H`)
+    print(`\x1b]0;◇  Ready\x07${box}\x1b[2;3H`)
     await wait(1)
-    expect(watcher.hasLostInput('a')).toBe(true)
+    expect(watcher.hasEmptyInput('a')).toBe(true)
+    expect(watcher.hasWorkedSince('a', armedAt)).toBe(false)
     print('\x1b]0;✦  Working…\x07')
     await wait(1)
     print('\x1b]0;◇  Ready\x07')
     await wait(1)
-    expect(watcher.hasLostInput('a')).toBe(false)
+    expect(watcher.hasWorkedSince('a', armedAt)).toBe(true)
   })
 
   test('ends with its marker once the agent is quiet', async () => {

@@ -196,8 +196,12 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
   }
 
-  hasLostInput(sessionId: string): boolean {
-    return this.#idle(sessionId)?.hasLostInput ?? false
+  hasEmptyInput(sessionId: string): boolean {
+    return this.#idle(sessionId)?.agent.hasEmptyBox ?? false
+  }
+
+  hasWorkedSince(sessionId: string, time: number): boolean | undefined {
+    return this.#idle(sessionId)?.hasWorkedSince(time)
   }
 
   #idle(sessionId: string): IdleWatch | undefined {

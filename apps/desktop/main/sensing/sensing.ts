@@ -73,8 +73,10 @@ export interface Sensing extends ScreenWatch {
   isMenuOpen(sessionId: string): boolean
   /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */
   hasUnsentInput(sessionId: string): boolean
-  /** The agent waits at an empty input box and has done nothing since the task was armed: the text never reached it. */
-  hasLostInput(sessionId: string): boolean
+  /** The agent waits, and nothing stands in its input box. */
+  hasEmptyInput(sessionId: string): boolean
+  /** Whether the agent was seen at work after that time; no answer where that can't be told. */
+  hasWorkedSince(sessionId: string, time: number): boolean | undefined
 }
 
 /** What sensing asks of the hook installer; kept apart so that screens can be read without it. */

@@ -371,14 +371,25 @@ for (const { name, value } of atStart) {
   if (name === 'die') quit(1)
   if (name === 'trust' && look.trust) {
     // Codex looks ready before it asks
-    if (kind === 'codex') paint()
-    await sleep(Number(value ?? 0) * 1000)
+    if (kind === 'codex' || value === 'paste') paint()
+    if (value === 'paste') {
+      report('idle')
+      while (!box) await sleep(20)
+    } else await sleep(Number(value ?? 0) * 1000)
     // Codex reports this question apart from its own state, Gemini calls itself ready meanwhile
     const id = kind === 'codex' ? ':id=startup/trust' : ''
     const answer = await choose(look.trust(cwd), kind === 'gemini' ? 'idle' : `blocked kind=permission${id}`)
     if (id) report('clear id=startup/trust')
     log({ did: answer?.does === 'run' ? 'trusted' : 'not trusted' })
     if (answer?.does !== 'run') quit(1)
+    if (kind === 'gemini') {
+      // it starts again, without what stood in its box
+      print('Gemini CLI is restarting to apply the trust changes...')
+      painter.paint(history, [])
+      await sleep(3000)
+      box = ''
+      pastes = []
+    }
   }
 }
 paint()
