@@ -39,14 +39,6 @@ export function keyAction(press: KeyPress, hasSelection: boolean): KeyAction {
   return isPaste ? 'paste' : 'copy'
 }
 
-/** Position, device, mode, size, focus; colours and settings. */
-const ANSWER = /^\x1b(?:\[[?>]?[\d;]*(?:\$y|[cnRtIO])$|[\]P].)/
-
-/** The emulator itself says this to the program, which asked for it; no key writes it. */
-export function isEmulatorAnswer(data: string): boolean {
-  return ANSWER.test(data)
-}
-
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 

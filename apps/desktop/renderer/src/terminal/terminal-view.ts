@@ -1,17 +1,10 @@
+import { isTerminalReport } from '@kelvaron/shared'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
 import { blinkCursor } from './cursor-blink.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
-import {
-  type CellGrid,
-  cellsIn,
-  isEmulatorAnswer,
-  isPhoneWidth,
-  keyAction,
-  PHONE_GRID,
-  pasteData,
-} from './terminal-rules.ts'
+import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
 
 const SCROLLBACK_LINES = 5000
@@ -94,7 +87,7 @@ export class TerminalView {
     this.#terminal.loadAddon(new Unicode11Addon())
     this.#terminal.unicode.activeVersion = '11'
     this.#terminal.onData((data) => {
-      if (!this.#isReplaying || !isEmulatorAnswer(data)) options.send(data)
+      if (!this.#isReplaying || !isTerminalReport(data)) options.send(data)
     })
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
 
