@@ -51,7 +51,7 @@ import type {
   TerminalSessionStats,
   Terminals,
 } from './terminals.ts'
-import { captureLine, SHORTEST_INSTRUCTION } from './typed-line.ts'
+import { SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
 import { WindowFeed } from './window-feed.ts'
 
 const DEFAULT_COLS = 120
@@ -96,7 +96,7 @@ export class ShellBridge implements Terminals {
   readonly #presetBindings = new PresetBindings()
   readonly #instructionListeners = new Listeners<[string, string]>('[Shell] instruction')
   /** The unfinished line of each agent terminal. */
-  readonly #typedLines = new Map<string, string>()
+  readonly #typedLines = new Map<string, TypedLine>()
 
   constructor(options: ShellBridgeOptions) {
     this.#options = options
@@ -346,8 +346,9 @@ export class ShellBridge implements Terminals {
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
     if (screens.isMenuOpen(session.id)) return
-    const { buffer, instruction } = captureLine(this.#typedLines.get(session.id) ?? '', data)
-    this.#typedLines.set(session.id, buffer)
+    const line = this.#typedLines.get(session.id) ?? new TypedLine()
+    this.#typedLines.set(session.id, line)
+    const instruction = line.add(data)
     if (instruction === undefined) return
     this.#labels.add(session.id, instruction)
     this.#instructionListeners.emit(session.id, instruction)

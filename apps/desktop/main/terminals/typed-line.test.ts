@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { captureLine } from './typed-line.ts'
+import { TypedLine } from './typed-line.ts'
 
 test.each([
   ['a typed line', ['fix the login bug', '\r'], 'fix the login bug'],
@@ -7,16 +7,12 @@ test.each([
   ['a dropped line', ['abcd\x03', 'efg\r'], undefined],
   ['a corrected line', ['abcde\x7f\r'], 'abcd'],
   ['a paste of two lines', ['\x1b[200~first\nsecond\x1b[201~', '\x1b[A\r'], 'first second'],
+  // as a terminal view sends it, and the phone in pieces
+  ['a long paste', ['\x1b[200~first\rsecond\r', 'third\x1b[201~', ' and\r'], 'first second third and'],
   ['a line break of the agent', ['one\x1b\r', 'two\r'], 'onetwo'],
   ['arrows in application mode', ['list\x1bOA files\r'], 'list files'],
   ['two lines at once', ['first one\rsecond one\r'], 'second one'],
 ])('%s', (_name, pieces, expected) => {
-  let buffer = ''
-  let instruction: string | undefined
-  for (const piece of pieces) {
-    const line = captureLine(buffer, piece)
-    buffer = line.buffer
-    instruction = line.instruction ?? instruction
-  }
-  expect(instruction).toBe(expected)
+  const line = new TypedLine()
+  expect(pieces.map((piece) => line.add(piece)).filter(Boolean)).toEqual(expected ? [expected] : [])
 })

@@ -3,26 +3,38 @@ import { collapseSpace, stripControlSequences } from '@kelvaron/shared'
 /** `y`, `no` and the like answer a question; they are no instruction. */
 export const SHORTEST_INSTRUCTION = 4
 
-export interface TypedLine {
-  /** What stands on the line that is not finished yet. */
-  readonly buffer: string
-  /** The last finished line that was long enough. */
-  readonly instruction?: string
-}
+const PASTE_EDGE = /\x1b\[20([01])~/
 
-/** Follows what the user types, key by key or pasted, and finds the instruction in it. */
-export function captureLine(buffer: string, data: string): TypedLine {
-  let line = buffer
-  let instruction: string | undefined
-  for (const unit of stripControlSequences(data).split('')) {
-    if (unit === '\r') {
-      const finished = collapseSpace(line)
-      if (finished.length >= SHORTEST_INSTRUCTION) instruction = finished
-      line = ''
-    } else if (unit === '\x03') line = ''
-    else if (unit === '\x7f' || unit === '\b') line = line.slice(0, -1)
-    else if (unit === '\n') line += ' '
-    else if (unit >= ' ') line += unit
+/** Follows what the user types, key by key or pasted, and finds the instructions in it. */
+export class TypedLine {
+  #text = ''
+  #isInPaste = false
+
+  /** Answers the last line that was finished and long enough. */
+  add(data: string): string | undefined {
+    let instruction: string | undefined
+    // the digits between the pieces tell which edge it was
+    data.split(PASTE_EDGE).forEach((piece, index) => {
+      if (index % 2 === 1) this.#isInPaste = piece === '0'
+      else instruction = this.#addPiece(stripControlSequences(piece)) ?? instruction
+    })
+    return instruction
   }
-  return instruction === undefined ? { buffer: line } : { buffer: line, instruction }
+
+  #addPiece(text: string): string | undefined {
+    let instruction: string | undefined
+    for (const unit of text.split('')) {
+      if (unit === '\n' || (unit === '\r' && this.#isInPaste)) this.#text += ' '
+      else if (unit === '\r') {
+        const finished = collapseSpace(this.#text)
+        if (finished.length >= SHORTEST_INSTRUCTION) instruction = finished
+        this.#text = ''
+      } else if (unit === '\x03') {
+        this.#text = ''
+        this.#isInPaste = false
+      } else if (unit === '\x7f' || unit === '\b') this.#text = this.#text.slice(0, -1)
+      else if (unit >= ' ') this.#text += unit
+    }
+    return instruction
+  }
 }
