@@ -38,6 +38,13 @@ test('commands answer with what they printed, and the shell keeps its folder', a
   expect(shells.shellSessionList()).toEqual([{ id: sessionId, cwd: join(folder, 'sub'), pending: false }])
 })
 
+test('a command that reads its input, or breaks off in a quote, leaves the next ones alone', async () => {
+  expect((await run('cat; echo "it\'s read"')).output).toBe("it's read")
+  expect((await run('echo "half', 5000)).output).toBe('(命令执行完毕，无输出)')
+  expect((await run('cat <<END\na\nEND\nx=1')).output).toBe('a')
+  expect((await run('echo "$x"')).output).toBe('1')
+})
+
 test('what cannot run is refused', async () => {
   const first = run('sleep 0.2')
   expect(await run('echo no')).toMatchObject({ success: false, error: '上一次命令仍在执行中，请等待完成。' })

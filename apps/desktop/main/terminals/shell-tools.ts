@@ -91,7 +91,7 @@ export class PipeShells {
         shell.listener = (data) => {
           if (output.add(data)) this.#completed(shell, running, command)
         }
-        shell.process.stdin.write(`${command}\n${echo(marker)}\n`)
+        shell.process.stdin.write(withMarker(command, marker))
       })
     })
   }
@@ -212,8 +212,13 @@ function idOf(ms: number): string {
   return `sh_${ms.toString(36)}`
 }
 
-function echo(marker: string): string {
-  return process.platform === 'win32' ? `echo ${marker}` : `echo "${marker}"`
+/**
+ * A command that reads its input would swallow the line behind it, and every later command. Windows has no way to keep
+ * it from that; there the marker isn't written out, so that nobody takes its echo for the end.
+ */
+function withMarker(command: string, marker: string): string {
+  if (process.platform === 'win32') return `${command}\necho ${marker.replace('DONE', '^DONE')}\n`
+  return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo "${marker}"\n`
 }
 
 function failure(error: string): PipeShellAnswer {
