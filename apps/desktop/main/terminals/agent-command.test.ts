@@ -23,6 +23,7 @@ test.each([
   ['kimi --yolo -c', 'kimi --yolo'],
   ['codex resume', 'codex'],
   ['codex resume --last --model o3', 'codex --model o3'],
+  ['codex resume --last "fix it"', 'codex "fix it"'],
   ['codex resume 0199-ab --yolo', 'codex --yolo'],
   ['& "C:\\bin\\claude.exe" -c', '& "C:\\bin\\claude.exe"'],
   ['vim -c set', 'vim -c set'],

@@ -30,7 +30,8 @@ export function toBareCommand(command: string, cli: CliKind | undefined): string
 function withoutCodexResume(words: readonly string[]): readonly string[] {
   if (words[0]?.toLowerCase() !== 'resume') return words
   const rest = words.slice(1).filter((word) => !CODEX_RESUME_SWITCHES.has(word))
-  return isArgument(rest[0]) ? rest.slice(1) : rest
+  // behind `--last` comes no conversation, but what the user wants to say in it
+  return isArgument(rest[0]) && !words.includes('--last') ? rest.slice(1) : rest
 }
 
 function withoutResumeSwitches(words: readonly string[]): readonly string[] {
