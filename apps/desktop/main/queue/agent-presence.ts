@@ -1,13 +1,11 @@
 import type { Sensing } from '../sensing/sensing.ts'
+import { isShell } from '../terminals/foreground-program.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
 /** Whatever is pressed now would answer the agent's question. */
 export function isAsking(sensing: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen'>, sessionId: string): boolean {
   return sensing.isCliPromptPending(sessionId) || sensing.isMenuOpen(sessionId)
 }
-
-/** A shell as the system names it: with its path, and with a dash before it when it is a login shell. */
-const SHELL = /^-?(?:.*[/\\])?(?:sh|bash|zsh|fish|dash|ksh|tcsh|csh|ash|nu|pwsh|powershell|cmd)(?:\.exe)?$/i
 
 /** The agent has ended and the terminal is back at a shell, where a task would run as commands. */
 export function isAgentGone(
@@ -17,5 +15,5 @@ export function isAgentGone(
 ): boolean {
   if (sensing.looksLikeBareShell(sessionId)) return true
   const program = terminals.shellStreamForegroundProgram(sessionId)
-  return program !== undefined && SHELL.test(program)
+  return program !== undefined && isShell(program)
 }

@@ -17,6 +17,13 @@ export function foregroundProgram(firstPid: number): string | undefined {
   }
 }
 
+/** A shell as the system names it: with its path, and with a dash before it when it is a login shell. */
+const SHELL = /^-?(?:.*[/\\])?(?:sh|bash|zsh|fish|dash|ksh|tcsh|csh|ash|nu|pwsh|powershell|cmd)(?:\.exe)?$/i
+
+export function isShell(program: string): boolean {
+  return SHELL.test(program)
+}
+
 function fromProc(firstPid: number): string[] {
   const [_state, _parent, _group, _session, _terminal, groupInFront] = readStat(firstPid)
   return readFileSync(`/proc/${groupInFront}/cmdline`, 'utf8').split('\0')

@@ -2,14 +2,13 @@ import { toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
 import { ownProcessSwitch } from './codex-switches.ts'
 import type { Session } from './session-table.ts'
-import type { ScreenWatch } from './terminals.ts'
 
 /** The shell has drawn its prompt by then; what is typed earlier shows twice. */
 const INITIAL_COMMAND_DELAY_MS = 350
 
 export interface InitialCommandServices {
   readonly home: string
-  readonly screens: Pick<ScreenWatch, 'looksLikeBareShell'>
+  readonly isAtShell: (session: Session) => boolean
   readonly fallbacks: ResumeFallbacks
 }
 
@@ -30,7 +29,7 @@ async function planAgentStart(
   session: Session,
   command: string,
   env: Record<string, string>,
-  { home, screens, fallbacks }: InitialCommandServices,
+  { home, isAtShell, fallbacks }: InitialCommandServices,
 ): Promise<string> {
   const { id, cwd, writer } = session
   const plan = planInitialCliCommand(command, cwd, home)
@@ -47,7 +46,7 @@ async function planAgentStart(
       bareCmd,
       write: (data) => writer.writeNow(data),
       userHasTyped: () => session.lastUserStdinAt > 0,
-      exitedToBareShell: () => screens.looksLikeBareShell(id),
+      exitedToBareShell: () => isAtShell(session),
     })
   }
   return cmd

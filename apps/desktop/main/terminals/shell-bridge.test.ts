@@ -198,7 +198,7 @@ test('what a terminal view answers by itself is not typing', async () => {
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   bridge.registerTaskSummarizer(async (text) => text.toUpperCase())
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', meta: { cmd: 'claude' } })
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
   bridge.shellStreamUserInput(sessionId, '\x1b]11;rgb:1e1e/1e1e/1e1e\x1b\\')
   bridge.shellStreamUserInput(sessionId, '\x1b[I')
   expect(bridge.shellStreamLastUserStdinAt(sessionId)).toBe(0)
@@ -214,7 +214,7 @@ test('the key that answers a question belongs to no instruction', () => {
   const bridge = makeBridge({ screens: { ...noScreens, isMenuOpen } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', meta: { cmd: 'claude' } })
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
   bridge.shellStreamUserInput(sessionId, '1')
   isMenuOpen.mockReturnValue(false)
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
@@ -252,6 +252,27 @@ test('agents get their switches, their provider and the way to report back', asy
   ])
   bridge.shellStreamUserInput(codex.sessionId, 'echo "key=[$MY_API_KEY]"\r')
   await until(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
+})
+
+test('an agent without a conversation is started anew, and only what it is told counts as an instruction', async () => {
+  writeFileSync(join(home, '.bashrc'), "PS1='» '\n")
+  const conversations = join(home, '.claude/projects', folder.replace(/\W/g, '-'))
+  mkdirSync(conversations, { recursive: true })
+  writeFileSync(join(conversations, 'a.jsonl'), '{}')
+  const agent = '#!/bin/sh\n[ "$1" = -c ] && echo "No conversation found to continue" && exit 1\necho welcome\ncat\n'
+  writeFileSync(join(folder, 'claude'), agent, { mode: 0o755 })
+  const bridge = makeBridge({ environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home } })
+  const instructions: string[] = []
+  bridge.onCliInstruction((_id, text) => instructions.push(text))
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'claude -c' })
+  await until(() => expect(outputOf(sessionId)).toMatch(/No conversation found.*welcome/s))
+  bridge.shellStreamUserInput(sessionId, 'fix the login\r')
+  await until(() => expect(outputOf(sessionId)).toMatch(/fix the login\s+fix the login/))
+  bridge.shellStreamUserInput(sessionId, '\x04')
+  await until(() => expect(outputOf(sessionId)).toMatch(/» $/))
+  bridge.shellStreamUserInput(sessionId, 'echo $((40+2))\r')
+  await until(() => expect(outputOf(sessionId)).toMatch(/\s42\s/))
+  expect(instructions).toEqual(['fix the login'])
 })
 
 test('a password never leaves the terminal that it was saved for', async () => {

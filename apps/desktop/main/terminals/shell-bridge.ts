@@ -16,7 +16,7 @@ import { sendTo } from '../host/send.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
-import { foregroundProgram } from './foreground-program.ts'
+import { foregroundProgram, isShell } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
@@ -182,7 +182,8 @@ export class ShellBridge implements Terminals {
       isKilled: false,
     }
     if (command && kind !== 'ssh') {
-      void typeInitialCommand(session, command, env, { home, screens, fallbacks: this.#fallbacks })
+      const isAtShell = (started: Session) => this.#isAtShell(started)
+      void typeInitialCommand(session, command, env, { home, isAtShell, fallbacks: this.#fallbacks })
     }
     tapes.tapeOpen(id, { kind, cwd: folder, ...optional('cmd', options.meta?.cmd) })
     const output = new OutputJoiner(
@@ -349,9 +350,15 @@ export class ShellBridge implements Terminals {
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
     const instruction = line.add(data)
-    if (instruction === undefined) return
+    if (instruction === undefined || this.#isAtShell(session)) return
     this.#labels.add(session.id, instruction)
     this.#instructionListeners.emit(session.id, instruction)
+  }
+
+  /** No agent runs. Shell prompts come in all forms, so the system is asked first. */
+  #isAtShell({ id }: Session): boolean {
+    const program = this.shellStreamForegroundProgram(id)
+    return program === undefined ? this.#options.screens.looksLikeBareShell(id) : isShell(program)
   }
 
   shellStreamRunCommand(sessionId: string, command: string): boolean {
