@@ -16,6 +16,7 @@ import { sendTo } from '../host/send.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
+import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
@@ -91,6 +92,7 @@ export class ShellBridge implements Terminals {
   readonly #ended: EndedTerminals
   readonly #reaper: IdleReaper
   readonly #watchdog: StallWatchdog
+  readonly #redraws: ForcedRedraws
   readonly #fallbacks: ResumeFallbacks
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
   readonly #presetBindings = new PresetBindings()
@@ -107,8 +109,9 @@ export class ShellBridge implements Terminals {
     this.termEndedSubscribers = this.#ended.listeners
     this.#fallbacks = new ResumeFallbacks(this.#clock)
     this.#reaper = new IdleReaper(this.#sessions, this.#clock, (session) => this.#closeIdle(session))
-    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#clock, (sessionId, cols, rows) =>
-      this.shellStreamResize(sessionId, cols, rows),
+    this.#redraws = new ForcedRedraws((session, cols, rows) => this.#resize(session, cols, rows))
+    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#clock, (session) =>
+      this.#redraws.start(session),
     )
   }
 
@@ -276,6 +279,7 @@ export class ShellBridge implements Terminals {
     this.#options.screens.unwatch(session.id)
     this.#fallbacks.clearCliResumeFallback(session.id)
     this.#watchdog.forget(session.id)
+    this.#redraws.forget(session.id)
   }
 
   shellStreamKill(sessionId: string): boolean {
@@ -382,6 +386,16 @@ export class ShellBridge implements Terminals {
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean {
     const session = this.#sessions.get(sessionId)
     if (!session || !isSize(cols) || !isSize(rows)) return false
+    this.#redraws.forget(sessionId)
+    return this.#resize(session, cols, rows)
+  }
+
+  shellStreamRedraw(sessionId: string): void {
+    const session = this.#sessions.get(sessionId)
+    if (session) this.#redraws.start(session)
+  }
+
+  #resize(session: Session, cols: number, rows: number): boolean {
     if (session.cols === cols && session.rows === rows) return true
     try {
       session.pty.resize(cols, rows)
@@ -391,8 +405,8 @@ export class ShellBridge implements Terminals {
     }
     session.cols = cols
     session.rows = rows
-    this.#options.screens.resize(sessionId, cols, rows)
-    this.#options.broadcast('onShellResized', { sessionId, cols, rows })
+    this.#options.screens.resize(session.id, cols, rows)
+    this.#options.broadcast('onShellResized', { sessionId: session.id, cols, rows })
     return true
   }
 

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('only an agent that stopped drawing at work is resized and back, every 15 seconds at most', () => {
+test('only an agent that stopped drawing at work has to draw again, every 15 seconds at most', () => {
   const states: Record<string, CliIdleState> = { stalled: 'busy', drawing: 'busy', waiting: 'idle', new: 'unknown' }
   const clock = { now: () => Date.now() }
   const table = new SessionTable(clock)
@@ -21,17 +21,14 @@ test('only an agent that stopped drawing at work is resized and back, every 15 s
     (id) => ({ id, kind: 'cli', cols: 80, rows: 24, createdAt: Date.now() }) as Session,
   )
   for (const session of sessions) table.add(session)
-  const sizes: string[] = []
-  const watchdog = new StallWatchdog(table, { idleState: (id) => states[id]! }, clock, (id, cols, rows) => {
-    sizes.push(`${id} ${cols}x${rows}`)
-    table.get(id)!.cols = cols
-  })
+  const redrawn: string[] = []
+  const watchdog = new StallWatchdog(table, { idleState: (id) => states[id]! }, clock, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {
     table.get('drawing')!.lastOutputAt = Date.now()
     vi.advanceTimersByTime(1000)
   }
-  expect(sizes).toEqual(['stalled 81x24', 'stalled 80x24', 'stalled 81x24', 'stalled 80x24'])
+  expect(redrawn).toEqual(['stalled', 'stalled'])
   for (const { id } of sessions) table.remove(id)
   vi.advanceTimersByTime(3000)
   expect(vi.getTimerCount()).toBe(0)

@@ -6,14 +6,13 @@ const TICK_MS = 3000
 /** A busy agent redraws at least once a second; one that has been silent for this long has stopped drawing. */
 const STALL_WAKE_SILENT_MS = 10_000
 const STALL_WAKE_RETRY_MS = 15_000
-const RESIZE_BACK_MS = 300
 
-/** Wakes agents that stopped drawing while at work: a real change of size makes them draw again. */
+/** Wakes agents that stopped drawing while at work: they have to draw again. */
 export class StallWatchdog {
   readonly #sessions: SessionTable
   readonly #screens: Pick<ScreenWatch, 'idleState'>
   readonly #clock: Clock
-  readonly #resize: (sessionId: string, cols: number, rows: number) => void
+  readonly #redraw: (session: Session) => void
   readonly #wokenAt = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
 
@@ -21,12 +20,12 @@ export class StallWatchdog {
     sessions: SessionTable,
     screens: Pick<ScreenWatch, 'idleState'>,
     clock: Clock,
-    resize: (sessionId: string, cols: number, rows: number) => void,
+    redraw: (session: Session) => void,
   ) {
     this.#sessions = sessions
     this.#screens = screens
     this.#clock = clock
-    this.#resize = resize
+    this.#redraw = redraw
   }
 
   /** Runs from the first output of an agent until no agent terminal is left. */
@@ -61,13 +60,8 @@ export class StallWatchdog {
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
     this.#wokenAt.set(session.id, now)
-    const { id, cols, rows } = session
     const seconds = Math.round(silence / 1000)
-    console.log(`[Shell] TUI stall watchdog: ${id} busy but silent ${seconds}s — resize flush to wake`)
-    this.#resize(id, cols + 1, rows)
-    setTimeout(() => {
-      // a size that somebody has set meanwhile stays
-      if (session.cols === cols + 1 && session.rows === rows) this.#resize(id, cols, rows)
-    }, RESIZE_BACK_MS).unref()
+    console.log(`[Shell] TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)
+    this.#redraw(session)
   }
 }

@@ -126,6 +126,8 @@ export interface Terminals {
   /** What the application itself writes; never counts as typing. */
   shellStreamStdin(sessionId: string, data: string): boolean
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean
+  /** Makes the terminal's program draw its screen again. */
+  shellStreamRedraw(sessionId: string): void
   shellStreamKill(sessionId: string): boolean
   shellStreamSummarizeInstruction(sessionId: string, text: string): boolean
   shellStreamSetTaskSummary(sessionId: string, summary: string): boolean
