@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { AuthUser } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HostSecrets } from '../host/host.ts'
+import { testSettings } from '../kit/test-settings.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { AuthSession, type IdentityChange } from './auth-session.ts'
 import { CloudApiConfig } from './cloud-api-config.ts'
@@ -81,11 +82,7 @@ const secrets: HostSecrets = {
 }
 
 function newSession(auth: CloudAuth, hostSecrets = secrets): AuthSession {
-  const access = {
-    getSetting: (key: string) => settings.get(key),
-    setSetting: (key: string, value: string) => void settings.set(key, value),
-  }
-  return new AuthSession(auth, access, hostSecrets)
+  return new AuthSession(auth, testSettings(settings), hostSecrets)
 }
 
 test('the login waits through everything that is not yet a decision', async () => {

@@ -1,10 +1,8 @@
-import type { SettingAccess } from '../kit/setting-access.ts'
+import { accountSettings, type SettingName } from '@kelvaron/shared'
+import type { SettingTexts } from '../kit/setting-access.ts'
 import type { CloudAuth } from './cloud-auth.ts'
 import { asRecord, CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
-
-/** The settings that describe the person and not the computer. */
-const ACCOUNT_KEYS = ['ui.theme', 'feishu.report.enabled', 'feishu.report.autoTime', 'term.sense.cliHooks'] as const
 
 const SYNCED_AT_KEY = 'account.syncedAt'
 /** Whose copy `account.syncedAt` speaks of; another user's copies have times of their own. */
@@ -21,7 +19,7 @@ export class AccountSettingsSync {
   readonly #auth: CloudAuth
   readonly #cloud: CloudClient
   readonly #device: DeviceIdentity
-  #settings: SettingAccess | undefined
+  #settings: SettingTexts | undefined
   #pushTimer: NodeJS.Timeout | undefined
 
   constructor(auth: CloudAuth, device: DeviceIdentity) {
@@ -35,8 +33,8 @@ export class AccountSettingsSync {
    * answered promise ends when both sides have been compared; nobody has to wait for it.
    */
   async initAccountSettingsSync(
-    settings: SettingAccess,
-    apply: (key: string, value: string) => unknown,
+    settings: SettingTexts,
+    apply: (name: SettingName, text: string) => unknown,
   ): Promise<void> {
     if (this.#settings) return
     this.#settings = settings
@@ -76,11 +74,11 @@ export class AccountSettingsSync {
   }
 
   async #takeOver(
-    settings: SettingAccess,
+    settings: SettingTexts,
     cloud: Readonly<Record<string, unknown>>,
-    apply: (key: string, value: string) => unknown,
+    apply: (name: SettingName, text: string) => unknown,
   ): Promise<void> {
-    for (const key of ACCOUNT_KEYS) {
+    for (const key of accountSettings) {
       const value = cloud[key]
       if (typeof value !== 'string') continue
       settings.setSetting(key, value)
@@ -110,26 +108,26 @@ export class AccountSettingsSync {
     }
   }
 
-  #syncedAt(settings: SettingAccess): number {
+  #syncedAt(settings: SettingTexts): number {
     const user = settings.getSetting(SYNCED_USER_KEY)
     if (user && user !== this.#auth.getEffectiveUserId()) return 0
     return Number(settings.getSetting(SYNCED_AT_KEY)) || 0
   }
 
-  #remember(settings: SettingAccess, updatedAt: number, userId: string): void {
+  #remember(settings: SettingTexts, updatedAt: number, userId: string): void {
     settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
     settings.setSetting(SYNCED_USER_KEY, userId)
   }
 }
 
 function isAccountKey(key: string): boolean {
-  return ACCOUNT_KEYS.some((accountKey) => accountKey === key)
+  return accountSettings.some((accountKey) => accountKey === key)
 }
 
 /** The account settings that have a value. */
-function snapshot(settings: SettingAccess): Record<string, string> {
+function snapshot(settings: SettingTexts): Record<string, string> {
   const values: Record<string, string> = {}
-  for (const key of ACCOUNT_KEYS) {
+  for (const key of accountSettings) {
     const value = settings.getSetting(key)
     if (value) values[key] = value
   }

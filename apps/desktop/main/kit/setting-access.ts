@@ -1,13 +1,31 @@
-/** The settings store, or what stands for it while it is closed. */
+import { type SettingName, type SettingValue, settingText, settingValue } from '@kelvaron/shared'
+
+/** The settings, as every room gets them. */
 export interface SettingAccess {
-  getSetting(key: string): string | undefined
-  setSetting(key: string, value: string): void
+  getSetting<Name extends SettingName>(name: Name): SettingValue<Name>
+  setSetting<Name extends SettingName>(name: Name, value: SettingValue<Name>): void
+}
+
+/** What stands in the store: nothing where a setting was never chosen. */
+export interface SettingTexts {
+  getSetting(name: SettingName): string | undefined
+  setSetting(name: SettingName, text: string): void
+}
+
+export function settingsOver(texts: SettingTexts): SettingAccess {
+  return {
+    getSetting: (name) => settingValue(name, texts.getSetting(name)),
+    setSetting: (name, value) => texts.setSetting(name, settingText(value)),
+  }
 }
 
 /** Whether something that happens once has happened. Doing it again does no harm, so an unreadable setting counts as no. */
-export function isMarkedDone(settings: SettingAccess, key: string): boolean {
+export function isMarkedDone(
+  settings: SettingAccess,
+  name: 'presets.deviceLocal.migrated' | 'projects.derived.migrated',
+): boolean {
   try {
-    return Boolean(settings.getSetting(key))
+    return settings.getSetting(name) !== ''
   } catch {
     return false
   }

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { testSettings } from '../kit/test-settings.ts'
 import { ProjectStore } from './project-store.ts'
 import { rootKey } from './project-store-folders.ts'
 
@@ -22,10 +23,7 @@ afterEach(() => {
 const open = (deviceId = 'd1') =>
   new ProjectStore({
     file: join(folder, 'projects.json'),
-    settings: {
-      getSetting: (key) => settings.get(key),
-      setSetting: (key, value) => void settings.set(key, value),
-    },
+    settings: testSettings(settings),
     getDeviceId: () => deviceId,
     platform: 'linux',
   })

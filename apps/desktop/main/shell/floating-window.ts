@@ -1,5 +1,6 @@
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { AppState } from './app-state.ts'
 import { nextFloatingBounds, restoreFloatingBounds } from './floating-window-move.ts'
@@ -16,6 +17,7 @@ const LOOKS_BEFORE_REST = 25
 export interface FloatingWindowDeps {
   readonly host: Host
   readonly state: AppState
+  readonly settings: SettingAccess
   readonly windowState: WindowStateFile
 }
 
@@ -60,14 +62,13 @@ export class FloatingWindow {
 
   /** The setting was written. */
   setEnabled(enabled: boolean): void {
-    this.#deps.state.showFloatingPet = enabled
     if (!enabled) this.hide()
     else if (isAlive(this.#window)) this.show()
     else this.createFloatingWindow()
   }
 
   showIfEnabled(): void {
-    if (this.#deps.state.showFloatingPet) this.show()
+    if (this.#deps.settings.getSetting('ui.showFloatingPet')) this.show()
   }
 
   /** Never takes the focus from what the user is doing. */

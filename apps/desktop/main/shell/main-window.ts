@@ -2,6 +2,7 @@ import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import type { AppState } from './app-state.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
@@ -13,6 +14,7 @@ const REVEAL_PULSE_MS = 300
 export interface MainWindowDeps {
   readonly host: Host
   readonly state: AppState
+  readonly settings: SettingAccess
   readonly requestQuit: () => void
   /** Takes over when the main window goes to the tray. */
   readonly pet: Pick<FloatingWindow, 'showIfEnabled' | 'isVisible'>
@@ -131,7 +133,7 @@ export class MainWindow {
 
   /** The page's own button for closing, and the desktop's. */
   close(): void {
-    if (this.#deps.state.closeBehavior === 'quit' || !this.#hideToTray()) this.#deps.requestQuit()
+    if (this.#deps.settings.getSetting('ui.closeBehavior') === 'quit' || !this.#hideToTray()) this.#deps.requestQuit()
   }
 
   maximize(taskWindow: TaskWindow): { isMaximized: boolean } {

@@ -1,22 +1,16 @@
 import { KelvaronMemoryStore, StoreAuditLog } from '@kelvaron/server'
 import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import type { Host } from '../host/host.ts'
-import type { AppState } from './app-state.ts'
 import { SettingsSurface } from './settings-surface.ts'
 
 /** The settings store, with the log of who did what. Throws for a damaged file, which then stays as it is. */
-export function openSettings(options: {
-  readonly host: Host
-  readonly state: AppState
-  readonly file: string
-  readonly deviceId: string
-}) {
-  const { host, state, file, deviceId } = options
+export function openSettings(options: { readonly host: Host; readonly file: string; readonly deviceId: string }) {
+  const { host, file, deviceId } = options
   const store = new KelvaronMemoryStore(file, deviceId)
   store.getOrCreateUser(LOCAL_USER_ID, '本机用户')
   const audit = new StoreAuditLog()
   audit.setStore(store)
-  const settings = new SettingsSurface({ host, state, store })
+  const settings = new SettingsSurface(host, store)
   return {
     settings,
     store,

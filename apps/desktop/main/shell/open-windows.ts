@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { appFolder } from '../host/app-folder.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -14,23 +15,37 @@ import { createTray } from './tray.ts'
 import { taskWindowHandlers, windowHandlers } from './window-handlers.ts'
 
 /** All windows and the tray. Nothing is on the screen before `show`. */
-export function openWindows(run: Run, rooms: { readonly terminals: Terminals; readonly queue: TaskQueue }) {
+export function openWindows(
+  run: Run,
+  rooms: { readonly settings: SettingAccess; readonly terminals: Terminals; readonly queue: TaskQueue },
+) {
   const { host, state, dataFolder, lifecycleLog, devServer, requestQuit } = run
-  const { terminals, queue } = rooms
+  const { settings, terminals, queue } = rooms
   const icon = join(appFolder, 'assets', 'icon.png')
   const windowState = new WindowStateFile(dataFolder)
 
-  const pet = new FloatingWindow({ host, state, windowState })
+  const pet = new FloatingWindow({ host, state, settings, windowState })
   const main = new MainWindow({
     host,
     state,
+    settings,
     requestQuit,
     pet,
     consoleLog: join(dataFolder, 'renderer-console.log'),
     icon,
   })
   const mainWindow = () => main.window
-  const tasks = new TaskWindow({ host, state, mainWindow, terminals, windowState, lifecycleLog, devServer, icon })
+  const tasks = new TaskWindow({
+    host,
+    state,
+    settings,
+    mainWindow,
+    terminals,
+    windowState,
+    lifecycleLog,
+    devServer,
+    icon,
+  })
   main.created.add((window) => tasks.followMainWindow(window))
   const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, terminals, queue })
   const detail = new TaskDetailWindow({ host, lifecycleLog, devServer, icon })
@@ -54,7 +69,7 @@ export function openWindows(run: Run, rooms: { readonly terminals: Terminals; re
         quit: requestQuit,
       })
       main.createMainWindow({ showOnReady: showMain })
-      if (state.showFloatingPet) pet.createFloatingWindow()
+      if (settings.getSetting('ui.showFloatingPet')) pet.createFloatingWindow()
       pet.startCursorBroadcast()
     },
     dispose: () => pet.stopCursorBroadcast(),

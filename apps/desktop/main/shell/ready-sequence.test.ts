@@ -62,21 +62,30 @@ test('starts hidden behind tray and pet, and every request has its handler', asy
 test('a setting is stored, reaches every window and takes effect at once', async () => {
   const { host, state, main, ask } = await open()
   await ask('setSetting', 'ui.bgImage', '')
+  await ask('setSetting', 'ui.bgImageList', 'x'.repeat(20_000))
   await ask('setSetting', 'ui.closeBehavior', 'quit')
   await ask('setSetting', 'ui.closeBehavior', 'exit')
   await ask('setSetting', 'cloud.auth.token', 'stolen')
   await ask('setSetting', 'ui.showFloatingPet', 'false')
   await ask('uiThemePreview', { themeId: 'light', bgFrost: '5', other: 1 })
-  expect(state.closeBehavior).toBe('quit')
   expect(isShown(host.windowOf('/floating'))).toBe(false)
   const patches = main.sent.filter(({ event }) => event === 'onUiThemePatch').map(({ value }) => value)
   expect(patches).toEqual([{ bgImage: null }, { themeId: 'light' }])
   const told = main.sent.filter(({ event }) => event === 'onSettingChanged').map(({ value }) => value)
+  expect(told.slice(0, 3)).toEqual([
+    { key: 'ui.bgImage', value: '' },
+    { key: 'ui.bgImageList' },
+    { key: 'ui.closeBehavior', value: 'quit' },
+  ])
   expect(told).not.toContainEqual({ key: 'cloud.auth.token', value: 'stolen' })
+  expect(state.isQuitting).toBe(false)
+  await ask('closeMainWindow')
+  expect(state.isQuitting).toBe(true)
 
   app?.shutDown()
   const again = await open()
-  expect(again.state).toMatchObject({ closeBehavior: 'minimize', showFloatingPet: false })
+  await again.ask('closeMainWindow')
+  expect(again.state.isQuitting).toBe(false)
   expect(again.host.windowOf('/floating')).toBeUndefined()
   expect(await again.ask('getSetting', 'ui.closeBehavior')).toBe('exit')
 })

@@ -38,7 +38,7 @@ export interface App {
  * another, then the pages. At the end the rooms are left in the reverse order.
  */
 export async function runReadySequence(run: Run): Promise<App> {
-  const { host, state, home, dataFolder, environment, readEnv } = run
+  const { host, home, dataFolder, environment, readEnv } = run
   const inDataFolder = (name: string) => join(dataFolder, name)
   const rooms = new OpenRooms()
   host.app.setUserModelId('com.kelvaron.desktop')
@@ -48,7 +48,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const deviceId = device.getDeviceId()
   const { settings, store, audit } = rooms.add(
     'settings',
-    openSettings({ host, state, file: inDataFolder('kelvaron-memory.sqlite'), deviceId }),
+    openSettings({ host, file: inDataFolder('kelvaron-memory.sqlite'), deviceId }),
   )
   const cloud = rooms.add('cloud', await openCloud({ host, readEnv, settings, device, hostName: hostname() }))
   const storeSync = rooms.add('store sync', startStoreSync(run, store, cloud.auth, cloud.config))
@@ -65,7 +65,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   const { screens, hooks } = rooms.add(
     'screens',
-    openScreens({ host, home, dataFolder, hooksEnabled: settings.cliHooksEnabled() }),
+    openScreens({ host, home, dataFolder, hooksEnabled: settings.getSetting('term.sense.cliHooks') }),
   )
   const { terminals, presets, tapes } = rooms.add(
     'terminals',
@@ -97,7 +97,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     'plans',
     openPlans({ file: inDataFolder('projects.json'), settings, presets, getDeviceId: () => device.getDeviceId() }),
   )
-  const windows = rooms.add('windows', openWindows(run, { terminals, queue }))
+  const windows = rooms.add('windows', openWindows(run, { settings, terminals, queue }))
   const reveal = () => windows.main.revealMainWindow()
   const { prompts, notices } = rooms.add(
     'attention',
@@ -122,11 +122,9 @@ export async function runReadySequence(run: Run): Promise<App> {
     storeSync.setAuth(token, userId)
     relay.reconnectBridge()
   })
-  settings.written.add((key) => cloud.accountSettings.onAccountSettingChanged(key))
-  settings.changed.add((key, value) => {
-    if (key === 'ui.showFloatingPet') windows.pet.setEnabled(value !== 'false')
-    if (key === 'term.sense.cliHooks') value === 'false' ? hooks.uninstallCliHooks() : hooks.installCliHooks()
-  })
+  settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
+  settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
+  settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
   screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))
@@ -181,7 +179,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   })
 
   // Everybody listens: now the outside may speak
-  void cloud.accountSettings.initAccountSettingsSync(settings, (key, value) => settings.changed.emit(key, value))
+  void cloud.accountSettings.initAccountSettingsSync(settings.texts, (name) => settings.runEffects(name))
   rounds.start()
   relay.startBridgeClient()
 

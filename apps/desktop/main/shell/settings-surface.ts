@@ -1,38 +1,41 @@
 import type { KelvaronMemoryStore } from '@kelvaron/server'
-import { THEME_STORAGE_KEYS, type UiThemePatch } from '@kelvaron/shared'
+import {
+  readSetting,
+  type SettingName,
+  type SettingValue,
+  settingOf,
+  settingText,
+  settingValue,
+  THEME_STORAGE_KEYS,
+  type UiThemePatch,
+} from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { Listeners } from '../kit/listeners.ts'
-import type { SettingAccess } from '../kit/setting-access.ts'
-import { type AppState, parseCloseBehavior } from './app-state.ts'
+import type { SettingAccess, SettingTexts } from '../kit/setting-access.ts'
 
-/** The login belongs to the cloud room; no page writes it. */
-const LOGIN_KEYS = new Set(['cloud.auth.token', 'cloud.auth.user'])
-const HOOKS_KEY = 'term.sense.cliHooks'
+/** The list of wallpapers has megabytes. Whoever needs a longer value asks for it, so that not every window gets it. */
+const LONGEST_TOLD = 10_000
 
-export interface SettingsSurfaceDeps {
-  readonly host: Host
-  readonly state: AppState
-  readonly store: KelvaronMemoryStore
-}
-
-/** The user's choices: texts under dotted keys, and what writing each of them means. */
+/** The user's choices, in the store and in force. */
 export class SettingsSurface implements SettingAccess {
+  /** For those who carry settings elsewhere. Empty once the store is closed. */
+  readonly texts: SettingTexts = {
+    getSetting: (name) => this.#store?.getSetting(name) || undefined,
+    setSetting: (name, text) => this.#write(name, text),
+  }
   /** A page has written a setting. */
-  readonly written = new Listeners<[key: string, value: string]>('[main] setting written')
-  /** Like `written`, and also for what the user's other computers have changed. */
-  readonly changed = new Listeners<[key: string, value: string]>('[main] setting changed')
-  readonly #deps: SettingsSurfaceDeps
+  readonly written = new Listeners<[name: string]>('[main] setting written')
+  readonly #host: Host
   #store: KelvaronMemoryStore | undefined
+  /** A page may store a text that means nothing. Until the end of this run, what held before then still holds. */
+  readonly #heldOver = new Map<SettingName, unknown>()
+  readonly #effects = new Map<string, Listeners<[value: never]>>()
 
-  constructor(deps: SettingsSurfaceDeps) {
-    this.#deps = deps
-    this.#store = deps.store
-    const { state } = deps
-    state.closeBehavior = parseCloseBehavior(this.getSetting('ui.closeBehavior')) ?? 'minimize'
-    state.taskqFollowMain = this.getSetting('ui.taskqFollowMain') === 'true'
-    state.showFloatingPet = this.getSetting('ui.showFloatingPet') !== 'false'
+  constructor(host: Host, store: KelvaronMemoryStore) {
+    this.#host = host
+    this.#store = store
   }
 
   close(): void {
@@ -40,58 +43,60 @@ export class SettingsSurface implements SettingAccess {
     this.#store = undefined
   }
 
-  /** Direct reading and writing for the rooms of the main process. */
-  getSetting(key: string): string | undefined {
-    return this.#store?.getSetting(key) || undefined
+  getSetting<Name extends SettingName>(name: Name): SettingValue<Name> {
+    const heldOver = this.#heldOver.get(name) as SettingValue<Name> | undefined
+    return heldOver ?? settingValue(name, this.texts.getSetting(name))
   }
 
-  setSetting(key: string, value: string): void {
-    this.#store?.setSetting(key, value)
+  setSetting<Name extends SettingName>(name: Name, value: SettingValue<Name>): void {
+    this.#write(name, settingText(value))
+  }
+
+  /** What has to happen at once when the user chooses something, here or on another computer. */
+  onChosen<Name extends SettingName>(name: Name, effect: (value: SettingValue<Name>) => void): void {
+    const effects = this.#effects.get(name) ?? new Listeners<[value: never]>(`[main] ${name}`)
+    this.#effects.set(name, effects)
+    effects.add(effect)
+  }
+
+  runEffects(name: SettingName): void {
+    this.#effects.get(name)?.emit(this.getSetting(name) as never)
   }
 
   listAuditEntries(limit: number): readonly unknown[] {
     return this.#store?.listAuditEntries(limit) ?? []
   }
 
-  /** Agents report to us unless the user switched that off. */
-  cliHooksEnabled(): boolean {
-    return this.getSetting(HOOKS_KEY) !== 'false'
-  }
-
   handlers(): Handlers<'settings'> {
     return {
-      // the token never leaves the main process
-      getSetting: (key) => (key === 'cloud.auth.token' ? null : (this.getSetting(key) ?? null)),
+      getSetting: (key) => (settingOf(key)?.pages === 'never' ? null : this.#store?.getSetting(key) || null),
       setSetting: (key, value) => this.#setFromPage(key, value),
       uiThemePreview: (patch) => this.#broadcastUiTheme(patch),
     }
   }
 
   #setFromPage(key: string, value: unknown): void {
-    if (LOGIN_KEYS.has(key)) return
+    if (settingOf(key)?.pages) return
     const text = settingText(value)
-    this.setSetting(key, text)
+    this.#write(key, text)
     this.#broadcastUiTheme(themePatchOf(key, text))
-    sendToAll(this.#deps.host, 'onSettingChanged', { key, value })
-    this.#applyLiveSetting(key, text)
-    this.written.emit(key, text)
-    this.changed.emit(key, text)
+    sendToAll(this.#host, 'onSettingChanged', text.length > LONGEST_TOLD ? { key } : { key, value })
+    this.written.emit(key)
+    if (settingOf(key)) this.runEffects(key as SettingName)
   }
 
-  #applyLiveSetting(key: string, value: string): void {
-    const { state } = this.#deps
-    if (key === 'ui.closeBehavior') state.closeBehavior = parseCloseBehavior(value) ?? state.closeBehavior
-    else if (key === 'ui.taskqFollowMain') state.taskqFollowMain = value === 'true'
+  #write(key: string, text: string): void {
+    if (settingOf(key)) {
+      const name = key as SettingName
+      if (readSetting(name, text) === undefined) this.#heldOver.set(name, this.getSetting(name))
+      else this.#heldOver.delete(name)
+    }
+    this.#store?.setSetting(key, text)
   }
 
   #broadcastUiTheme(patch: UiThemePatch): void {
-    if (Object.keys(patch).length > 0) sendToAll(this.#deps.host, 'onUiThemePatch', patch)
+    if (Object.keys(patch).length > 0) sendToAll(this.#host, 'onUiThemePatch', patch)
   }
-}
-
-/** The store keeps texts; pages also send numbers and booleans. */
-function settingText(value: unknown): string {
-  return value === null || value === undefined ? '' : String(value)
 }
 
 function themePatchOf(key: string, value: string): UiThemePatch {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { MemoryHost, type MemoryHostOptions, ONE_DISPLAY } from '../host/memory/memory-host.ts'
+import { testSettings } from '../kit/test-settings.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import { AppState } from './app-state.ts'
 import { MainWindow } from './main-window.ts'
@@ -16,10 +17,12 @@ const small = { x: 600, y: 80, width: 1260, height: 720 }
 function openDesk(options: MemoryHostOptions = {}) {
   const host = new MemoryHost(options)
   const state = new AppState()
+  const settings = testSettings()
   const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-windows-')))
   const main = new MainWindow({
     host,
     state,
+    settings,
     requestQuit: () => undefined,
     pet: { showIfEnabled: () => undefined, isVisible: () => true },
     consoleLog: '/dev/null',
@@ -28,6 +31,7 @@ function openDesk(options: MemoryHostOptions = {}) {
   const tasks = new TaskWindow({
     host,
     state,
+    settings,
     mainWindow: () => main.window,
     terminals: { shellStreamList: () => [], sessionIdentity: () => ({ group: '', name: '终端' }) },
     windowState,
@@ -37,7 +41,7 @@ function openDesk(options: MemoryHostOptions = {}) {
   })
   main.created.add((window) => tasks.followMainWindow(window))
   main.createMainWindow()
-  return { host, state, main, tasks, windowState, mainWindow: () => main.window!, panel: () => tasks.window! }
+  return { host, state, settings, main, tasks, windowState, mainWindow: () => main.window!, panel: () => tasks.window! }
 }
 
 /** Bounds that settle late, deferred steps and corrections are all over after this. */
@@ -207,14 +211,14 @@ test('a panel restored beside a minimised full screen stays on the screen', asyn
 })
 
 test('with the setting on the panel hides with the main window; one that was closed stays closed', async () => {
-  const { main, tasks, state, panel } = openDesk()
+  const { main, tasks, settings, panel } = openDesk()
   await settle()
   tasks.openTaskqWindow('t1')
   await settle()
   main.hide()
   expect(isShown(panel())).toBe(true)
   main.revealMainWindow()
-  state.taskqFollowMain = true
+  settings.setSetting('ui.taskqFollowMain', true)
   main.hide()
   expect(isShown(panel())).toBe(false)
   main.revealMainWindow()

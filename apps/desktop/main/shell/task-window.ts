@@ -1,6 +1,7 @@
 import type { PaneInfo, TaskWindowSession, TaskWindowState } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendTo, sendToAll } from '../host/send.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { AppState } from './app-state.ts'
@@ -12,6 +13,7 @@ import { hardenWindowNavigation, isAlive, isShown, loadLocalBuildSoon, onLoadFai
 export interface TaskWindowDeps {
   readonly host: Host
   readonly state: AppState
+  readonly settings: SettingAccess
   readonly mainWindow: () => HostWindow | undefined
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>
   readonly windowState: WindowStateFile
@@ -273,13 +275,13 @@ export class TaskWindow {
   }
 
   #followMinimize(): void {
-    if (!this.#deps.state.taskqFollowMain || !isShown(this.#window)) return
+    if (!this.#deps.settings.getSetting('ui.taskqFollowMain') || !isShown(this.#window)) return
     this.#minimizedByFollow = true
     this.#try((window) => window.minimize())
   }
 
   #followHide(): void {
-    if (!this.#deps.state.taskqFollowMain || !isShown(this.#window)) return
+    if (!this.#deps.settings.getSetting('ui.taskqFollowMain') || !isShown(this.#window)) return
     this.#hiddenByFollow = true
     this.#try((window) => window.hide())
   }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
+import { testSettings } from '../kit/test-settings.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import { AppState } from './app-state.ts'
 import { ImagePreviewWindow, imagePreviewRectFor, TaskDetailWindow } from './content-window.ts'
@@ -37,12 +38,14 @@ test.each([
 function openMain(closeBehavior: 'minimize' | 'quit', { tray = true, petIsVisible = true } = {}) {
   const host = new MemoryHost({ capabilities: { tray } })
   const state = new AppState()
-  state.closeBehavior = closeBehavior
+  const settings = testSettings()
+  settings.setSetting('ui.closeBehavior', closeBehavior)
   const requestQuit = vi.fn()
   const pet = { showIfEnabled: vi.fn(), isVisible: () => petIsVisible }
   const main = new MainWindow({
     host,
     state,
+    settings,
     requestQuit,
     pet,
     consoleLog: '/dev/null',
@@ -136,7 +139,7 @@ test('the pet stands where it was left, and only once', async () => {
   const host = new MemoryHost()
   const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
   const open = () => {
-    const pet = new FloatingWindow({ host, state: new AppState(), windowState })
+    const pet = new FloatingWindow({ host, state: new AppState(), settings: testSettings(), windowState })
     pet.createFloatingWindow()
     return pet
   }

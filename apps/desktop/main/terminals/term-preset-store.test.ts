@@ -2,15 +2,14 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SettingAccess } from '../kit/setting-access.ts'
+import { testSettings } from '../kit/test-settings.ts'
 import { TermPresetStore } from './term-preset-store.ts'
 
 let folder: string
 let file: string
 let settings: Map<string, string>
-const access = {
-  getSetting: (key: string) => settings.get(key),
-  setSetting: (key: string, value: string) => void settings.set(key, value),
-}
+let access: SettingAccess
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
@@ -18,6 +17,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'presets-'))
   file = join(folder, 'term-presets.json')
   settings = new Map()
+  access = testSettings(settings)
 })
 
 afterEach(() => rmSync(folder, { recursive: true }))

@@ -1,7 +1,9 @@
+import type { SettingValue } from '@kelvaron/shared'
+
 /** The catalogue of looks, and what counts as a valid look. */
 
 export interface ThemeDefinition {
-  readonly id: string
+  readonly id: SettingValue<'ui.theme'>
   readonly label: string
   readonly family: 'dark' | 'light'
   /** Colours of the theme's card in the settings. */

@@ -1,12 +1,11 @@
 import './pet.css'
-import { type PointerEvent, useEffect, useRef, useState } from 'react'
-import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { type PointerEvent, useRef, useState } from 'react'
+import { callBridge } from '../base/bridge.ts'
 import { readRoute } from '../base/routes.ts'
+import { useSetting } from '../base/settings.ts'
 import { EmoPet } from './EmoPet.tsx'
-import { asPetKind, fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
+import { fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
 import { usePetState } from './pet-state-machine.ts'
-
-const KIND_SETTING = 'ui.petKind'
 
 /** The pet in its own little window: a click shows or hides the main window, a drag moves the pet. */
 export function FloatingIcon() {
@@ -57,17 +56,6 @@ export function FloatingIcon() {
 
 function usePetKind(): PetKind {
   const [fixed] = useState(() => fixedPet(readRoute(location.hash)).kind)
-  const [kind, setKind] = useState<PetKind>(fixed ?? 'qiuqiu')
-  const choose = (value: unknown) => {
-    const chosen = asPetKind(value)
-    if (chosen && !fixed) setKind(chosen)
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once; changes arrive as events
-  useEffect(() => {
-    if (!fixed) void callBridge('getSetting', KIND_SETTING).then(choose)
-  }, [])
-  useBridgeEvent('onSettingChanged', ({ key, value }) => {
-    if (key === KIND_SETTING) choose(value)
-  })
-  return kind
+  const [chosen] = useSetting('ui.petKind')
+  return fixed ?? chosen
 }

@@ -1,10 +1,12 @@
+import type { SettingValue } from '@kelvaron/shared'
+
+export type PetKind = SettingValue<'ui.petKind'>
+
 export const PET_KINDS = [
   { id: 'qiuqiu', name: '球球', description: '斜豆眼毛球' },
   { id: 'yunbao', name: '云宝', description: '软云朵' },
   { id: 'liangliang', name: '亮亮', description: '小眼镜星' },
-] as const
-
-export type PetKind = (typeof PET_KINDS)[number]['id']
+] as const satisfies readonly { readonly id: PetKind; readonly name: string; readonly description: string }[]
 
 const PET_MODES = ['pet', 'sleep', 'wake', 'listening', 'thinking', 'speaking', 'error', 'work', 'done'] as const
 export type PetMode = (typeof PET_MODES)[number]
@@ -58,7 +60,7 @@ export function fixedPet(route: string): { readonly kind?: PetKind; readonly mod
   return { kind: asPetKind(query.get('kind')), mode: PET_MODES.find((mode) => mode === query.get('pet')) }
 }
 
-export function asPetKind(value: unknown): PetKind | undefined {
+function asPetKind(value: unknown): PetKind | undefined {
   return PET_KINDS.find(({ id }) => id === value)?.id
 }
 

@@ -1,17 +1,18 @@
 import './settings.css'
+import { type SettingName, type SettingValue, settingValue } from '@kelvaron/shared'
 import type { CSSProperties } from 'react'
+import { useSetting } from '../base/settings.ts'
 import { THEMES } from '../base/theme-manager.ts'
-import { type ChoiceProps, Segment, Tabs } from '../widgets/Choice.tsx'
+import { Segment, Tabs } from '../widgets/Choice.tsx'
 import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
 import { PetCards } from './PetCards.tsx'
 import { PhoneAppCard } from './PhoneAppCard.tsx'
-import { usePreferences } from './use-preferences.ts'
 import { Wallpapers } from './Wallpapers.tsx'
 
 /** What the user decides for this computer: windows, pet and looks. Built anew each time it is shown. */
 export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {
-  const [preferences, change] = usePreferences()
+  const [petKind, choosePet] = useSetting('ui.petKind')
 
   return (
     <div className="sheet scroll">
@@ -31,35 +32,32 @@ export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {
           </header>
           <div className="card">
             <Setting
+              name="ui.closeBehavior"
               icon="close"
               label="关闭窗口"
-              value={preferences['ui.closeBehavior']}
               choices={[
-                { value: 'minimize', label: '最小化到托盘' },
-                { value: 'quit', label: '退出应用' },
+                ['minimize', '最小化到托盘'],
+                ['quit', '退出应用'],
               ]}
-              onChange={(value) => change('ui.closeBehavior', value)}
             />
             <Setting
+              name="ui.taskqFollowMain"
               icon="panel-tasks"
               label="编程任务面板"
               title="主面板最小化或收进托盘时，编程任务面板是否跟着一起隐藏"
-              value={preferences['ui.taskqFollowMain']}
               choices={[
-                { value: 'true', label: '跟随主面板' },
-                { value: 'false', label: '保持独立' },
+                [true, '跟随主面板'],
+                [false, '保持独立'],
               ]}
-              onChange={(value) => change('ui.taskqFollowMain', value)}
             />
             <Setting
+              name="ui.showFloatingPet"
               icon="agent"
               label="悬浮宠物"
-              value={preferences['ui.showFloatingPet']}
               choices={[
-                { value: 'true', label: '显示' },
-                { value: 'false', label: '隐藏' },
+                [true, '显示'],
+                [false, '隐藏'],
               ]}
-              onChange={(value) => change('ui.showFloatingPet', value)}
             />
           </div>
           <PhoneAppCard />
@@ -68,7 +66,7 @@ export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {
           <header className="group__head">
             <h2>宠物样式</h2>
           </header>
-          <PetCards value={preferences['ui.petKind']} onChange={(kind) => change('ui.petKind', kind)} />
+          <PetCards value={petKind} onChange={choosePet} />
         </section>
         <section className="group">
           <header className="group__head">
@@ -100,17 +98,27 @@ export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {
   )
 }
 
-interface SettingProps<Value extends string> extends ChoiceProps<Value> {
+interface SettingProps<Name extends SettingName> {
+  readonly name: Name
   readonly icon: IconName
+  readonly label: string
   readonly title?: string
+  readonly choices: readonly (readonly [value: SettingValue<Name>, label: string])[]
 }
 
-function Setting<Value extends string>({ icon, title, ...choice }: SettingProps<Value>) {
+/** One stored choice. */
+function Setting<Name extends SettingName>({ name, icon, label, title, choices }: SettingProps<Name>) {
+  const [value, choose] = useSetting(name)
   return (
     <div className="setting" title={title}>
       <Icon name={icon} />
-      <span className="grow">{choice.label}</span>
-      <Segment {...choice} />
+      <span className="grow">{label}</span>
+      <Segment
+        label={label}
+        value={String(value)}
+        choices={choices.map(([choice, text]) => ({ value: String(choice), label: text }))}
+        onChange={(text) => choose(settingValue(name, text))}
+      />
     </div>
   )
 }

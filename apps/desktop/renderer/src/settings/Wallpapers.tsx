@@ -2,6 +2,7 @@ import { randomTail } from '@kelvaron/shared'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge } from '../base/bridge.ts'
+import { setSetting } from '../base/settings.ts'
 import { type BackgroundImageEntry, DEFAULT_WALLPAPERS, downscaleImage, flushBgFrost } from '../base/theme-manager.ts'
 import type { Appearance } from '../base/use-appearance.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -9,15 +10,13 @@ import { Empty } from '../widgets/Feedback.tsx'
 import { focusableIn } from '../widgets/layers.ts'
 import { WallpaperList, withMissing } from './wallpaper-list.ts'
 
-const LIST_KEY = 'ui.bgImageList'
-
 /** Pages from an address that the browser does not trust have no random UUIDs. */
 const newId = () => crypto.randomUUID?.() ?? `${Date.now()}-${randomTail(8)}`
 
 const createList = () =>
   new WallpaperList({
-    read: () => callBridge('getSetting', LIST_KEY),
-    write: (text) => void callBridge('setSetting', LIST_KEY, text),
+    read: () => callBridge('getSetting', 'ui.bgImageList'),
+    write: (text) => setSetting('ui.bgImageList', text),
     newId,
     defaults: DEFAULT_WALLPAPERS,
   })
