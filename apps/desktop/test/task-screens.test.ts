@@ -103,3 +103,79 @@ test('waiting tasks change places by mouse and by keyboard', { timeout: 60_000 }
   await tasks.until(() => document.activeElement?.textContent === '二')
   expect(await titles()).toEqual(await storedTitles())
 })
+
+test('an unsaved edit survives Escape and the list of another terminal', { timeout: 60_000 }, async () => {
+  const other = await main.evaluate(async () => {
+    const options = { kind: 'cli', initialCommand: 'claude', label: '管理后台', meta: { cmd: 'claude' } } as const
+    return (await window.kelvaron.shellSpawn('', options)).sessionId
+  })
+  const show = async (terminal: string, label: string) => {
+    await tasks.evaluate((id) => window.kelvaron.taskWindowSelectSession(id), terminal)
+    await tasks.until((name) => document.querySelector('.picker')?.textContent?.includes(name), label)
+  }
+  await show(sessionId, '天气服务')
+  await main.evaluate(async (id) => {
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 60]' }, { title: '时区', detail: '改时区' }])
+  }, sessionId)
+  const edit = async () => {
+    await tasks.click('li:last-child .task__more')
+    await tasks.click('编辑')
+    await tasks.until(() => document.activeElement?.matches('.task__form input'))
+  }
+  await edit()
+  await tasks.press('Escape')
+  await tasks.until(() => document.querySelector('.task__form') === null)
+
+  await edit()
+  await tasks.press('End')
+  await tasks.type('和夏令时')
+  await tasks.click('.task-edit')
+  await tasks.press('End')
+  await tasks.type('，再测试')
+  await tasks.press('Escape')
+  await show(other, '管理后台')
+  await tasks.until(() => document.querySelector('.task__form') === null)
+  await show(sessionId, '天气服务')
+  await tasks.until(() => document.querySelector('.task-edit')?.textContent === '改时区，再测试')
+  expect((await tasks.state()).visible).toBe(true)
+  await tasks.click('保存')
+  await tasks.until(() => document.querySelector('.task__form') === null)
+  expect(await storedTitles()).toContain('时区和夏令时')
+})
+
+test('a list that was scrolled stays where it is when a task ends', { timeout: 60_000 }, async () => {
+  await main.evaluate(async (id) => {
+    const items = ['先做 [slow 3]', '再做 [slow 60]', ...Array.from({ length: 40 }, (_, at) => `任务 ${at}`)]
+    await window.kelvaron.taskAddBulk(
+      id,
+      items.map((title) => ({ title })),
+    )
+  }, sessionId)
+  const list = () => {
+    const element = document.querySelector('.tasks__list')
+    return element ? { top: element.scrollTop, end: element.scrollHeight - element.clientHeight } : { top: 0, end: 0 }
+  }
+  await tasks.until(() => document.querySelectorAll('.task').length === 42)
+  await waitFor(async () => {
+    const { top, end } = await tasks.evaluate(list)
+    return end > 0 && top > end - 8
+  }, 'the end of the list')
+  await tasks.evaluate(() => document.querySelector('.tasks__list')?.scrollTo(0, 40))
+  await tasks.until(() => document.querySelector('.task--done') !== null)
+  await tasks.until(() => document.querySelectorAll('.task')[1]?.querySelector('.badge--busy') != null)
+  await tasks.evaluate(() => new Promise((drawn) => setTimeout(drawn, 200)))
+  expect((await tasks.evaluate(list)).top).toBe(40)
+})
+
+test('a closed terminal takes no tasks, and what was being written stays', { timeout: 60_000 }, async () => {
+  await tasks.type('写到一半')
+  await main.evaluate((id) => window.kelvaron.shellKill(id), sessionId)
+  await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('已经关闭'))
+  await tasks.press('Enter')
+  const box = await tasks.evaluate(() => ({
+    text: document.querySelector('.compose__text')?.textContent,
+    canSend: document.querySelector<HTMLButtonElement>('.compose .btn--primary')?.disabled === false,
+  }))
+  expect(box).toEqual({ text: '写到一半', canSend: false })
+  expect(await storedTitles()).toEqual([])
+})

@@ -47,6 +47,10 @@ export function openWindows(
     icon,
   })
   main.created.add((window) => tasks.followMainWindow(window))
+  // The window asks then whether its terminal is still there.
+  terminals.sessionEndSubscribers.add((sessionId) => {
+    if (sessionId === tasks.sessionId) tasks.broadcastTaskqState()
+  })
   const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, terminals, queue })
   const detail = new TaskDetailWindow({ host, lifecycleLog, devServer, icon })
   const preview = new ImagePreviewWindow({ host, lifecycleLog, devServer, icon })

@@ -20,6 +20,8 @@ interface ComposeBoxProps {
   readonly group?: string
   readonly name?: string
   readonly onAdded: (state: TaskQueueState) => void
+  /** The terminal has gone: what is written stays, for the next one in its place. */
+  readonly closed?: boolean
   /** At the left of the row under the text. */
   readonly tools?: ReactNode
   readonly ref?: Ref<ComposeBoxHandle>
@@ -30,7 +32,7 @@ export interface ComposeBoxHandle {
 }
 
 export function ComposeBox(props: ComposeBoxProps) {
-  const { sessionId, cwd = '', cliCmd = '', group = '', name = '', onAdded, tools, ref } = props
+  const { sessionId, cwd = '', cliCmd = '', group = '', name = '', onAdded, closed = false, tools, ref } = props
   const text = useRef<HTMLDivElement>(null)
   const composer = useRef<Composer>(undefined)
   const [sendable, setSendable] = useState(false)
@@ -54,6 +56,10 @@ export function ComposeBox(props: ComposeBoxProps) {
 
   useImperativeHandle(ref, () => ({ insertQuote: (quote) => composer.current?.insertQuote(quote) }), [])
 
+  const send = () => {
+    if (!closed) void composer.current?.send()
+  }
+
   return (
     <div className="compose">
       <RichTextBox
@@ -65,7 +71,7 @@ export function ComposeBox(props: ComposeBoxProps) {
           const isComposing = event.nativeEvent.isComposing || event.keyCode === 229
           if (event.key !== 'Enter' || event.shiftKey || isComposing) return
           event.preventDefault()
-          void composer.current?.send()
+          send()
         }}
       />
       <div className="compose__tools">
@@ -74,6 +80,7 @@ export function ComposeBox(props: ComposeBoxProps) {
         <QuickCommands
           cliCmd={cliCmd}
           terminalName={name}
+          disabled={closed}
           onCommand={(command) => {
             void composer.current?.runCommand(command)
             text.current?.focus()
@@ -84,9 +91,9 @@ export function ComposeBox(props: ComposeBoxProps) {
           look="primary"
           icon="send"
           title="添加任务（Enter）"
-          disabled={!sendable}
+          disabled={!sendable || closed}
           onClick={() => {
-            void composer.current?.send()
+            send()
             text.current?.focus()
           }}
         >

@@ -5,11 +5,12 @@ import { quickCommandsFor } from './quick-commands.ts'
 interface QuickCommandsProps {
   readonly cliCmd: string
   readonly terminalName: string
+  readonly disabled: boolean
   readonly onCommand: (command: string) => void
 }
 
 /** The commands that the terminal's agent understands, one press away. */
-export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommandsProps) {
+export function QuickCommands({ cliCmd, terminalName, disabled, onCommand }: QuickCommandsProps) {
   const { open, button, menu } = useMenu()
   const { title, items } = quickCommandsFor(cliCmd, terminalName)
   return (
@@ -18,6 +19,7 @@ export function QuickCommands({ cliCmd, terminalName, onCommand }: QuickCommands
         size="s"
         look="quiet"
         icon="bolt"
+        disabled={disabled}
         title="快捷命令（随当前终端的 CLI 切换键位）：点一下直接发送到终端执行"
         {...button}
       >

@@ -24,13 +24,14 @@ async function readText(file: File): Promise<string> {
 
 interface RequirementImportProps {
   readonly sessionId: string
+  readonly disabled: boolean
   readonly onAdded: (state: TaskQueueState) => void
   /** What went wrong with the last file; empty when a new one is chosen. */
   readonly onError: (text: string) => void
 }
 
 /** Splits a requirements document into tasks and adds them all at once. */
-export function RequirementImport({ sessionId, onAdded, onError }: RequirementImportProps) {
+export function RequirementImport({ sessionId, disabled, onAdded, onError }: RequirementImportProps) {
   const input = useRef<HTMLInputElement>(null)
   const [parsing, setParsing] = useState(false)
   const [drafts, setDrafts] = useState<readonly TaskDraft[]>([])
@@ -52,6 +53,7 @@ export function RequirementImport({ sessionId, onAdded, onError }: RequirementIm
         look="quiet"
         icon="file-up"
         busy={parsing}
+        disabled={disabled}
         title={parsing ? '解析中…' : '上传需求文件，自动拆解为多个待办任务'}
         onClick={() => input.current?.click()}
       >

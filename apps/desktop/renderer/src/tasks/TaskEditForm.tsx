@@ -1,38 +1,56 @@
 import type { TaskItem, TaskPatch } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
 import { stripImageLines } from '../compose/file-kinds.ts'
+import type { RichTaskContent } from '../compose/segments.ts'
 import { Button } from '../widgets/Button.tsx'
-import { useFocusReturn } from '../widgets/layers.ts'
+import { useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { type TaskEditHandle, TaskEditRichInput } from './TaskEditRichInput.tsx'
+
+/** What a form holds and its task does not. */
+export interface UnsavedEdit {
+  readonly title: string
+  readonly content: RichTaskContent
+}
 
 interface TaskEditFormProps {
   readonly task: TaskItem
+  /** Where the form was left. */
+  readonly unsaved: UnsavedEdit | undefined
+  /** Told of every change: another terminal's list may take the place of this one at any time. */
+  readonly onEdit: (edit: UnsavedEdit) => void
   /** Answers whether the change was taken; the form stays open until then. */
   readonly onSave: (patch: TaskPatch) => Promise<boolean>
   readonly onClose: () => void
 }
 
 /** Changes the title and text of a waiting task. */
-export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
-  const [title, setTitle] = useState(task.title)
-  const [seed] = useState(() => ({
-    text: stripImageLines(task.detail),
-    images: task.images ?? [],
-    parts: task.parts ?? [],
-  }))
+export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEditFormProps) {
+  const [edit, setEdit] = useState(unsaved)
+  const [seed] = useState(() => unsaved?.content ?? contentOf(task))
   const [saving, setSaving] = useState(false)
-  const content = useRef<TaskEditHandle>(null)
+  const [focused, setFocused] = useState(false)
+  const input = useRef<TaskEditHandle>(null)
   const form = useRef<HTMLFormElement>(null)
+  const title = edit?.title ?? task.title
   useFocusReturn(true)
+  useEscape(focused, () => {
+    if (!edit) onClose()
+  })
   useEffect(() => {
     form.current?.querySelector('input')?.focus({ preventScroll: true })
     form.current?.scrollIntoView({ block: 'nearest' })
   }, [])
 
+  function change(part: Partial<UnsavedEdit>) {
+    const next = { title, content: edit?.content ?? seed, ...part }
+    setEdit(next)
+    onEdit(next)
+  }
+
   async function save() {
     if (saving) return
     setSaving(true)
-    const read = await content.current?.read()
+    const read = await input.current?.read()
     const saved = read && (await onSave({ title, detail: read.text, images: read.images, parts: read.parts }))
     if (saved) onClose()
     else setSaving(false)
@@ -42,6 +60,8 @@ export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
     <form
       ref={form}
       className="task__form"
+      onFocus={() => setFocused(true)}
+      onBlur={() => setFocused(false)}
       onSubmit={(event) => {
         event.preventDefault()
         void save()
@@ -52,9 +72,9 @@ export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
         placeholder="标题"
         aria-label="标题"
         value={title}
-        onChange={(event) => setTitle(event.target.value)}
+        onChange={(event) => change({ title: event.target.value })}
       />
-      <TaskEditRichInput ref={content} seed={seed} />
+      <TaskEditRichInput ref={input} seed={seed} onChange={(content) => change({ content })} />
       <div className="task__buttons">
         <Button size="s" onClick={onClose}>
           取消
@@ -65,4 +85,8 @@ export function TaskEditForm({ task, onSave, onClose }: TaskEditFormProps) {
       </div>
     </form>
   )
+}
+
+function contentOf({ detail, images = [], parts = [] }: TaskItem): RichTaskContent {
+  return { text: stripImageLines(detail), images, parts }
 }

@@ -1,4 +1,5 @@
 import { type Ref, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import { useStableCallback } from '../base/use-stable-callback.ts'
 import { RichTextBox } from '../compose/RichTextBox.tsx'
 import { RichArea } from '../compose/rich-area.ts'
 import { contentOfRich, type RichTaskContent, richContentOf } from '../compose/segments.ts'
@@ -12,26 +13,36 @@ interface TaskEditRichInputProps {
   /** Another record starts the area anew; the same one again leaves what was typed. */
   readonly seed: RichTaskContent
   readonly placeholder?: string
+  /** After every change that the user makes. */
+  readonly onChange?: (content: RichTaskContent) => void
   readonly ref?: Ref<TaskEditHandle>
 }
 
 const PLACEHOLDER = '任务详情（可直接粘贴截图，和发送框一样）'
 
 /** A task's text as it can be edited: words with attachments between them. */
-export function TaskEditRichInput({ seed, placeholder = PLACEHOLDER, ref }: TaskEditRichInputProps) {
+export function TaskEditRichInput({ seed, placeholder = PLACEHOLDER, onChange, ref }: TaskEditRichInputProps) {
   const element = useRef<HTMLDivElement>(null)
   const area = useRef<RichArea>(undefined)
+  const isFilling = useRef(false)
+  const tellChange = useStableCallback(() => {
+    if (area.current && !isFilling.current) onChange?.(richContentOf(area.current.read()))
+  })
 
   useLayoutEffect(() => {
     if (!element.current) return
-    const created = new RichArea(element.current, { imagesOnly: true })
+    const created = new RichArea(element.current, { imagesOnly: true, onChange: tellChange })
     area.current = created
     return () => {
       created.dispose()
       area.current = undefined
     }
-  }, [])
-  useLayoutEffect(() => area.current?.reset(contentOfRich(seed)), [seed])
+  }, [tellChange])
+  useLayoutEffect(() => {
+    isFilling.current = true
+    area.current?.reset(contentOfRich(seed))
+    isFilling.current = false
+  }, [seed])
 
   useImperativeHandle(ref, () => ({
     read: async () => {

@@ -1,5 +1,6 @@
-import type { TaskQueueState } from '@kelvaron/shared'
+import type { TaskItem, TaskQueueState } from '@kelvaron/shared'
 import { Button } from '../widgets/Button.tsx'
+import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { BLOCKED_REASON_TEXTS } from './task-labels.ts'
@@ -38,5 +39,47 @@ export function BlockedNotice({ reason }: { readonly reason: TaskQueueState['blo
   }
   return (
     <Notice tone="wait">队列卡住了：{reason && BLOCKED_REASON_TEXTS[reason]} —— 请到终端处理，处理完自动继续。</Notice>
+  )
+}
+
+interface HistoryNoticeProps {
+  readonly day: string
+  readonly count: number
+  readonly onToday: () => void
+}
+
+export function HistoryNotice({ day, count, onToday }: HistoryNoticeProps) {
+  return (
+    <Notice
+      icon="calendar"
+      action={
+        <Button size="s" onClick={onToday}>
+          回到今天
+        </Button>
+      }
+    >
+      正在看 {day.replaceAll('-', '/')} 的任务（{count} 项 · 只读）
+    </Notice>
+  )
+}
+
+export function ClosedNotice() {
+  return <Notice icon="terminal">这个终端已经关闭，不再执行任务。没发送的内容会留在输入框里。</Notice>
+}
+
+interface ContinueQuestionProps {
+  readonly task: TaskItem
+  readonly onConfirm: () => void
+  readonly onClose: () => void
+}
+
+export function ContinueQuestion({ task, onConfirm, onClose }: ContinueQuestionProps) {
+  return (
+    <ConfirmDialog title="继续开发这条任务？" confirm="继续开发" onClose={onClose} onConfirm={onConfirm}>
+      <p className="tasks__quoted">{task.title}</p>
+      <p>
+        这条任务已被中止。继续会把它重新发给当前终端，从上次中断的地方接着做（不会新建任务、不改变原有内容与图片）。
+      </p>
+    </ConfirmDialog>
   )
 }

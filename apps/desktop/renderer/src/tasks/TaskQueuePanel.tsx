@@ -9,10 +9,8 @@ import { useStableCallback } from '../base/use-stable-callback.ts'
 import { ComposeBox, type ComposeBoxHandle } from '../compose/ComposeBox.tsx'
 import { stripImageLines } from '../compose/file-kinds.ts'
 import { ImageHoverPreview, openClickedPicture } from '../compose/TaskImageChip.tsx'
-import { Button, IconButton } from '../widgets/Button.tsx'
+import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { ConfirmDialog } from '../widgets/Dialog.tsx'
-import { Notice } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { useEscape } from '../widgets/layers.ts'
@@ -22,8 +20,8 @@ import { RequirementImport } from './RequirementImport.tsx'
 import { SelectAll } from './SelectAll.tsx'
 import { FilterField, QueueControls } from './TaskBar.tsx'
 import { TaskCalendar } from './TaskCalendar.tsx'
-import { TaskEditForm } from './TaskEditForm.tsx'
-import { BlockedNotice, DeleteQuestion } from './TaskNotices.tsx'
+import { TaskEditForm, type UnsavedEdit } from './TaskEditForm.tsx'
+import { BlockedNotice, ClosedNotice, ContinueQuestion, DeleteQuestion, HistoryNotice } from './TaskNotices.tsx'
 import { TaskPanelHead } from './TaskPanelHead.tsx'
 import { type RowAction, TaskRow } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
@@ -47,6 +45,8 @@ interface TaskQueuePanelProps {
   readonly paneInfo?: Partial<PaneInfo>
   readonly group?: string
   readonly name?: string
+  /** By task. They outlive the panel, which gives way to that of another terminal. */
+  readonly unsavedEdits: Map<string, UnsavedEdit>
   readonly onClose: () => void
   /** Given where there is a schedule screen to hand tasks to. */
   readonly onConvertToSchedule?: (draft: ScheduleDraft) => void
@@ -56,14 +56,19 @@ const NO_TASKS: readonly TaskItem[] = []
 
 /** The task list of one agent terminal, for its whole life: another terminal gets another panel. */
 export function TaskQueuePanel(props: TaskQueuePanelProps) {
-  const { sessionId, paneInfo, group, name, onClose, onConvertToSchedule } = props
-  const { queue, take } = useTaskQueue(sessionId)
+  const { sessionId, paneInfo, group, name, unsavedEdits, onClose, onConvertToSchedule } = props
+  const { queue, isAlive, take: takeQueue } = useTaskQueue(sessionId)
   const [ticked, setTicked] = useState<readonly string[]>([])
   const [filter, setFilter] = useState('')
   const [deleting, setDeleting] = useState(false)
   const [importError, setImportError] = useState('')
+  /** For the answers to what the user did: with the next thing that is done, an old failure is no news any more. */
+  const take = (state: TaskQueueState | undefined) => {
+    setImportError('')
+    takeQueue(state)
+  }
   const [menu, setMenu] = useState<{ readonly taskId: string; readonly anchor: Element | null }>()
-  const [editedId, setEditedId] = useState<string>()
+  const [chosenId, setEditedId] = useState<string>()
   const [continued, setContinued] = useState<TaskItem>()
   const panel = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLUListElement>(null)
@@ -79,6 +84,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
   const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
   const items = queue?.items ?? NO_TASKS
+  const editedId = chosenId ?? items.find(({ id }) => unsavedEdits.has(id))?.id
   const ordered = useMemo(() => (drag?.drop ? moveBeside(items, drag.taskId, drag.drop) : items), [items, drag])
   const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
   // Typing goes first: hundreds of rows may come or go with a letter.
@@ -118,7 +124,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (action === 'open') openDetail(task)
     else if (action === 'tick') {
       setTicked(tickedIds.has(task.id) ? ticked.filter((id) => id !== task.id) : [...ticked, task.id])
-    } else if (action === 'status' && task.status === 'aborted') {
+    } else if (action === 'status' && task.status === 'aborted' && isAlive) {
       setMenu(undefined)
       setContinued(task)
     } else if (menu?.taskId === task.id) setMenu(undefined)
@@ -226,16 +232,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
       <div className="tasks__news">
         {isHistory ? (
-          <Notice
-            icon="calendar"
-            action={
-              <Button size="s" onClick={() => setPickedDay(undefined)}>
-                回到今天
-              </Button>
-            }
-          >
-            正在看 {shownDay.replaceAll('-', '/')} 的任务（{dayTasks.length} 项 · 只读）
-          </Notice>
+          <HistoryNotice day={shownDay} count={dayTasks.length} onToday={() => setPickedDay(undefined)} />
         ) : null}
         {deleting && facts.canDelete ? (
           <DeleteQuestion
@@ -244,7 +241,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
             onCancel={() => setDeleting(false)}
           />
         ) : null}
-        {facts.blocked ? <BlockedNotice reason={queue?.blockedReason} /> : null}
+        {isAlive ? null : <ClosedNotice />}
+        {facts.blocked && isAlive ? <BlockedNotice reason={queue?.blockedReason} /> : null}
       </div>
 
       <ul
@@ -276,7 +274,12 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
               task.id === editedId ? (
                 <TaskEditForm
                   task={task}
-                  onClose={() => setEditedId(undefined)}
+                  unsaved={unsavedEdits.get(task.id)}
+                  onEdit={(edit) => unsavedEdits.set(task.id, edit)}
+                  onClose={() => {
+                    unsavedEdits.delete(task.id)
+                    setEditedId(undefined)
+                  }}
                   onSave={(patch) => saveTask(task, patch)}
                 />
               ) : undefined
@@ -302,7 +305,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
             {visible.length}/{dayTasks.length}
           </span>
         ) : null}
-        {!isHistory && (queue?.status === 'running' || queue?.status === 'paused') ? (
+        {!isHistory && isAlive && (queue?.status === 'running' || queue?.status === 'paused') ? (
           <QueueControls sessionId={sessionId} facts={facts} take={take} />
         ) : null}
       </div>
@@ -314,8 +317,11 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           cliCmd={cliCmd}
           group={group}
           name={name}
+          closed={!isAlive}
           onAdded={onAdded}
-          tools={<RequirementImport sessionId={sessionId} onAdded={onAdded} onError={setImportError} />}
+          tools={
+            <RequirementImport sessionId={sessionId} disabled={!isAlive} onAdded={onAdded} onError={setImportError} />
+          }
         />
       )}
       {importError && !isHistory ? (
@@ -328,6 +334,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         <TaskRowMenu
           sessionId={sessionId}
           task={menuTask}
+          isAlive={isAlive}
           anchor={menu.anchor}
           onClose={closeMenu}
           onContinue={() => setContinued(menuTask)}
@@ -340,21 +347,15 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         />
       ) : null}
       {continued ? (
-        <ConfirmDialog
-          title="继续开发这条任务？"
-          confirm="继续开发"
+        <ContinueQuestion
+          task={continued}
           onClose={() => setContinued(undefined)}
           onConfirm={async () => {
             setContinued(undefined)
             setPickedDay(undefined)
             take(await callBridge('taskRetry', sessionId, continued.id))
           }}
-        >
-          <p className="tasks__quoted">{continued.title}</p>
-          <p>
-            这条任务已被中止。继续会把它重新发给当前终端，从上次中断的地方接着做（不会新建任务、不改变原有内容与图片）。
-          </p>
-        </ConfirmDialog>
+        />
       ) : null}
     </div>
   )

@@ -12,6 +12,8 @@ import { isBusy, isFinished } from './task-list.ts'
 interface TaskRowMenuProps {
   readonly sessionId: string
   readonly task: TaskItem
+  /** Without its terminal a task can't go on. */
+  readonly isAlive: boolean
   /** The buttons at the end of the row: a press on them is theirs. */
   readonly anchor: Element | null
   readonly onClose: () => void
@@ -25,7 +27,7 @@ interface TaskRowMenuProps {
 }
 
 export function TaskRowMenu(props: TaskRowMenuProps) {
-  const { task, anchor, onClose } = props
+  const { task, isAlive, anchor, onClose } = props
   const anchorRef = useMemo(() => ({ current: anchor }), [anchor])
   const { status } = task
   const isWaiting = status === 'queued' || status === 'paused'
@@ -37,6 +39,7 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
       {status === 'aborted' ? (
         <MenuItem
           icon="play"
+          disabled={!isAlive}
           title="继续开发：把这条任务重新发给当前终端，从上次中断的地方接着做（不会新建任务）"
           onSelect={props.onContinue}
         >
@@ -53,7 +56,7 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
       {isOpen ? <MoveItem {...props} /> : null}
       <MenuItem
         icon={status === 'paused' ? 'play' : 'pause'}
-        disabled={!isWaiting}
+        disabled={!isWaiting || (status === 'paused' && !isAlive)}
         title={status === 'paused' ? '继续执行：恢复排队，并让暂停的队列重新跑起来' : '暂停（轮到时跳过）'}
         onSelect={() => props.onSetPaused(status !== 'paused')}
       >

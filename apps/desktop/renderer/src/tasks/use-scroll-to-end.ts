@@ -9,7 +9,10 @@ interface ListProgress {
   readonly isInHand: boolean
 }
 
-/** What matters today stands at the end of the list, which comes into sight whenever the queue moves on. */
+/** The last pixels of a list can be out of reach. */
+const END_TOLERANCE = 8
+
+/** What matters today stands at the end of the list. Who is there stays there while the queue moves on. */
 export function useScrollToEnd(list: RefObject<HTMLElement | null>, progress: ListProgress) {
   const { currentTaskId, settledCount, isHistory, isInHand } = progress
   const scrollToEnd = useStableCallback((behavior: ScrollBehavior) => {
@@ -19,11 +22,22 @@ export function useScrollToEnd(list: RefObject<HTMLElement | null>, progress: Li
     )
   })
 
+  const isAtEnd = useRef(true)
+  useEffect(() => {
+    const element = list.current
+    const note = () => {
+      if (!element) return
+      isAtEnd.current = element.scrollTop + element.clientHeight >= element.scrollHeight - END_TOLERANCE
+    }
+    element?.addEventListener('scroll', note)
+    return () => element?.removeEventListener('scroll', note)
+  }, [list])
+
   const before = useRef({ currentTaskId, settledCount })
   useEffect(() => {
     const hasMoved = currentTaskId !== before.current.currentTaskId || settledCount > before.current.settledCount
     before.current = { currentTaskId, settledCount }
-    if (hasMoved && !isInHand) scrollToEnd('instant')
+    if (hasMoved && !isInHand && isAtEnd.current) scrollToEnd('instant')
   })
   useEffect(() => {
     if (!isHistory) scrollToEnd('instant')
