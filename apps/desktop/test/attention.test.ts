@@ -115,17 +115,68 @@ test('the phone refuses, and the card goes', { timeout: 60_000 }, async () => {
   expect(agent.didRun()).toBe(false)
 })
 
-test('a card that comes too late types nothing into the agent', { timeout: 60_000 }, async () => {
+test('a card goes once its question is answered in the terminal', { timeout: 60_000 }, async () => {
   const agent = await askingAgent('terminal')
   const popup = await popupWithCard('terminal')
   await agent.type('1')
   await waitFor(agent.didRun, 'the command')
-  await waitFor(() => agent.log().some(({ did }) => did === 'finished'), 'the end of its turn')
-  await popup.click('允许')
   await isGone(popup)
-  await agent.type('draft')
-  await waitFor(() => agent.received().includes('draft'), 'the next letters')
-  expect(agent.received()).toMatch(/1draft$/)
+  await phoneHears('perm:cancel', agent)
+  expect(agent.received()).toMatch(/1$/)
+})
+
+test('no press answers a question that was not read yet', { timeout: 60_000 }, async () => {
+  const agent = await askingAgent('hurry', 'touch second-hurry')
+  const popup = await popupWithCard('hurry')
+  const first = await phoneHears('perm:request', agent)
+  await popup.click('允许', { count: 2 })
+  await waitFor(agent.didRun, 'the first command')
+  // whoever goes on clicking at that place
+  const isShown = () => document.body.textContent.includes('touch second-hurry')
+  const pressed = await popup.evaluate(async () => {
+    const until = performance.now() + 5000
+    while (!document.body.textContent.includes('touch second-hurry') && performance.now() < until) {
+      await new Promise(requestAnimationFrame)
+    }
+    const { x, y, width, height } = document.querySelector('.popup__foot .btn:nth-child(2)')!.getBoundingClientRect()
+    return document.elementFromPoint(x + width / 2, y + height / 2)?.closest('button') !== null
+  })
+  expect(pressed).toBe(false)
+  // a phone that still shows the first card
+  const late = { sessionId: agent.sessionId, promptId: first.promptId, key: '\r' }
+  expect(await app.cloud.relay.request('cli:perm:decide', late)).toMatchObject({ ok: false })
+  expect(await popup.evaluate(isShown)).toBe(true)
+  expect(agent.log().filter(({ did }) => did === 'ran')).toHaveLength(1)
+  await popup.click('拒绝')
+  await waitFor(() => agent.log().some(({ did }) => did === 'refused'), 'the refusal')
+  await isGone(popup)
+})
+
+test('words on a screen are no questions, and no key is pressed for them', { timeout: 60_000 }, async () => {
+  const text = [
+    'auto mode to no longer charge for classifier requests. Enter to continue',
+    ' Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n Esc to cancel · Tab to amend',
+    "We've changed auto mode to no longer charge for classifier requests.\n\n Enter to continue",
+  ]
+  const terminals = await Promise.all(
+    text.flatMap((words, index) =>
+      (['local', 'cli'] as const).map(async (kind) => {
+        const folder = join(app.home, `words-${index}-${kind}`)
+        mkdirSync(folder)
+        writeFileSync(join(folder, 'README'), words)
+        writeFileSync(join(folder, 'ask'), 'cat README; touch asked; read -r answer; touch answered\n')
+        await main.evaluate(
+          (cwd, kind) => window.kelvaron.shellSpawn(cwd, { kind, permMode: 'auto', initialCommand: 'bash ask' }),
+          folder,
+          kind,
+        )
+        return folder
+      }),
+    ),
+  )
+  for (const folder of terminals) await waitFor(() => existsSync(join(folder, 'asked')), 'the text')
+  await wait(3000)
+  expect(terminals.filter((folder) => existsSync(join(folder, 'answered')))).toEqual([])
 })
 
 test('the next question takes the place of the card, and the window grows with it', { timeout: 60_000 }, async () => {

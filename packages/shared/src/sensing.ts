@@ -12,6 +12,8 @@ export interface CliPermissionOption {
 /** A question that an agent has put on its screen. The first option is the approving one. */
 export interface CliPermissionEvent {
   readonly sessionId: string
+  /** Names this one question: an answer counts for no other, whatever the terminal shows by then. */
+  readonly promptId: string
   readonly cliKind: PromptCliKind
   readonly promptText: string
   readonly options: readonly CliPermissionOption[]

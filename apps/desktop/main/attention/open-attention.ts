@@ -1,5 +1,6 @@
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { systemClock } from '../kit/clock.ts'
 import { CompletionNotices, type CompletionNoticesDeps } from './completion-notices.ts'
 import { PromptRouting, type PromptRoutingDeps } from './prompt-routing.ts'
 
@@ -28,6 +29,7 @@ export function openAttention(options: {
       if (!isMainFocused()) host.notify({ title, body, onClick: revealMain })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
+    clock: systemClock,
   })
   const notices = new CompletionNotices({
     terminals,

@@ -1,21 +1,22 @@
 import type { CliPermissionEvent, CliPermRequest, PermMode } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { systemClock } from '../kit/clock.ts'
 import { PromptRouting } from './prompt-routing.ts'
 
 /** One terminal whose agent shows a prompt until it reads the key that it wants. */
-function openTerminal(mode: PermMode, { prompt = 'Bash(rm)', endsWith = '' } = {}) {
-  const screen = { prompt, notice: false, mode }
+function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
+  /** `prompt`: what the agent asks now. */
+  const screen = { prompt: 'p1', mode, typedAt: 0 }
   const written: string[] = []
   const cards: CliPermRequest[] = []
   const frames: Readonly<Record<string, unknown>>[] = []
   const expired: string[] = []
   const resized: number[] = []
-  const away = vi.fn()
   const routing = new PromptRouting({
     terminals: {
       shellStreamList: () => [{ sessionId: 't1', label: 'api', kind: 'cli', cols: 120, rows: 30 }] as never,
       shellStreamGetPermMode: () => screen.mode,
-      shellStreamGetKind: () => 'cli',
+      shellStreamLastUserStdinAt: () => screen.typedAt,
       shellStreamResize: (_id, cols) => resized.push(cols) > 0,
       shellStreamStdin: (_id, data) => {
         written.push(data)
@@ -24,29 +25,28 @@ function openTerminal(mode: PermMode, { prompt = 'Bash(rm)', endsWith = '' } = {
       },
     },
     sensing: {
-      isCliPromptPending: () => screen.prompt !== '',
-      isCliNoticePending: () => screen.notice,
-      promptSignature: () => screen.prompt,
+      isPromptOpen: (_id, promptId) => screen.prompt === promptId,
       markCliSessionAnswered: () => undefined,
       dumpCliSessionScreen: () => undefined,
     },
     popup: { sendPermRequestToPopup: (card) => cards.push(card), dropPermRequests: () => undefined },
     phone: { sendBridgeEvent: (frame) => frames.push(frame), isBridgeConnected: () => true },
-    notifyWhenAway: away,
+    notifyWhenAway: () => undefined,
     expireCard: (sessionId) => expired.push(sessionId),
+    clock: systemClock,
   })
-  return { screen, written, cards, frames, expired, resized, away, routing }
+  const decide = (key: string, promptId?: string) => routing.resolveCliPerm({ sessionId: 't1', key, promptId })
+  return { screen, written, cards, frames, expired, resized, routing, decide }
 }
 
-const event = (key = '\r', notice = false): CliPermissionEvent => ({
+const ask = (promptId: string, changes: Partial<CliPermissionEvent> = {}): CliPermissionEvent => ({
   sessionId: 't1',
+  promptId,
   cliKind: 'claude',
   promptText: 'Do you want to run this?',
-  options: [
-    { label: '允许', key },
-    { label: '拒绝', key: '\x1b' },
-  ],
-  notice,
+  options: ['\r', '2\r', '\x1b'].map((key) => ({ label: key, key })),
+  notice: false,
+  ...changes,
 })
 
 beforeEach(() => {
@@ -62,7 +62,7 @@ afterEach(() => {
 describe('mode auto', () => {
   test('a prompt that stays gets other keys, redraws and at last a card', async () => {
     const { routing, written, resized, cards, frames } = openTerminal('auto')
-    routing.dispatch(event())
+    routing.dispatch(ask('p1'))
     await vi.advanceTimersByTimeAsync(4000)
     expect(written).toEqual(['\r', '\r', '1', '\r', '1', '\n'])
     expect(resized).toEqual([121, 120, 121, 120])
@@ -72,78 +72,108 @@ describe('mode auto', () => {
     expect(frames.map((frame) => frame.type)).toEqual(['perm:request'])
   })
 
-  test('nothing more is written once the prompt has gone, or when the user takes over', async () => {
-    const answered = openTerminal('auto', { endsWith: '\r' })
-    answered.routing.dispatch(event())
-    const taken = openTerminal('auto')
-    taken.routing.dispatch(event())
-    taken.screen.mode = 'confirm'
+  test.each<[string, (screen: ReturnType<typeof openTerminal>['screen']) => void]>([
+    ['the prompt has gone', (screen) => Object.assign(screen, { prompt: '' })],
+    ['the next one is there', (screen) => Object.assign(screen, { prompt: 'p2' })],
+    ['the user wants to be asked', (screen) => Object.assign(screen, { mode: 'confirm' })],
+    ['the user has typed', (screen) => Object.assign(screen, { typedAt: Date.now() })],
+  ])('nothing more is written once %s', async (_, change) => {
+    const { routing, written, screen, cards } = openTerminal('auto')
+    routing.dispatch(ask('p1'))
+    await vi.advanceTimersByTimeAsync(500)
+    change(screen)
     await vi.advanceTimersByTimeAsync(6000)
-    expect([answered.written, taken.written, taken.cards.length]).toEqual([['\r'], ['\r'], 0])
+    expect([written, cards.length]).toEqual([['\r'], 0])
   })
 })
 
 describe('mode confirm', () => {
-  test('the decision is for the prompt that the user saw, never for the next one', async () => {
-    const { routing, written, screen, expired, frames } = openTerminal('confirm')
-    routing.dispatch(event())
+  test('an answer counts for the prompt of its card alone', async () => {
+    const { routing, written, screen, decide, expired, frames } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    // answered in the terminal, and the next question is there
+    screen.prompt = 'p2'
+    expect(decide('\r', 'p1').ok).toBe(false)
     expect(written).toEqual([])
-    routing.resolveCliPerm('t1', '\r')
-    screen.prompt = 'Bash(rm -rf build)'
+    routing.dispatch(ask('p2'))
+    expect(decide('\r', 'p1').ok).toBe(false)
+    expect(decide('rm', 'p2').ok).toBe(false)
+    expect(decide('\r', 'p2').ok).toBe(true)
+    expect(decide('\r', 'p2').ok).toBe(false)
+    screen.prompt = 'p3'
     await vi.advanceTimersByTimeAsync(6000)
     expect(written).toEqual(['\r'])
-    expect(expired).toEqual(['t1'])
-    expect(frames.map((frame) => frame.type)).toEqual(['perm:request', 'perm:cancel'])
+    expect(expired).toEqual(['t1', 't1'])
+    expect(frames.map(({ type, promptId }) => [type, promptId])).toEqual([
+      ['perm:request', 'p1'],
+      ['perm:cancel', undefined],
+      ['perm:request', 'p2'],
+      ['perm:cancel', undefined],
+    ])
   })
 
-  test('the same words asked again are a new prompt', async () => {
-    const { routing, written } = openTerminal('confirm')
-    routing.dispatch(event())
-    routing.resolveCliPerm('t1', '\r')
-    routing.dispatch(event())
-    await vi.advanceTimersByTimeAsync(6000)
+  test('a phone that names no prompt means its newest card', () => {
+    const { routing, written, decide } = openTerminal('confirm')
+    expect(decide('\r').ok).toBe(false)
+    routing.dispatch(ask('p1'))
+    expect(decide('\r', '').ok).toBe(true)
     expect(written).toEqual(['\r'])
+  })
+
+  test('a card goes once its prompt is answered in the terminal', () => {
+    const { routing, expired, frames } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    routing.promptGone('t1', 'p0')
+    expect(routing.isPending('t1')).toBe(true)
+    routing.promptGone('t1', 'p1')
+    expect([routing.isPending('t1'), expired, frames.at(-1)?.type]).toEqual([false, ['t1'], 'perm:cancel'])
+  })
+
+  test('an answer right behind a key in the terminal waits for what the key has done', async () => {
+    const { routing, written, screen, decide } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    screen.typedAt = Date.now()
+    decide('\r', 'p1')
+    await vi.advanceTimersByTimeAsync(300)
+    screen.prompt = 'p2'
+    await vi.advanceTimersByTimeAsync(6000)
+    expect(written).toEqual([])
   })
 
   test('Enter follows a digit only while the prompt still stands', async () => {
-    const atOnce = openTerminal('confirm', { endsWith: '2' })
-    atOnce.routing.resolveCliPerm('t1', '2\r')
-    const onEnter = openTerminal('confirm', { endsWith: '2\r' })
-    onEnter.routing.resolveCliPerm('t1', '2\r')
+    const terminals = [openTerminal('confirm', { endsWith: '2' }), openTerminal('confirm', { endsWith: '2\r' })]
+    for (const { routing, decide } of terminals) {
+      routing.dispatch(ask('p1'))
+      decide('2\r', 'p1')
+    }
     await vi.advanceTimersByTimeAsync(6000)
-    expect([atOnce.written, onEnter.written]).toEqual([['2'], ['2', '\r']])
+    expect(terminals.map(({ written }) => written)).toEqual([['2'], ['2', '\r']])
   })
 
   test('a refusal is never followed by an approving key', async () => {
-    const { routing, written } = openTerminal('confirm')
-    routing.resolveCliPerm('t1', '\x1b')
+    const { routing, written, decide } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    decide('\x1b', 'p1')
     await vi.advanceTimersByTimeAsync(6000)
     expect(written).toEqual(['\x1b', '\x1b'])
   })
 
-  test('a late decision is not typed into the agent', () => {
-    const { routing, written, screen } = openTerminal('confirm')
-    routing.dispatch(event())
-    screen.prompt = ''
-    routing.resolveCliPerm('t1', 'y')
-    expect(written).toEqual([])
-  })
-
-  test('after two minutes the card goes and the prompt stays', async () => {
-    const { routing, written, expired, frames } = openTerminal('confirm')
-    routing.dispatch(event())
+  test('after two minutes the card goes and the prompt stays, and can still be answered', async () => {
+    const { routing, written, expired, frames, decide } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
     await vi.advanceTimersByTimeAsync(120_000)
     expect([written, expired, routing.isPending('t1')]).toEqual([[], ['t1'], false])
     expect(frames.at(-1)).toEqual({ type: 'perm:cancel', sessionId: 't1' })
+    expect(decide('\r', 'p1').ok).toBe(true)
+    expect(written).toEqual(['\r'])
   })
 })
 
 test('a notice gets at most three Enters, also in mode off; a prompt there gets none', async () => {
-  const { routing, written, screen, cards } = openTerminal('off')
-  routing.dispatch(event())
+  const { routing, written, cards } = openTerminal('off')
+  routing.dispatch(ask('p1'))
   expect(written).toEqual([])
-  screen.notice = true
-  routing.dispatch(event('\r', true))
+  routing.dispatch(ask('p1', { notice: true }))
   await vi.advanceTimersByTimeAsync(10_000)
   expect([written, cards.length]).toEqual([['\r', '\r', '\r'], 0])
 })

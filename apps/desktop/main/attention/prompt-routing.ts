@@ -1,4 +1,5 @@
-import { type CliPermissionEvent, type CliPermRequest, cutText } from '@kelvaron/shared'
+import { type CliPermissionEvent, type CliPermRequest, cutText, type Outcome } from '@kelvaron/shared'
+import type { Clock } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
@@ -8,6 +9,9 @@ const NOTICE_RETRY_MS = 1500
 const NOTICE_RETRIES = 2
 /** An agent takes a digit at once or waits for Enter; after this long its screen tells which. */
 const KEY_SETTLE_MS = 250
+
+/** Whoever has just typed in the terminal may have answered there; by then its screen shows it. */
+const TYPED_SETTLE_MS = 1000
 
 /** Keys that confirm in one agent or another. Never an arrow: the cursor rests on Yes. */
 const APPROVE_KEY_CANDIDATES = ['1\r', '\r', '1', '\n'] as const
@@ -23,15 +27,18 @@ const EXHAUSTED_CHECK_MS = 3900
 const EXHAUSTED_CONFIRM_MS = 1000
 const DUMP_AFTER_MS = 3400
 
+const ALREADY_ANSWERED = '这个请求已经有结果了'
+
 export interface PromptRoutingDeps {
   readonly terminals: Pick<
     Terminals,
-    'shellStreamList' | 'shellStreamGetPermMode' | 'shellStreamGetKind' | 'shellStreamResize' | 'shellStreamStdin'
+    | 'shellStreamList'
+    | 'shellStreamGetPermMode'
+    | 'shellStreamLastUserStdinAt'
+    | 'shellStreamResize'
+    | 'shellStreamStdin'
   >
-  readonly sensing: Pick<
-    Sensing,
-    'isCliPromptPending' | 'isCliNoticePending' | 'promptSignature' | 'markCliSessionAnswered' | 'dumpCliSessionScreen'
-  >
+  readonly sensing: Pick<Sensing, 'isPromptOpen' | 'markCliSessionAnswered' | 'dumpCliSessionScreen'>
   readonly popup: {
     sendPermRequestToPopup(card: CliPermRequest): void
     dropPermRequests(sessionId: string): void
@@ -41,36 +48,51 @@ export interface PromptRoutingDeps {
   readonly notifyWhenAway: (title: string, body: string) => void
   /** That terminal's card is void in every window. */
   readonly expireCard: (sessionId: string) => void
+  readonly clock: Clock
+}
+
+/** What the user chose on a card or on the phone. */
+export interface CliPermDecision {
+  readonly sessionId: string
+  readonly key: string
+  /** The prompt that the card was made for; phones that don't name it mean their newest card. */
+  readonly promptId?: string | undefined
+}
+
+/** A prompt that was put to the user, as long as it waits in its terminal. */
+interface AskedPrompt {
+  readonly event: CliPermissionEvent
+  /** Runs while this computer shows the card. */
+  expiry: NodeJS.Timeout | undefined
+  isOnPhone: boolean
 }
 
 /**
  * What happens to a prompt that an agent has put on its screen: answered by itself, shown to the user and to the phone,
- * or left alone, as the terminal's mode says. No key is ever written for a prompt that is not on the screen any more.
+ * or left alone, as the terminal's mode says. Every key is written for one prompt, and only while that one is open.
  */
 export class PromptRouting {
   readonly #deps: PromptRoutingDeps
-  /** The terminals whose card waits for a decision, with the timers that expire them. */
-  readonly #pendingCliPerms = new Map<string, NodeJS.Timeout>()
-  /** Counts the prompts of each terminal: a new one ends the retries meant for the one before. */
-  readonly #promptCounts = new Map<string, number>()
+  /** By terminal. */
+  readonly #asked = new Map<string, AskedPrompt>()
 
   constructor(deps: PromptRoutingDeps) {
     this.#deps = deps
   }
 
+  /** A card of that terminal waits on this computer. */
   isPending(sessionId: string): boolean {
-    return this.#pendingCliPerms.has(sessionId)
+    return this.#asked.get(sessionId)?.expiry !== undefined
   }
 
   dispose(): void {
-    for (const timer of this.#pendingCliPerms.values()) clearTimeout(timer)
-    this.#pendingCliPerms.clear()
+    for (const { expiry } of this.#asked.values()) clearTimeout(expiry)
+    this.#asked.clear()
   }
 
   dispatch(event: CliPermissionEvent): void {
     const { terminals, sensing } = this.#deps
     const { sessionId, cliKind } = event
-    this.#promptCounts.set(sessionId, this.#promptCount(sessionId) + 1)
     const mode = terminals.shellStreamGetPermMode(sessionId)
     const { terminalLabel, terminalKind } = this.#describe(event)
     console.log(
@@ -91,9 +113,7 @@ export class PromptRouting {
       console.log(
         `[CliPerm] auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 160)}`,
       )
-      this.#writeAnswer(sessionId, key)
-      sensing.markCliSessionAnswered(sessionId)
-      this.#scheduleAutoApproveBackstop(sessionId, key, event)
+      this.#answer(event, key, 'auto')
       later(DUMP_AFTER_MS, () => sensing.dumpCliSessionScreen(sessionId))
       return
     }
@@ -101,23 +121,18 @@ export class PromptRouting {
   }
 
   presentCliPermRequest(event: CliPermissionEvent): void {
-    const { popup, phone, notifyWhenAway, expireCard, sensing } = this.#deps
-    const { sessionId, cliKind, promptText, options } = event
+    const { popup, phone, notifyWhenAway, sensing } = this.#deps
+    const { sessionId, promptId, cliKind, promptText, options } = event
     const card: CliPermRequest = { ...event, ...this.#describe(event) }
     console.log(`[CliPerm] awaiting user decision for ${sessionId} (120s timeout)`)
-    this.#clearPending(sessionId)
-    this.#pendingCliPerms.set(
-      sessionId,
-      later(CARD_EXPIRY_MS, () => {
-        this.#pendingCliPerms.delete(sessionId)
-        popup.dropPermRequests(sessionId)
-        // or the spinner of a prompt that stays would bring a new card every few seconds
-        sensing.markCliSessionAnswered(sessionId)
-        expireCard(sessionId)
-        phone.sendBridgeEvent({ type: 'perm:cancel', sessionId })
-        console.log(`[CliPerm] expired unanswered: ${sessionId}`)
-      }),
-    )
+    clearTimeout(this.#asked.get(sessionId)?.expiry)
+    const expiry = later(CARD_EXPIRY_MS, () => {
+      this.#withdraw(sessionId)
+      // or the spinner of a prompt that stays would bring a new card every few seconds
+      sensing.markCliSessionAnswered(sessionId)
+      console.log(`[CliPerm] expired unanswered: ${sessionId}`)
+    })
+    this.#asked.set(sessionId, { event, expiry, isOnPhone: true })
     try {
       notifyWhenAway(`${cliKind} 请求权限确认`, cutText(promptText, 120))
     } catch {
@@ -133,6 +148,7 @@ export class PromptRouting {
     phone.sendBridgeEvent({
       type: 'perm:request',
       sessionId,
+      promptId,
       cliKind,
       promptText,
       options: options.map(({ label, key }) => ({ label, key })),
@@ -142,35 +158,49 @@ export class PromptRouting {
   }
 
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */
-  resolveCliPerm(sessionId: string, key: string): void {
-    const { sensing, popup, expireCard, phone } = this.#deps
-    this.#clearPending(sessionId)
-    popup.dropPermRequests(sessionId)
-    // the user may have answered in the terminal itself: the key would then land in the agent's input box
-    if (sensing.isCliPromptPending(sessionId)) {
-      this.#writeAnswer(sessionId, key)
-      this.#scheduleAutoApproveBackstop(sessionId, key)
-    }
-    sensing.markCliSessionAnswered(sessionId)
-    expireCard(sessionId)
-    phone.sendBridgeEvent({ type: 'perm:cancel', sessionId })
+  resolveCliPerm({ sessionId, key, promptId }: CliPermDecision): Outcome {
+    const { terminals, sensing, clock } = this.#deps
+    const { event } = this.#asked.get(sessionId) ?? {}
+    if (!event || (promptId && promptId !== event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
+    if (!event.options.some((option) => option.key === key)) return { ok: false, error: '这个请求没有这个选项' }
+    this.#withdraw(sessionId)
+    this.#asked.delete(sessionId)
+    if (!sensing.isPromptOpen(sessionId, event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
+    const typedAgo = clock.now() - terminals.shellStreamLastUserStdinAt(sessionId)
+    if (typedAgo >= TYPED_SETTLE_MS) this.#answer(event, key, 'user')
+    else later(TYPED_SETTLE_MS - typedAgo, () => this.#answer(event, key, 'user'))
+    return { ok: true }
   }
 
   /** The card goes, the prompt stays; the phone can still answer it. */
-  dismiss(sessionId: string): void {
-    this.#clearPending(sessionId)
-    this.#deps.popup.dropPermRequests(sessionId)
+  dismiss(sessionId: string, promptId: string): void {
+    const asked = this.#asked.get(sessionId)
+    if (asked?.event.promptId !== promptId) return
+    this.#hideCard(sessionId, asked)
     this.#deps.sensing.markCliSessionAnswered(sessionId)
+  }
+
+  /** Answered in the terminal, or replaced by another question: no card may stand for it any longer. */
+  promptGone(sessionId: string, promptId: string): void {
+    if (this.#asked.get(sessionId)?.event.promptId !== promptId) return
+    this.#withdraw(sessionId)
+    this.#asked.delete(sessionId)
+  }
+
+  #withdraw(sessionId: string): void {
+    const asked = this.#asked.get(sessionId)
+    if (!asked) return
+    this.#hideCard(sessionId, asked)
+    if (asked.isOnPhone) this.#deps.phone.sendBridgeEvent({ type: 'perm:cancel', sessionId })
+    asked.isOnPhone = false
+  }
+
+  #hideCard(sessionId: string, asked: AskedPrompt): void {
+    if (!asked.expiry) return
+    clearTimeout(asked.expiry)
+    asked.expiry = undefined
+    this.#deps.popup.dropPermRequests(sessionId)
     this.#deps.expireCard(sessionId)
-  }
-
-  #promptCount(sessionId: string): number {
-    return this.#promptCounts.get(sessionId) ?? 0
-  }
-
-  #clearPending(sessionId: string): void {
-    clearTimeout(this.#pendingCliPerms.get(sessionId))
-    this.#pendingCliPerms.delete(sessionId)
   }
 
   #describe(event: CliPermissionEvent): { terminalLabel: string; terminalKind: string } {
@@ -180,56 +210,70 @@ export class PromptRouting {
   }
 
   #dismissNotice(event: CliPermissionEvent): void {
-    const { terminals, sensing } = this.#deps
     const { sessionId, cliKind } = event
     const key = event.options[0]?.key ?? '\r'
     console.log(
       `[CliPerm] auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 120)}`,
     )
-    terminals.shellStreamStdin(sessionId, key)
-    sensing.markCliSessionAnswered(sessionId)
+    const isMeant = this.#untilSomebodyElseAnswers(event)
+    if (!isMeant()) return
+    this.#deps.terminals.shellStreamStdin(sessionId, key)
+    this.#deps.sensing.markCliSessionAnswered(sessionId)
     const retry = (left: number) =>
       later(NOTICE_RETRY_MS, () => {
-        if (!sensing.isCliNoticePending(sessionId)) return
-        terminals.shellStreamStdin(sessionId, '\r')
+        if (!isMeant()) return
+        this.#deps.terminals.shellStreamStdin(sessionId, '\r')
         if (left > 1) retry(left - 1)
       })
     retry(NOTICE_RETRIES)
   }
 
-  /**
-   * Writes the key of an answer. Some agents act on a digit at once, others wait for Enter: Enter follows only while the
-   * same prompt is still there, or it would answer the next one.
-   */
-  #writeAnswer(sessionId: string, key: string): void {
+  /** Tells whether a key for that prompt may still be written: it is open, and the user hasn't typed since. */
+  #untilSomebodyElseAnswers({ sessionId, promptId }: CliPermissionEvent): () => boolean {
     const { terminals, sensing } = this.#deps
+    const typedAt = terminals.shellStreamLastUserStdinAt(sessionId)
+    return () =>
+      terminals.shellStreamLastUserStdinAt(sessionId) === typedAt && sensing.isPromptOpen(sessionId, promptId)
+  }
+
+  #answer(event: CliPermissionEvent, key: string, by: 'user' | 'auto'): void {
+    const isOpen = this.#untilSomebodyElseAnswers(event)
+    if (!isOpen()) return
+    const { sessionId } = event
+    const { terminals, sensing } = this.#deps
+    const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
+    this.#writeKey(sessionId, key, isMeant)
+    sensing.markCliSessionAnswered(sessionId)
+    this.#scheduleAutoApproveBackstop(event, key, by, isMeant)
+  }
+
+  /**
+   * Some agents act on a digit at once, others wait for Enter: Enter follows only while the same prompt is still there, or
+   * it would answer the next one.
+   */
+  #writeKey(sessionId: string, key: string, isMeant: () => boolean): void {
+    const { terminals } = this.#deps
     const digit = /^(\d)\r$/.exec(key)?.[1]
-    if (!digit) {
-      terminals.shellStreamStdin(sessionId, key)
-      return
-    }
-    const prompt = sensing.promptSignature(sessionId)
-    terminals.shellStreamStdin(sessionId, digit)
+    terminals.shellStreamStdin(sessionId, digit ?? key)
+    if (!digit) return
     later(KEY_SETTLE_MS, () => {
-      if (prompt && sensing.promptSignature(sessionId) === prompt) terminals.shellStreamStdin(sessionId, '\r')
+      if (isMeant()) terminals.shellStreamStdin(sessionId, '\r')
     })
   }
 
   /**
    * An agent that has just drawn its prompt may not read yet, and agents differ in the key that confirms. So the screen is
-   * looked at again a few times: redraws are forced and other keys tried while that prompt stays. With an event (mode
-   * `auto`) a prompt that survives all of it becomes a card.
+   * looked at again a few times: redraws are forced and other keys tried while that prompt stays. In mode `auto` a prompt
+   * that survives all of it becomes a card.
    */
-  #scheduleAutoApproveBackstop(sessionId: string, key: string, event?: CliPermissionEvent): void {
-    const { terminals, sensing } = this.#deps
-    const decided = sensing.promptSignature(sessionId)
-    const count = this.#promptCount(sessionId)
-    const isMeant = () => {
-      if (!sensing.isCliPromptPending(sessionId) || this.#promptCount(sessionId) !== count) return false
-      if (event) return terminals.shellStreamGetPermMode(sessionId) === 'auto'
-      return decided !== '' && sensing.promptSignature(sessionId) === decided
-    }
-    const approves = event !== undefined || APPROVING_KEYS.has(key)
+  #scheduleAutoApproveBackstop(
+    event: CliPermissionEvent,
+    key: string,
+    by: 'user' | 'auto',
+    isMeant: () => boolean,
+  ): void {
+    const { sessionId } = event
+    const approves = by === 'auto' || APPROVING_KEYS.has(key)
     const keys = approves ? [key, ...APPROVE_KEY_CANDIDATES.filter((other) => other !== key)] : [key]
 
     keys.slice(0, RETRY_TIMES_MS.length).forEach((candidate, index) => {
@@ -237,15 +281,15 @@ export class PromptRouting {
         if (!isMeant()) return
         const attempt = `try ${index + 1}/${Math.min(keys.length, RETRY_TIMES_MS.length)}`
         console.log(`[CliPerm] backstop retry ${sessionId} ${attempt} key=${JSON.stringify(candidate)}`)
-        this.#writeAnswer(sessionId, candidate)
+        this.#writeKey(sessionId, candidate, isMeant)
       })
     })
     for (const { at, tag } of FLUSHES) {
       later(at, () => {
-        if (sensing.isCliPromptPending(sessionId)) this.#forceRedraw(sessionId, tag)
+        if (isMeant()) this.#forceRedraw(sessionId, tag)
       })
     }
-    if (!event) return
+    if (by === 'user') return
     later(EXHAUSTED_CHECK_MS, () => {
       if (!isMeant()) return
       // a menu that was answered may stand until new output covers it

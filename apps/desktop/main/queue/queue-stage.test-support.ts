@@ -118,7 +118,14 @@ export function queueStage(storePath = '') {
     },
     endRound: (sessionId: string) => onRoundEnd(sessionId),
     prompt: (sessionId: string) =>
-      onPermission({ sessionId, cliKind: 'claude', promptText: 'Proceed?', options: [], notice: false }),
+      onPermission({
+        sessionId,
+        promptId: 'p1',
+        cliKind: 'claude',
+        promptText: 'Proceed?',
+        options: [],
+        notice: false,
+      }),
   }
 }
 

@@ -64,13 +64,13 @@ test('an address that is none is said without the token', async () => {
 
 test("the phone's decision reaches the handler, and every request gets its answer", async () => {
   await connected()
-  const decision = { sessionId: 'tsh_1', key: 'y' }
+  const decision = { sessionId: 'tsh_1', key: 'y', promptId: 'p1' }
   expect(await cloud.relay.request('cli:perm:decide', decision)).toEqual({
     ok: false,
     error: 'cli perm decide handler not ready',
   })
   const decided: unknown[] = []
-  relay.setCliPermDecideHandler((what) => decided.push(what))
+  relay.setCliPermDecideHandler((what) => ({ ok: decided.push(what) === 1 }))
   expect(await cloud.relay.request('cli:perm:decide', decision)).toEqual({ ok: true })
   expect(decided).toEqual([decision])
 

@@ -1,4 +1,4 @@
-import { asText, messageOf } from '@kelvaron/shared'
+import { asText, messageOf, type Outcome } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import { asRecord, type CloudAccess } from '../cloud/cloud-request.ts'
 import type { DeviceIdentity } from '../cloud/device-identity.ts'
@@ -36,7 +36,11 @@ export interface Registered {
 /** Answers the body for the phone; what it throws reaches the phone as an error text. */
 export type PhoneRequestHandler = (request: BridgeMessage) => unknown
 
-export type CliPermDecideHandler = (decision: { readonly sessionId: string; readonly key: string }) => unknown
+export type CliPermDecideHandler = (decision: {
+  readonly sessionId: string
+  readonly key: string
+  readonly promptId: string
+}) => Outcome
 
 /**
  * The one connection over which the paired phone reaches this desktop. The desktop opens it, so it works behind any
@@ -64,7 +68,11 @@ export class BridgeClient {
     this.#access = access
     this.#device = device
     this.#clock = clock
-    this.onRequest('cli:perm:decide', ({ sessionId, key }) => this.#decidePermission(asText(sessionId), asText(key)))
+    this.onRequest('cli:perm:decide', ({ sessionId, key, promptId }) =>
+      this.#decide
+        ? this.#decide({ sessionId: asText(sessionId), key: asText(key), promptId: asText(promptId) })
+        : { ok: false, error: 'cli perm decide handler not ready' },
+    )
   }
 
   /** Connection events also go there. */
@@ -334,12 +342,6 @@ export class BridgeClient {
       body = { ok: false, error: (error instanceof Error && error.message) || 'unknown error' }
     }
     this.sendBridgeEvent({ type: 'response', requestId, body })
-  }
-
-  async #decidePermission(sessionId: string, key: string): Promise<{ ok: boolean; error?: string }> {
-    if (!this.#decide) return { ok: false, error: 'cli perm decide handler not ready' }
-    await this.#decide({ sessionId, key })
-    return { ok: true }
   }
 
   #forgetConnection(): void {

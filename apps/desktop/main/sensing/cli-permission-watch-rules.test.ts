@@ -18,11 +18,11 @@ test.each([
   ['a menu of two entries', claude('ls'), 'claude', ['\r', '\x1b']],
   [
     'a footer far above a task list',
-    `Esc to cancel · ctrl+e to explain\n${'☐ todo\n'.repeat(20)}`,
+    `❯ 1. Yes\n  2. No\nEsc to cancel · ctrl+e to explain\n${'☐ todo\n'.repeat(20)}`,
     'claude',
     ['\r', '\x1b'],
   ],
-  ['an old Codex', 'Approve this command?', 'codex', ['y', 'n']],
+  ['an old Codex', 'Approve this command? (y/n)', 'codex', ['y', 'n']],
   ['today’s Codex', 'Would you like to run this?\n$ ls\n› 1. Yes, proceed (y)\n  2. No', 'codex', ['y', 'n']],
   ['Gemini', '│ Allow execution of [Shell]? │\n│ ● 1. Allow once │', 'gemini', ['\r', '\x1b']],
   ['Kimi, not Codex', '→ 1. Approve once\n  2. Approve for this session', 'kimi', ['1\r', '2\r', '3\r']],
@@ -44,6 +44,24 @@ test.each([
   ['a plan to approve in another agent’s words', 'Would you like to proceed?\n ❯ 1. Yes, and edit files'],
 ])('%s is no permission prompt', (_, text) => {
   expect(find(text)).toBeUndefined()
+})
+
+test.each([
+  ['a notice in a text', 'auto mode to no longer charge for classifier requests.\nEnter to continue\nmore text'],
+  ['a notice in the input box', `${rule}\n❯ auto-mode-classifier-billing: Enter to continue\n${rule}`],
+  ['a phrase without a menu', '需要确认权限'],
+  ['a phrase with its menu far away', `This requires approval.\n${'and so on\n'.repeat(40)}1. Yes`],
+  ['a choice in a text', 'Answer [y/n] and press Enter.'],
+])('%s is neither prompt nor notice', (_, text) => {
+  expect(find(text)).toBeUndefined()
+})
+
+test('only a menu at the end of the screen surely waits for a key', () => {
+  const isAtEnd = (below: string) => find(`${claude('ls')}${below}`)?.isAtEnd
+  expect(isAtEnd('')).toBe(true)
+  expect(isAtEnd('\n[0] 0:claude*                   "here" 12:00 31-Dec-26')).toBe(true)
+  expect(isAtEnd('\n\nand the text goes on')).toBe(false)
+  expect(isAtEnd('\n:')).toBe(false)
 })
 
 test('a plain shell and a terminal without prompts keep their questions', () => {

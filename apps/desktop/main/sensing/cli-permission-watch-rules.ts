@@ -6,9 +6,17 @@ export interface PromptRule {
   readonly pattern: RegExp
   readonly options: readonly CliPermissionOption[]
   /** Nothing to decide: the agent only wants to be told to go on. */
-  readonly isNotice?: boolean
-  /** The agent's menu is the last thing on screen; the same words further up are an old prompt or an answer. */
-  readonly isAtBottom: boolean
+  readonly isNotice?: true
+  /** `end`: nothing may stand below it. `anywhere`: only live prompts have these words. */
+  readonly place?: 'end' | 'anywhere'
+}
+
+/**
+ * A question with the menu that belongs to it: the words alone may stand in any text. Panes wrap lines wherever they end,
+ * so blanks, line ends and borders count neither here nor on the screen.
+ */
+function words(...parts: readonly string[]): RegExp {
+  return new RegExp(parts.join('').replaceAll(' ', ''), 'gi')
 }
 
 /**
@@ -28,66 +36,76 @@ const CODEX_LETTERS: readonly CliPermissionOption[] = [
 const PROMPT_RULES: readonly PromptRule[] = [
   {
     cli: 'claude',
-    // the notice's words alone may be echoed in the conversation
-    pattern:
-      /(?:auto mode to no longer charge for classifier requests|isn['’]t eligible because your requests go through|auto-mode-classifier-billing)[\s\S]{0,1200}?Enter to continue/gi,
+    pattern: words(
+      '(?:auto mode to no longer charge for classifier requests',
+      "|isn['’]t eligible because your requests go through",
+      '|auto-mode-classifier-billing)',
+      '[^]{0,1000}?Enter to continue',
+    ),
     options: [{ label: '继续', key: '\r' }],
     isNotice: true,
-    isAtBottom: true,
+    place: 'end',
   },
   {
     cli: 'claude',
-    pattern:
-      /(?:allow this action|requires permission|requires approval|manual approval required|compound command contains|permission to (?:run|execute|use|make|write)|do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)|allow [a-z_\- ]+ to (?:run|use|execute))[\s\S]{0,220}?(?:\d+\.\s*yes\b|yes\s*\/\s*no|\[y\/n\])|允许执行|需要确认权限/gi,
+    pattern: words(
+      '(?:allow this action|requires permission|requires approval|manual approval required|compound command contains',
+      '|permission to (?:run|execute|use|make|write)',
+      '|do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)',
+      '|allow [a-z_-]+ to (?:run|use|execute)|允许执行|需要确认权限)',
+      '[^]{0,220}?(?:\\d[.)] (?:yes|是|允许)|yes / no|\\[y/n\\])',
+    ),
     options: ENTER_OR_ESCAPE,
-    isAtBottom: true,
   },
   {
     cli: 'claude',
-    // only permission prompts have these; a task list may push them far up
-    pattern:
-      /Esc to cancel(?:\s*·\s*(?:Tab to amend|ctrl\+e to explain)(?:\s*·\s*(?:Tab to amend|ctrl\+e to explain))?)|tab to amend\s*·\s*esc to cancel/gi,
+    // a task list may push this one far up
+    pattern: words(
+      '\\d[.)] yes[^]{0,900}?',
+      '(?:esc to cancel · (?:tab to amend|ctrl\\+e to explain)|tab to amend · esc to cancel)',
+    ),
     options: ENTER_OR_ESCAPE,
-    isAtBottom: false,
+    place: 'anywhere',
   },
   {
     cli: 'codex',
-    pattern: /requires approval|approve (?:this |the )?(?:command|action)|press y to approve|批准该命令/gi,
+    pattern: words(
+      '(?:requires approval|approve (?:this|the)? (?:command|action)|批准该命令)',
+      '[^]{0,220}?(?:\\d[.)] yes|\\[y/n\\]|\\(y/n\\)|\\(y\\))|press y to approve',
+    ),
     options: CODEX_LETTERS,
-    isAtBottom: true,
   },
   {
     cli: 'codex',
     // another agent asks in the same words, with another cursor and other keys
-    pattern: /would you like to [^?\n]{3,80}\?[^❯]{0,2000}?\d\.\s*yes\b/gi,
+    pattern: words('would you like to [^?]{3,80}\\?[^❯]{0,1800}?\\d[.)] yes'),
     options: CODEX_LETTERS,
-    isAtBottom: false,
   },
   {
     cli: 'gemini',
-    pattern: /(?:allow execution of|apply this change\?)[\s\S]{0,900}?\d\.\s*allow once/gi,
+    pattern: words('(?:allow execution of|apply this change\\?)[^]{0,700}?\\d[.)] allow once'),
     options: ENTER_OR_ESCAPE,
-    isAtBottom: false,
   },
   {
     cli: 'kimi',
-    pattern:
-      /is requesting approval to|approve once|approve for this session|reject with feedback|reject, tell the model/gi,
+    pattern: words(
+      '(?:is requesting approval to[^]{0,1800}?)?',
+      'approve once[^]{0,120}?(?:approve for this session|reject)',
+    ),
     options: [
       { label: '允许一次', key: '1\r' },
       { label: '本会话允许', key: '2\r' },
       { label: '拒绝', key: '3\r' },
     ],
-    isAtBottom: false,
   },
   {
     cli: 'generic',
-    pattern: /\((y\/n|yes\/no)\)|\[y\/n\]|\[Y\/n\]|（是\/否）/gi,
+    pattern: words('(?:\\((?:y/n|yes/no)\\)|\\[y/n\\]|（是/否）)[:?>]?$'),
     options: [
       { label: '是', key: 'y' },
       { label: '否', key: 'n' },
     ],
-    isAtBottom: true,
+    place: 'end',
   },
 ]
 
@@ -95,6 +113,16 @@ const PROMPT_RULES: readonly PromptRule[] = [
 export const PROMPT_LINES = 40
 /** Room for a task list that the agent draws under its prompt. */
 const BOTTOM_LINES = 8
+/** An entry of a menu wraps to as many lines in the narrowest pane. */
+const ENTRY_LINES = 5
+
+const MENU_ENTRY = /^[\s│❯›●→]*\d[.)]\s/
+const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
+const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
+const LAYOUT_LETTER = /[\s\u2500-\u257f]/
+/** What stands below a menu: the keys that it takes, and the status line of a program around the agent. */
+const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b/i
+const MULTIPLEXER_LINE = /^\[[^\]]+\]\s*\d+:/
 
 export interface PromptScope {
   /** A yes/no question in a plain shell is none of an agent's. */
@@ -108,38 +136,76 @@ export interface PromptHit {
   readonly lines: readonly string[]
   readonly text: string
   readonly startRow: number
+  /** Its menu is the last thing on the screen, as that of a live prompt mostly is. */
+  readonly isAtEnd: boolean
 }
 
 export function findPrompt(tail: readonly string[], scope: PromptScope): PromptHit | undefined {
   const lines = tail.slice(0, tail.findLastIndex((line) => line.trim() !== '') + 1)
   // an agent takes its input box away while it asks, and itself when it ends
-  const isOver = findInputBox(lines) !== undefined || isBareShell(lines.slice(-1))
+  if (findInputBox(lines) !== undefined || isBareShell(lines.slice(-1))) return undefined
+  const screen = withoutLayout(lines)
   for (const rule of PROMPT_RULES) {
-    if (!rule.isNotice && (scope.noticesOnly || isOver)) continue
+    if (!rule.isNotice && scope.noticesOnly) continue
     if (rule.cli === 'generic' && !scope.isAgentTerminal) continue
-    const hit = matchRule(rule, lines)
+    const hit = matchRule(rule, lines, screen)
     if (hit) return hit
   }
   return undefined
 }
 
-function matchRule(rule: PromptRule, lines: readonly string[]): PromptHit | undefined {
-  const text = lines.join('\n')
-  const rowAt = (index: number) => text.slice(0, index).split('\n').length - 1
-  for (const match of text.matchAll(rule.pattern)) {
-    const endRow = rowAt(match.index + match[0].length - 1)
-    if (rule.isAtBottom && endRow < lines.length - BOTTOM_LINES) continue
-    return { rule, lines, text: match[0], startRow: rowAt(match.index) }
+interface ScreenText {
+  readonly text: string
+  /** The row of each letter. */
+  readonly rows: readonly number[]
+}
+
+function withoutLayout(lines: readonly string[]): ScreenText {
+  const rows: number[] = []
+  let text = ''
+  lines.forEach((line, row) => {
+    for (const letter of line) {
+      if (LAYOUT_LETTER.test(letter)) continue
+      text += letter
+      for (let unit = 0; unit < letter.length; unit++) rows.push(row)
+    }
+  })
+  return { text, rows }
+}
+
+function matchRule(rule: PromptRule, lines: readonly string[], screen: ScreenText): PromptHit | undefined {
+  for (const match of screen.text.matchAll(rule.pattern)) {
+    const [text] = match
+    const lastEntry = lastEntryRow(lines, screen.rows[match.index + text.length - 1] ?? 0)
+    const isAtEnd = isEndOfScreen(lines, lastEntry)
+    if (rule.place === 'end' && !isAtEnd) continue
+    if (rule.place === undefined && lastEntry < lines.length - BOTTOM_LINES) continue
+    return { rule, lines, text, startRow: screen.rows[match.index] ?? 0, isAtEnd }
   }
   return undefined
 }
 
-const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
-const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
+function lastEntryRow(lines: readonly string[], from: number): number {
+  let last = from
+  for (let row = from + 1; row < lines.length && row <= last + ENTRY_LINES; row++) {
+    if (MENU_ENTRY.test(lines[row] ?? '')) last = row
+  }
+  return last
+}
+
+function isEndOfScreen(lines: readonly string[], lastEntry: number): boolean {
+  let belongs = true
+  return lines.slice(lastEntry + 1).every((line) => {
+    const text = line.replace(BORDERS, '')
+    const isRestOfLine = belongs && text !== '' && /^[\s│]{2}/.test(line)
+    belongs = isRestOfLine || MENU_FOOTER.test(text) || MULTIPLEXER_LINE.test(text)
+    return belongs || text === ''
+  })
+}
 
 /** The first line of the dialog that a prompt stands in, where the agent draws one. */
 function dialogStart({ lines, startRow, rule }: PromptHit): number | undefined {
-  if (rule.cli === 'generic' || (rule.cli === 'codex' && rule.isAtBottom)) return undefined
+  if (rule.cli === 'generic') return undefined
   // these two begin with the question and name the command below it
   if (rule.cli === 'codex' || rule.cli === 'kimi') {
     return lines.some((line, row) => row > startRow && FIRST_ENTRY.test(line)) ? startRow : undefined
@@ -196,8 +262,7 @@ function dialogRows(lines: readonly string[]): string[] {
     .filter((line) => line !== '' && !hasBusyHint([line]))
 }
 
-function rowsAround({ rule, lines }: PromptHit): string[] {
-  const first = lines.findIndex((line) => line.search(rule.pattern) >= 0)
-  const start = Math.max(0, first < 0 ? lines.length - EXCERPT_LINES - 1 : first - 3)
+function rowsAround({ lines, startRow }: PromptHit): string[] {
+  const start = Math.max(0, startRow - 3)
   return lines.slice(start, start + EXCERPT_LINES).map((line) => line.trimEnd())
 }

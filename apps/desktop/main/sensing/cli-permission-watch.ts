@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto'
 import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import type { AgentInFront } from '../terminals/terminals.ts'
 import {
   findPrompt,
   PROMPT_LINES,
@@ -9,6 +11,7 @@ import {
 } from './cli-permission-watch-rules.ts'
 import type { ScreenModel } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
+import type { AgentReports } from './cli-screen-report.ts'
 
 /** A prompt is complete when its terminal has been silent for this long. */
 const ANALYZE_DELAY_MS = 300
@@ -19,6 +22,8 @@ const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
 /** Short enough to see the gap between two prompts, long enough for a frame to be drawn. */
 const GONE_CHECK_MS = 100
+/** Some systems take long to name the program in front. Before a key is written they are asked anew. */
+const IN_FRONT_MS = 1000
 
 const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
 
@@ -26,33 +31,40 @@ const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
 export class PromptWatch {
   readonly #sessionId: string
   readonly #screen: ScreenModel
+  readonly #reports: AgentReports
   readonly #isAgentTerminal: boolean
+  readonly #agentInFront: () => AgentInFront
   readonly #clock: Clock
   readonly #onPrompt: (event: CliPermissionEvent) => void
-  readonly #onGone: () => void
+  readonly #onGone: (promptId: string) => void
   #noticesOnly = false
   #analysis: NodeJS.Timeout | undefined
   #askedAnalysis: NodeJS.Timeout | undefined
   #goneCheck: NodeJS.Timeout | undefined
   #cooldownUntil = 0
   /** The prompt that was reported last, while it stays. */
-  #active = ''
+  #open: { readonly id: string; readonly signature: string } | undefined
   #answered = ''
   #answeredUntil = 0
   #read: { revision: number; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
+  #inFront: { answer: AgentInFront; until: number } | undefined
 
   constructor(options: {
     readonly sessionId: string
     readonly screen: ScreenModel
+    readonly reports: AgentReports
     readonly isAgentTerminal: boolean
+    readonly agentInFront: () => AgentInFront
     readonly clock: Clock
     readonly onPrompt: (event: CliPermissionEvent) => void
-    /** The reported prompt has left the screen. */
-    readonly onGone: () => void
+    /** The reported prompt has left the screen, or another one has taken its place. */
+    readonly onGone: (promptId: string) => void
   }) {
     this.#sessionId = options.sessionId
     this.#screen = options.screen
+    this.#reports = options.reports
     this.#isAgentTerminal = options.isAgentTerminal
+    this.#agentInFront = options.agentInFront
     this.#clock = options.clock
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
@@ -61,10 +73,12 @@ export class PromptWatch {
   outputCame(noticesOnly: boolean): void {
     this.#noticesOnly = noticesOnly
     this.#analyzeIn(ANALYZE_DELAY_MS)
-    if (this.#active || this.#answered) {
+    if (this.#open || this.#answered) {
       this.#goneCheck ??= setTimeout(() => {
         this.#goneCheck = undefined
-        if (!this.#find()) this.#rearm()
+        const signature = this.#signature
+        if (!signature) this.#rearm()
+        else if (signature !== this.#open?.signature) this.#close()
       }, GONE_CHECK_MS).unref()
     }
   }
@@ -87,18 +101,21 @@ export class PromptWatch {
     return this.#find() !== undefined
   }
 
-  get isNoticePending(): boolean {
-    return this.#find()?.rule.isNotice === true
+  /** That very prompt still waits for its answer, and an agent would get it. */
+  isOpen(promptId: string): boolean {
+    if (this.#open?.id !== promptId) return false
+    this.#inFront = undefined
+    return this.#signature === this.#open.signature
   }
 
-  get signature(): string {
+  get #signature(): string {
     const hit = this.#find()
     return hit ? promptSignature(hit) : ''
   }
 
   markAnswered(): void {
     const now = this.#clock.now()
-    this.#answered = this.signature || this.#active
+    this.#answered = this.#signature || this.#open?.signature || ''
     this.#answeredUntil = now + ANSWERED_SUPPRESS_MS
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
   }
@@ -115,7 +132,16 @@ export class PromptWatch {
     clearTimeout(this.#goneCheck)
   }
 
+  /** The question that an agent asks now. A screen may show anything: a text, a log, an old prompt. */
   #find(): PromptHit | undefined {
+    const hit = this.#onScreen()
+    const { word } = this.#reports
+    if (!hit || (word && word !== 'asking')) return undefined
+    const inFront = this.#whoIsInFront()
+    return inFront === 'yes' || (inFront === 'unknown' && hit.isAtEnd) ? hit : undefined
+  }
+
+  #onScreen(): PromptHit | undefined {
     const { revision } = this.#screen
     if (this.#read?.revision !== revision || this.#read.noticesOnly !== this.#noticesOnly) {
       const scope = { isAgentTerminal: this.#isAgentTerminal, noticesOnly: this.#noticesOnly }
@@ -125,12 +151,25 @@ export class PromptWatch {
     return this.#read.hit
   }
 
+  #whoIsInFront(): AgentInFront {
+    const now = this.#clock.now()
+    if (!this.#inFront || now >= this.#inFront.until) {
+      this.#inFront = { answer: this.#agentInFront(), until: now + IN_FRONT_MS }
+    }
+    return this.#inFront.answer
+  }
+
   #rearm(): void {
-    if (!this.#active && !this.#answered) return
-    this.#active = ''
+    if (!this.#open && !this.#answered) return
     this.#answered = ''
     console.log(`[CliPerm] prompt cleared on ${this.#sessionId}, re-armed`)
-    this.#onGone()
+    this.#close()
+  }
+
+  #close(): void {
+    const { id } = this.#open ?? {}
+    this.#open = undefined
+    if (id) this.#onGone(id)
   }
 
   #analyzeIn(delay: number): void {
@@ -146,6 +185,8 @@ export class PromptWatch {
       this.#analyzeIn(this.#cooldownUntil - now)
       return
     }
+    // an agent that was killed can't take back its last word
+    if (isAtShell(this.#screen)) this.#reports.forget()
     const hit = this.#find()
     if (!hit) {
       this.#debug('no-match')
@@ -159,26 +200,26 @@ export class PromptWatch {
         return
       }
       this.#answered = ''
-      this.#active = ''
       console.log(`[CliPerm] answered-sig window expired on ${this.#sessionId}, re-armed`)
-    }
-    if (signature === this.#active) {
+    } else if (signature === this.#open?.signature) {
       this.#debug('duplicate')
       const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
       console.log(`[CliPerm] suppressed duplicate ${prompt} (signature unchanged)`)
       return
     }
-    this.#active = signature
-    this.#report(hit, now)
+    if (signature !== this.#open?.signature) this.#close()
+    this.#open ??= { id: randomUUID(), signature }
+    this.#report(hit, this.#open.id, now)
   }
 
-  #report(hit: PromptHit, now: number): void {
+  #report(hit: PromptHit, promptId: string, now: number): void {
     const { cli, options, isNotice = false } = hit.rule
     this.#debug(`match ${cli}`)
     console.log(`[CliPerm] detected ${isNotice ? 'notice' : `${cli} permission prompt`} on ${this.#sessionId}`)
     this.#cooldownUntil = now + REPORT_COOLDOWN_MS
     this.#onPrompt({
       sessionId: this.#sessionId,
+      promptId,
       cliKind: cli,
       promptText: promptExcerpt(hit),
       options,

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import pty, { type IPty } from '@lydell/node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { agentInFront } from '../terminals/agent-in-front.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 /** The agents of `test/fake-agent` in real terminals. */
@@ -25,6 +26,7 @@ beforeEach(() => {
       detail: '',
     }),
   })
+  watcher.setAgentInFront(() => agentInFront(terminal.pid))
   watcher.replies.add((_, data) => terminal.write(data))
   watcher.onCliPermissionDetected((event) => {
     prompts.push(event.promptText)

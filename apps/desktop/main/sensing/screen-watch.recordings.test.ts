@@ -24,6 +24,7 @@ async function replay(name: string, withReports: boolean) {
   const done: string[] = []
   const marks: Record<string, string> = {}
   const watcher = new ScreenWatcher({ hookState: () => noHooks })
+  watcher.setAgentInFront(() => (withReports ? 'yes' : 'unknown'))
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id) })

@@ -24,6 +24,7 @@ beforeEach(() => {
       detail: '',
     }),
   })
+  watcher.setAgentInFront(() => 'yes')
   watcher.onCliIdleStateChange((_, state) => events.push(state))
   watcher.onCliExecutionComplete(() => events.push('round'))
   watcher.onCliPermissionDetected(() => events.push('prompt'))

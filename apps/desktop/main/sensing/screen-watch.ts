@@ -1,6 +1,7 @@
 import type { CliIdleState, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import type { AgentInFront } from '../terminals/terminals.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
@@ -35,8 +36,10 @@ export class ScreenWatcher implements Sensing {
   readonly #stateListeners = new Listeners<[sessionId: string, state: CliIdleState]>('[CliIdle] state')
   readonly #roundListeners = new Listeners<[sessionId: string]>('[CliIdle] round')
   readonly #promptListeners = new Listeners<[event: CliPermissionEvent]>('[CliPerm] prompt')
+  readonly #goneListeners = new Listeners<[sessionId: string, promptId: string]>('[CliPerm] gone')
   readonly #askingListeners = new Listeners<[sessionId: string, isAsking: boolean]>('[CliPerm] asking')
   #consumer: TaskConsumer | undefined
+  #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
@@ -142,6 +145,11 @@ export class ScreenWatcher implements Sensing {
     this.#consumer = consumer
   }
 
+  /** Who names the program in front of a terminal. Without an agent there, nothing on the screen is a question of one. */
+  setAgentInFront(ask: (sessionId: string) => AgentInFront): void {
+    this.#agentInFront = ask
+  }
+
   onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void {
     return this.#stateListeners.add(listener)
   }
@@ -163,16 +171,16 @@ export class ScreenWatcher implements Sensing {
     return this.#terminals.get(sessionId)?.prompts.isPending ?? false
   }
 
-  isCliNoticePending(sessionId: string): boolean {
-    return this.#terminals.get(sessionId)?.prompts.isNoticePending ?? false
-  }
-
-  promptSignature(sessionId: string): string {
-    return this.#terminals.get(sessionId)?.prompts.signature ?? ''
+  isPromptOpen(sessionId: string, promptId: string): boolean {
+    return this.#terminals.get(sessionId)?.prompts.isOpen(promptId) ?? false
   }
 
   onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void {
     return this.#promptListeners.add(listener)
+  }
+
+  onCliPromptGone(listener: (sessionId: string, promptId: string) => void): () => void {
+    return this.#goneListeners.add(listener)
   }
 
   /** A question for the user has come onto a terminal's screen, or has left it. */
@@ -216,17 +224,31 @@ export class ScreenWatcher implements Sensing {
       if (!event.notice) this.#askingListeners.emit(sessionId, true)
       this.#promptListeners.emit(event)
     }
-    const onGone = () => this.#askingListeners.emit(sessionId, false)
-    const prompts = new PromptWatch({ sessionId, screen, isAgentTerminal, clock, onPrompt, onGone })
-    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, prompts) : undefined
+    const onGone = (promptId: string) => {
+      this.#goneListeners.emit(sessionId, promptId)
+      this.#askingListeners.emit(sessionId, false)
+    }
+    const reports = new AgentReports()
+    const agentInFront = () => this.#agentInFront(sessionId)
+    const prompts = new PromptWatch({
+      sessionId,
+      screen,
+      reports,
+      isAgentTerminal,
+      agentInFront,
+      clock,
+      onPrompt,
+      onGone,
+    })
+    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts) : undefined
+    this.#readReports(sessionId, screen, reports, prompts, idle)
     const watched = { screen, prompts, idle, isSizeKnown: true }
     this.#terminals.set(sessionId, watched)
     return watched
   }
 
-  #watchAgent(sessionId: string, screen: ScreenModel, prompts: PromptWatch): IdleWatch {
-    const reports = new AgentReports()
-    const idle = new IdleWatch({
+  #watchAgent(sessionId: string, screen: ScreenModel, reports: AgentReports, prompts: PromptWatch): IdleWatch {
+    return new IdleWatch({
       sessionId,
       screen,
       reports,
@@ -240,19 +262,29 @@ export class ScreenWatcher implements Sensing {
         taskDone: (id, taskId) => this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId)),
       },
     })
+  }
+
+  /** What agents say of themselves, also in a plain terminal. */
+  #readReports(
+    sessionId: string,
+    screen: ScreenModel,
+    reports: AgentReports,
+    prompts: PromptWatch,
+    idle: IdleWatch | undefined,
+  ): void {
     const reported = (read: () => boolean) => {
       const wasAsking = reports.word === 'asking'
       if (!read()) return
       if (reports.word === 'asking') prompts.agentAsks()
       else if (wasAsking) prompts.agentGoesOn()
-      idle.agentReported()
+      idle?.agentReported()
     }
     screen.onTitle((title) => reported(() => reports.readTitle(title, this.#clock.now())))
     screen.onOsc(STATE_REPORT_CODE, (data) => {
-      if (data === STATE_REPORT_QUERY) this.replies.emit(sessionId, STATE_REPORT_ANSWER)
-      else reported(() => reports.readState(data, this.#clock.now()))
+      if (data !== STATE_REPORT_QUERY) reported(() => reports.readState(data, this.#clock.now()))
+      // a shell would take the answer for typing
+      else if (idle) this.replies.emit(sessionId, STATE_REPORT_ANSWER)
     })
-    return idle
   }
 
   /** Read at every arming, as the user may switch the hooks on and off. */

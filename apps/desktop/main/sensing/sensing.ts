@@ -60,12 +60,12 @@ export interface Sensing extends ScreenWatch {
 
   /** A permission or notice prompt stands on the terminal's screen. */
   isCliPromptPending(sessionId: string): boolean
-  /** The prompt on screen, the same text for the same prompt however its lines are wrapped; empty without one. */
-  promptSignature(sessionId: string): string
+  /** That very prompt still waits for its answer: the one moment at which a key may be written for it. */
+  isPromptOpen(sessionId: string, promptId: string): boolean
   onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void
+  /** A reported prompt was answered, or another one has taken its place. */
+  onCliPromptGone(listener: (sessionId: string, promptId: string) => void): () => void
   markCliSessionAnswered(sessionId: string): void
-  /** A notice that only wants to be told to go on is still on the screen. */
-  isCliNoticePending(sessionId: string): boolean
   /** Writes the bottom of the screen to the console, for looking into an answer that didn't work. */
   dumpCliSessionScreen(sessionId: string): void
 

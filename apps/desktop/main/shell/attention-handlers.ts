@@ -38,12 +38,9 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
       }
       return states
     },
-    cliPermDecide: (sessionId, key) => {
-      prompts.resolveCliPerm(sessionId, key)
-      return { ok: true }
-    },
-    cliPermDismiss: (sessionId) => {
-      prompts.dismiss(sessionId)
+    cliPermDecide: (sessionId, key, promptId) => prompts.resolveCliPerm({ sessionId, key, promptId }),
+    cliPermDismiss: (sessionId, promptId) => {
+      prompts.dismiss(sessionId, promptId)
       return { ok: true }
     },
     permPopupReady: () => popup.pageReady(),

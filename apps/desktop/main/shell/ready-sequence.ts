@@ -125,9 +125,11 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
+  screens.setAgentInFront((sessionId) => terminals.shellStreamAgentInFront(sessionId))
   screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))
+  screens.onCliPromptGone((sessionId, promptId) => prompts.promptGone(sessionId, promptId))
   screens.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
@@ -135,7 +137,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     onState: showTaskStates(windows, relay),
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
   })
-  relay.setCliPermDecideHandler(({ sessionId, key }) => prompts.resolveCliPerm(sessionId, key))
+  relay.setCliPermDecideHandler((decision) => prompts.resolveCliPerm(decision))
 
   // The pages: every request has its handler before the first window is there
   serveBridge(host, {

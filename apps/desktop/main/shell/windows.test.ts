@@ -92,6 +92,7 @@ test('a main page that died comes back when the user asks for the window', async
 
 const card = (sessionId: string) => ({
   sessionId,
+  promptId: sessionId,
   cliKind: 'claude' as const,
   promptText: 'Bash',
   options: [],

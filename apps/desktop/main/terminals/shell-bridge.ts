@@ -15,6 +15,7 @@ import { spawn } from '@lydell/node-pty'
 import { sendTo } from '../host/send.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell } from './foreground-program.ts'
@@ -44,6 +45,7 @@ import { TaskLabels } from './task-labels.ts'
 import type { TermTape } from './term-tape.ts'
 import { terminalEnvironment } from './terminal-environment.ts'
 import type {
+  AgentInFront,
   EndedTerminal,
   ScreenWatch,
   SpawnOptions,
@@ -477,6 +479,11 @@ export class ShellBridge implements Terminals {
     const session = this.#sessions.get(sessionId)
     // Windows has no notion of it
     return session && process.platform !== 'win32' ? foregroundProgram(session.pty.pid) : undefined
+  }
+
+  shellStreamAgentInFront(sessionId: string): AgentInFront {
+    const session = this.#sessions.get(sessionId)
+    return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
   }
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {

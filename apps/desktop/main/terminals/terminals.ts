@@ -55,6 +55,12 @@ export interface EndedTerminal extends TerminalProfile {
   readonly reason: 'timeout'
 }
 
+/**
+ * Whether a coding agent is the program that draws in a terminal and gets its keys. `unknown`: the system can't tell, as
+ * on Windows, or as with an agent in a container or on another machine.
+ */
+export type AgentInFront = 'yes' | 'no' | 'unknown'
+
 /** The program is already chosen here; `resolveSpawnShell` does that for a request. */
 export interface SpawnOptions extends Omit<TerminalSpawnRequest, 'cwd' | 'sshPasswordEnc'> {
   readonly cols?: number
@@ -110,6 +116,8 @@ export interface Terminals {
   shellStreamLastUserStdinAt(sessionId: string): number
   /** Linux and macOS name the program in front; elsewhere there is no answer. */
   shellStreamForegroundProgram(sessionId: string): string | undefined
+  /** Whether an agent gets the keys that are written now. */
+  shellStreamAgentInFront(sessionId: string): AgentInFront
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean
   shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean

@@ -211,7 +211,8 @@ function findPoint(target: string): { x: number; y: number } | undefined {
     return labelled.filter((element) => !labelled.some((other) => other !== element && element.contains(other)))
   }
   const element = [...bySelector(), ...byText()].find(isShown)
-  if (!element) return undefined
+  // a person waits for a control that takes no press yet
+  if (!element || element.closest('[inert], :disabled')) return undefined
   element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   const { x, y, width, height } = element.getBoundingClientRect()
   const point = { x: x + width / 2, y: y + height / 2 }

@@ -4,6 +4,7 @@ import type { CliIdleState } from '../terminals.ts'
 import { event, message, type Outcome, request } from './rows.ts'
 
 const sessionId = text
+const promptId = text
 
 /** What the agents are doing, their questions, and the cards that tell of both. */
 export const attentionRows = {
@@ -12,9 +13,9 @@ export const attentionRows = {
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),
   onCliAsking: event<{ sessionId: string; asking: boolean }>(),
-  /** The answer is the text that its option writes to the terminal. */
-  cliPermDecide: request<Outcome>()(sessionId, text),
-  cliPermDismiss: request<Outcome>()(sessionId),
+  /** The answer is the text that its option writes to the terminal. It counts for the card's own prompt alone. */
+  cliPermDecide: request<Outcome>()(sessionId, text, promptId),
+  cliPermDismiss: request<Outcome>()(sessionId, promptId),
   onCliPermRequest: event<CliPermRequest>(),
   onCliPermExpire: event<{ sessionId: string }>(),
   permPopupReady: message(),

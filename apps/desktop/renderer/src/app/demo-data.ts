@@ -140,6 +140,7 @@ export const demoProviders: ProviderListAnswer = {
 }
 
 export const demoPermission: CliPermRequest = {
+  promptId: 'prompt-1',
   sessionId: 'mobile-app',
   cliKind: 'codex',
   promptText: '执行命令\n  ./dev add push-gateway --dry-run\n\n是否允许执行？',

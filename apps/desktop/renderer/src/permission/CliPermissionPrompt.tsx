@@ -1,28 +1,30 @@
 import type { CliPermRequest } from '@kelvaron/shared'
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { withoutTerminal, withRequest } from './cards.ts'
 
 interface CardListProps {
-  readonly onCount: (count: number) => void
+  /** Which cards there are, whenever that changes. */
+  readonly onCards: (ids: string) => void
 }
 
 /** The prompts that wait for the user, one card for each terminal. */
-export function CliPermissionPrompt({ onCount }: CardListProps) {
+export function CliPermissionPrompt({ onCards }: CardListProps) {
   const [cards, setCards] = useState<readonly CliPermRequest[]>([])
   const remove = (sessionId: string) => setCards((now) => withoutTerminal(now, sessionId))
   useBridgeEvent('onCliPermRequest', (request) => setCards((now) => withRequest(now, request)))
   useBridgeEvent('onCliPermExpire', ({ sessionId }) => remove(sessionId))
-  useEffect(() => onCount(cards.length), [cards.length, onCount])
-  return cards.map((card) => <PermissionCard key={card.sessionId} card={card} onDone={() => remove(card.sessionId)} />)
+  const ids = cards.map((card) => card.promptId).join(' ')
+  useLayoutEffect(() => onCards(ids), [ids, onCards])
+  return cards.map((card) => <PermissionCard key={card.promptId} card={card} onDone={() => remove(card.sessionId)} />)
 }
 
 function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; readonly onDone: () => void }) {
-  const { sessionId, cliKind, promptText, options, terminalLabel, terminalKind } = card
+  const { sessionId, promptId, cliKind, promptText, options, terminalLabel, terminalKind } = card
   const decide = (key: string) => {
-    void callBridge('cliPermDecide', sessionId, key)
+    void callBridge('cliPermDecide', sessionId, key, promptId)
     onDone()
   }
   return (
@@ -44,7 +46,7 @@ function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; reado
           size="s"
           label="忽略（终端里自行处理）"
           onClick={() => {
-            void callBridge('cliPermDismiss', sessionId)
+            void callBridge('cliPermDismiss', sessionId, promptId)
             onDone()
           }}
         />

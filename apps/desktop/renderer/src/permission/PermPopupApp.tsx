@@ -1,5 +1,5 @@
 import './permission.css'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import { CliPermissionPrompt } from './CliPermissionPrompt.tsx'
@@ -7,23 +7,36 @@ import { TaskDoneCards } from './TaskDoneCards.tsx'
 
 /** What the window shows above and below the cards. */
 const INSET_PX = 8
+/** A press that was meant for what stood here before the cards changed comes within this time. */
+const SETTLE_MS = 600
 
 /** The cards at the corner of the screen. The window is as tall as they are, and there only while there are any. */
 export function PermPopupApp() {
   const stack = useRef<HTMLDivElement>(null)
-  const [doneCount, setDoneCount] = useState(0)
-  const [promptCount, setPromptCount] = useState(0)
+  const [done, setDone] = useState('')
+  const [prompts, setPrompts] = useState('')
   useWindowTheme()
 
   const tellHeight = useCallback(() => {
     if (stack.current) void callBridge('permPopupResize', stack.current.offsetHeight + INSET_PX)
   }, [])
-  const cardCount = doneCount + promptCount
+  const cards = `${done} ${prompts}`.trim()
   useEffect(() => {
     // The observer below sleeps while the window is hidden.
     tellHeight()
-    void callBridge('permPopupSetVisible', cardCount > 0)
-  }, [tellHeight, cardCount])
+    void callBridge('permPopupSetVisible', cards !== '')
+  }, [tellHeight, cards])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it runs whenever the cards change
+  useLayoutEffect(() => {
+    const element = stack.current
+    if (!element) return
+    element.inert = true
+    const timer = setTimeout(() => {
+      element.inert = false
+    }, SETTLE_MS)
+    return () => clearTimeout(timer)
+  }, [cards])
 
   // effects of the lists run first: both listen before the waiting cards are asked for
   useEffect(() => {
@@ -36,8 +49,8 @@ export function PermPopupApp() {
   return (
     <div className="popups">
       <div className="popups__cards" id="perm-popup-cards" ref={stack}>
-        <TaskDoneCards onCount={setDoneCount} />
-        <CliPermissionPrompt onCount={setPromptCount} />
+        <TaskDoneCards onCards={setDone} />
+        <CliPermissionPrompt onCards={setPrompts} />
       </div>
     </div>
   )

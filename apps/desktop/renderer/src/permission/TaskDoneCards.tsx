@@ -1,5 +1,5 @@
 import type { TaskDoneNotice } from '@kelvaron/shared'
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
@@ -7,10 +7,11 @@ import { Icon } from '../widgets/Icon.tsx'
 import { DONE_CARD_MS, titleWithoutMark, withNotice } from './cards.ts'
 
 /** What is finished; each card goes by itself. */
-export function TaskDoneCards({ onCount }: { readonly onCount: (count: number) => void }) {
+export function TaskDoneCards({ onCards }: { readonly onCards: (ids: string) => void }) {
   const [cards, setCards] = useState<readonly TaskDoneNotice[]>([])
   useBridgeEvent('onTaskDoneShow', (notice) => setCards((now) => withNotice(now, notice)))
-  useEffect(() => onCount(cards.length), [cards.length, onCount])
+  const ids = cards.map((card) => card.id).join(' ')
+  useLayoutEffect(() => onCards(ids), [ids, onCards])
   return cards.map((card) => (
     <DoneCard key={card.id} card={card} onDone={() => setCards((now) => now.filter(({ id }) => id !== card.id))} />
   ))

@@ -1,0 +1,83 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { CLI_KINDS } from '@kelvaron/shared'
+import { readStat } from './process-tree.ts'
+import type { AgentInFront } from './terminals.ts'
+
+const KINDS = CLI_KINDS.join('|')
+/** An agent by the name of its program, of its script or of its process. */
+const AGENT = new RegExp(`^(?:${KINDS})(?:[-_ ](?:code|cli)\\b.*)?(?:\\.\\w+)?$`, 'i')
+const AGENT_PACKAGE = new RegExp(`/node_modules/(?:@[^/]+/)?(?:${KINDS})(?:-code|-cli)?/`, 'i')
+const INTERPRETER = /^-?(?:node|bun|deno|python[\d.]*|ruby|(?:ba|z|fi|da|k|a)?sh)$/i
+/** What runs behind these can't be seen from here. */
+const DOOR =
+  /^(?:docker|podman|nerdctl|kubectl|wsl|tmux|screen|zellij|ssh|mosh|sudo|doas|su|script|asciinema|expect|distrobox|toolbox)\b/i
+
+/** `startCommand`: what an agent terminal was opened with. Its program counts as an agent, whatever its name. */
+export function agentInFront(firstPid: number, startCommand = ''): AgentInFront {
+  if (process.platform === 'win32') return 'unknown'
+  try {
+    const group = process.platform === 'linux' ? groupFromProc(firstPid) : groupFromPs(firstPid)
+    return judgeGroup(group, startCommand)
+  } catch {
+    // the terminal has just ended
+    return 'unknown'
+  }
+}
+
+/** `group`: the command lines of the programs in front. */
+export function judgeGroup(group: Iterable<readonly string[]>, startCommand: string): AgentInFront {
+  const own = namesOf(startCommand.trim().split(/\s+/)).filter((name) => !INTERPRETER.test(name) && !DOOR.test(name))
+  let answer: AgentInFront = 'no'
+  for (const command of group) {
+    const names = namesOf(command)
+    if (names.some((name) => AGENT.test(name) || (name && own.includes(name)))) return 'yes'
+    if (AGENT_PACKAGE.test(scriptOf(command) ?? '')) return 'yes'
+    if (names.some((name) => DOOR.test(name))) answer = 'unknown'
+  }
+  return answer
+}
+
+function namesOf(command: readonly string[]): string[] {
+  return [command[0], scriptOf(command)].flatMap((path) => (path ? [baseName(path)] : []))
+}
+
+function scriptOf([program = '', ...args]: readonly string[]): string | undefined {
+  return INTERPRETER.test(baseName(program)) ? args.find((arg) => arg && !arg.startsWith('-')) : undefined
+}
+
+function baseName(path: string): string {
+  return path.replace(/^.*\//s, '')
+}
+
+/** The first one is mostly the agent; the others are only looked for when asked for. */
+function* groupFromProc(firstPid: number): Generator<string[]> {
+  const group = readStat(firstPid)[5]!
+  yield commandOf(group)
+  const tree = [String(firstPid)]
+  for (const pid of tree) {
+    tree.push(...readProc(pid, `task/${pid}/children`).split(' ').filter(Boolean))
+    const isInFront = readProc(pid, 'stat').split(') ').at(-1)?.split(' ')[2] === group
+    if (isInFront && pid !== group) yield commandOf(pid)
+  }
+}
+
+function commandOf(pid: string): string[] {
+  return readProc(pid, 'cmdline').split('\0')
+}
+
+/** Programs end at any time, and then there is nothing to read. */
+function readProc(pid: string, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+function groupFromPs(firstPid: number): string[][] {
+  const output = execFileSync('ps', ['-axo', 'pid=,pgid=,tpgid=,args='], { encoding: 'utf8', timeout: 1000 })
+  const rows = output.split('\n').map((line) => line.trim().split(/\s+/))
+  const group = rows.find(([pid]) => pid === String(firstPid))?.[2]
+  return rows.filter(([, id]) => id === group).map(([, , , ...command]) => command)
+}
