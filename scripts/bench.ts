@@ -86,7 +86,7 @@ class Stage {
       dataFolder: folder,
       home,
       environment: { PATH: [fakeAgents, dirname(process.execPath), process.env.PATH].join(delimiter), HOME: home },
-      hookProgram: process.execPath,
+      agentEnvironment: {},
       screens: this.screens,
       providers: {
         materializeClaudeSessionSettings: () => ({ ok: false }),

@@ -43,7 +43,7 @@ beforeEach(() => {
       SHELL: '/bin/bash',
       FAKE_AGENT_LOG: join(folder, 'agent.log'),
     },
-    hookProgram: '/nonexistent',
+    agentEnvironment: {},
     screens: sensing,
     providers: {
       materializeClaudeSessionSettings: () => ({ ok: false }),

@@ -1,3 +1,4 @@
+import { type AgentKey, CLI_COMMAND_PRESETS } from './agents.ts'
 import { CLI_KINDS, type CliKind } from './providers.ts'
 
 /** The first word of a command line, quoted or not: once with a PowerShell `&` before it, once alone. */
@@ -23,14 +24,25 @@ export function withSwitch(command: string, written: string): string {
 }
 
 /** The agent that a command line starts, whatever path or wrapper names it. */
-export function cliKeyFromCommand(command: string): CliKind | undefined {
+export function agentOf(command: string): AgentKey | undefined {
   const name = PROGRAM.exec(command)?.[2]
     ?.replace(/^["']|["']$/g, '')
     .replaceAll('\\', '/')
     .replace(/^.*\//s, '')
     .toLowerCase()
     .replace(/\.(?:cmd|exe|bat|ps1|com)$/, '')
-  return CLI_KINDS.find((kind) => kind === name)
+  return CLI_COMMAND_PRESETS.find(({ key }) => key === name)?.key
+}
+
+export function agentRowOf(command: string): (typeof CLI_COMMAND_PRESETS)[number] | undefined {
+  const agent = agentOf(command)
+  return CLI_COMMAND_PRESETS.find(({ key }) => key === agent)
+}
+
+/** Only for agents whose model provider can be switched. */
+export function cliKeyFromCommand(command: string): CliKind | undefined {
+  const agent = agentOf(command)
+  return CLI_KINDS.find((kind) => kind === agent)
 }
 
 export function isClaudeCommand(command: string): boolean {

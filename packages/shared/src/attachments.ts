@@ -1,5 +1,8 @@
 import { flag, maybe, type ReadBy, record, text } from './readers.ts'
 
+/** Where pages find the attachments; a file's name follows. */
+export const ATTACHMENT_URL = 'kelvaron-file://attachments/'
+
 export const attachmentInput = record({
   base64: text,
   mimeType: maybe(text),

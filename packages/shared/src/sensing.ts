@@ -1,7 +1,8 @@
+import type { CliKind } from './providers.ts'
 import type { CliIdleState } from './terminals.ts'
 
 /** Whose prompt it is, as far as the screen tells. */
-export type PromptCliKind = 'claude' | 'codex' | 'gemini' | 'kimi' | 'generic'
+export type PromptCliKind = CliKind | 'generic'
 
 export interface CliPermissionOption {
   readonly label: string

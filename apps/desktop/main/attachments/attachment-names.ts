@@ -1,7 +1,5 @@
 import { extname } from 'node:path'
-
-/** What every attachment address begins with. */
-export const ATTACHMENT_URL = 'kelvaron-file://attachments/'
+import { ATTACHMENT_URL } from '@kelvaron/shared'
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
   '.jpg': 'image/jpeg',

@@ -2,16 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { type AttachmentInput, asText, messageOf, type SavedAttachment } from '@kelvaron/shared'
+import { ATTACHMENT_URL, type AttachmentInput, asText, messageOf, type SavedAttachment } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import {
-  ATTACHMENT_URL,
-  extractAttachFileName,
-  guessMime,
-  newAttachmentName,
-  sanitizeAttachmentName,
-} from './attachment-names.ts'
+import { extractAttachFileName, guessMime, newAttachmentName, sanitizeAttachmentName } from './attachment-names.ts'
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
 import type { OssUpload } from './oss-upload.ts'
 

@@ -6,11 +6,13 @@ export function openQueue(options: {
   readonly terminals: QueueTerminals
   readonly screens: QueueSensing
   readonly file: string
+  /** Where agents report what they have finished, also while we were away. */
+  readonly eventFolder: string
   readonly services: TaskHandlerServices
 }) {
-  const { terminals, screens, file, services } = options
+  const { terminals, screens, file, eventFolder, services } = options
   const queue = new TaskQueue(terminals, screens)
-  queue.initTaskQueue(file)
+  queue.initTaskQueue(file, eventFolder)
   return {
     queue,
     handlers: taskHandlers(queue, services),

@@ -18,7 +18,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   permMode?: PermMode
 }
 
-export function queueStage(storePath = '') {
+export function queueStage(storePath = '', eventFolder = '') {
   const open = new Map<string, StageTerminal>()
   const written: string[] = []
   const armed = new Map<string, string>()
@@ -88,7 +88,7 @@ export function queueStage(storePath = '') {
     },
   }
   const queue = new TaskQueue(terminals, sensing)
-  queue.initTaskQueue(storePath)
+  queue.initTaskQueue(storePath, eventFolder)
   queue.setTaskQueueHandlers({ onState: (_sessionId, state) => published.push(state) })
 
   return {

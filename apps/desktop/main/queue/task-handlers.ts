@@ -1,5 +1,4 @@
-import type { TaskDraft, TaskImageRef, TaskPatch } from '@kelvaron/shared'
-import { ATTACHMENT_URL } from '../attachments/attachment-names.ts'
+import { ATTACHMENT_URL, type TaskDraft, type TaskImageRef, type TaskPatch } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { TaskQueue } from './task-queue.ts'
 

@@ -1,4 +1,4 @@
-import { cutText, TASK_DONE_PREFIX, type TaskItem, type TaskQuote } from '@kelvaron/shared'
+import { cutText, TASK_DONE_PREFIX, type TaskItem, type TaskQuote, withoutMarkers } from '@kelvaron/shared'
 
 type PromptTask = Pick<TaskItem, 'id' | 'title' | 'detail' | 'parts' | 'images' | 'sourceFile' | 'quote' | 'resumedAt'>
 
@@ -66,10 +66,6 @@ function quoteBlock(quote: TaskQuote): string {
 function excerpt(text: string, length: number): string {
   const clean = withoutMarkers(text)
   return clean.length > length ? `${cutText(clean, length)}…` : clean
-}
-
-function withoutMarkers(text: string): string {
-  return text.replace(/TASK_DONE_[A-Za-z0-9_]*/g, '').trim()
 }
 
 function referenceBlock(images: NonNullable<PromptTask['images']>, isMarked: boolean): string {

@@ -35,7 +35,7 @@ afterEach(() => {
 
 /** Starts the engine on the same file, as the next run of the application does. */
 function nextRun(path = store) {
-  const stage = queueStage(path)
+  const stage = queueStage(path, join(folder, 'data', 'cli-events'))
   stages.push(stage)
   return stage
 }

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
 import { read, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
@@ -55,7 +54,6 @@ export class QueueArchive {
   open(path: string): void {
     this.#path = queueSqlitePath(path)
     this.#legacyPath = legacyQueueJsonPath(path)
-    this.#table.spoolFolder = join(dirname(path), 'cli-events')
     this.#read(LOCK_PATIENCE_AT_THE_ENDS_MS)
     if (!this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
   }

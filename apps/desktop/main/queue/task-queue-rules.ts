@@ -1,4 +1,12 @@
-import { cutText, makeId, type TaskInput, type TaskItem, type TaskPatch, type TaskQueueState } from '@kelvaron/shared'
+import {
+  cutText,
+  makeId,
+  moveBeside,
+  type TaskInput,
+  type TaskItem,
+  type TaskPatch,
+  type TaskQueueState,
+} from '@kelvaron/shared'
 
 /** A title is one line in a list; the whole text stands in the detail. */
 const TITLE_MAX = 120
@@ -89,20 +97,16 @@ export function replaceTask(state: TaskQueueState, task: TaskItem): TaskQueueSta
 }
 
 /** Nothing when the task is already there or can't be moved. */
-export function moveBeside(
+export function moveTaskBeside(
   state: TaskQueueState,
   taskId: string,
   referenceId: string,
   place: 'before' | 'after',
 ): TaskQueueState | undefined {
-  const from = state.items.findIndex((task) => task.id === taskId)
-  const reference = state.items.findIndex((task) => task.id === referenceId)
-  const moved = state.items[from]
-  if (!moved || reference < 0 || isExecuting(moved)) return undefined
-  const target = place === 'after' ? reference + 1 : reference
-  if (target === from || target === from + 1) return undefined
-  const items = state.items.toSpliced(from, 1)
-  items.splice(target > from ? target - 1 : target, 0, moved)
+  const moved = findTask(state, taskId)
+  if (!moved || isExecuting(moved)) return undefined
+  const items = moveBeside(state.items, taskId, { referenceId, place })
+  if (items.every((task, index) => task === state.items[index])) return undefined
   return { ...state, items: items.map((task, order) => (task.order === order ? task : { ...task, order })) }
 }
 

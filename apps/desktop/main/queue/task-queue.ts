@@ -12,7 +12,7 @@ import {
   isWaiting,
   makeTask,
   markDoneByHand,
-  moveBeside,
+  moveTaskBeside,
   nextOrder,
   patchTask,
   replaceTask,
@@ -65,9 +65,10 @@ export class TaskQueue {
   }
 
   /** Loads the stored queues and begins to work. Without a path nothing is ever stored. */
-  initTaskQueue(storePath = ''): void {
+  initTaskQueue(storePath = '', eventFolder = ''): void {
     if (this.#isStarted) return
     this.#isStarted = true
+    this.#table.spoolFolder = eventFolder
     if (storePath) this.#archive.open(storePath)
     this.#sensing.setCliIdleEvents({ onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId) })
     this.#unsubscribe = [
@@ -143,7 +144,7 @@ export class TaskQueue {
   }
 
   taskQueueMoveTo(sessionId: string, taskId: string, referenceId: string, place: 'before' | 'after'): TaskQueueState {
-    return this.#change(sessionId, (state) => moveBeside(state, taskId, referenceId, place))
+    return this.#change(sessionId, (state) => moveTaskBeside(state, taskId, referenceId, place))
   }
 
   taskQueueMove(sessionId: string, taskId: string, delta: number): TaskQueueState {

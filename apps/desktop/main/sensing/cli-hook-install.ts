@@ -43,6 +43,10 @@ export interface HookInstallerOptions {
  * our marker are added or removed; a file that can't be rewritten safely is left alone.
  */
 export class HookInstaller {
+  /** Where the hooks leave what agents report. */
+  readonly eventFolder: string
+  /** With this in its environment an agent's hooks find us. The terminal's own id comes to it. */
+  readonly agentEnvironment: Readonly<Record<string, string>>
   readonly #folder: string
   readonly #claudeSettings: string
   readonly #codexConfig: string
@@ -53,6 +57,12 @@ export class HookInstaller {
 
   constructor(options: HookInstallerOptions) {
     this.#folder = join(options.dataFolder, 'cli-hooks')
+    this.eventFolder = join(options.dataFolder, 'cli-events')
+    this.agentEnvironment = {
+      KELVARON_HOOK_EXE: options.executable,
+      KELVARON_HOOK_DIR: this.#folder,
+      KELVARON_SPOOL_DIR: this.eventFolder,
+    }
     this.#claudeSettings = join(options.home, '.claude', 'settings.json')
     this.#codexConfig = join(options.home, '.codex', 'config.toml')
     this.#executable = options.executable

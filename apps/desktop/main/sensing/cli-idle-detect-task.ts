@@ -1,4 +1,4 @@
-import { TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { countMarkers, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import type { AgentView } from './cli-agent-view.ts'
 import type { ScreenModel } from './cli-screen.ts'
@@ -21,7 +21,6 @@ const TURN_END_RECHECK_MS = 3000
 
 /** Enough for the marker's prefix and any task id. */
 const OVERLAP = 64
-const MARKER = new RegExp(`${TASK_DONE_PREFIX}([A-Za-z0-9_-]+)`, 'g')
 
 export const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
 
@@ -171,8 +170,4 @@ export class ArmedTask {
     }, delay).unref()
     this.#timers.add(timer)
   }
-}
-
-function countMarkers(text: string, id: string): number {
-  return Array.from(text.matchAll(MARKER)).filter((match) => match[1] === id).length
 }

@@ -74,19 +74,21 @@ export async function runReadySequence(run: Run): Promise<App> {
       home,
       dataFolder,
       environment,
+      agentEnvironment: hooks.agentEnvironment,
       screens,
       providers,
       settings,
       cloud: cloud.auth,
     }),
   )
-  const rounds = rooms.add('rounds', openRounds({ screens, terminals, home, eventFolder: inDataFolder('cli-events') }))
+  const rounds = rooms.add('rounds', openRounds({ screens, terminals, home, eventFolder: hooks.eventFolder }))
   const { queue, handlers: taskHandlers } = rooms.add(
     'queue',
     openQueue({
       terminals,
       screens,
       file: inDataFolder('task-queues.sqlite3'),
+      eventFolder: hooks.eventFolder,
       services: {
         parseTaskList: (content) => llm.parseTaskListWithLlm(content),
         attachmentPath: (url) => attachments.store.taskFileOf(url),

@@ -18,13 +18,14 @@ export async function openTerminals(options: {
   readonly home: string
   readonly dataFolder: string
   readonly environment: Readonly<Record<string, string | undefined>>
+  readonly agentEnvironment: Readonly<Record<string, string>>
   readonly screens: ScreenWatch
   readonly providers: SessionProviders
   readonly settings: SettingAccess
   /** Had the user's presets in an earlier version. */
   readonly cloud: CloudAccess
 }) {
-  const { host, home, dataFolder, environment, screens, providers, settings, cloud } = options
+  const { host, home, dataFolder, environment, agentEnvironment, screens, providers, settings, cloud } = options
   const presets = new TermPresetStore(join(dataFolder, 'term-presets.json'), settings)
   await presets.migrateCloudPresetsToLocal(() => presetList(cloud))
   const tapes = new TermTape(join(dataFolder, 'term-tapes'), environment)
@@ -35,7 +36,7 @@ export async function openTerminals(options: {
     dataFolder,
     home,
     environment,
-    hookProgram: host.app.executable,
+    agentEnvironment,
     screens,
     providers,
     tapes,

@@ -59,7 +59,7 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
     dataFolder: folder,
     home,
     environment: { PATH: process.env.PATH, LANG: 'C.UTF-8', HOME: home },
-    hookProgram: '/opt/pelora',
+    agentEnvironment: { KELVARON_HOOK_EXE: '/opt/pelora' },
     screens: noScreens,
     providers: {
       materializeClaudeSessionSettings: () => ({ ok: true, path: '/settings.json' }),

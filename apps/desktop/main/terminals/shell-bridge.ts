@@ -65,8 +65,8 @@ export interface ShellBridgeOptions {
   readonly home: string
   /** The application's own environment; terminals get it without anything secret. */
   readonly environment: Readonly<Record<string, string | undefined>>
-  /** The program that agents' hooks may start to reach this application. */
-  readonly hookProgram: string
+  /** Agents' hooks find this application by it. */
+  readonly agentEnvironment: Readonly<Record<string, string>>
   readonly screens: ScreenWatch
   readonly providers: SessionProviders
   readonly tapes: TermTape
@@ -209,16 +209,10 @@ export class ShellBridge implements Terminals {
   }
 
   #environmentFor(kind: TerminalKind, sessionId: string): Record<string, string> {
-    const { environment, hookProgram, dataFolder } = this.#options
+    const { environment, agentEnvironment } = this.#options
     const env = terminalEnvironment(environment)
     if (kind !== 'cli') return env
-    return {
-      ...env,
-      KELVARON_SESSION_ID: sessionId,
-      KELVARON_HOOK_EXE: hookProgram,
-      KELVARON_HOOK_DIR: join(dataFolder, 'cli-hooks'),
-      KELVARON_SPOOL_DIR: join(dataFolder, 'cli-events'),
-    }
+    return { ...env, ...agentEnvironment, KELVARON_SESSION_ID: sessionId }
   }
 
   #announce(session: Session): void {

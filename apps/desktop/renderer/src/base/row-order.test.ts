@@ -1,5 +1,6 @@
+import { moveBeside } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { dropPlaceAt, moveBeside, neighbourPlace } from './row-order.ts'
+import { dropPlaceAt, neighbourPlace } from './row-order.ts'
 
 const rows = ['a', 'b', 'c', 'd'].map((id, at) => ({ id, top: at * 40, height: 40 }))
 const items = rows.map(({ id }) => ({ id }))

@@ -1,7 +1,4 @@
-export interface DropPlace {
-  readonly referenceId: string
-  readonly place: 'before' | 'after'
-}
+import type { DropPlace } from '@kelvaron/shared'
 
 /** A row as it lies on the screen. */
 export interface RowBox {
@@ -24,16 +21,4 @@ export function neighbourPlace(shownIds: readonly string[], id: string, step: -1
   const at = shownIds.indexOf(id)
   const referenceId = at < 0 ? undefined : shownIds[at + step]
   return referenceId === undefined ? undefined : { referenceId, place: step < 0 ? 'before' : 'after' }
-}
-
-export function moveBeside<Item extends { readonly id: string }>(
-  items: readonly Item[],
-  id: string,
-  { referenceId, place }: DropPlace,
-): readonly Item[] {
-  const moved = items.find((item) => item.id === id)
-  const others = items.filter((item) => item.id !== id)
-  const reference = others.findIndex((item) => item.id === referenceId)
-  if (!moved || reference < 0) return items
-  return others.toSpliced(place === 'after' ? reference + 1 : reference, 0, moved)
 }

@@ -1,4 +1,4 @@
-import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
+import { ATTACHMENT_URL, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { escapeMarkup } from '../base/mini-markdown.ts'
 import { IMAGE_SIGN, QUOTE_SIGN } from './chips.ts'
@@ -12,9 +12,6 @@ const CLIPBOARD_VERSION = 1
 /** Shorter pasted texts are still read where they stand; longer ones would push everything else out of the box. */
 const PASTE_CHIP_MIN_CHARS = 1200
 const PASTE_CHIP_MIN_LINES = 12
-
-/** Any page can put a chip on the clipboard that shows a harmless name and means another file. */
-const ATTACHMENT_URL = 'kelvaron-file://attachments/'
 
 export function isLongPaste(text: string): boolean {
   const isLong = text.length >= PASTE_CHIP_MIN_CHARS || text.split('\n').length >= PASTE_CHIP_MIN_LINES

@@ -1,15 +1,6 @@
-import { cliKeyFromCommand } from '@kelvaron/shared'
+import { type AgentKey, agentOf, CLI_COMMAND_PRESETS } from '@kelvaron/shared'
 
-export const CLI_KIND_LABELS = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  gemini: 'Gemini',
-  kimi: 'Kimi Code',
-  qoder: 'Qoder',
-  opencode: 'OpenCode',
-} as const
-
-type AgentKind = keyof typeof CLI_KIND_LABELS | 'generic'
+type AgentKind = AgentKey | 'generic'
 
 const DESCRIPTIONS = {
   '/clear': '清空对话',
@@ -53,19 +44,10 @@ export const QUICK_COMMANDS: Readonly<Record<AgentKind, readonly Command[]>> = {
   generic: ['/help', '/quit'],
 }
 
-const KINDS = Object.keys(CLI_KIND_LABELS) as (keyof typeof CLI_KIND_LABELS)[]
-
 /** By the command that started the terminal; only without one does the terminal's name decide. */
 export function cliKindOf(command: string, terminalName: string): AgentKind | undefined {
-  const known = cliKeyFromCommand(command)
-  if (known) return known
-  const program = command
-    .trim()
-    .split(/\s/, 1)[0]
-    ?.toLowerCase()
-    .replace(/\.(?:cmd|exe|bat)$/, '')
-  if (program) return KINDS.find((kind) => kind === program) ?? 'generic'
-  return KINDS.find((kind) => terminalName.toLowerCase().includes(kind))
+  if (command.trim()) return agentOf(command) ?? 'generic'
+  return CLI_COMMAND_PRESETS.find(({ key }) => terminalName.toLowerCase().includes(key))?.key
 }
 
 export interface QuickCommandMenu {
@@ -75,7 +57,7 @@ export interface QuickCommandMenu {
 
 export function quickCommandsFor(command: string, terminalName: string): QuickCommandMenu {
   const kind = cliKindOf(command, terminalName) ?? 'generic'
-  const label = kind === 'generic' ? 'AI CLI' : CLI_KIND_LABELS[kind]
+  const label = CLI_COMMAND_PRESETS.find(({ key }) => key === kind)?.label ?? 'AI CLI'
   return {
     title: `快捷命令 · ${label}`,
     items: QUICK_COMMANDS[kind].map((item) => ({ command: item, description: DESCRIPTIONS[item] })),

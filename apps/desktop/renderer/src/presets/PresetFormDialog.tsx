@@ -1,4 +1,4 @@
-import type { PresetGroup } from '@kelvaron/shared'
+import { CLI_COMMAND_PRESETS, type PresetGroup } from '@kelvaron/shared'
 import { type CSSProperties, type FormEvent, useId, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -11,7 +11,7 @@ import { SelectField, SelectItem } from '../widgets/SelectField.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import { showToast } from '../widgets/toasts.ts'
 import { isComplete, type PresetForm, withLogin } from './preset-form.ts'
-import { CLI_COMMAND_PRESETS, CLI_TAG_COLORS, OTHER_TAG_COLOR, SESSION_COLOR_TAGS } from './preset-types.ts'
+import { OTHER_TAG_COLOR, SESSION_COLOR_TAGS } from './preset-types.ts'
 
 const KINDS = [
   { value: 'cli', label: 'AI CLI' },
@@ -213,12 +213,12 @@ function AgentFields({ form, onChange }: AgentFieldsProps) {
       <div>
         <span className="label">选择 CLI</span>
         <div className="agenttags">
-          {CLI_COMMAND_PRESETS.map(({ key, label, commands: [first] }, row) => (
+          {CLI_COMMAND_PRESETS.map(({ key, label, color, commands: [first] }) => (
             <button
               key={key}
               type="button"
               className="chip"
-              style={{ '--tag': CLI_TAG_COLORS[row] } as CSSProperties}
+              style={{ '--tag': color } as CSSProperties}
               aria-pressed={form.cliCmd === key}
               onClick={() => onChange({ cliCmd: key, cliCmdText: first?.cmd ?? key })}
             >

@@ -1,7 +1,13 @@
 import './presets.css'
-import { findPreset, groupOfPreset, makePresetId, type PresetGroup, type SessionPreset } from '@kelvaron/shared'
+import {
+  findPreset,
+  groupOfPreset,
+  makePresetId,
+  moveBeside,
+  type PresetGroup,
+  type SessionPreset,
+} from '@kelvaron/shared'
 import { useLayoutEffect, useState } from 'react'
-import { moveBeside } from '../base/row-order.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { PresetFormDialog } from './PresetFormDialog.tsx'

@@ -1,6 +1,5 @@
-import type { PresetGroup, SessionPreset } from '@kelvaron/shared'
+import type { DropPlace, PresetGroup, SessionPreset } from '@kelvaron/shared'
 import { type DragEvent, type KeyboardEvent, useState } from 'react'
-import type { DropPlace } from '../base/row-order.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'

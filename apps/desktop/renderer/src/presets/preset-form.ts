@@ -1,5 +1,12 @@
-import { findPreset, type PermMode, type PresetGroup, type SessionPreset, type TerminalKind } from '@kelvaron/shared'
-import { type AgentRow, CLI_COMMAND_PRESETS, type PresetDraft } from './preset-types.ts'
+import {
+  agentRowOf,
+  findPreset,
+  type PermMode,
+  type PresetGroup,
+  type SessionPreset,
+  type TerminalKind,
+} from '@kelvaron/shared'
+import type { PresetDraft } from './preset-types.ts'
 
 /** The preset form's fields as they are typed. */
 export interface PresetForm {
@@ -34,13 +41,6 @@ const EMPTY_FORM: PresetForm = {
   cliCmd: 'claude',
   cliCmdText: 'claude',
   permMode: 'confirm',
-}
-
-export function agentRowOf(command: string): AgentRow | undefined {
-  return CLI_COMMAND_PRESETS.find(
-    ({ key, commands }) =>
-      command === key || command.startsWith(`${key} `) || commands.some(({ cmd }) => cmd === command),
-  )
 }
 
 export function newPresetForm(groupId: string): PresetForm {

@@ -23,60 +23,7 @@ export interface PresetDraft {
   readonly sshUser: string
 }
 
-export interface AgentRow {
-  readonly key: string
-  readonly label: string
-  readonly commands: readonly { readonly cmd: string; readonly desc: string }[]
-}
-
-/** The first command of the first row is what every form starts with. */
-export const CLI_COMMAND_PRESETS: readonly AgentRow[] = [
-  {
-    key: 'claude',
-    label: 'Claude Code',
-    commands: [
-      { cmd: 'claude', desc: '启动新会话' },
-      { cmd: 'claude -c', desc: '继续上次会话' },
-      { cmd: 'claude -p "提示词"', desc: '单次非交互输出' },
-    ],
-  },
-  {
-    key: 'codex',
-    label: 'Codex',
-    commands: [
-      { cmd: 'codex', desc: '启动交互会话' },
-      { cmd: 'codex exec "任务描述"', desc: '非交互执行单个任务' },
-    ],
-  },
-  {
-    key: 'gemini',
-    label: 'Gemini',
-    commands: [
-      { cmd: 'gemini', desc: '启动交互会话' },
-      { cmd: 'gemini -p "提示词"', desc: '单次非交互输出' },
-    ],
-  },
-  { key: 'qoder', label: 'Qoder CLI', commands: [{ cmd: 'qoder', desc: '启动交互会话' }] },
-  {
-    key: 'opencode',
-    label: 'OpenCode',
-    commands: [
-      { cmd: 'opencode', desc: '启动交互会话' },
-      { cmd: 'opencode run "任务描述"', desc: '非交互执行单个任务' },
-    ],
-  },
-  {
-    key: 'kimi',
-    label: 'Kimi Code',
-    commands: [
-      { cmd: 'kimi', desc: '启动交互会话' },
-      { cmd: 'kimi --yolo', desc: 'YOLO 模式（跳过审批，仅限可信目录）' },
-    ],
-  },
-]
-
-/** One for each row of `CLI_COMMAND_PRESETS`. */
-export const CLI_TAG_COLORS: readonly string[] = ['#60a5fa', '#4ade80', '#c084fc', '#fb923c', '#22d3ee', '#f472b6']
+/** Of agents that aren't in the catalogue. */
 export const OTHER_TAG_COLOR = '#9ca3af'
 
 /** Red, orange, yellow, green, cyan, blue, purple, grey. */

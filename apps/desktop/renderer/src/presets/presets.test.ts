@@ -1,4 +1,5 @@
 import {
+  agentRowOf,
   type PresetGroup,
   presetGroupFromStore,
   presetGroupToStore,
@@ -10,7 +11,6 @@ import { describe, expect, test } from 'vitest'
 import { requestForAgent, requestForPane } from '../terminal/open-requests.ts'
 import { paneFromInfo } from '../terminal/panes.ts'
 import {
-  agentRowOf,
   formOfDraft,
   formOfPreset,
   isComplete,
@@ -68,7 +68,8 @@ describe('the form', () => {
   test.each([
     ['claude --resume', 'claude'],
     ['codex exec "任务描述"', 'codex'],
-    ['claude.exe -c', undefined],
+    ['claude.exe -c', 'claude'],
+    ['my-agent', undefined],
     ['', undefined],
   ])('%s belongs to %s', (command, key) => expect(agentRowOf(command)?.key).toBe(key))
 

@@ -1,10 +1,18 @@
 import './tasks.css'
-import type { PaneInfo, ScheduleDraft, TaskItem, TaskPatch, TaskQueueState } from '@kelvaron/shared'
+import {
+  type DropPlace,
+  moveBeside,
+  type PaneInfo,
+  type ScheduleDraft,
+  type TaskItem,
+  type TaskPatch,
+  type TaskQueueState,
+} from '@kelvaron/shared'
 import { type KeyboardEvent, useDeferredValue, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { useLocalDayKey } from '../base/day-key.ts'
-import { type DropPlace, moveBeside, neighbourPlace } from '../base/row-order.ts'
+import { neighbourPlace } from '../base/row-order.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { ComposeBox, type ComposeBoxHandle } from '../compose/ComposeBox.tsx'
 import { stripImageLines } from '../compose/file-kinds.ts'

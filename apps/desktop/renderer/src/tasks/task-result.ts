@@ -1,4 +1,4 @@
-import { TASK_DONE_PREFIX, type TaskDetailPayload, type TaskItem } from '@kelvaron/shared'
+import { splitAtMarker, type TaskDetailPayload, type TaskItem } from '@kelvaron/shared'
 
 /** The short result line and the captured output, each once. */
 export function resultTextOf({ result, resultDetail }: Pick<TaskDetailPayload, 'result' | 'resultDetail'>): string {
@@ -20,16 +20,11 @@ export interface TaskResult {
 
 /** Splits at the last marker of the task; without an id, at the last marker of any. */
 export function splitTaskDoneSummary(text: string, taskId: string): TaskResult {
-  const id = taskId.trim().replace(/[^\w-]/g, '\\$&') || '[A-Za-z0-9_-]+'
-  const marker = new RegExp(`${TASK_DONE_PREFIX}${id}.*`, 'g')
-  const match = [...text.matchAll(marker)].at(-1)
-  if (!match) return { output: text, summary: '' }
-  const [line] = match
-  const sameLine = line.replace(/^[A-Za-z0-9_-]+/, '').trim()
-  const below = text.slice(match.index + line.length).replace(/^(?:\s*\n)+/, '')
+  const parts = splitAtMarker(text, taskId.trim())
+  if (!parts) return { output: text, summary: '' }
   return {
-    output: text.slice(0, match.index).trimEnd(),
-    summary: [sameLine, below]
+    output: parts.before.trimEnd(),
+    summary: [parts.sameLine.trim(), parts.below.replace(/^(?:\s*\n)+/, '')]
       .filter((piece) => piece.trim())
       .join('\n')
       .trim(),

@@ -1,7 +1,7 @@
+import { CLI_COMMAND_PRESETS, CLI_KINDS } from '@kelvaron/shared'
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { readPageValue, writePageValue } from '../base/page-storage.ts'
-import { CLI_COMMAND_PRESETS } from '../presets/preset-types.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Dialog } from '../widgets/Dialog.tsx'
@@ -11,11 +11,10 @@ import type { PanelStore } from './panel-store.ts'
 const FOLDER_KEY = 'kelvaron-term-new-cwd'
 const AGENT_KEY = 'kelvaron-term-new-cli'
 
-const OFFERED = ['claude', 'codex', 'gemini', 'kimi']
-const AGENTS = CLI_COMMAND_PRESETS.filter(({ key }) => OFFERED.includes(key)).map(({ key, label, commands }) => ({
-  command: commands[0]?.cmd ?? key,
-  label,
-}))
+/** The agents that can be looked for on this machine. */
+const AGENTS = CLI_COMMAND_PRESETS.filter(({ key }) => CLI_KINDS.some((kind) => kind === key)).map(
+  ({ label, commands }) => ({ command: commands[0].cmd, label }),
+)
 const PLAIN_SHELL = 'shell'
 
 /** The agents found on this machine; undefined while nobody knows. */
@@ -40,7 +39,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
   const [installed, setInstalled] = useState(lastFound)
   const [wanted, setWanted] = useState(() => {
     const last = readPageValue(AGENT_KEY)?.split(' ')[0] ?? ''
-    return OFFERED.includes(last) ? last : 'claude'
+    return AGENTS.some(({ command }) => command === last) ? last : 'claude'
   })
   const isMissing = (command: string) => installed !== undefined && !installed.has(command)
   const chosen = wanted !== PLAIN_SHELL && isMissing(wanted) ? '' : wanted

@@ -1,4 +1,5 @@
 import {
+  agentRowOf,
   collapseSpace,
   findPreset,
   folderKey,
@@ -6,7 +7,6 @@ import {
   type PresetGroup,
   requestForPreset,
 } from '@kelvaron/shared'
-import { CLI_COMMAND_PRESETS } from '../presets/preset-types.ts'
 import type { PaneRecord } from './panes.ts'
 
 /** An agent started by hand belongs to the one preset with its folder and command, if there is exactly one. */
@@ -18,7 +18,7 @@ export function requestForAgent(command: string, folder: string, groups: readonl
       kind: 'cli',
       meta: { cmd: command },
       initialCommand: command,
-      label: match?.preset.name ?? agentLabel(command),
+      label: match?.preset.name ?? agentRowOf(command)?.label ?? command,
       permMode: match?.preset.permMode ?? 'confirm',
       ...(match && { presetId: match.preset.id, group: match.group }),
     },
@@ -38,13 +38,6 @@ function matchCliPreset(command: string, folder: string, groups: readonly Preset
       .map((preset) => ({ preset, group: group.name })),
   )
   return matches.length === 1 ? matches[0] : undefined
-}
-
-function agentLabel(command: string): string {
-  const row = CLI_COMMAND_PRESETS.find(
-    ({ key }) => command === key || command.startsWith(`${key} `) || command.startsWith(`${key}.`),
-  )
-  return row?.label ?? command
 }
 
 /**

@@ -1,5 +1,6 @@
+import type { DropPlace } from '@kelvaron/shared'
 import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
-import { type DropPlace, dropPlaceAt } from '../base/row-order.ts'
+import { dropPlaceAt } from '../base/row-order.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { useEscape } from './layers.ts'
 
