@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join, posix, sep } from 'node:path'
 
-/** Stands for the folders that aren't named: whoever adds a screen family needs no line here. */
+/** Stands for the folders that aren't named: whoever adds a room or a screen family needs no line here. */
 const EVERY_OTHER = '*'
 
 /** Folders in order, where there is one. Each may use those before it; the ones in one line don't know each other. */
@@ -15,7 +15,7 @@ const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     ['terminals'],
     ['sensing'],
     ['queue'],
-    ['plans', 'reports', 'deploy'],
+    [EVERY_OTHER],
     ['attention', 'phone'],
     ['shell'],
   ],
