@@ -1,10 +1,7 @@
-import { amount, maybe, record, text, textOrEmpty } from './readers.ts'
+import { filledText, maybe, type ReadBy, record, text, textOrEmpty } from './readers.ts'
 
-export interface AuthUser {
-  readonly id: string
-  readonly displayName: string
-  readonly avatarUrl?: string
-}
+export const authUser = record({ id: filledText, displayName: textOrEmpty, avatarUrl: maybe(text) })
+export type AuthUser = ReadBy<typeof authUser>
 
 export interface AuthState {
   readonly loggedIn: boolean
@@ -22,13 +19,3 @@ export interface DeviceInfo {
   readonly deviceId: string
   readonly name: string
 }
-
-/** A package of the phone's app, as the cloud told of it. */
-export const phoneAppDownload = record({
-  url: textOrEmpty,
-  version: maybe(text),
-  fileName: maybe(text),
-  fileSize: maybe(amount),
-  /** Where to save it; without one the user is asked. */
-  path: maybe(text),
-})

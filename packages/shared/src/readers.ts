@@ -117,6 +117,15 @@ export function read<Some extends Reader>(reader: Some, value: unknown): ReadBy<
   return tryRead(reader, value).value
 }
 
+/** Also undefined for a text that is no JSON. */
+export function readJson<Some extends Reader>(reader: Some, json: string): ReadBy<Some> | undefined {
+  try {
+    return read(reader, JSON.parse(json))
+  } catch {
+    return undefined
+  }
+}
+
 export interface Reading<Value> {
   readonly value?: Value
   /** Which place is wrong and what belongs there. Never what stands there, since that may be a secret. */

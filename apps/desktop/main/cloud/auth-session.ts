@@ -1,8 +1,8 @@
-import type { AuthState, AuthUser } from '@kelvaron/shared'
+import { type AuthState, type AuthUser, authUser, read } from '@kelvaron/shared'
 import type { HostSecrets } from '../host/host.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
-import { type CloudAuth, type LoginResult, parseAuthUser } from './cloud-auth.ts'
+import type { CloudAuth, LoginResult } from './cloud-auth.ts'
 import { CloudClient } from './cloud-request.ts'
 
 const CHECK_TIMEOUT_MS = 8000
@@ -44,7 +44,7 @@ export class AuthSession {
       const stored = this.#settings.getSetting(TOKEN_KEY)
       const storedUser = this.#settings.getSetting(USER_KEY)
       if (!stored || !storedUser) return false
-      const user = parseAuthUser(JSON.parse(storedUser))
+      const user = read(authUser, JSON.parse(storedUser))
       if (!user) throw new Error('the stored user has no id')
 
       const token = await this.#open(stored)

@@ -16,7 +16,7 @@ import { DeviceIdentity } from './device-identity.ts'
 
 type Answer = { status?: number; body?: unknown } | 'cut'
 
-const user: AuthUser = { id: 'feishu:ou_1', displayName: '小明', avatarUrl: '' }
+const user: AuthUser = { id: 'feishu:ou_1', displayName: '小明' }
 
 let home: string
 let server: Server

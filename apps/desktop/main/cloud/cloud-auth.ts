@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type AuthUser, asText } from '@kelvaron/shared'
+import { type AuthUser, authUser, maybe, read, record, text } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
-import { asRecord, type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
+import { type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
 
 /** Who the cloud takes this desktop for while nobody is logged in. */
 export const LOCAL_USER_ID = 'local-default'
@@ -14,6 +14,9 @@ const POLL_PAUSE_MS = 2000
 const POLL_TIMEOUT_MS = 8000
 /** How long the user may take to press the button in the browser. */
 const LOGIN_LIMIT_MS = 10 * 60_000
+
+const loginStart = record({ authUrl: maybe(text), state: maybe(text), error: maybe(text) })
+const loginPoll = record({ status: maybe(text), token: maybe(text), user: maybe(authUser), error: maybe(text) })
 
 export interface LoginResult {
   readonly token: string
@@ -73,17 +76,14 @@ export class CloudAuth implements CloudAccess {
   async startFeishuLogin(deviceName: string): Promise<LoginResult> {
     const base = this.getCloudApiBase()
     const started = await this.#start(base, deviceName)
-    const answer = asRecord(await started.json().catch(() => undefined))
-    if (!started.ok) throw new Error(asText(answer.error) || `登录发起失败 (HTTP ${started.status})`)
+    const answer = read(loginStart, await started.json().catch(() => undefined))
+    if (!started.ok) throw new Error(answer?.error || `登录发起失败 (HTTP ${started.status})`)
 
     // the system's opener also starts programs, and this address came over the network
-    const authUrl = asText(answer.authUrl)
-    if (!/^https?:\/\//i.test(authUrl)) throw new Error('登录服务返回的地址无效')
-    await this.#openExternal(authUrl)
+    if (!answer?.authUrl || !/^https?:\/\//i.test(answer.authUrl)) throw new Error('登录服务返回的地址无效')
+    await this.#openExternal(answer.authUrl)
 
-    const result = await this.#poll(
-      cloudUrl(base, `/api/v1/auth/poll?state=${encodeURIComponent(asText(answer.state))}`),
-    )
+    const result = await this.#poll(cloudUrl(base, `/api/v1/auth/poll?state=${encodeURIComponent(answer.state ?? '')}`))
     this.setAuthState(result.token, result.user)
     return result
   }
@@ -109,12 +109,10 @@ export class CloudAuth implements CloudAccess {
     const deadline = this.#clock.now() + LOGIN_LIMIT_MS
     while (this.#clock.now() < deadline) {
       await this.#wait(POLL_PAUSE_MS)
-      const answer = asRecord(await pollOnce(url))
-      if (answer.status === 'failed') throw new Error(asText(answer.error) || '用户取消了授权')
-      if (answer.status === 'expired') throw new Error('登录已过期，请重新发起')
-      const token = asText(answer.token)
-      const user = parseAuthUser(answer.user)
-      if (answer.status === 'completed' && token && user) return { token, user }
+      const { status, error, token, user } = read(loginPoll, await pollOnce(url)) ?? {}
+      if (status === 'failed') throw new Error(error || '用户取消了授权')
+      if (status === 'expired') throw new Error('登录已过期，请重新发起')
+      if (status === 'completed' && token && user) return { token, user }
     }
     throw new Error('登录超时（授权未完成或网络不稳定），请重试')
   }
@@ -129,12 +127,6 @@ async function pollOnce(url: string): Promise<unknown> {
     console.warn('[cloud-auth] poll transient error (retry):', netErrText(error))
   }
   return undefined
-}
-
-/** Nothing without an id. */
-export function parseAuthUser(value: unknown): AuthUser | undefined {
-  const { id, displayName, avatarUrl } = asRecord(value)
-  return asText(id) ? { id: asText(id), displayName: asText(displayName), avatarUrl: asText(avatarUrl) } : undefined
 }
 
 function waitQuietly(ms: number): Promise<unknown> {

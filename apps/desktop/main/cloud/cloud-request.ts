@@ -1,3 +1,5 @@
+import { type ReadBy, type Reader, read } from '@kelvaron/shared'
+
 /** Who asks the cloud, read at each request: the login may have changed since the last one. */
 export interface CloudAccess {
   getCloudApiBase(): string
@@ -28,11 +30,11 @@ export class CloudClient {
     return sendJson(url, { ...call, headers })
   }
 
-  /** The answer's JSON, or nothing: no answer, no success, no JSON. */
-  async json(path: string, call: CloudCall): Promise<unknown> {
+  /** The answer's JSON, or nothing: no answer, no success, or something else than `reader` expects. */
+  async json<Some extends Reader>(path: string, reader: Some, call: CloudCall): Promise<ReadBy<Some> | undefined> {
     try {
       const response = await this.send(path, call)
-      if (response.ok) return await response.json()
+      if (response.ok) return read(reader, await response.json())
       await response.body?.cancel()
     } catch {
       // callers have a local copy or say that the cloud can't be reached
@@ -56,8 +58,4 @@ export function sendJson(url: string, { method = 'GET', body, headers, timeoutMs
     body: body === undefined ? undefined : JSON.stringify(body),
     signal: AbortSignal.timeout(timeoutMs),
   })
-}
-
-export function asRecord(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null ? { ...value } : {}
 }

@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { asText } from '@kelvaron/shared'
+import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { asRecord } from './cloud-request.ts'
 
 const SHORTEST_PAIR_CODE = 4
+
+const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
+const pairFile = record({ pairCode: text })
 
 /** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
 export function pickHomeDataFolder(home: string, environment = process.env): string {
@@ -33,7 +35,7 @@ export class DeviceIdentity {
   }
 
   loadDeviceName(): string {
-    return asText(this.#readDevice().name).trim() || this.#hostName
+    return this.#readDevice().name?.trim() || this.#hostName
   }
 
   /** Throws when the file can't be written. */
@@ -54,13 +56,13 @@ export class DeviceIdentity {
   }
 
   #computeDeviceId(): string {
-    const chosen = asText(this.#readDevice().id).trim()
+    const chosen = this.#readDevice().id?.trim()
     const suffix = chosen ? chosen.replace(/[^A-Za-z0-9._-]/g, '-') : this.#hostName.replace(/[^A-Za-z0-9]/g, '-')
     return `desktop-${suffix}`
   }
 
-  #readDevice(): Readonly<Record<string, unknown>> {
-    return this.#readJson('device-name.json')
+  #readDevice(): ReadBy<typeof deviceFile> {
+    return this.#readFile('device-name.json', deviceFile) ?? {}
   }
 
   #writeDevice(change: { name: string } | { id: string }): void {
@@ -70,8 +72,8 @@ export class DeviceIdentity {
   }
 
   #loadPairCode(): string | undefined {
-    const code = asText(this.#readJson('pair-code.json').pairCode)
-    return code.length >= SHORTEST_PAIR_CODE ? code : undefined
+    const code = this.#readFile('pair-code.json', pairFile)?.pairCode
+    return code && code.length >= SHORTEST_PAIR_CODE ? code : undefined
   }
 
   #makePairCode(): string {
@@ -85,13 +87,11 @@ export class DeviceIdentity {
     return pairCode
   }
 
-  /** Missing and damaged files count as empty. */
-  #readJson(name: string): Readonly<Record<string, unknown>> {
+  #readFile<Some extends Reader>(name: string, reader: Some): ReadBy<Some> | undefined {
     try {
-      const content: unknown = JSON.parse(readFileSync(join(this.#folder, name), 'utf8'))
-      return Array.isArray(content) ? {} : asRecord(content)
+      return read(reader, JSON.parse(readFileSync(join(this.#folder, name), 'utf8')))
     } catch {
-      return {}
+      return undefined // missing or damaged
     }
   }
 }

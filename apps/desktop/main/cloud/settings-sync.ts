@@ -1,7 +1,18 @@
-import { accountSettings, type SettingName } from '@kelvaron/shared'
+import {
+  accountSettings,
+  amount,
+  amountOrZero,
+  flag,
+  maybe,
+  otherwise,
+  record,
+  type SettingName,
+  tableOf,
+  text,
+} from '@kelvaron/shared'
 import type { SettingTexts } from '../kit/setting-access.ts'
 import type { CloudAuth } from './cloud-auth.ts'
-import { asRecord, CloudClient } from './cloud-request.ts'
+import { CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
 const SYNCED_AT_KEY = 'account.syncedAt'
@@ -13,6 +24,9 @@ const GET_TIMEOUT_MS = 5000
 const PUT_TIMEOUT_MS = 6000
 /** Changes often come in pairs, such as two switches of one screen. */
 const PUSH_DELAY_MS = 2000
+
+const cloudCopy = record({ settings: otherwise(tableOf(text), {}), updatedAt: amountOrZero })
+const pushed = record({ ok: maybe(flag), updatedAt: maybe(amount) })
 
 /** Carries the account settings to the user's other computers. The local store stays the working copy. */
 export class AccountSettingsSync {
@@ -39,14 +53,13 @@ export class AccountSettingsSync {
     if (this.#settings) return
     this.#settings = settings
     const userId = this.#auth.getEffectiveUserId()
-    const answer = await this.#cloud.json(SETTINGS_PATH, { timeoutMs: GET_TIMEOUT_MS })
+    const answer = await this.#cloud.json(SETTINGS_PATH, cloudCopy, { timeoutMs: GET_TIMEOUT_MS })
     // the answer of an account that has been left meanwhile is nobody's business any more
-    if (answer === undefined || this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
+    if (!answer || this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
 
-    const copy = asRecord(answer)
-    const updatedAt = Number(copy.updatedAt) || 0
+    const { updatedAt } = answer
     if (updatedAt > this.#syncedAt(settings)) {
-      await this.#takeOver(settings, asRecord(copy.settings), apply)
+      await this.#takeOver(settings, answer.settings, apply)
       this.#remember(settings, updatedAt, userId)
       console.log('[SettingsSync] bootstrapped from cloud (account keys)')
     } else if (updatedAt === 0 && Object.keys(snapshot(settings)).length > 0) {
@@ -75,12 +88,12 @@ export class AccountSettingsSync {
 
   async #takeOver(
     settings: SettingTexts,
-    cloud: Readonly<Record<string, unknown>>,
+    cloud: Readonly<Record<string, string>>,
     apply: (name: SettingName, text: string) => unknown,
   ): Promise<void> {
     for (const key of accountSettings) {
       const value = cloud[key]
-      if (typeof value !== 'string') continue
+      if (value === undefined) continue
       settings.setSetting(key, value)
       try {
         await apply(key, value)
@@ -94,16 +107,14 @@ export class AccountSettingsSync {
     const settings = this.#settings
     if (!settings) return
     const userId = this.#auth.getEffectiveUserId()
-    const answer = asRecord(
-      await this.#cloud.json(SETTINGS_PATH, {
-        method: 'PUT',
-        headers: { 'X-Kelvaron-Device-Id': this.#device.getDeviceId() },
-        body: { settings: snapshot(settings), baseUpdatedAt },
-        timeoutMs: PUT_TIMEOUT_MS,
-      }),
-    )
+    const answer = await this.#cloud.json(SETTINGS_PATH, pushed, {
+      method: 'PUT',
+      headers: { 'X-Kelvaron-Device-Id': this.#device.getDeviceId() },
+      body: { settings: snapshot(settings), baseUpdatedAt },
+      timeoutMs: PUT_TIMEOUT_MS,
+    })
     // a refusal means that another computer was faster; the next start takes its copy over
-    if (answer.ok === true && typeof answer.updatedAt === 'number' && this.#settings) {
+    if (answer?.ok && answer.updatedAt !== undefined && this.#settings) {
       this.#remember(settings, answer.updatedAt, userId)
     }
   }

@@ -93,14 +93,11 @@ export class QueueIdentity {
   }
 
   /** The page remembers the presets of terminals that were closed before queues had owners. */
-  applyPresetBinds(binds: unknown): void {
-    if (!binds || typeof binds !== 'object') return
+  applyPresetBinds(binds: Readonly<Record<string, string>>): void {
     this.#hasPresetBinds = true
     const live = new Set(this.#terminals.shellStreamList().map((info) => info.sessionId))
     for (const [sessionId, presetId] of Object.entries(binds)) {
       const needsKey =
-        sessionId &&
-        presetId &&
         !live.has(sessionId) &&
         !this.#table.owners.has(sessionId) &&
         !this.#table.machines.has(sessionId) &&

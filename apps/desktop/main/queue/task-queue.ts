@@ -264,7 +264,7 @@ export class TaskQueue {
     }
   }
 
-  taskQueueApplyPresetBinds(binds: unknown): void {
+  taskQueueApplyPresetBinds(binds: Readonly<Record<string, string>>): void {
     this.#identity.applyPresetBinds(binds)
   }
 

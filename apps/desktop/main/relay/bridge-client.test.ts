@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { anything } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeviceIdentity } from '../cloud/device-identity.ts'
 import { BridgeClient } from './bridge-client.ts'
@@ -75,13 +76,13 @@ test("the phone's decision reaches the handler, and every request gets its answe
   expect(decided).toEqual([decision])
 
   expect(await cloud.relay.request('foo')).toEqual({ ok: false, error: 'Unknown method: foo' })
-  relay.onRequest('fails', () => Promise.reject(new Error('no such terminal')))
+  relay.onRequest('fails', anything, () => Promise.reject(new Error('no such terminal')))
   expect(await cloud.relay.request('fails')).toEqual({ ok: false, error: 'no such terminal' })
 })
 
 test('an answer that would break the connection is replaced by an error', async () => {
   await connected()
-  relay.onRequest('big', () => 'x'.repeat(1_000_000 - 2))
+  relay.onRequest('big', anything, () => 'x'.repeat(1_000_000 - 2))
   expect(await cloud.relay.request('big')).toEqual({ ok: false, error: '数据过大（977KB），已拒绝发送以免断开连接' })
   expect(relay.isBridgeConnected()).toBe(true)
 })

@@ -1,6 +1,17 @@
-import { asText, messageOf, type Outcome } from '@kelvaron/shared'
+import {
+  messageOf,
+  type Outcome,
+  openRecord,
+  type ReadBy,
+  type Reader,
+  read,
+  record,
+  text,
+  textOrEmpty,
+  tryRead,
+} from '@kelvaron/shared'
 import { WebSocket } from 'ws'
-import { asRecord, type CloudAccess } from '../cloud/cloud-request.ts'
+import type { CloudAccess } from '../cloud/cloud-request.ts'
 import type { DeviceIdentity } from '../cloud/device-identity.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { parseFault } from '../kit/json.ts'
@@ -27,20 +38,16 @@ export interface BridgeMessage {
   readonly [field: string]: unknown
 }
 
+const incoming = openRecord({ type: text })
+const decision = record({ sessionId: textOrEmpty, key: textOrEmpty, promptId: textOrEmpty })
+
 export interface Registered {
   readonly deviceId: string
   /** The answers to the repeated registrations of a living connection are not the first. */
   readonly isFirstOnConnection: boolean
 }
 
-/** Answers the body for the phone; what it throws reaches the phone as an error text. */
-export type PhoneRequestHandler = (request: BridgeMessage) => unknown
-
-export type CliPermDecideHandler = (decision: {
-  readonly sessionId: string
-  readonly key: string
-  readonly promptId: string
-}) => Outcome
+export type CliPermDecideHandler = (wanted: ReadBy<typeof decision>) => Outcome
 
 /**
  * The one connection over which the paired phone reaches this desktop. The desktop opens it, so it works behind any
@@ -52,7 +59,7 @@ export class BridgeClient {
   readonly #clock: Clock
   readonly #registered = new Listeners<[registered: Registered]>('[BridgeClient] registered')
   readonly #frames = new Map<string, Listeners<[frame: BridgeMessage]>>()
-  readonly #requests = new Map<string, PhoneRequestHandler>()
+  readonly #requests = new Map<string, (request: BridgeMessage) => unknown>()
   readonly #afterRegistration = new Set<NodeJS.Timeout>()
   #logToFile: (line: string) => void = () => {}
   #decide: CliPermDecideHandler | undefined
@@ -68,10 +75,10 @@ export class BridgeClient {
     this.#access = access
     this.#device = device
     this.#clock = clock
-    this.onRequest('cli:perm:decide', ({ sessionId, key, promptId }) =>
-      this.#decide
-        ? this.#decide({ sessionId: asText(sessionId), key: asText(key), promptId: asText(promptId) })
-        : { ok: false, error: 'cli perm decide handler not ready' },
+    this.onRequest(
+      'cli:perm:decide',
+      decision,
+      (wanted) => this.#decide?.(wanted) ?? { ok: false, error: 'cli perm decide handler not ready' },
     )
   }
 
@@ -109,9 +116,16 @@ export class BridgeClient {
     return listeners.add(listener)
   }
 
-  /** Answers one kind of phone request. */
-  onRequest(method: string, handler: PhoneRequestHandler): void {
-    this.#requests.set(method, handler)
+  /**
+   * Answers one kind of phone request. `handler` gets the request as `reader` reads it and answers the body for the
+   * phone; what it throws reaches the phone as an error text.
+   */
+  onRequest<Some extends Reader>(method: string, reader: Some, handler: (request: ReadBy<Some>) => unknown): void {
+    this.#requests.set(method, (request) => {
+      const { value, fault } = tryRead(reader, request)
+      if (fault) throw new Error(`${method}: ${fault}`)
+      return handler(value as ReadBy<Some>)
+    })
   }
 
   isBridgeConnected(): boolean {
@@ -284,8 +298,9 @@ export class BridgeClient {
     this.#connection?.liveness.inbound(this.#clock.now())
     if (text.length > BIG_MESSAGE_LENGTH) this.#log(`Inbound message ${Math.round(text.length / 1024)}KB`)
     try {
-      const content = asRecord(JSON.parse(text))
-      this.#handle({ ...content, type: String(content.type) })
+      const frame = read(incoming, JSON.parse(text))
+      if (!frame) throw new Error('a message without type')
+      this.#handle(frame)
     } catch (error) {
       console.warn(`[BridgeClient] Parse error: ${parseFault(error)}`)
     }
@@ -294,7 +309,7 @@ export class BridgeClient {
   #handle(frame: BridgeMessage): void {
     switch (frame.type) {
       case 'registered':
-        this.#acknowledged(asText(frame.deviceId) || this.#device.getDeviceId())
+        this.#acknowledged(read(text, frame.deviceId) || this.#device.getDeviceId())
         break
       case 'ping':
         this.sendBridgeEvent({ type: 'pong' })
@@ -330,7 +345,7 @@ export class BridgeClient {
   }
 
   async #answer(request: BridgeMessage): Promise<void> {
-    const method = asText(request.method)
+    const method = read(textOrEmpty, request.method) ?? ''
     const { requestId } = request
     console.log(`[BridgeClient] Request [${requestId}]: ${method}`)
     let body: unknown

@@ -1,7 +1,6 @@
 import { cutText } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
-import { quietly } from './window-common.ts'
 
 /** Enough of a stack to find the place. */
 const STACK_LENGTH = 8000
@@ -21,6 +20,6 @@ export function appHandlers(deps: AppHandlersDeps): Handlers<'app'> {
     listAuditEntries: (limit) => deps.listAuditEntries(limit || 30),
     reportRendererError: (stack) =>
       console.error(`[Renderer] UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),
-    debugLog: (message) => quietly(() => appendLogLine(deps.chatDebugLog, timed(message, Date.now()))),
+    debugLog: (message) => appendLogLine(deps.chatDebugLog, timed(message, Date.now())),
   }
 }

@@ -18,7 +18,7 @@ export interface AttentionHandlersDeps {
 }
 
 /** Brings the main window forward on one of its views. */
-export function showView(host: Host, revealMainWindow: () => void, nav: unknown): void {
+export function showView(host: Host, revealMainWindow: () => void, nav?: string): void {
   const view: AppView = nav === 'deploy' || nav === 'schedule' ? nav : 'terminal'
   revealMainWindow()
   sendToAll(host, 'onNavSwitchTo', view)

@@ -1,4 +1,4 @@
-import type { EventMethod, Rect, ValueOf, WindowRoute } from '@kelvaron/shared'
+import type { EventMethod, ImagePreview, Rect, ValueOf, WindowRoute } from '@kelvaron/shared'
 import type { Host, HostWindow, WindowOptions } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 import { attachRendererFallback, hardenWindowNavigation, isAlive, quietly } from './window-common.ts'
@@ -124,18 +124,15 @@ export class ImagePreviewWindow {
     })
   }
 
-  openImagePreviewWindow(image: { url?: unknown; name?: unknown }, source: HostWindow | undefined): void {
-    const url = typeof image.url === 'string' ? image.url : ''
-    if (!url) return
-    const record = { url, name: typeof image.name === 'string' ? image.name : '' }
+  openImagePreviewWindow(image: ImagePreview, source: HostWindow | undefined): void {
     const open = this.#content.window
     if (open) {
       if (isAlive(source) && this.#displayOf(open).id !== this.#displayOf(source).id) this.#place(open, source, 160)
-      this.#content.showInPlace(record)
+      this.#content.showInPlace(image)
       return
     }
     const rect = imagePreviewRectFor(this.#workAreaFor(source))
-    const window = this.#content.create(record, rect)
+    const window = this.#content.create(image, rect)
     // a window made for a display of other scaling first gets its size in the primary display's scale
     window.on('readyToShow', () => {
       quietly(() => window.setBounds(rect))

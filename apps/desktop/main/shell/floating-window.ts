@@ -85,10 +85,10 @@ export class FloatingWindow {
   }
 
   /** One step of a drag; unlike the task window's, the steps add up. */
-  move(deltaX: unknown, deltaY: unknown): void {
+  move(deltaX: number, deltaY: number): void {
     const window = this.#window
     if (!isAlive(window)) return
-    const next = nextFloatingBounds(window.bounds(), step(deltaX), step(deltaY), this.#workAreas())
+    const next = nextFloatingBounds(window.bounds(), deltaX, deltaY, this.#workAreas())
     window.setBounds(next)
     const { windowState } = this.#deps
     windowState.writeWindowState({ ...windowState.readWindowState(), floating: { x: next.x, y: next.y } })
@@ -135,8 +135,4 @@ export class FloatingWindow {
       y: workArea.y + workArea.height - floatingIconSize - MARGIN,
     }
   }
-}
-
-function step(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? value : 0
 }

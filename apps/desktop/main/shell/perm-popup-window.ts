@@ -55,7 +55,7 @@ export class PermPopupWindow {
     for (const item of waiting) quietly(() => this.#push(item))
   }
 
-  setVisible(visible: unknown): void {
+  setVisible(visible: boolean): void {
     const window = this.#window
     if (!isAlive(window)) return
     if (!visible) {
@@ -66,11 +66,10 @@ export class PermPopupWindow {
     window.showInactive()
   }
 
-  resize(contentHeight: unknown): void {
+  resize(contentHeight: number): void {
     const window = this.#window
     if (!isAlive(window)) return
-    const wanted = typeof contentHeight === 'number' && !Number.isNaN(contentHeight) ? Math.ceil(contentHeight) : 0
-    const height = Math.min(Math.max(wanted, PERM_POPUP_MIN_HEIGHT), PERM_POPUP_MAX_HEIGHT)
+    const height = Math.min(Math.max(Math.ceil(contentHeight), PERM_POPUP_MIN_HEIGHT), PERM_POPUP_MAX_HEIGHT)
     if (height === this.#height) return
     this.#height = height
     window.setBounds(this.#anchored(height))

@@ -211,13 +211,13 @@ export class TaskWindowPlace {
     return { ok: true }
   }
 
-  drag(dx: unknown, dy: unknown): { dock: DockSide | null; bounds: Rect } | null {
+  drag(dx: number, dy: number): { dock: DockSide | null; bounds: Rect } | null {
     if (!this.#deps.taskWindow()) return null
     this.#dragOrigin ??= { x: this.#rect.x, y: this.#rect.y }
     const target = {
       ...this.#rect,
-      x: this.#dragOrigin.x + wholePixels(dx),
-      y: this.#dragOrigin.y + wholePixels(dy),
+      x: this.#dragOrigin.x + Math.round(dx),
+      y: this.#dragOrigin.y + Math.round(dy),
     }
     const work = this.#workArea(target)
     const main = this.#mainPlace.rect()
@@ -241,12 +241,12 @@ export class TaskWindowPlace {
     return { width: this.#rect.width, min: MIN_TASK_WINDOW_WIDTH }
   }
 
-  resize(edge: unknown, dx: unknown): { width: number; x: number } | null {
+  resize(edge: DockSide, dx: number): { width: number; x: number } | null {
     if (!this.#deps.taskWindow()) return null
     this.#resizeOrigin ??= { x: this.#rect.x, width: this.#rect.width }
     const origin = this.#resizeOrigin
     const byLeftEdge = edge === 'left'
-    const wanted = origin.width + (byLeftEdge ? -wholePixels(dx) : wholePixels(dx))
+    const wanted = origin.width + (byLeftEdge ? -Math.round(dx) : Math.round(dx))
     const width = clampTaskWidth(wanted, this.#workArea(this.#rect))
     const main = this.#mainPlace.rect()
     if (this.#dock && main) {
@@ -268,10 +268,4 @@ export class TaskWindowPlace {
     if (this.#mainPlace.isLean && isShown(this.#deps.mainWindow())) this.enterLeanMax()
     return { ok: true }
   }
-}
-
-/** Pointer offsets arrive from a page; whatever is not a number moves nothing. */
-function wholePixels(value: unknown): number {
-  const pixels = Math.round(Number(value))
-  return Number.isFinite(pixels) ? pixels : 0
 }

@@ -40,21 +40,19 @@ export class TaskWindowSwitch {
   }
 
   /** The user picked a terminal in the task window. */
-  select(sessionId: unknown): { ok: boolean } {
-    const id = String(sessionId ?? '')
-    if (!id) return { ok: false }
-    this.#switchTaskqSession(id)
-    sendTo(this.#deps.mainWindow(), 'onTermFocusSession', { sessionId: id })
+  select(sessionId: string): { ok: boolean } {
+    if (!sessionId) return { ok: false }
+    this.#switchTaskqSession(sessionId)
+    sendTo(this.#deps.mainWindow(), 'onTermFocusSession', { sessionId })
     return { ok: true }
   }
 
   /** The user selected a terminal in the main window; telling it back would make the windows chase each other. */
-  mainWindowSelected(sessionId: unknown): void {
-    const id = String(sessionId ?? '')
-    if (!this.#agentTerminals().some((terminal) => terminal.sessionId === id)) return
-    this.#lastActiveTerminalSid = id
+  mainWindowSelected(sessionId: string): void {
+    if (!this.#agentTerminals().some((terminal) => terminal.sessionId === sessionId)) return
+    this.#lastActiveTerminalSid = sessionId
     const { taskWindow } = this.#deps
-    if (id !== taskWindow.sessionId && isShown(taskWindow.window)) this.#switchTaskqSession(id)
+    if (sessionId !== taskWindow.sessionId && isShown(taskWindow.window)) this.#switchTaskqSession(sessionId)
   }
 
   #switchTaskqSession(sessionId: string): void {

@@ -146,7 +146,7 @@ test('the pet stands where it was left, and only once', async () => {
   }
   const pet = open()
   expect(host.windowOf('/floating')!.bounds()).toMatchObject({ x: 1800, y: 920 })
-  pet.move(-100, 'x')
+  pet.move(-100, 0)
   pet.setEnabled(false)
   pet.setEnabled(true)
   pet.setEnabled(true)
@@ -184,14 +184,13 @@ test.each([
   expect(imagePreviewRectFor(workArea)).toEqual(expected)
 })
 
-test('a picture from another display moves the preview there; an empty address changes nothing', async () => {
+test('a picture from another display moves the preview there', async () => {
   const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
   const source = (x: number) =>
     host.createWindow({ title: '', x, y: 0, width: 500, height: 500, frame: false, show: true })
   const preview = new ImagePreviewWindow({ host, lifecycleLog: () => undefined, devServer: false, icon: '' })
   preview.openImagePreviewWindow({ url: 'kelvaron-file://attachments/a.png' }, source(0))
   await vi.advanceTimersByTimeAsync(3000)
-  preview.openImagePreviewWindow({ url: '' }, source(3000))
   expect(host.windowOf('/image-preview')!.bounds().x).toBe(420)
   preview.openImagePreviewWindow({ url: 'kelvaron-file://attachments/b.png' }, source(3000))
   await vi.advanceTimersByTimeAsync(3000)

@@ -15,10 +15,16 @@ async function ask(answer: RequestListener): Promise<unknown> {
 }
 
 test('the presets are asked for in the user’s name', async () => {
+  const asked: unknown[] = []
   const answer = ask((request, response) => {
-    response.end(JSON.stringify({ groups: [], asked: [request.url, request.headers.authorization] }))
+    asked.push(request.url, request.headers.authorization)
+    response.end(JSON.stringify({ groups: [{ id: 'a', name: 'A' }, { id: 'b' }, null] }))
   })
-  expect(await answer).toEqual({ groups: [], asked: ['/api/v1/presets', 'Bearer mine'] })
+  expect(await answer).toEqual([
+    { id: 'a', name: 'A' },
+    { id: 'b', name: '' },
+  ])
+  expect(asked).toEqual(['/api/v1/presets', 'Bearer mine'])
 })
 
 test.each([

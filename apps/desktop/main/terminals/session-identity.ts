@@ -6,12 +6,9 @@ export class PresetBindings {
   readonly #presets = new Map<string, string>()
 
   /** Takes the page's whole table. */
-  replace(binds: unknown): void {
+  replace(binds: Readonly<Record<string, string>>): void {
     this.#presets.clear()
-    if (typeof binds !== 'object' || binds === null) return
-    for (const [sessionId, presetId] of Object.entries(binds)) {
-      if (sessionId && typeof presetId === 'string' && presetId) this.#presets.set(sessionId, presetId)
-    }
+    for (const [sessionId, presetId] of Object.entries(binds)) this.#presets.set(sessionId, presetId)
   }
 
   presetOf(sessionId: string): string | undefined {

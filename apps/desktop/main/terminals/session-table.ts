@@ -1,5 +1,4 @@
 import {
-  asText,
   cutText,
   DEFAULT_IDLE_TIMEOUT_MS,
   makeId,
@@ -123,10 +122,10 @@ export class SessionTable {
   }
 
   /** The listed terminals first, then the others as they were; none is ever lost. */
-  reorder(orderedIds: unknown): boolean {
-    if (!Array.isArray(orderedIds) || orderedIds.length === 0 || this.#sessions.size === 0) return false
+  reorder(orderedIds: readonly string[]): boolean {
+    if (orderedIds.length === 0 || this.#sessions.size === 0) return false
     const oldOrder = [...this.#sessions.keys()]
-    const listed = orderedIds.filter((id): id is string => typeof id === 'string' && this.#sessions.has(id))
+    const listed = orderedIds.filter((id) => this.#sessions.has(id))
     const newOrder = [...new Set([...listed, ...oldOrder])]
     if (newOrder.every((id, index) => id === oldOrder[index])) return true
     const sessions = newOrder.map((id) => this.#sessions.get(id)!)
@@ -230,11 +229,11 @@ export function defaultLabel(request: { label?: string; meta?: TerminalMeta }, c
   return cmd || cwd.split(/[/\\]/).findLast((segment) => segment !== '') || cwd
 }
 
-export function normalIdleTimeout(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.floor(value) : DEFAULT_IDLE_TIMEOUT_MS
+export function normalIdleTimeout(timeoutMs = DEFAULT_IDLE_TIMEOUT_MS): number {
+  return timeoutMs >= 0 ? Math.floor(timeoutMs) : DEFAULT_IDLE_TIMEOUT_MS
 }
 
 /** A blank name changes nothing, so a terminal never loses its group. */
-export function normalGroup(group: unknown): string | undefined {
-  return cutText(asText(group).trim(), GROUP_LENGTH) || undefined
+export function normalGroup(group = ''): string | undefined {
+  return cutText(group.trim(), GROUP_LENGTH) || undefined
 }

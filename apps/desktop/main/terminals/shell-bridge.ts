@@ -494,7 +494,7 @@ export class ShellBridge implements Terminals {
     })
   }
 
-  shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: unknown): boolean {
+  shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: number): boolean {
     return this.#change(sessionId, (session) => {
       const timeout = normalIdleTimeout(idleTimeoutMs)
       console.log(`[Shell] ${sessionId} idleTimeoutMs ${session.idleTimeoutMs} -> ${timeout}`)
@@ -531,13 +531,13 @@ export class ShellBridge implements Terminals {
     return session !== undefined
   }
 
-  shellStreamReorder(orderedIds: unknown): boolean {
+  shellStreamReorder(orderedIds: readonly string[]): boolean {
     return this.#sessions.reorder(orderedIds)
   }
 
   // Names
 
-  syncTermPresetBinds(binds: unknown): void {
+  syncTermPresetBinds(binds: Readonly<Record<string, string>>): void {
     this.#presetBindings.replace(binds)
   }
 

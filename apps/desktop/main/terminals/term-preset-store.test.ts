@@ -34,8 +34,16 @@ test('groups are kept with every field, without those that have no name', () => 
 
 test.each([
   ['no answer', undefined, ['a', 'b'], undefined],
-  ['an empty cloud', { groups: [] }, ['a', 'b'], '1'],
-  ['two groups, one known', { groups: [{ id: 'b', name: 'other' }, { id: 'c' }] }, ['a', 'b', 'c'], '1'],
+  ['an empty cloud', [], ['a', 'b'], '1'],
+  [
+    'two groups, one known',
+    [
+      { id: 'b', name: 'other' },
+      { id: 'c', name: '' },
+    ],
+    ['a', 'b', 'c'],
+    '1',
+  ],
 ])('the cloud gives %s', async (_name, answer, ids, migrated) => {
   writeFileSync(
     file,
@@ -66,7 +74,7 @@ test('settings that cannot be read neither end the start nor keep the presets aw
     throw new Error('database is locked')
   }
   const store = new TermPresetStore(file, { ...access, getSetting })
-  expect(await store.migrateCloudPresetsToLocal(async () => ({ groups: [{ id: 'a', name: 'A' }] }))).toBe(1)
+  expect(await store.migrateCloudPresetsToLocal(async () => [{ id: 'a', name: 'A' }])).toBe(1)
   store.flush()
 })
 

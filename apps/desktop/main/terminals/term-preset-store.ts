@@ -1,23 +1,10 @@
 import { existsSync } from 'node:fs'
-import {
-  listOf,
-  openRecord,
-  read,
-  type TermPresetGroup,
-  type TermPresetSession,
-  termPresetGroup,
-  textOrEmpty,
-} from '@kelvaron/shared'
+import { type TermPresetGroup, type TermPresetSession, termPresetGroup } from '@kelvaron/shared'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
 const MIGRATED_KEY = 'presets.deviceLocal.migrated'
-
-/** The cloud also kept groups without a name. */
-const cloudPresets = openRecord({
-  groups: listOf(openRecord({ ...termPresetGroup.entries, name: textOrEmpty })),
-})
 
 /** The user's saved terminals in their groups. They belong to this machine, so they live in a file of their own. */
 export class TermPresetStore {
@@ -50,14 +37,14 @@ export class TermPresetStore {
   }
 
   /** Copies the cloud's presets once; asks again at the next start while the cloud doesn't answer. */
-  async migrateCloudPresetsToLocal(readCloud: () => Promise<unknown>): Promise<number> {
+  async migrateCloudPresetsToLocal(readCloud: () => Promise<readonly TermPresetGroup[] | undefined>): Promise<number> {
     if (isMarkedDone(this.#settings, MIGRATED_KEY)) return 0
     try {
-      const answer = await readCloud()
-      if (answer === undefined || answer === null) return 0
+      const groups = await readCloud()
+      if (!groups) return 0
       const local = this.termPresetGroupsGet()
       const known = new Set(local.map(({ id }) => id))
-      const imported = (read(cloudPresets, answer)?.groups ?? []).filter(({ id }) => !known.has(id))
+      const imported = groups.filter(({ id }) => !known.has(id))
       if (imported.length > 0) this.#store.set([...local, ...imported])
       this.#settings.setSetting(MIGRATED_KEY, '1')
       if (imported.length > 0) {

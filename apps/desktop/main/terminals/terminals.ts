@@ -121,11 +121,11 @@ export interface Terminals {
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean
   shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean
-  shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: unknown): boolean
+  shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: number): boolean
   shellStreamRename(sessionId: string, label: string): boolean
   shellStreamSetGroup(sessionId: string, group: string): boolean
   shellStreamSetProject(sessionId: string, presetId?: string, projectId?: string): boolean
-  shellStreamReorder(orderedIds: unknown): boolean
+  shellStreamReorder(orderedIds: readonly string[]): boolean
 
   /** Keys that the user pressed. */
   shellStreamUserInput(sessionId: string, data: string): boolean
@@ -147,7 +147,7 @@ export interface Terminals {
   shellStreamDismissEnded(sessionId: string): boolean
 
   /** The terminal page's whole table from terminal to preset. */
-  syncTermPresetBinds(binds: unknown): void
+  syncTermPresetBinds(binds: Readonly<Record<string, string>>): void
   /** Group and name of a terminal for headers and notices. */
   sessionIdentity(sessionId: string): { group: string; name: string }
   /** `{group} · {name}`, or the name alone. */

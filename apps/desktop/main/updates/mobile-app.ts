@@ -2,16 +2,24 @@ import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { asText } from '@kelvaron/shared'
+import { amount, maybe, read, record, text } from '@kelvaron/shared'
 import QRCode from 'qrcode'
 import { netErrText } from '../cloud/cloud-auth.ts'
-import { asRecord, type CloudAccess, CloudClient, cloudUrl } from '../cloud/cloud-request.ts'
+import { type CloudAccess, CloudClient, cloudUrl } from '../cloud/cloud-request.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 
 const LOOK_TIMEOUT_MS = 8000
 const DOWNLOAD_TIMEOUT_MS = 30 * 60_000
+
+const latestVersion = record({
+  id: maybe(text),
+  version: maybe(text),
+  fileName: maybe(text),
+  fileSize: maybe(amount),
+  downloadUrl: maybe(text),
+})
 
 export interface MobileAppDeps {
   readonly access: CloudAccess
@@ -28,9 +36,9 @@ export function mobileAppHandlers({ access, host }: MobileAppDeps): Handlers<'ph
           timeoutMs: LOOK_TIMEOUT_MS,
         })
         if (!response.ok) return { ok: false, error: `HTTP ${response.status}` }
-        const { id, version, fileName, fileSize, downloadUrl } = asRecord(await response.json())
+        const { id, version, fileName, fileSize, downloadUrl } = read(latestVersion, await response.json()) ?? {}
         if (!id || !version) return { ok: false, error: '云端还没有发布移动端版本' }
-        const path = asText(downloadUrl) || `/api/v1/app-versions/${encodeURIComponent(String(id))}/download`
+        const path = downloadUrl || `/api/v1/app-versions/${encodeURIComponent(id)}/download`
         const url = cloudUrl(access.getCloudApiBase(), path)
         return { ok: true, version, fileName, fileSize, url, qr: await drawQrCode(url) }
       } catch (error) {

@@ -1,8 +1,8 @@
-import { phoneAppDownload } from '../account.ts'
-import { event, type LooseRecord, request } from './rows.ts'
+import { type PhoneAppLatest, type PhoneAppSaved, phoneAppDownload } from '../phone-app.ts'
+import { event, request } from './rows.ts'
 
 export const phoneAppRows = {
-  appMobileLatest: request<LooseRecord>()(),
-  appMobileDownload: request<LooseRecord>()(phoneAppDownload),
+  appMobileLatest: request<PhoneAppLatest>()(),
+  appMobileDownload: request<PhoneAppSaved>()(phoneAppDownload),
   onAppMobileDlProgress: event<{ pct: number }>(),
 }

@@ -1,3 +1,5 @@
+import { type ReadBy, type Reader, readJson } from '@kelvaron/shared'
+
 /**
  * What a page remembers for itself (sizes, folded groups). The browser may refuse its storage or have run out of room;
  * then the page goes on without memory.
@@ -30,15 +32,9 @@ export function writePageValue(key: string, value: string | null): boolean {
   }
 }
 
-/** The stored value as JSON, or undefined when there is none or it cannot be read. Check what comes back. */
-export function readPageJson(key: string): unknown {
-  const text = readPageValue(key)
-  if (text === null) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+/** undefined when nothing is stored or it cannot be read. */
+export function readPageJson<Some extends Reader>(key: string, reader: Some): ReadBy<Some> | undefined {
+  return readJson(reader, readPageValue(key) ?? '')
 }
 
 export function writePageJson(key: string, value: unknown): boolean {

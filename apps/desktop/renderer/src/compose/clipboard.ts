@@ -1,13 +1,14 @@
-import { ATTACHMENT_URL, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
+import { ATTACHMENT_URL, oneOf, readJson, record, type TaskImageRef, type TaskQuote, taskQuote } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { escapeMarkup } from '../base/mini-markdown.ts'
 import { IMAGE_SIGN, QUOTE_SIGN } from './chips.ts'
 import { readArea } from './read-area.ts'
-import { type ComposeContent, type ComposeSegment, cleanImages, cleanQuotes, cleanSegments } from './segments.ts'
+import { type ComposeContent, type ComposeSegment, composeContent } from './segments.ts'
 
 /** Carries chips whole from editor to editor. Other programs take the HTML or the text. */
 const CLIPBOARD_TYPE = 'application/x-kelvaron-taskq'
 const CLIPBOARD_VERSION = 1
+const ownContent = record({ v: oneOf(CLIPBOARD_VERSION), ...composeContent.entries })
 
 /** Shorter pasted texts are still read where they stand; longer ones would push everything else out of the box. */
 const PASTE_CHIP_MIN_CHARS = 1200
@@ -41,14 +42,10 @@ export function readClipboard(
   return { ...content, images: content.images.filter(({ fileUrl }) => fileUrl.startsWith(ATTACHMENT_URL)) }
 }
 
+/** Nothing from another version. */
 function parseOwn(json: string): ComposeContent | undefined {
-  try {
-    const { v, segs, images, quotes } = JSON.parse(json)
-    const content = { segs: cleanSegments(segs), images: cleanImages(images), quotes: cleanQuotes(quotes) }
-    return v === CLIPBOARD_VERSION && content.segs.length > 0 ? content : undefined
-  } catch {
-    return undefined // not there, or from another version
-  }
+  const content = readJson(ownContent, json)
+  return content && content.segs.length > 0 ? content : undefined
 }
 
 function parseHtml(html: string, knownQuote: (id: string) => TaskQuote | undefined): ComposeContent | undefined {
@@ -61,11 +58,8 @@ function parseHtml(html: string, knownQuote: (id: string) => TaskQuote | undefin
 }
 
 function parseQuote(json: string | undefined, id: string): TaskQuote | undefined {
-  try {
-    return cleanQuotes([JSON.parse(json ?? '')]).find(({ taskId }) => taskId === id)
-  } catch {
-    return undefined
-  }
+  const quote = readJson(taskQuote, json ?? '')
+  return quote?.taskId === id ? quote : undefined
 }
 
 function htmlOf(seg: ComposeSegment, content: ComposeContent): string {

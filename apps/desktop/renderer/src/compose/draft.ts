@@ -1,55 +1,51 @@
-import { asText, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
+import {
+  amount,
+  anything,
+  listOf,
+  maybe,
+  otherwise,
+  type ReadBy,
+  read,
+  record,
+  taskImageRef,
+  taskQuote,
+  text,
+  textOrEmpty,
+} from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { listPageKeys, readPageJson, writePageValue } from '../base/page-storage.ts'
 import { journalDraft, readJournal } from './draft-journal.ts'
-import {
-  type ComposeContent,
-  type ComposeSegment,
-  canSend,
-  cleanImages,
-  cleanQuotes,
-  cleanSegments,
-  NO_CONTENT,
-  textOf,
-} from './segments.ts'
+import { type ComposeContent, canSend, composeSegment, NO_CONTENT, textOf } from './segments.ts'
 
 /** What is being written for a terminal, as the page remembers it. */
-export interface TaskComposeDraft {
-  readonly text: string
-  readonly images: readonly TaskImageRef[]
+const taskComposeDraft = record({
+  text: textOrEmpty,
+  images: otherwise(listOf(taskImageRef), []),
   /** Missing in drafts of early versions: then the pictures follow the text. */
-  readonly segs?: readonly ComposeSegment[]
-  readonly quote?: TaskQuote | null
+  segs: maybe(listOf(composeSegment)),
+  quote: maybe(taskQuote),
   /** Names the terminal across its restarts, each of which gives it another id. */
-  readonly place?: string
-  readonly savedAt?: number
-}
+  place: maybe(text),
+  savedAt: maybe(amount),
+})
+export type TaskComposeDraft = ReadBy<typeof taskComposeDraft>
 
 const KEY = 'kelvaron-taskq-draft-'
 const NO_DRAFT: TaskComposeDraft = { text: '', images: [] }
 
 export function loadComposeDraft(sessionId: string): TaskComposeDraft {
-  return cleanDraft(readPageJson(KEY + sessionId))
+  return cleanDraft(readPageJson(KEY + sessionId, anything))
 }
 
 export function cleanDraft(value: unknown): TaskComposeDraft {
-  if (typeof value !== 'object' || value === null) return NO_DRAFT
-  const { text, images, segs, quote, place, savedAt } = value as Record<string, unknown>
-  return {
-    text: asText(text),
-    images: cleanImages(images),
-    ...(Array.isArray(segs) && { segs: cleanSegments(segs) }),
-    quote: cleanQuotes([quote])[0] ?? null,
-    ...(typeof place === 'string' && { place }),
-    ...(typeof savedAt === 'number' && { savedAt }),
-  }
+  return read(taskComposeDraft, value) ?? NO_DRAFT
 }
 
 /** Content with nothing to send leaves no draft. */
 export function saveComposeDraft(sessionId: string, content: ComposeContent, place: string): void {
   const { segs, images, quotes } = content
   const draft: TaskComposeDraft | null = canSend(content)
-    ? { text: textOf(segs), images, segs, quote: quotes[0] ?? null, place, savedAt: Date.now() }
+    ? { text: textOf(segs), images, segs, quote: quotes[0], place, savedAt: Date.now() }
     : null
   // Where a long paste finds no room, an older draft must not pass for this one; the journal has more room.
   if (!writePageValue(KEY + sessionId, draft && JSON.stringify(draft))) writePageValue(KEY + sessionId, null)
@@ -96,5 +92,5 @@ async function readAllDrafts(): Promise<ReadonlyMap<string, TaskComposeDraft>> {
 }
 
 function readStoredDrafts(): [sessionId: string, draft: unknown][] {
-  return listPageKeys(KEY).map((key) => [key.slice(KEY.length), readPageJson(key)])
+  return listPageKeys(KEY).map((key) => [key.slice(KEY.length), readPageJson(key, anything)])
 }

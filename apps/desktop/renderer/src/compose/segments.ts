@@ -1,26 +1,38 @@
 import {
-  asText,
   cutText,
+  either,
+  filledText,
+  listOf,
+  name,
+  only,
+  otherwise,
+  type ReadBy,
+  record,
   type TaskContentPart,
   type TaskImageRef,
   type TaskInput,
-  type TaskQuote,
+  taskImageRef,
+  taskQuote,
+  text,
 } from '@kelvaron/shared'
 
 /** One piece of what stands in an editor, as it is stored and as it travels through the clipboard. */
-export type ComposeSegment =
-  | { readonly t: 'text'; readonly s: string }
+export const composeSegment = either('t', [
+  record({ t: only('text'), s: text }),
   /** A long pasted text, folded into one chip. */
-  | { readonly t: 'paste'; readonly s: string }
-  | { readonly t: 'img'; readonly name: string }
-  | { readonly t: 'quote'; readonly id: string }
+  record({ t: only('paste'), s: text }),
+  record({ t: only('img'), name }),
+  record({ t: only('quote'), id: filledText }),
+])
+export type ComposeSegment = ReadBy<typeof composeSegment>
 
 /** Segments name their pictures and quotes; the records themselves stand beside them, each once. */
-export interface ComposeContent {
-  readonly segs: readonly ComposeSegment[]
-  readonly images: readonly TaskImageRef[]
-  readonly quotes: readonly TaskQuote[]
-}
+export const composeContent = record({
+  segs: listOf(composeSegment),
+  images: otherwise(listOf(taskImageRef), []),
+  quotes: otherwise(listOf(taskQuote), []),
+})
+export type ComposeContent = ReadBy<typeof composeContent>
 
 /** What the engine keeps of a task's text. */
 export interface RichTaskContent {
@@ -100,42 +112,4 @@ export function joinContents(first: ComposeContent, second: ComposeContent): Com
 /** The first of each key stays. */
 export function uniqueBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[] {
   return items.filter((item, index) => items.findIndex((other) => keyOf(other) === keyOf(item)) === index)
-}
-
-/** What storage and the clipboard give back may be of any shape; entries that make no sense are left out. */
-export function cleanSegments(value: unknown): ComposeSegment[] {
-  return recordsOf(value).flatMap((seg): ComposeSegment[] => {
-    const { t, s, name, id } = seg
-    if ((t === 'text' || t === 'paste') && typeof s === 'string') return [{ t, s }]
-    if (t === 'img' && typeof name === 'string' && name) return [{ t, name }]
-    if (t === 'quote' && typeof id === 'string' && id) return [{ t, id }]
-    return []
-  })
-}
-
-export function cleanImages(value: unknown): TaskImageRef[] {
-  return recordsOf(value).flatMap(({ name, fileUrl, filePath }) =>
-    typeof name === 'string' && name ? [{ name, fileUrl: asText(fileUrl), filePath: asText(filePath) }] : [],
-  )
-}
-
-export function cleanQuotes(value: unknown): TaskQuote[] {
-  return recordsOf(value).flatMap(({ taskId, title, detail, result, resultDetail }) =>
-    typeof taskId === 'string' && taskId
-      ? [
-          {
-            taskId,
-            title: asText(title),
-            ...(typeof detail === 'string' && { detail }),
-            ...(typeof result === 'string' && { result }),
-            ...(typeof resultDetail === 'string' && { resultDetail }),
-          },
-        ]
-      : [],
-  )
-}
-
-function recordsOf(value: unknown): Record<string, unknown>[] {
-  const isRecord = (item: unknown): item is Record<string, unknown> => typeof item === 'object' && item !== null
-  return Array.isArray(value) ? value.filter(isRecord) : []
 }

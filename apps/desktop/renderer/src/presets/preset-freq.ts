@@ -1,30 +1,26 @@
-import { findPreset, groupOfPreset, type PresetGroup, type SessionPreset } from '@kelvaron/shared'
+import {
+  amount,
+  findPreset,
+  groupOfPreset,
+  type PresetGroup,
+  type ReadBy,
+  record,
+  type SessionPreset,
+  tableOf,
+} from '@kelvaron/shared'
 
 const MOST_FREQUENT = 6
 
-interface PresetUse {
-  readonly count: number
-  readonly lastAt: number
-}
+const presetUse = record({ count: amount, lastAt: amount })
+type PresetUse = ReadBy<typeof presetUse>
 
 /** How often and when each preset was last opened. */
-export type PresetUses = Readonly<Record<string, PresetUse>>
+export const presetUses = tableOf(presetUse)
+export type PresetUses = ReadBy<typeof presetUses>
 
 export interface FrequentPreset extends PresetUse {
   readonly preset: SessionPreset
   readonly group: string
-}
-
-export function readPresetUses(stored: unknown): PresetUses {
-  if (typeof stored !== 'object' || stored === null) return {}
-  const uses = Object.entries(stored as Record<string, Partial<PresetUse> | null>)
-  return Object.fromEntries(
-    uses.flatMap(([id, use]) =>
-      typeof use?.count === 'number' && typeof use.lastAt === 'number'
-        ? [[id, { count: use.count, lastAt: use.lastAt }]]
-        : [],
-    ),
-  )
 }
 
 function keepNewest(uses: PresetUses): PresetUses {

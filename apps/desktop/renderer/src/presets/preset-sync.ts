@@ -5,7 +5,8 @@ import {
   presetGroup,
   presetGroupFromStore,
   presetGroupToStore,
-  read,
+  tableOf,
+  text,
 } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
@@ -16,7 +17,7 @@ const BIND_KEY = 'kelvaron-term-preset-bind'
 
 /** The presets as this page last knew them. */
 export function readPresetCache(): readonly PresetGroup[] {
-  return read(listOf(presetGroup), readPageJson(CACHE_KEY)) ?? []
+  return readPageJson(CACHE_KEY, listOf(presetGroup)) ?? []
 }
 
 export function savePresets(groups: readonly PresetGroup[]): void {
@@ -56,9 +57,7 @@ export class PresetBinds {
   readonly #told = new Map<string, string>()
 
   constructor() {
-    const stored = readPageJson(BIND_KEY)
-    const entries = typeof stored === 'object' && stored !== null ? Object.entries(stored) : []
-    this.#table = Object.fromEntries(entries.filter(([, presetId]) => typeof presetId === 'string'))
+    this.#table = readPageJson(BIND_KEY, tableOf(text)) ?? {}
     if (Object.keys(this.#table).length > 0) void callBridge('syncTermPresetBinds', this.#table)
   }
 

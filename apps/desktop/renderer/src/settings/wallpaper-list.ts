@@ -1,21 +1,9 @@
+import { filledText, listOf, readJson, record } from '@kelvaron/shared'
 import type { BackgroundImageEntry } from '../base/theme-manager.ts'
 
 type List = readonly BackgroundImageEntry[]
 
-/** The stored list without what is not an entry; null when the text holds no list at all. An empty list is a list. */
-function parseWallpapers(text: string | null): List | null {
-  let stored: unknown
-  try {
-    stored = JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
-  if (!Array.isArray(stored)) return null
-  return stored.flatMap((entry: unknown) => {
-    const { id, dataUrl } = (entry ?? {}) as Readonly<Record<string, unknown>>
-    return typeof id === 'string' && id && typeof dataUrl === 'string' && dataUrl ? [{ id, dataUrl }] : []
-  })
-}
+const wallpapers = listOf(record({ id: filledText, dataUrl: filledText }))
 
 /** The list with each picture of `more` that it does not have yet. */
 export function withMissing(list: List, more: List): List {
@@ -60,7 +48,7 @@ export class WallpaperList {
     const text = await this.#store.read()
     if (text === undefined) return
     this.#readable = true
-    const stored = parseWallpapers(text)
+    const stored = readJson(wallpapers, text ?? '')
     const shown = this.#list
     const list = stored ?? this.#store.defaults
     const missing = shown.filter((entry) => !list.some((known) => known.dataUrl === entry.dataUrl))

@@ -1,34 +1,25 @@
-import { asText } from '@kelvaron/shared'
+import { amount, listOf, oneOf, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import type { PanelState } from './panel-state.ts'
-import { GRID_SIZES, type GridSize } from './panes.ts'
+import { GRID_SIZES } from './panes.ts'
 
 const LAYOUT_KEY = 'kelvaron-term-layout'
 
 /** How the terminals lay in the window, so that a reloaded page shows them the same way. */
-interface PanelLayout {
-  readonly selectedId: string
-  readonly gridSize: GridSize
-  readonly excluded: readonly string[]
+const panelLayout = record({
+  selectedId: textOrEmpty,
+  gridSize: otherwise(oneOf(0, ...GRID_SIZES), 0),
+  excluded: otherwise(listOf(text), []),
   /** The width that this window gave each terminal; another one was given by a phone. */
-  readonly cols: Readonly<Record<string, number>>
-}
+  cols: otherwise(tableOf(amount), {}),
+})
+type PanelLayout = ReadBy<typeof panelLayout>
 
-function readLayout(): PanelLayout {
-  const stored = readPageJson(LAYOUT_KEY)
-  const layout: Partial<Record<keyof PanelLayout, unknown>> = typeof stored === 'object' && stored ? stored : {}
-  const { selectedId, gridSize, excluded, cols } = layout
-  return {
-    selectedId: asText(selectedId),
-    gridSize: GRID_SIZES.find((size) => size === gridSize) ?? 0,
-    excluded: Array.isArray(excluded) ? excluded : [],
-    cols: typeof cols === 'object' && cols ? (cols as Record<string, number>) : {},
-  }
-}
+const NO_LAYOUT: PanelLayout = { selectedId: '', gridSize: 0, excluded: [], cols: {} }
 
 export class LayoutMemory {
   /** Of the page before it was loaded again. */
-  readonly last = readLayout()
+  readonly last = readPageJson(LAYOUT_KEY, panelLayout) ?? NO_LAYOUT
   readonly #cols = new Map<string, number>()
 
   /** This window has given a terminal its width. */

@@ -11,7 +11,7 @@ import {
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import { withPermMode } from '../presets/preset-form.ts'
-import { countPresetUse, forgetPresetUse, prunePresetUses, readPresetUses } from '../presets/preset-freq.ts'
+import { countPresetUse, forgetPresetUse, presetUses, prunePresetUses } from '../presets/preset-freq.ts'
 import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
 import { requestForAgent, requestForPane } from './open-requests.ts'
@@ -84,7 +84,7 @@ export class PanelStore {
       refreshing: new Set(),
       presets: readPresetCache(),
       presetsLoaded: false,
-      presetUses: readPresetUses(readPageJson(FREQUENT_KEY)),
+      presetUses: readPageJson(FREQUENT_KEY, presetUses) ?? {},
     }
   }
 
