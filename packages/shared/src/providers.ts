@@ -70,3 +70,139 @@ export interface ProviderListAnswer {
   readonly kimiLegacy: boolean
   readonly safeStorageAvailable: boolean
 }
+
+/** What a switch of an agent's provider answers. `detail` is for the user, also after a failure. */
+export interface ProviderSwitchAnswer {
+  readonly ok: boolean
+  readonly detail: string
+  readonly cli?: CliKind
+  readonly status?: ProviderSwitchStatus
+  /** Whether the model answers, where that was asked for too. It never undoes the switch. */
+  readonly preflight?: {
+    readonly ok: boolean
+    readonly model?: string
+    readonly detail: string
+    /** The gateway's own trouble, likely over soon. */
+    readonly transient: boolean
+  }
+}
+
+/** One request of a connection test. The key stands nowhere in it. */
+export interface ProviderRequestAttempt {
+  readonly method: 'GET' | 'POST'
+  readonly url: string
+  /** null: no answer came. */
+  readonly status: number | null
+  readonly ms: number
+  readonly snippet?: string
+  readonly body?: string
+  readonly error?: string
+}
+
+export interface ModelProbeResult {
+  readonly url: string
+  readonly names: readonly string[]
+  readonly count: number
+  readonly sample: readonly string[]
+  readonly status: number | null
+  readonly error?: string
+}
+
+export interface ProviderTestResult {
+  readonly ok: boolean
+  readonly detail: string
+  readonly attempts: readonly ProviderRequestAttempt[]
+  readonly models?: ModelProbeResult
+  readonly transient?: boolean
+}
+
+export interface ModelListResult {
+  readonly ok: boolean
+  readonly models: readonly string[]
+  readonly via?: string
+  readonly error?: string
+}
+
+export interface BalanceResult {
+  readonly ok: boolean
+  /** For example ¥ 12.34. */
+  readonly text?: string
+  readonly via?: string
+  readonly error?: string
+  readonly tried?: readonly string[]
+}
+
+/** An entry that another tool has, without its key. */
+export interface CcSwitchCandidate {
+  readonly source: ProviderSource
+  readonly cli: CliKind
+  readonly name: string
+  readonly baseUrl: string
+  readonly model: string
+  readonly hasKey: boolean
+  readonly aliasCount: number
+  readonly ccSwitchCurrent: boolean
+  readonly notes?: string
+  readonly imported: boolean
+}
+
+export interface CcSwitchScan {
+  readonly available: boolean
+  /** Why the other tool's database can't be read. */
+  readonly code?: string
+  readonly reason?: string
+  readonly skipped: readonly { readonly name: string; readonly appType: string; readonly why: string }[]
+  readonly dismissed: readonly string[]
+  readonly candidates: readonly CcSwitchCandidate[]
+}
+
+/** What an agent's own files hold now and no entry has yet. */
+export interface LocalConfigCandidate {
+  readonly cli: CliKind
+  readonly key: string
+  readonly name: string
+  readonly baseUrl: string
+  readonly model: string
+  readonly hasKey: boolean
+  readonly aliasCount: number
+}
+
+export interface ProviderImportAnswer {
+  readonly ok: boolean
+  readonly error?: string
+  readonly reason?: string
+  readonly created: number
+  readonly kept: number
+  readonly skipped?: readonly unknown[]
+  readonly failed: readonly unknown[]
+}
+
+/** An agent's program, and the commands that install it. */
+export interface CliRuntime {
+  readonly cli: CliKind
+  readonly command: string
+  readonly pkg: string
+  readonly installCommand: string
+  /** Empty where no mirror is set. */
+  readonly mirrorInstallCommand: string
+  readonly mirrorConfigCommand: string
+  readonly configTarget: string
+  readonly installed: boolean
+  /** The file that was found. */
+  readonly via?: string
+}
+
+export interface NodeDownloadInfo {
+  readonly url: string
+  readonly source: 'lts-installer' | 'download-page'
+  readonly version?: string
+  readonly mirrorUrl?: string
+  readonly mirrorVersion?: string
+}
+
+export interface CliRuntimesAnswer {
+  readonly runtimes: readonly CliRuntime[]
+  readonly npmAvailable: boolean
+  readonly nodeDownload: NodeDownloadInfo | null
+  readonly error?: string
+}

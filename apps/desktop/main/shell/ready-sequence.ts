@@ -176,10 +176,13 @@ export async function runReadySequence(run: Run): Promise<App> {
     taskWindows: windows.taskHandlers,
     projects: projectHandlers,
     providers: providers.handlers,
+    plans: undefined,
+    providerTools: undefined,
     agentPrograms: undefined,
     attachments: attachments.handlers,
     reports: undefined,
     deployment: undefined,
+    updates: undefined,
   })
 
   // Everybody listens: now the outside may speak

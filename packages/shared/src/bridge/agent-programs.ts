@@ -1,6 +1,10 @@
-import { type LooseRecord, request } from './rows.ts'
+import type { CliRuntimesAnswer } from '../providers.ts'
+import { flag, maybe, record } from '../readers.ts'
+import { type Outcome, request } from './rows.ts'
 
 /** The agents' own programs: which are installed, and where to get them. */
 export const agentProgramRows = {
-  cliProviderRuntimes: request<LooseRecord>()(),
+  /** `refresh` looks again instead of answering what was found lately. */
+  cliProviderRuntimes: request<CliRuntimesAnswer>()(maybe(record({ refresh: maybe(flag) }))),
+  cliProviderOpenNodeDownload: request<Outcome & { readonly url?: string }>()(maybe(record({ mirror: maybe(flag) }))),
 }

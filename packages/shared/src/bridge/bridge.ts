@@ -5,7 +5,9 @@ import { attachmentRows } from './attachments.ts'
 import { attentionRows } from './attention.ts'
 import { deploymentRows } from './deployment.ts'
 import { phoneAppRows } from './phone-app.ts'
+import { planRows } from './plans.ts'
 import { projectRows } from './projects.ts'
+import { providerToolRows } from './provider-tools.ts'
 import { providerRows } from './providers.ts'
 import { reportRows } from './reports.ts'
 import type { BridgeRow, EventRow, MessageRow, PageSide, RequestRow } from './rows.ts'
@@ -13,6 +15,7 @@ import { settingRows } from './settings.ts'
 import { taskWindowRows } from './task-windows.ts'
 import { taskRows } from './tasks.ts'
 import { terminalRows } from './terminals.ts'
+import { updateRows } from './updates.ts'
 import { windowRows } from './windows.ts'
 
 /**
@@ -30,11 +33,14 @@ export const bridgeFamilies = {
   tasks: taskRows,
   taskWindows: taskWindowRows,
   projects: projectRows,
+  plans: planRows,
   providers: providerRows,
+  providerTools: providerToolRows,
   agentPrograms: agentProgramRows,
   attachments: attachmentRows,
   reports: reportRows,
   deployment: deploymentRows,
+  updates: updateRows,
 }
 
 export type BridgeFamilies = typeof bridgeFamilies

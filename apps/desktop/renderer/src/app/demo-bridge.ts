@@ -1,6 +1,7 @@
 import {
   type AnswerOf,
   bridgeTable,
+  CLI_KINDS,
   type EventMethod,
   type PageBridge,
   type RequestMethod,
@@ -90,7 +91,18 @@ function demoAnswers(scene: URLSearchParams): Answers {
     presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
     cliProviderList: () => demoProviders,
     cliProviderRuntimes: () => ({
-      runtimes: ['claude', 'codex', 'kimi'].map((command) => ({ command, installed: true })),
+      runtimes: CLI_KINDS.map((cli) => ({
+        cli,
+        command: cli,
+        pkg: cli,
+        installCommand: `npm install -g ${cli}`,
+        mirrorInstallCommand: '',
+        mirrorConfigCommand: '',
+        configTarget: `~/.${cli}`,
+        installed: cli !== 'gemini',
+      })),
+      npmAvailable: true,
+      nodeDownload: null,
     }),
     projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
 

@@ -29,7 +29,11 @@ export function TaskCalendar(props: TaskCalendarProps) {
   }
   const [rounds, setRounds] = useState<RoundsByDay>()
   const [counts] = useState(
-    () => new RoundCounts((days, from) => callBridge('reportRoundCountsByDay', days, from && { ...from }), setRounds),
+    () =>
+      new RoundCounts(
+        async (days, from) => (await callBridge('reportRoundCountsByDay', days, from && { ...from })) ?? undefined,
+        setRounds,
+      ),
   )
   useEffect(() => {
     if (open) void counts.want(daysSince(month, Date.now()), scope)

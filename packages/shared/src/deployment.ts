@@ -1,0 +1,216 @@
+import {
+  amount,
+  amountOrZero,
+  filledText,
+  flag,
+  listOf,
+  maybe,
+  oneOf,
+  openRecord,
+  otherwise,
+  type ReadBy,
+  record,
+  text,
+  textOrEmpty,
+} from './readers.ts'
+
+export const serverTestResult = record({
+  ok: flag,
+  ms: amountOrZero,
+  at: amountOrZero,
+  error: maybe(text),
+})
+export type ServerTestResult = ReadBy<typeof serverTestResult>
+
+/** One SSH login. */
+export const deployServer = openRecord({
+  id: filledText,
+  name: textOrEmpty,
+  host: textOrEmpty,
+  port: otherwise(amount, 22),
+  user: otherwise(text, 'root'),
+  authType: otherwise(oneOf('password', 'key'), 'password'),
+  passwordSet: maybe(flag),
+  /** As `safeEncrypt` made it; the password itself is in no record. */
+  sshPasswordEnc: maybe(text),
+  keyPath: maybe(text),
+  passphraseSet: maybe(flag),
+  from: otherwise(oneOf('manual', 'ssh-preset'), 'manual'),
+  lastTest: maybe(serverTestResult),
+  updatedAt: amountOrZero,
+})
+export type DeployServer = ReadBy<typeof deployServer>
+
+export const deployStepKind = oneOf('backup', 'upload', 'update', 'restart', 'health', 'gc', 'custom')
+export type DeployStepKind = ReadBy<typeof deployStepKind>
+
+/** The form of a step card. Which fields count depends on the card's kind. */
+export const deployStepParams = record({
+  /** `upload`: where the build goes. */
+  dest: maybe(text),
+  /** `backup` */
+  srcDir: maybe(text),
+  backupRoot: maybe(text),
+  mode: maybe(oneOf('move', 'copy', 'count', 'days')),
+  scope: maybe(oneOf('all', 'files')),
+  files: maybe(text),
+  prefix: maybe(text),
+  remark: maybe(text),
+  note: maybe(text),
+  /** `update`, `restart`: one command a line, run in `dir`. */
+  dir: maybe(text),
+  cmdsText: maybe(text),
+  waitSec: maybe(amount),
+  /** `health` */
+  url: maybe(text),
+  expect: maybe(text),
+  /** `gc` */
+  root: maybe(text),
+  count: maybe(amount),
+  days: maybe(amount),
+})
+export type DeployStepParams = ReadBy<typeof deployStepParams>
+
+/** One step card: commands that run on the server one by one. */
+export const deployStep = openRecord({
+  id: filledText,
+  kind: otherwise(deployStepKind, 'custom'),
+  name: textOrEmpty,
+  /** Empty for an upload. */
+  commands: otherwise(listOf(text), []),
+  /** Each belongs to the command at its place; the list may be shorter. */
+  notes: otherwise(listOf(textOrEmpty), []),
+  params: maybe(deployStepParams),
+  uploadPath: maybe(text),
+  /** How long a service may take to come up. */
+  waitSec: maybe(amount),
+})
+export type DeployStep = ReadBy<typeof deployStep>
+
+/** What is published, and where and how. */
+export const deployTarget = openRecord({
+  id: filledText,
+  name: textOrEmpty,
+  /** Empty, or of a server that is gone: there is none. */
+  serverId: textOrEmpty,
+  source: otherwise(oneOf('local', 'none', 'git'), 'local'),
+  group: maybe(text),
+  gitPullCmd: maybe(text),
+  gitBuildCmd: maybe(text),
+  flowOrder: otherwise(listOf(text), []),
+  localBuildCmd: maybe(text),
+  /** The project's folder on this computer. */
+  localArtifactDir: maybe(text),
+  uploadBind: maybe(text),
+  uploadPath: maybe(text),
+  /** The folder of the service on the server. */
+  remoteDir: textOrEmpty,
+  backupRoot: maybe(text),
+  keepVersions: maybe(amount),
+  keepDays: maybe(amount),
+  trusted: otherwise(flag, false),
+  verifiedAt: maybe(amount),
+  /** Half filled in: can't be published. */
+  draft: maybe(flag),
+  steps: otherwise(listOf(deployStep), []),
+  updatedAt: amountOrZero,
+})
+export type DeployTarget = ReadBy<typeof deployTarget>
+
+/** How a run is undone. */
+export const deployBackup = record({ root: maybe(text), restores: otherwise(listOf(text), []) })
+export type DeployBackup = ReadBy<typeof deployBackup>
+
+export const deployRunStep = record({
+  key: text,
+  label: textOrEmpty,
+  status: otherwise(oneOf('pending', 'running', 'ok', 'fail'), 'pending'),
+  lines: otherwise(listOf(text), []),
+  ms: maybe(amount),
+})
+export type DeployRunStep = ReadBy<typeof deployRunStep>
+
+/** A successful publish, or a return to an earlier one. */
+export const deployVersion = openRecord({
+  id: filledText,
+  /** Unlike the id it never repeats, and it stays when a version becomes the current one again. */
+  key: maybe(text),
+  /** The key of the version that this one took the place of. */
+  replacedKey: maybe(text),
+  targetId: textOrEmpty,
+  at: amountOrZero,
+  note: textOrEmpty,
+  via: otherwise(oneOf('git', 'local', 'manual'), 'local'),
+  ok: otherwise(flag, true),
+  steps: otherwise(listOf(deployRunStep), []),
+  backup: maybe(deployBackup),
+})
+export type DeployVersion = ReadBy<typeof deployVersion>
+
+/** What the phone may see and start. The versions stay with the pages. */
+export const deployState = record({
+  servers: otherwise(listOf(deployServer), []),
+  targets: otherwise(listOf(deployTarget), []),
+})
+export type DeployState = ReadBy<typeof deployState>
+
+export interface DeployQuestion {
+  readonly qid: string
+  readonly text: string
+  readonly detail: string
+  readonly canSkip: boolean
+}
+
+/** What a run tells while it goes on. */
+export type DeployProgressEvent = { readonly targetId?: string } & (
+  | { readonly type: 'plan'; readonly steps: readonly { readonly key: string; readonly label: string }[] }
+  | { readonly type: 'step'; readonly key: string; readonly status: 'running' | 'ok' | 'fail' }
+  | { readonly type: 'line'; readonly key: string; readonly line: string }
+  | ({ readonly type: 'question' } & DeployQuestion)
+  /** A corrected command worked. `stepId` is `build` for the command on this computer. */
+  | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
+  | { readonly type: 'done'; readonly ok: boolean; readonly error?: string; readonly backup?: DeployBackup }
+)
+
+export const deployAnswerAction = oneOf('retry', 'skip', 'abort')
+export interface DeployQuestionAnswer {
+  readonly action: ReadBy<typeof deployAnswerAction>
+  /** A corrected command, or a path. */
+  readonly input?: string
+}
+
+/** Commands with the reason for them. */
+export interface BuildCmdOption {
+  readonly cmd: string
+  readonly note: string
+}
+
+/** What kind of project a folder holds, and what its build makes. */
+export interface ProjectProfile {
+  readonly kind: 'frontend' | 'maven' | 'gradle' | 'python' | 'docker' | 'unknown'
+  readonly label: string
+  readonly buildCmd?: string
+  readonly buildCmdOptions?: readonly BuildCmdOption[]
+  readonly artifactKind: 'dir' | 'file' | 'unknown'
+  /** Relative to the project's folder. */
+  readonly artifactPath?: string
+  readonly artifactHint?: string
+  readonly evidence: readonly string[]
+  readonly scriptOptions?: readonly BuildCmdOption[]
+}
+
+export interface PlanReviewItem {
+  readonly ok: boolean
+  readonly text: string
+  readonly suggestion?: string
+  readonly commands?: readonly string[]
+}
+
+export interface RemoteDirListing {
+  readonly ok: boolean
+  readonly path?: string
+  readonly entries?: readonly { readonly name: string; readonly dir: boolean }[]
+  /** Given when the login's own folder was asked for. */
+  readonly home?: string
+  readonly error?: string
+}
