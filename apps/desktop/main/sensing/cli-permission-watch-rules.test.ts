@@ -84,6 +84,10 @@ test('a signature names the prompt, not its layout', () => {
 })
 
 test('the excerpt says what is asked, within 400 characters', () => {
-  expect(promptExcerpt(find(claude('rm a.txt'))!)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
-  expect(promptExcerpt(find(claude('x'.repeat(900)))!)).toHaveLength(400)
+  expect(promptExcerpt(find(claude('rm a.txt'))!, 80)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
+  const narrow = find(claude(`rm ${'x'.repeat(30)}\n${'x'.repeat(8)}.txt`))!
+  expect(promptExcerpt(narrow, 35)).toContain(`rm ${'x'.repeat(38)}.txt`)
+  // the agent names what its pane cuts off
+  expect(promptExcerpt(narrow, 35, 'approve Bash: rm -r a')).toMatch(/^Bash: rm -r a\nBash command/)
+  expect(promptExcerpt(find(claude('x'.repeat(900)))!, 80)).toHaveLength(400)
 })

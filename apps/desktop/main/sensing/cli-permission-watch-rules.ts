@@ -1,4 +1,10 @@
-import { type CliPermissionOption, cutText, type PromptCliKind } from '@kelvaron/shared'
+import {
+  type CliPermissionOption,
+  collapseSpace,
+  cutText,
+  type PromptCliKind,
+  stripControlSequences,
+} from '@kelvaron/shared'
 import { findInputBox, hasBusyHint, isBareShell } from './cli-screen-reading.ts'
 
 export interface PromptRule {
@@ -121,7 +127,7 @@ const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 const LAYOUT_LETTER = /[\s\u2500-\u257f]/
 /** What stands below a menu: the keys that it takes, and the status line of a program around the agent. */
-const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b/i
+const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b|^[↑↓]$/i
 const MULTIPLEXER_LINE = /^\[[^\]]+\]\s*\d+:/
 
 export interface PromptScope {
@@ -247,11 +253,18 @@ const EXCERPT_LENGTH = 400
 const EXCERPT_LINES = 8
 const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
 
-/** What the user has to know to decide. */
-export function promptExcerpt(hit: PromptHit): string {
+/**
+ * What the user has to know to decide. `wish`: what the agent says that it wants, where it says so. A narrow pane may show
+ * less of it, or only its end.
+ */
+export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): string {
   const start = dialogStart(hit)
-  const rows = start === undefined ? rowsAround(hit) : dialogRows(hit.lines.slice(start))
-  return cutText(rows.join('\n').trim(), EXCERPT_LENGTH) || '(权限确认)'
+  const shown = start === undefined ? rowsAround(hit) : dialogRows(joinBroken(hit.lines.slice(start), columns))
+  const wanted = stripControlSequences(wish)
+    .replace(/^approve /, '')
+    .trim()
+  const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
+  return cutText((isShown ? shown : [wanted, ...shown]).join('\n').trim(), EXCERPT_LENGTH) || '(权限确认)'
 }
 
 function dialogRows(lines: readonly string[]): string[] {
@@ -260,6 +273,18 @@ function dialogRows(lines: readonly string[]): string[] {
     .slice(0, menu < 0 ? undefined : menu)
     .map((line) => line.replace(BORDERS, ''))
     .filter((line) => line !== '' && !hasBusyHint([line]))
+}
+
+/** A word that is longer than its line goes on in the next one. */
+function joinBroken(lines: readonly string[], columns: number): string[] {
+  const joined: string[] = []
+  let isBroken = false
+  for (const line of lines) {
+    if (isBroken) joined.push(`${joined.pop()}${line.replace(BORDERS, '')}`)
+    else joined.push(line)
+    isBroken = /[^\s\u2500-\u257f]$/.test(line) && line.length >= columns - 1
+  }
+  return joined
 }
 
 function rowsAround({ lines, startRow }: PromptHit): string[] {

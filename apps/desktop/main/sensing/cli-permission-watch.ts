@@ -221,7 +221,7 @@ export class PromptWatch {
       sessionId: this.#sessionId,
       promptId,
       cliKind: cli,
-      promptText: promptExcerpt(hit),
+      promptText: promptExcerpt(hit, this.#screen.size.cols, this.#reports.message),
       options,
       notice: isNotice,
     })

@@ -29,6 +29,8 @@ export class AgentReports {
   /** When the last report came; 0 without one. */
   at = 0
   hasLeft = false
+  /** What the agent said with its last report, such as the command that it asks for. */
+  message = ''
 
   get word(): AgentWord | undefined {
     return [...this.#words.values()].includes('asking') ? 'asking' : this.#words.get('')
@@ -44,6 +46,7 @@ export class AgentReports {
     else if (state === 'clear') this.#words.delete(id)
     else return false
     this.hasLeft = state === 'clear' && id === ''
+    this.message = Buffer.from(field('msg'), 'base64').toString()
     this.at = now
     return true
   }
@@ -59,6 +62,7 @@ export class AgentReports {
   forget(): void {
     this.#words.clear()
     this.hasLeft = false
+    this.message = ''
     this.at = 0
   }
 }

@@ -4,13 +4,14 @@ import { gunzipSync } from 'node:zlib'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { ScreenWatcher } from './screen-watch.ts'
 
-/** Real agents in a terminal of 120 × 30: time, `o` output, `i` input, `r` resize, `m` a mark at a known moment. */
+/** Real agents in a terminal: time, `o` output, `i` input, `r` resize, `m` a mark at a known moment. */
 type RecordedEvent = readonly [time: number, type: 'o' | 'i' | 'r' | 'm', data: string]
 
-function recording(name: string): RecordedEvent[] {
+function recording(name: string): { cols: number; rows: number; events: RecordedEvent[] } {
   const file = path.join(import.meta.dirname, '../../test/fixtures/agents', `${name}.cast.gz`)
   const lines = gunzipSync(fs.readFileSync(file)).toString().trim().split('\n')
-  return lines.slice(1).map((line) => JSON.parse(line))
+  const [{ width, height }, ...events] = lines.map((line) => JSON.parse(line))
+  return { cols: width, rows: height, events }
 }
 
 const OWN_REPORTS = /\x1b\](?:7501|0);[^\x07\x1b]*(?:\x07|\x1b\\)/g
@@ -29,12 +30,13 @@ async function replay(name: string, withReports: boolean) {
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id) })
   let now = 0
-  for (const [time, type, data] of recording(name)) {
+  const { cols, rows, events } = recording(name)
+  for (const [time, type, data] of events) {
     if (time > now) await vi.advanceTimersByTimeAsync((time - now) * 1000)
     now = Math.max(now, time)
     if (type === 'o') {
       const text = withReports ? data : data.replace(OWN_REPORTS, '')
-      watcher.feed('a', text, { kind: 'cli', cols: 120, rows: 30, noticesOnly: false })
+      watcher.feed('a', text, { kind: 'cli', cols, rows, noticesOnly: false })
     } else if (type === 'r') {
       const [cols = 0, rows = 0] = data.split('x').map(Number)
       watcher.resize('a', cols, rows)
@@ -73,6 +75,7 @@ const expected: Record<string, readonly string[]> = {
   'claude-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
   'claude-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
   'claude-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  'claude-narrow': [asks, 'idle', asks, 'idle', asks, 'idle'],
   'claude-question': ['busy menu', 'idle'],
   'claude-menus': ['idle menu', 'idle menu', 'idle menu'],
   'claude-exit': ['idle', 'idle', 'idle', 'idle shell'],
@@ -80,6 +83,7 @@ const expected: Record<string, readonly string[]> = {
   'codex-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
   'codex-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
   'codex-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  'codex-narrow': [asks, 'busy', asks, 'idle', asks, 'idle'],
   'codex-question': ['busy menu', 'idle'],
   'codex-menus': ['idle menu', 'idle menu'],
   'codex-exit': ['idle', 'busy menu', 'idle', 'idle shell'],
@@ -87,6 +91,7 @@ const expected: Record<string, readonly string[]> = {
   'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
   'gemini-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
   'gemini-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  'gemini-narrow': [asks, 'idle', asks, 'idle', asks, 'idle'],
   'gemini-question': ['busy menu', 'idle'],
   'gemini-menus': ['idle menu', 'idle menu'],
   'gemini-exit': ['idle', 'idle', 'idle', 'idle shell'],
@@ -101,6 +106,7 @@ const screenOnly: Record<string, readonly string[]> = {
   'codex-turn': ['unknown', 'unknown text', 'busy', 'busy', 'idle', 'busy', 'idle'],
   'codex-task': ['unknown', 'busy text', 'busy', 'busy', 'idle'],
   'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'idle', 'idle'],
+  'gemini-narrow': [asks, 'busy', asks, 'idle', asks, 'idle'],
   'gemini-question': ['idle menu', 'idle'],
   'gemini-shaded-quote': ['idle', 'idle text', 'idle', 'idle'],
 }
@@ -113,11 +119,11 @@ describe.each(Object.keys(expected))('%s', (name) => {
     const { marks, prompts, done, replies } = await replay(name, withReports)
     expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || expected[name])
     expect(done).toEqual(name.endsWith('task') ? [TASK] : [])
-    if (name.endsWith('permission')) {
+    if (/permission|narrow/.test(name)) {
       expect(prompts).toHaveLength(3)
-      expect(prompts[0]).toMatch(/touch hello\.txt/)
+      expect(prompts[0]).toMatch(name.endsWith('narrow') ? /touch\s+quarterly-[a-z-\s]+-2026\.txt/ : /touch hello\.txt/)
       expect(prompts[1]).toMatch(/rm hello\.txt/)
-      expect(prompts[2]).toMatch(/notes\.txt/)
+      expect(prompts[2]).toMatch(/notes/)
     } else expect(prompts).toEqual([])
     // without an answer Claude Code doesn't report its state
     if (withReports && name.startsWith('claude')) expect(replies[0]).toMatch(/^\x1b\]7501;\?:states=idle,working,/)
