@@ -292,6 +292,41 @@ describe('the clipboard', () => {
     expect((await written()).join('')).toBe('看这张图 ')
   })
 
+  test('pasted text looks like the text around it, and so does what is typed next', async () => {
+    const style = 'color: #111; background: white; font: 40px serif; border: 2px solid red; padding: 9px'
+    await paste({
+      'text/html': `<div style="${style}">表头<span style="${style}">说明</span></div>`,
+      'text/plain': 'x',
+    })
+    await page.type('再写')
+    const looks = await page.evaluate(() => {
+      const box = document.querySelector('.compose .compose__text')
+      return [...(box?.querySelectorAll('*') ?? []), box].map((element) => {
+        const { color, fontSize, fontFamily, borderTopWidth } = getComputedStyle(element as Element)
+        const hasGround = element !== box && getComputedStyle(element as Element).backgroundColor !== 'rgba(0, 0, 0, 0)'
+        return [color, fontSize, fontFamily, borderTopWidth, hasGround].join()
+      })
+    })
+    expect(looks.length).toBeGreaterThan(2)
+    expect(new Set(looks).size).toBe(1)
+    expect((await written()).join('')).toBe('表头说明再写')
+  })
+
+  test('cells of a spreadsheet are text, although a picture of them comes along', async () => {
+    await page.evaluate(async (base64) => {
+      const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))
+      const entries = {
+        'text/plain': '姓名\t年龄',
+        'text/html': '<table><tr><td>姓名</td><td>年龄</td></tr></table>',
+        'image/png': new Blob([bytes], { type: 'image/png' }),
+      }
+      await navigator.clipboard.write([new ClipboardItem(entries)])
+    }, PICTURE)
+    await pressCommand('v', 'paste')
+    await page.until(() => document.querySelector('.compose .compose__text')?.textContent?.includes('年龄'))
+    expect((await written()).join('')).not.toContain('[')
+  })
+
   test('formatted text reads line by line, and what follows it is plain', async () => {
     const count = (await tasks()).length
     await paste({ 'text/html': 'a<div>b</div><div><br></div><ul><li>c</li><li><b>d</b></li></ul>', 'text/plain': 'x' })
@@ -300,6 +335,46 @@ describe('the clipboard', () => {
     await page.press('Enter')
     expect((await nextTask(count)).detail).toBe('a\nb\n\nc\nde')
   })
+})
+
+test('a picture stands where it was pasted, whatever is typed while it is being kept', async () => {
+  await page.evaluate(() => {
+    const read = FileReader.prototype.readAsDataURL
+    FileReader.prototype.readAsDataURL = function (file) {
+      FileReader.prototype.readAsDataURL = read
+      setTimeout(() => this.readAsDataURL(file), 500)
+    }
+  })
+  await page.type('看')
+  const pasted = pastePictures('a.png')
+  await page.until(() => document.querySelector('.compose [data-saving]') !== null)
+  await page.type('这里')
+  await pasted
+  expect((await written()).join('')).toBe('看[a.png]这里')
+  for (let step = 0; step < 2; step++) await page.press('Control+z')
+  expect((await written()).join('')).toBe('看')
+  await page.press('Control+y')
+  expect((await written()).join('')).toBe('看[a.png]')
+})
+
+test('whoever attaches too large a file is told that it does not go along', async () => {
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([new ArrayBuffer(50 * 1024 * 1024 + 1)], '录像.mp4'))
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  await page.until(() => document.querySelector('.toast')?.textContent?.includes('录像.mp4 超过 50 MB'))
+  expect((await written()).join('')).toBe('')
+})
+
+test('Home goes before a chip that begins the line', async () => {
+  await pastePictures('a.png')
+  await page.type('改好')
+  await page.press('Home')
+  await page.type('按')
+  expect((await written()).join('')).toBe('按[a.png]改好')
 })
 
 test('a file keeps the percent sign in its name', async () => {
@@ -318,7 +393,9 @@ test('a command goes to the agent and is no task; with a picture it is one', asy
   await page.press('Enter')
   await page.until(() => document.querySelector('.compose .compose__text')?.textContent === '')
   expect(await tasks()).toHaveLength(count)
-  await page.type('/compact ')
+  await page.press('Control+z')
+  expect(await written()).toEqual(['/compact'])
+  await page.type(' ')
   await pastePictures('a.png')
   await page.press('Enter')
   expect((await nextTask(count)).title).toBe('/compact')

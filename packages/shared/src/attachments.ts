@@ -3,6 +3,9 @@ import { flag, maybe, type ReadBy, record, text } from './readers.ts'
 /** Where pages find the attachments; a file's name follows. */
 export const ATTACHMENT_URL = 'kelvaron-file://attachments/'
 
+/** A larger file doesn't go along with a task. */
+export const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024
+
 export const attachmentInput = record({
   base64: text,
   mimeType: maybe(text),

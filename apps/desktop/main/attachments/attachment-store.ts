@@ -2,14 +2,19 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { ATTACHMENT_URL, type AttachmentInput, asText, messageOf, type SavedAttachment } from '@kelvaron/shared'
+import {
+  ATTACHMENT_URL,
+  type AttachmentInput,
+  asText,
+  MAX_ATTACHMENT_BYTES,
+  messageOf,
+  type SavedAttachment,
+} from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { extractAttachFileName, guessMime, newAttachmentName, sanitizeAttachmentName } from './attachment-names.ts'
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
 import type { OssUpload } from './oss-upload.ts'
-
-const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024
 
 export interface PhonePictureRequest {
   readonly name?: string

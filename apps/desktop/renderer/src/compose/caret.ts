@@ -43,6 +43,33 @@ export function rangeIn(root: Node): Range | undefined {
   return range && root.contains(range.commonAncestorContainer) ? range : undefined
 }
 
+/** Like the Home key, which would stop behind chips that begin the line. */
+export function goToStart(of: 'line' | 'document', isSelecting: boolean): void {
+  const selection = getSelection()
+  selection?.modify(isSelecting ? 'extend' : 'move', 'backward', `${of}boundary`)
+  while (selection?.focusNode) {
+    const chip = chipBefore(selection.focusNode, selection.focusOffset)
+    if (!chip?.parentNode) return
+    const place = [...chip.parentNode.childNodes].indexOf(chip)
+    if (isSelecting) selection.extend(chip.parentNode, place)
+    else selection.collapse(chip.parentNode, place)
+  }
+}
+
+/** The chip that the place touches, unless a line ends between them. */
+function chipBefore(node: Node, offset: number): HTMLElement | undefined {
+  const isText = node instanceof Text
+  if (isText && node.data.slice(0, offset).replaceAll(CARET_PLACE, '') !== '') return undefined
+  let before = isText ? node.previousSibling : (node.childNodes[offset - 1] ?? null)
+  while (before instanceof Text && before.data.replaceAll(CARET_PLACE, '') === '') before = before.previousSibling
+  if (!(before instanceof HTMLElement && before.matches('.token'))) return undefined
+  const next = document.createRange()
+  next.setStart(node, offset)
+  next.setEnd(node, isText ? Math.min(offset + 1, node.length) : offset)
+  const { top, height } = next.getBoundingClientRect()
+  return height > 0 && top >= before.getBoundingClientRect().bottom ? undefined : before
+}
+
 const BLOCKS = 'div, p, li, blockquote, pre, h1, h2, h3, h4, h5, h6, section, article'
 const INLINE = 'b, strong, i, em, u, s, strike, del, ins, mark, font, span, a, code, sub, sup'
 

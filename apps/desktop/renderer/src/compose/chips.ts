@@ -26,6 +26,24 @@ export function makeInlineImageChip({ name, fileUrl, filePath }: TaskImageRef): 
   return chip
 }
 
+/** Stands for a file until it is kept. */
+export function makeSavingChip(name: string, savingId: string): HTMLElement {
+  const chip = makeChip(`token--${fileKindOf(name)}`, '正在保存附件…')
+  chip.dataset.saving = savingId
+  chip.append(makePart('token__busy'), makePart('cut', name))
+  return chip
+}
+
+/** The chip stays the same element, and so the caret stays behind it. */
+export function finishSavingChip(chip: HTMLElement, image: TaskImageRef): void {
+  const finished = makeInlineImageChip(image)
+  delete chip.dataset.saving
+  Object.assign(chip.dataset, finished.dataset)
+  chip.className = finished.className
+  chip.title = finished.title
+  chip.replaceChildren(...finished.childNodes)
+}
+
 export function makePasteChip(text: string): HTMLElement {
   const count = pasteCount(text)
   const chip = makeChip('token--paste', `已粘贴 ${count} · 点击查看全文`)

@@ -1,6 +1,16 @@
-import { ATTACHMENT_URL, oneOf, readJson, record, type TaskImageRef, type TaskQuote, taskQuote } from '@kelvaron/shared'
+import {
+  ATTACHMENT_URL,
+  MAX_ATTACHMENT_BYTES,
+  oneOf,
+  readJson,
+  record,
+  type TaskImageRef,
+  type TaskQuote,
+  taskQuote,
+} from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { escapeMarkup } from '../base/mini-markdown.ts'
+import { showToast } from '../widgets/toasts.ts'
 import { IMAGE_SIGN, QUOTE_SIGN } from './chips.ts'
 import { readArea } from './read-area.ts'
 import { type ComposeContent, type ComposeSegment, composeContent } from './segments.ts'
@@ -99,8 +109,19 @@ export function filesOf(data: DataTransfer): File[] {
   return [...data.items].flatMap((item) => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
 }
 
-/** Keeps the file as an attachment. Nothing when that failed. */
+/** Spreadsheets copy a picture of their cells along with the text. A copied file also comes with a text: its own name. */
+export function isPictureOfText(data: DataTransfer, files: readonly File[]): boolean {
+  const text = data.getData('text/plain')
+  return text.trim() !== '' && files.every(({ type, name }) => type.startsWith('image/') && !text.includes(name))
+}
+
+/** Keeps the file as an attachment. When that fails, the user hears of it and nothing is answered. */
 export async function saveFile(file: File): Promise<TaskImageRef | undefined> {
+  const name = file.name || '附件'
+  if (file.size > MAX_ATTACHMENT_BYTES) {
+    showToast(`${name} 超过 ${MAX_ATTACHMENT_BYTES / 1024 / 1024} MB，没有附上`, 'bad')
+    return undefined
+  }
   const base64 = await readBase64(file)
   const answer = base64
     ? await callBridge('saveAttachment', {
@@ -111,6 +132,7 @@ export async function saveFile(file: File): Promise<TaskImageRef | undefined> {
       })
     : undefined
   if (answer?.fileName) return { name: answer.fileName, fileUrl: answer.url, filePath: answer.filePath }
+  showToast(`${name} 没有附上：读取或保存失败`, 'bad')
   void callBridge('debugLog', `[taskq-file] paste save failed: ${file.name}`)
   return undefined
 }

@@ -74,12 +74,15 @@ export class Composer {
     if (!canSend(content)) return
     hideImagePreview()
     this.#onItsWay = [...this.#onItsWay, content]
-    this.#area.reset(NO_CONTENT)
+    // A text that only looked like a command would otherwise be gone.
+    if (slashCommandOf(content)) this.#area.clear()
+    else this.#area.reset(NO_CONTENT)
     this.#delivery = this.#delivery.then(async () => {
       const isDelivered = await this.#deliver(content)
       this.#onItsWay = this.#onItsWay.filter((sent) => sent !== content)
       if (isDelivered) this.#keep()
       else {
+        await this.#area.filesSaved()
         this.#area.replace(joinContents(content, this.#area.read()))
         showToast('没有发送成功，内容已放回输入框', 'bad')
       }
@@ -126,6 +129,7 @@ export class Composer {
     this.#search = this.#search.then(async () => {
       if (this.#onItsWay.length > 0 || canSend(this.#area.read())) return
       const draft = await takeLeftDraft(this.#sessionId, this.#place)
+      await this.#area.filesSaved()
       // It goes before whatever was typed since.
       if (draft) this.#area.reset(joinContents(contentOfDraft(draft), this.#area.read()))
     })

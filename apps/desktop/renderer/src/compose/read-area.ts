@@ -24,7 +24,8 @@ export function readArea(
     if (!atLineStart) add({ t: 'text', s: '\n' })
   }
   const readChip = (element: HTMLElement): boolean => {
-    const { imgName, imgUrl = '', imgPath = '', pasteText, quoteId } = element.dataset
+    const { imgName, imgUrl = '', imgPath = '', pasteText, quoteId, saving } = element.dataset
+    if (saving) return true
     if (imgName) {
       add({ t: 'img', name: imgName })
       images.push({ name: imgName, fileUrl: imgUrl, filePath: imgPath })

@@ -1,7 +1,8 @@
-import type { TaskQuote } from '@kelvaron/shared'
+import type { TaskImageRef, TaskQuote } from '@kelvaron/shared'
 import {
   CARET_PLACE,
   type CaretPath,
+  goToStart,
   leaveFormatting,
   putCaret,
   putCaretAfter,
@@ -10,11 +11,11 @@ import {
   readCaret,
   restoreCaret,
 } from './caret.ts'
-import { makeInlineImageChip, makePasteChip, makeQuoteChip } from './chips.ts'
-import { filesOf, isLongPaste, readClipboard, saveFile, writeClipboard } from './clipboard.ts'
+import { finishSavingChip, makeInlineImageChip, makePasteChip, makeQuoteChip, makeSavingChip } from './chips.ts'
+import { filesOf, isLongPaste, isPictureOfText, readClipboard, saveFile, writeClipboard } from './clipboard.ts'
 import { ComposeHistory, type EditKind, editKindOf } from './history.ts'
 import { readArea } from './read-area.ts'
-import type { ComposeContent, ComposeSegment } from './segments.ts'
+import { type ComposeContent, type ComposeSegment, NO_CONTENT } from './segments.ts'
 
 interface RichAreaOptions {
   /** Only attachments become chips: no quotes, and a long pasted text stays text. */
@@ -39,6 +40,8 @@ export class RichArea {
   readonly #listening = new AbortController()
   /** A quote chip carries only its task's id. */
   readonly #quotes = new Map<string, TaskQuote>()
+  /** What became of pasted files, by the ids of their chips. Steps to go back to may still hold the unfinished chip. */
+  readonly #saved = new Map<string, TaskImageRef | undefined>()
   #history: ComposeHistory<Snapshot>
   #saving: Promise<void> = Promise.resolve()
 
@@ -83,6 +86,13 @@ export class RichArea {
     if (document.activeElement === this.#root) putCaretAtEnd(this.#root)
     this.#history = new ComposeHistory(this.#snapshot())
     this.#changed()
+  }
+
+  /** Empties the area. The text that stood there is the one step to go back to. */
+  clear(): void {
+    this.#history = new ComposeHistory(this.#snapshot())
+    this.#fill(NO_CONTENT)
+    this.#changed('other')
   }
 
   /** Replaces everything, as one step that can be undone. */
@@ -203,6 +213,7 @@ export class RichArea {
     this.#root.replaceChildren(snapshot.nodes.cloneNode(true))
     this.#root.focus()
     restoreCaret(this.#root, snapshot.caret)
+    this.#finishChips()
     this.#changed()
   }
 
@@ -234,6 +245,10 @@ export class RichArea {
 
   #onKeyDown(event: KeyboardEvent): void {
     const key = event.key.toLowerCase()
+    if (key === 'home' && !event.altKey && !event.metaKey) {
+      event.preventDefault()
+      goToStart(event.ctrlKey ? 'document' : 'line', event.shiftKey)
+    }
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.isComposing || (key !== 'z' && key !== 'y')) return
     event.preventDefault()
     this.#travel(key === 'z' && !event.shiftKey ? this.#history.undo() : this.#history.redo())
@@ -260,19 +275,36 @@ export class RichArea {
   #takeIn(event: Event, data: DataTransfer | null): void {
     if (!data) return
     const content = readClipboard(data, (id) => this.#quotes.get(id))
-    const files = filesOf(data)
+    const copied = filesOf(data)
+    const files = event.type === 'paste' && isPictureOfText(data, copied) ? [] : copied
     const text = data.getData('text/plain')
     if (content) this.insert(content)
-    else if (files.length > 0) this.#saving = this.#saving.then(() => this.#insertFiles(files))
+    else if (files.length > 0) this.#insertFiles(files)
     else if (isLongPaste(text) && !this.#options.imagesOnly) this.#insertChip(makePasteChip(text), ' ')
     else return
     event.preventDefault()
   }
 
-  async #insertFiles(files: readonly File[]): Promise<void> {
+  /** Their chips stand at once where they were pasted, whatever is typed until the files are kept. */
+  #insertFiles(files: readonly File[]): void {
     for (const file of files) {
-      const image = await saveFile(file)
-      if (image) this.#insertChip(makeInlineImageChip(image), CARET_PLACE)
+      const savingId = crypto.randomUUID()
+      this.#insertChip(makeSavingChip(file.name, savingId), CARET_PLACE)
+      this.#saving = this.#saving.then(async () => {
+        this.#saved.set(savingId, await saveFile(file))
+        this.#finishChips()
+        this.#changed()
+      })
+    }
+  }
+
+  #finishChips(): void {
+    for (const chip of this.#root.querySelectorAll<HTMLElement>('[data-saving]')) {
+      const savingId = chip.dataset.saving ?? ''
+      if (!this.#saved.has(savingId)) continue
+      const image = this.#saved.get(savingId)
+      if (image) finishSavingChip(chip, image)
+      else chip.remove()
     }
   }
 
