@@ -88,7 +88,7 @@ export class ReportRecords {
   }
 
   close(): void {
-    this.#database.close()
+    if (this.#database.isOpen) this.#database.close()
   }
 
   find(user: string, sessionId: string): ReportRecord | undefined {
