@@ -2,6 +2,9 @@ import { cutText, TASK_DONE_PREFIX, type TaskItem, type TaskQuote, withoutMarker
 
 type PromptTask = Pick<TaskItem, 'id' | 'title' | 'detail' | 'parts' | 'images' | 'sourceFile' | 'quote' | 'resumedAt'>
 
+const FIRST_LINE = '请完成以下任务：'
+const LAST_WORDS = '同一行后面再跟一句话结果摘要。'
+
 /**
  * What the agent is given for a task. It names the completion marker's two halves apart: the agent's terminal shows this
  * text again, and a joined marker there would end the task before it began.
@@ -9,16 +12,29 @@ type PromptTask = Pick<TaskItem, 'id' | 'title' | 'detail' | 'parts' | 'images' 
 export function buildTaskPrompt(task: PromptTask): string {
   const interleaved = interleaveImages(task)
   const lines = [
-    '请完成以下任务：',
+    FIRST_LINE,
     `【任务内容】${interleaved ?? plainContent(task)}`,
     task.resumedAt &&
       '【继续上次执行】这个任务之前执行到一半被中断了（超时、手动停止或终端中断）。请先检查代码和对话已经进行到哪一步，从中断的地方接着做。已经完成的改动不要重做，也不要从头开始。',
     task.quote && quoteBlock(task.quote),
     task.sourceFile && `\n【来源文件】${task.sourceFile}`,
     task.images?.length && referenceBlock(task.images, interleaved !== undefined),
-    `完成全部后，在最后单独输出一行完成标记：前缀 ${TASK_DONE_PREFIX} 紧接本任务ID（${task.id}），两者直接拼接、中间无空格无引号，同一行后面再跟一句话结果摘要。`,
+    `完成全部后，在最后单独输出一行完成标记：前缀 ${TASK_DONE_PREFIX} 紧接本任务ID（${task.id}），两者直接拼接、中间无空格无引号，${LAST_WORDS}`,
   ]
   return withoutControls(lines.filter(Boolean).join('\n'))
+}
+
+export function isPromptOf(taskId: string, prompt: string): boolean {
+  return prompt.startsWith(FIRST_LINE) && prompt.includes(`（${taskId}）`)
+}
+
+/** Wherever the terminal has broken its lines, and with the edge that some agents draw below a message. */
+const LAST_WORDS_ON_SCREEN = new RegExp(`${[...LAST_WORDS].join('\\s*')}\\s*[─▀]*`, 'g')
+
+/** What stands below the last task's prompt. */
+export function textBelowPrompt(screen: string): string {
+  const prompt = [...screen.matchAll(LAST_WORDS_ON_SCREEN)].at(-1)
+  return prompt ? screen.slice(prompt.index + prompt[0].length) : screen
 }
 
 /** Control characters in a title or a quoted output would leave the paste and act as keys. */

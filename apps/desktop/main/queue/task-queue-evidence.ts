@@ -1,21 +1,27 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { markedTaskIds, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { asText, markedTaskIds, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { findInputTop } from '../sensing/cli-screen-reading.ts'
+import { isPromptOf, textBelowPrompt } from './task-prompt.ts'
 import { capResultDetail, isExecuting, isWaiting } from './task-queue-rules.ts'
 
 /** The end of an agent's turn, as its hook wrote it down. */
 export interface AgentStop {
   readonly at: number
   readonly text: string
+  /** What the turn answered, where the agent says it. */
+  readonly prompt?: string
 }
 
 export interface SpoolScan {
+  /** Turns of agents that report nothing but their user's. */
   readonly stops: readonly AgentStop[]
+  readonly turns: readonly AgentStop[]
   /** The last turn that closed with the marker of a task, by the task's id. */
   readonly evidence: ReadonlyMap<string, AgentStop>
 }
 
-const NOTHING: SpoolScan = { stops: [], evidence: new Map() }
+const NOTHING: SpoolScan = { stops: [], turns: [], evidence: new Map() }
 
 /** What earlier versions wrote as the result of typed instructions. */
 const LEGACY_CLI_HINT = '在终端里直接输入执行（未走队列）'
@@ -32,15 +38,17 @@ export function scanSpool(spoolFolder: string, sessionId: string): SpoolScan {
     return NOTHING
   }
   const stops: AgentStop[] = []
+  const turns: AgentStop[] = []
   const evidence = new Map<string, AgentStop>()
   for (const line of text.split('\n')) {
     if (!line.includes(TASK_DONE_PREFIX) && !line.includes('"Stop"')) continue
     const turn = readTurnEnd(line)
     if (!turn) continue
+    turns.push(turn.stop)
     if (turn.isStop) stops.push(turn.stop)
     for (const taskId of markedTaskIds(turn.stop.text)) evidence.set(taskId, turn.stop)
   }
-  return { stops, evidence }
+  return { stops, turns, evidence }
 }
 
 /** Codex reports its turns in a form of its own; its answers prove finished tasks just as well. */
@@ -51,10 +59,9 @@ function readTurnEnd(line: string): { isStop: boolean; stop: AgentStop } | undef
     const isCodexTurn = event?.hook_event_name === 'CodexNotify' && event.type === 'agent-turn-complete'
     if (!event || !(isStop || isCodexTurn)) return undefined
     const text = event[isStop ? 'last_assistant_message' : 'last-assistant-message']
-    return {
-      isStop,
-      stop: { at: typeof event._at === 'number' ? event._at : 0, text: typeof text === 'string' ? text : '' },
-    }
+    const prompts = event['input-messages']
+    const stop = { at: typeof event._at === 'number' ? event._at : 0, text: asText(text) }
+    return { isStop, stop: isStop ? stop : { ...stop, prompt: Array.isArray(prompts) ? asText(prompts.at(-1)) : '' } }
   } catch {
     // a line that is still being written, or a broken one
     return undefined
@@ -65,6 +72,27 @@ function readTurnEnd(line: string): { isStop: boolean; stop: AgentStop } | undef
 export function answerOf(task: TaskItem, scan: SpoolScan): AgentStop | undefined {
   const stop = scan.evidence.get(task.id)
   return stop && !(task.startedAt && stop.at < task.startedAt) ? stop : undefined
+}
+
+/**
+ * The last answer since the task began, when the agent has forgotten the marker. Codex also reports the turns in which it
+ * makes up titles; their prompts only quote the task's.
+ */
+export function unmarkedAnswerOf(task: TaskItem, { turns }: SpoolScan): AgentStop | undefined {
+  const since = task.startedAt ?? 0
+  return turns.findLast(
+    (turn) =>
+      turn.at >= since &&
+      turn.text.trim() !== '' &&
+      !stopBelongsToOtherTask(turn, task.id) &&
+      (turn.prompt === undefined || isPromptOf(task.id, turn.prompt)),
+  )
+}
+
+/** For agents that report nothing: what stands between the task's prompt and the input box. */
+export function answerOnScreen(screen: string): string {
+  const lines = screen.split('\n')
+  return textBelowPrompt(lines.slice(0, findInputTop(lines)).join('\n'))
 }
 
 /** Settles what a queue left open from the event file of the terminal it ran in. */

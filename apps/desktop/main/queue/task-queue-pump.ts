@@ -11,7 +11,7 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking } from './agent-presence.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
-import { answerOf, scanSpool } from './task-queue-evidence.ts'
+import { answerOf, answerOnScreen, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
 import {
@@ -277,12 +277,14 @@ export class TaskPump {
 
   /** The agent's own last message; what stands on its screen where it doesn't report any. */
   #answer(sessionId: string, task: TaskItem): { text: string; source: string; isMarked: boolean } {
-    const reported = answerOf(task, scanSpool(this.#table.spoolFolder, sessionId))
-    const tail = this.#sensing.getCliOutputTail(sessionId, 200, 8000)
-    const isMarked = Boolean(reported) || markedTaskIds(tail).includes(task.id)
-    return reported?.text.trim()
+    const scan = scanSpool(this.#table.spoolFolder, sessionId)
+    const marked = answerOf(task, scan)
+    const screen = this.#sensing.getCliOutputTail(sessionId, 200, 8000)
+    const isMarked = Boolean(marked) || markedTaskIds(screen).includes(task.id)
+    const reported = marked?.text.trim() ? marked : unmarkedAnswerOf(task, scan)
+    return reported
       ? { text: reported.text, source: 'CLI Stop 事件', isMarked }
-      : { text: tail, source: '屏幕尾部', isMarked }
+      : { text: answerOnScreen(screen), source: '屏幕尾部', isMarked }
   }
 
   #reportDone(sessionId: string, task: TaskItem, remaining: number): void {

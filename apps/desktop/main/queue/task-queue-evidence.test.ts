@@ -1,0 +1,51 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { gunzipSync } from 'node:zlib'
+import type { TaskItem } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ScreenModel } from '../sensing/cli-screen.ts'
+import { buildTaskPrompt } from './task-prompt.ts'
+import { answerOnScreen, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'evidence-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const task: TaskItem = {
+  ...{ id: 't_abc_1', title: 'fix it', detail: '', origin: 'manual' },
+  ...{ status: 'executing', order: 0, createdAt: 0, startedAt: 100 },
+}
+const prompt = buildTaskPrompt(task)
+const claude = (_at: number, text: string) => ({ hook_event_name: 'Stop', last_assistant_message: text, _at })
+const codex = (_at: number, message: string, text: string) => ({
+  ...{ hook_event_name: 'CodexNotify', type: 'agent-turn-complete', _at },
+  ...{ 'input-messages': [message], 'last-assistant-message': text },
+})
+
+test.each([
+  ['Claude Code', [claude(90, 'earlier'), claude(110, 'which file?'), claude(120, 'fixed')], 'fixed'],
+  ['Claude Code after another task', [claude(110, 'TASK_DONE_t_other_1 ok')], undefined],
+  ['Codex', [codex(110, prompt, 'fixed'), codex(111, `Generate a title.\n\n${prompt}`, '{"title":"Fix"}')], 'fixed'],
+])('%s: the answer to a task is known without its marker', (_, events, expected) => {
+  writeFileSync(join(folder, 'spool-tsh_a.jsonl'), events.map((event) => `${JSON.stringify(event)}\n`).join(''))
+  expect(unmarkedAnswerOf(task, scanSpool(folder, 'tsh_a'))?.text).toBe(expected)
+})
+
+test('of an agent that reports nothing, the screen has the answer between prompt and input box', async () => {
+  const file = join(import.meta.dirname, '../../test/fixtures/agents/gemini-task.cast.gz')
+  const events: [number, string, string][] = gunzipSync(readFileSync(file))
+    .toString()
+    .trim()
+    .split('\n')
+    .slice(1)
+    .map((line) => JSON.parse(line))
+  const screen = new ScreenModel({ cols: 120, rows: 30 })
+  for (const [, type, data] of events) if (type === 'o') screen.feed(data)
+  await expect
+    .poll(() => answerOnScreen(screen.tail(200).join('\n')).trim())
+    .toMatch(/^✦ This is a scripted answer\.[^\n]*\n\s*TASK_DONE_t_mujxkbut_vgnvcc everything asked for is done/)
+  screen.dispose()
+})
