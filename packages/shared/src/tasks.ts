@@ -75,6 +75,11 @@ export const taskItem = openRecord({
 })
 export type TaskItem = ReadBy<typeof taskItem>
 
+/** An instruction typed straight into an agent that still works on it. Of one from an earlier run nobody knows the end. */
+export function isTypedAtWork({ status, finishedAt, anchorStale }: TaskItem): boolean {
+  return status === 'logged' && !finishedAt && !anchorStale
+}
+
 export const taskQueueState = openRecord({
   sessionId: filledText,
   items: listOf(taskItem),

@@ -151,10 +151,11 @@ function settleTyped(task: TaskItem, items: readonly TaskItem[], scan: SpoolScan
   const own = findCliLogStop(task, items, scan.stops, Number.POSITIVE_INFINITY)
   if (own?.text.trim()) {
     const resultDetail = capResultDetail(own.text)
-    if (resultDetail === task.resultDetail) return task
+    const finishedAt = task.finishedAt ?? own.at
+    if (resultDetail === task.resultDetail) return { ...task, finishedAt }
     const action = task.resultDetail ? '纠正' : '回填'
     console.log(`[TaskQueue] ${action}手敲指令输出：${task.id}（会话 ${sessionId}，取自窗口内第一轮 Stop）`)
-    return { ...task, resultDetail }
+    return { ...task, resultDetail, finishedAt }
   }
   const isForeign = scan.stops.some(
     (stop) => stopBelongsToOtherTask(stop, task.id) && capResultDetail(stop.text) === task.resultDetail,

@@ -49,6 +49,24 @@ describe('feeding', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
+  test('an instruction typed into the agent ends when its work does, and at once when it needs none', async () => {
+    const { queue, terminal, endRound } = started()
+    const times = () => {
+      const { startedAt = 0, finishedAt } = queue.taskQueueGet(T).items.at(-1)!
+      return finishedAt && finishedAt - startedAt
+    }
+    terminal(T, { agent: 'busy' })
+    queue.taskQueueLogCliInstruction(T, 'explain this')
+    await vi.advanceTimersByTimeAsync(12_000)
+    expect(times()).toBeUndefined()
+    endRound(T)
+    expect(times()).toBe(12_000)
+    terminal(T, { agent: 'idle' })
+    queue.taskQueueLogCliInstruction(T, '/clear')
+    await vi.advanceTimersByTimeAsync(6000)
+    expect(times()).toBe(0)
+  })
+
   test('publishes an added task before the queue runs', () => {
     const { published } = started('a')
     expect(published.map((state) => `${state.status} ${statuses(state)}`)).toEqual([

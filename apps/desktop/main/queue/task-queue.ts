@@ -60,7 +60,7 @@ export class TaskQueue {
     this.#pump = new TaskPump(this.#table, terminals, sensing, clock, (sessionId, task, remaining) =>
       this.#handlers?.onTaskDone?.(sessionId, task, remaining),
     )
-    this.#typed = new TypedInstructions(this.#table, clock)
+    this.#typed = new TypedInstructions(this.#table, sensing, clock)
     this.#table.published.add((state) => this.#handlers?.onState(state.sessionId, state))
   }
 
@@ -73,9 +73,7 @@ export class TaskQueue {
     this.#sensing.setCliIdleEvents({ onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId) })
     this.#unsubscribe = [
       this.#sensing.onCliIdleStateChange((sessionId, state) => this.#pump.onAgentState(sessionId, state)),
-      this.#sensing.onCliExecutionComplete((sessionId) =>
-        this.#typed.capturePendingCliLog(sessionId, 'CLI 一轮完成', false),
-      ),
+      this.#sensing.onCliExecutionComplete((sessionId) => this.#typed.roundEnded(sessionId)),
       this.#sensing.onCliPermissionDetected((event) => this.#pump.onPermissionDetected(event)),
     ]
   }
@@ -92,6 +90,7 @@ export class TaskQueue {
   dispose(): void {
     for (const unsubscribe of this.#unsubscribe) unsubscribe()
     this.#pump.dispose()
+    this.#typed.dispose()
     this.#archive.dispose()
   }
 

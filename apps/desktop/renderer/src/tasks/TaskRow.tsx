@@ -5,7 +5,7 @@ import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { TaskRowTime } from './TaskRowTime.tsx'
-import { TASK_ORIGINS, taskOriginOf } from './task-labels.ts'
+import { shownStatus, TASK_ORIGINS, taskOriginOf } from './task-labels.ts'
 import { isFinished } from './task-list.ts'
 import { reasonOf } from './task-result.ts'
 
@@ -46,6 +46,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const { task, position, statusText, interrupted, ticked, draggable, dragged, menuOpen, isTabStop, onAction } = props
   const row = useRef<HTMLLIElement>(null)
   const { icon, label } = TASK_ORIGINS[taskOriginOf(task)]
+  const status = shownStatus(task)
   const act = (action: RowAction) => {
     if (row.current) onAction(action, task, row.current)
   }
@@ -58,7 +59,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         className={classNames(
           'task',
           isFinished(task) && 'task--done',
-          task.status === 'executing' && 'is-now',
+          status === 'executing' && 'is-now',
           menuOpen && 'is-hover',
           dragged && 'is-dragged',
         )}
@@ -102,19 +103,19 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
                 📎
               </span>
             ) : null}
-            {task.status === 'executing' ? <Icon name="spinner" size={14} spin /> : null}
+            {status === 'executing' ? <Icon name="spinner" size={14} spin /> : null}
           </div>
           <TaskRowTime
             startedAt={task.startedAt}
             finishedAt={task.finishedAt}
-            status={task.status}
+            status={status}
             reason={reasonOf(task)}
           />
         </div>
         <div className="task__end" data-own-press="">
           <button
             type="button"
-            className={classNames('badge', interrupted ? 'badge--wait' : BADGES[task.status])}
+            className={classNames('badge', interrupted ? 'badge--wait' : BADGES[status])}
             title={statusTitle(task, interrupted)}
             tabIndex={tabIndex}
             onClick={() => act('status')}

@@ -1,4 +1,10 @@
-import type { TaskBlockedReason, TaskItem, TaskQueueStatus, TaskStatus } from '@kelvaron/shared'
+import {
+  isTypedAtWork,
+  type TaskBlockedReason,
+  type TaskItem,
+  type TaskQueueStatus,
+  type TaskStatus,
+} from '@kelvaron/shared'
 import type { IconName } from '../widgets/Icon.tsx'
 
 export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
@@ -11,6 +17,11 @@ export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   logged: '已完成',
 }
 
+/** What the agent works on looks alike, whoever gave it the task. */
+export function shownStatus(task: TaskItem): TaskStatus {
+  return isTypedAtWork(task) ? 'executing' : task.status
+}
+
 /** The application ended while this task ran, and the queue has not gone on since. */
 export function isInterrupted(task: TaskItem, queue: TaskQueueStatus | undefined): boolean {
   return task.status === 'queued' && Boolean(task.interruptedAt) && queue !== 'running' && queue !== 'paused'
@@ -18,7 +29,7 @@ export function isInterrupted(task: TaskItem, queue: TaskQueueStatus | undefined
 
 export function taskStatusText(task: TaskItem, queue: TaskQueueStatus | undefined): string {
   if (task.status !== 'queued' || queue === 'running' || queue === 'paused') {
-    return STATUS_LABEL[task.status] ?? task.status
+    return STATUS_LABEL[shownStatus(task)] ?? task.status
   }
   return isInterrupted(task, queue) ? '已中断' : '待执行'
 }

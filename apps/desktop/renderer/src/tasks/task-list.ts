@@ -2,7 +2,7 @@ import type { PaneInfo, ScheduleDraft, TaskDetailPayload, TaskItem, TaskQueueSta
 import { dayKeyOf } from '../base/day-key.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
 import { taskRowTimeOf } from './row-time.ts'
-import { TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'
+import { shownStatus, TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'
 
 const isClosed = ({ status }: TaskItem) => status === 'done' || status === 'logged' || status === 'aborted'
 const isSettled = (task: TaskItem) => isClosed(task) || task.status === 'needs_review'
@@ -10,7 +10,7 @@ const isConvertible = ({ status }: TaskItem) => status === 'queued' || status ==
 
 /** At work, or stopped in the middle until the user has a look. */
 export const isBusy = ({ status }: TaskItem) => status === 'executing' || status === 'needs_review'
-export const isFinished = ({ status }: TaskItem) => status === 'done' || status === 'logged'
+export const isFinished = (task: TaskItem) => ['done', 'logged'].includes(shownStatus(task))
 
 /** Today shows older tasks too while they are open; any other day shows what was written on it. */
 export function tasksOfDay(items: readonly TaskItem[], day: string, today: string): readonly TaskItem[] {
@@ -85,7 +85,7 @@ interface DetailSource {
 
 export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }: DetailSource): TaskDetailPayload {
   const place = dayTasks.findIndex(({ id }) => id === task.id)
-  const time = taskRowTimeOf(task)
+  const time = taskRowTimeOf({ ...task, status: shownStatus(task) })
   const { quote } = task
   return {
     sessionId: queue.sessionId,
