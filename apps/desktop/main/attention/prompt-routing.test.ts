@@ -11,13 +11,13 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
   const cards: CliPermRequest[] = []
   const frames: Readonly<Record<string, unknown>>[] = []
   const expired: string[] = []
-  const resized: number[] = []
+  const redrawn: string[] = []
   const routing = new PromptRouting({
     terminals: {
       shellStreamList: () => [{ sessionId: 't1', label: 'api', kind: 'cli', cols: 120, rows: 30 }] as never,
       shellStreamGetPermMode: () => screen.mode,
       shellStreamLastUserStdinAt: () => screen.typedAt,
-      shellStreamResize: (_id, cols) => resized.push(cols) > 0,
+      shellStreamRedraw: (id) => redrawn.push(id),
       shellStreamStdin: (_id, data) => {
         written.push(data)
         if (endsWith && written.join('').endsWith(endsWith)) screen.prompt = ''
@@ -36,7 +36,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     clock: systemClock,
   })
   const decide = (key: string, promptId?: string) => routing.resolveCliPerm({ sessionId: 't1', key, promptId })
-  return { screen, written, cards, frames, expired, resized, routing, decide }
+  return { screen, written, cards, frames, expired, redrawn, routing, decide }
 }
 
 const ask = (promptId: string, changes: Partial<CliPermissionEvent> = {}): CliPermissionEvent => ({
@@ -61,11 +61,11 @@ afterEach(() => {
 
 describe('mode auto', () => {
   test('a prompt that stays gets other keys, redraws and at last a card', async () => {
-    const { routing, written, resized, cards, frames } = openTerminal('auto')
+    const { routing, written, redrawn, cards, frames } = openTerminal('auto')
     routing.dispatch(ask('p1'))
     await vi.advanceTimersByTimeAsync(4000)
     expect(written).toEqual(['\r', '\r', '1', '\r', '1', '\n'])
-    expect(resized).toEqual([121, 120, 121, 120])
+    expect(redrawn).toEqual(['t1', 't1'])
     expect(cards).toHaveLength(0)
     await vi.advanceTimersByTimeAsync(1000)
     expect(cards).toHaveLength(1)

@@ -35,7 +35,7 @@ export interface PromptRoutingDeps {
     | 'shellStreamList'
     | 'shellStreamGetPermMode'
     | 'shellStreamLastUserStdinAt'
-    | 'shellStreamResize'
+    | 'shellStreamRedraw'
     | 'shellStreamStdin'
   >
   readonly sensing: Pick<Sensing, 'isPromptOpen' | 'markCliSessionAnswered' | 'dumpCliSessionScreen'>
@@ -286,7 +286,11 @@ export class PromptRouting {
     })
     for (const { at, tag } of FLUSHES) {
       later(at, () => {
-        if (isMeant()) this.#forceRedraw(sessionId, tag)
+        if (!isMeant()) return
+        console.log(
+          `[CliPerm] backstop resize ${sessionId} ${tag} (prompt still pending, forcing re-render to flush input)`,
+        )
+        this.#deps.terminals.shellStreamRedraw(sessionId)
       })
     }
     if (by === 'user') return
@@ -301,19 +305,6 @@ export class PromptRouting {
         this.presentCliPermRequest(event)
       })
     })
-  }
-
-  /** One column more and back: two real changes of size, or the agent would not draw again. */
-  #forceRedraw(sessionId: string, tag: string): void {
-    const { terminals } = this.#deps
-    const terminal = terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    if (!terminal) return
-    const { cols, rows } = terminal
-    console.log(
-      `[CliPerm] backstop resize ${sessionId} ${tag} (prompt still pending, forcing re-render to flush input)`,
-    )
-    terminals.shellStreamResize(sessionId, cols + 1, rows)
-    later(300, () => terminals.shellStreamResize(sessionId, cols, rows))
   }
 }
 
