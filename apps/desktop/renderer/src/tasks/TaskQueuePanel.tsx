@@ -34,16 +34,8 @@ import { TaskPanelHead } from './TaskPanelHead.tsx'
 import { type RowAction, TaskRow } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
 import { TaskTerminalPicker } from './TaskTerminalPicker.tsx'
-import { isInterrupted, taskStatusText } from './task-labels.ts'
-import {
-  detailPayloadOf,
-  filterTasks,
-  isBusy,
-  isFinished,
-  queueFacts,
-  scheduleDraftOf,
-  tasksOfDay,
-} from './task-list.ts'
+import { convertTitle, isInterrupted, taskStatusText } from './task-labels.ts'
+import { canMove, detailPayloadOf, filterTasks, isBusy, queueFacts, scheduleDraftOf, tasksOfDay } from './task-list.ts'
 import { useRowFocus } from './use-row-focus.ts'
 import { useScrollToEnd } from './use-scroll-to-end.ts'
 import { useTaskQueue } from './use-task-queue.ts'
@@ -367,13 +359,4 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
       ) : null}
     </div>
   )
-}
-
-const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)
-
-function convertTitle(tickedCount: number, tickedOther: number): string {
-  if (tickedCount === 0) return '转为定时任务：先勾选排队中的任务'
-  return tickedOther > 0
-    ? `转为定时任务：勾选里有 ${tickedOther} 条执行中/已完成/已中止，只能转换排队中的任务`
-    : `把勾选的 ${tickedCount} 条排队任务转为定时任务`
 }

@@ -55,3 +55,11 @@ export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof
 export const BLOCKED_REASON_TEXTS: Readonly<Partial<Record<TaskBlockedReason, string>>> = {
   permission: '等待你处理权限提示',
 }
+
+/** The tooltip of the button that makes a plan of tasks. */
+export function convertTitle(tickedCount: number, tickedOther: number): string {
+  if (tickedCount === 0) return '转为定时任务：先勾选排队中的任务'
+  return tickedOther > 0
+    ? `转为定时任务：勾选里有 ${tickedOther} 条执行中/已完成/已中止，只能转换排队中的任务`
+    : `把勾选的 ${tickedCount} 条排队任务转为定时任务`
+}

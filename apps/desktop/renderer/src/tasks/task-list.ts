@@ -11,6 +11,7 @@ const isConvertible = ({ status }: TaskItem) => status === 'queued' || status ==
 /** At work, or stopped in the middle until the user has a look. */
 export const isBusy = ({ status }: TaskItem) => status === 'executing' || status === 'needs_review'
 export const isFinished = (task: TaskItem) => ['done', 'logged'].includes(shownStatus(task))
+export const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)
 
 /** Today shows older tasks too while they are open; any other day shows what was written on it. */
 export function tasksOfDay(items: readonly TaskItem[], day: string, today: string): readonly TaskItem[] {
