@@ -133,6 +133,21 @@ test('a question that takes the pasted text with it delays the task, which then 
   expect(did('took', sessionId).map(({ prompt }) => /【任务内容】(.*)/.exec(prompt ?? '')?.[1])).toEqual(['a', 'b'])
 }, 90_000)
 
+test('a command runs by itself, between the tasks around it', async () => {
+  const run = async (agent: string) => {
+    const sessionId = start(agent)
+    queue.taskQueueAdd(sessionId, { title: 'a' })
+    await vi.waitFor(() => expect(queue.taskQueueGet(sessionId).currentTaskId).toBeDefined(), 20_000)
+    // the task has been pasted and waits for its Enter
+    expect(await queue.taskQueueRunCommand(sessionId, '/compact')).toEqual({ ok: true })
+    queue.taskQueueAdd(sessionId, { title: 'b' })
+    await reach(sessionId, 'a:done', 'b:done')
+    const prompts = did('took', sessionId).map(({ prompt = '' }) => /【任务内容】(.*)/.exec(prompt)?.[1] ?? prompt)
+    expect(prompts).toEqual(['a', '/compact', 'b'])
+  }
+  await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
+}, 90_000)
+
 test('a skipped task stops, and the next one arrives alone', async () => {
   const sessionId = start('claude')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a [slow 60]' }, { title: 'b' }])

@@ -8,6 +8,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   isAsking?: boolean
   isMenuOpen?: boolean
   hasUnsentInput?: boolean
+  hasInputBox?: boolean
   hasEmptyInput?: boolean
   /** Unknown for agents that don't report their state. */
   hasWorked?: boolean
@@ -57,6 +58,10 @@ export function queueStage(storePath = '', eventFolder = '') {
       written.push(data)
       return true
     },
+    shellStreamRunCommand: (sessionId, command) => {
+      written.push(command)
+      return open.has(sessionId)
+    },
     shellStreamSetTaskSummary: () => true,
     shellStreamSummarizeInstruction: () => true,
   }
@@ -66,6 +71,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
+    hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
     hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,

@@ -32,6 +32,7 @@ export function taskHandlers(queue: TaskQueue, services: TaskHandlerServices): H
     taskClear: (sessionId) => queue.taskQueueClearFinished(sessionId),
     taskMarkDone: (sessionId, taskIds) => queue.taskQueueMarkDone(sessionId, taskIds),
     taskRetry: (sessionId, taskId) => queue.taskQueueRetry(sessionId, taskId),
+    taskRunCommand: (sessionId, command) => queue.taskQueueRunCommand(sessionId, command),
     taskSessionAlive: (sessionId) => ({ ok: queue.taskQueueSessionAlive(sessionId) }),
     taskParseContent: (content) => parseContent(content, services.parseTaskList),
   }

@@ -2,6 +2,7 @@ import {
   type CliIdleState,
   type CliPermissionEvent,
   markedTaskIds,
+  type Outcome,
   type TaskBlockedReason,
   type TaskItem,
   type TaskQueueState,
@@ -176,7 +177,12 @@ export class TaskPump {
     if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return this.#refuse(state, next, AGENT_GONE)
-    return this.#submissions.isBoxFree(sessionId)
+    const box = this.#submissions.inputBox(sessionId)
+    return box === 'draft' ? this.#markBlocked(state, 'manual') : box === 'free'
+  }
+
+  runCommand(sessionId: string, command: string): Promise<Outcome> {
+    return this.#submissions.runCommand(sessionId, command)
   }
 
   /** Answers false, as everything that keeps a task from being written. */

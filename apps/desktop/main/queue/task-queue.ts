@@ -1,4 +1,4 @@
-import type { TaskInput, TaskItem, TaskMigrateAnswer, TaskPatch, TaskQueueState } from '@kelvaron/shared'
+import type { Outcome, TaskInput, TaskItem, TaskMigrateAnswer, TaskPatch, TaskQueueState } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -246,6 +246,11 @@ export class TaskQueue {
       const task = findTask(state, state.currentTaskId)
       return task && isExecuting(task) && this.#pump.abortCurrent(state, '已跳过', true)
     })
+  }
+
+  /** A line for the agent itself, such as `/compact`: no task. */
+  taskQueueRunCommand(sessionId: string, command: string): Promise<Outcome> {
+    return this.#pump.runCommand(sessionId, command)
   }
 
   /** For terminals that the application opens for its own work: they never share queues with the user's. */

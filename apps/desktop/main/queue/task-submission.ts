@@ -1,3 +1,4 @@
+import type { Outcome } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
@@ -20,11 +21,15 @@ const PASTES = 3
 /** A prompt came up between the paste and Enter: look again this often. */
 const ENTER_POSTPONE_MS = 1000
 
+/** How long a command waits for a task whose text is just being sent. */
+const COMMAND_PATIENCE_MS = 10_000
+const COMMAND_CHECK_MS = 200
+
 /** A turn that has just begun may miss the first Esc. */
 const STOP_CHECK_MS = 1500
 const STOP_RETRIES = 2
 
-/** A message that the user left half-written is no longer being thought about after this long. */
+/** In an agent whose input box isn't known, what looks like a half-written message is none after this long. */
 const DRAFT_GUARD_MS = 30_000
 
 /** Whoever typed less than this long ago is still typing. */
@@ -32,13 +37,18 @@ export const USER_TYPE_GUARD_MS = 3000
 
 export type SubmissionTerminals = Pick<
   Terminals,
-  'shellStreamStdin' | 'shellStreamGetKind' | 'shellStreamLastUserStdinAt' | 'shellStreamForegroundProgram'
+  | 'shellStreamStdin'
+  | 'shellStreamRunCommand'
+  | 'shellStreamGetKind'
+  | 'shellStreamLastUserStdinAt'
+  | 'shellStreamForegroundProgram'
 >
 export type SubmissionSensing = Pick<
   Sensing,
   | 'isCliPromptPending'
   | 'isMenuOpen'
   | 'hasUnsentInput'
+  | 'hasInputBox'
   | 'hasEmptyInput'
   | 'hasWorkedSince'
   | 'looksLikeBareShell'
@@ -105,18 +115,37 @@ export class TaskSubmissions {
     return true
   }
 
-  /** Whether a new text would stand alone in the input box. */
-  isBoxFree(sessionId: string): boolean {
+  /** Whether a new text would stand alone in the input box. `draft`: the user has begun a message there. */
+  inputBox(sessionId: string): 'free' | 'taken' | 'draft' {
     const stage = this.#open.get(sessionId)?.stage
-    if (stage === 'pasted' || stage === 'stopping') return false
-    if (!this.#sensing.hasUnsentInput(sessionId)) return true
+    if (stage === 'pasted' || stage === 'stopping') return 'taken'
+    if (!this.#sensing.hasUnsentInput(sessionId)) return 'free'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId)
-    if (pastedAt === undefined || typedAt > pastedAt) return this.#clock.now() - typedAt >= DRAFT_GUARD_MS
+    if (pastedAt === undefined || typedAt > pastedAt) {
+      const isDraft = typedAt > 0 && this.#sensing.hasInputBox(sessionId)
+      return isDraft || this.#clock.now() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
+    }
     // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
     this.#lastPastes.delete(sessionId)
     this.#terminals.shellStreamStdin(sessionId, CTRL_C)
-    return false
+    return 'taken'
+  }
+
+  /** Sends the agent a line such as `/compact`, which must neither join what stands in its box nor answer a question. */
+  async runCommand(sessionId: string, command: string): Promise<Outcome> {
+    const since = this.#clock.now()
+    while (this.#terminals.shellStreamGetKind(sessionId)) {
+      if (isAsking(this.#sensing, sessionId)) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
+      if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return { ok: false, error: 'CLI 没有在运行' }
+      const box = this.inputBox(sessionId)
+      if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
+      if (box === 'draft' || this.#clock.now() - since > COMMAND_PATIENCE_MS) {
+        return { ok: false, error: '终端的输入框里还有没发送的文字' }
+      }
+      await new Promise((resolve) => setTimeout(resolve, COMMAND_CHECK_MS).unref())
+    }
+    return { ok: false }
   }
 
   /** Whether the agent has begun with the text, as far as can be told. */

@@ -47,7 +47,11 @@ test('a message that begins with a number is no menu', () => {
   const box = ['❯ 1. fix the bug', '● Done.', rule, '❯ 2. and the other', rule, '  ? for shortcuts']
   expect(findInputBox(box)).toMatchObject({ row: 3, text: '2. and the other' })
   expect(hasOpenMenu(box)).toBe(false)
+  expect(hasOpenMenu([...box, '             │ esc close · ↑/↓ read'])).toBe(true)
   expect(hasOpenMenu(['Which one?', '  1. Red', '❯ 2. Blue'])).toBe(true)
   expect(hasOpenMenu(['│ │ Paste your API key here │ │', '│ (Press Enter to submit, Esc to cancel) │'])).toBe(true)
+  expect(
+    hasOpenMenu(['› an old message', '  >_ Session status', '  ←/→ tabs · ↑/↓/j/k select · c copy all · esc close']),
+  ).toBe(true)
   expect(hasOpenMenu(['My list:', '1. Red', '2. Blue'])).toBe(false)
 })

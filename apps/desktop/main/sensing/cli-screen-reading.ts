@@ -41,8 +41,13 @@ const TODAYS_MENUS = [
   /^\s*›\s*\d+[.)]\s|│\s*●\s*\d+[.)]\s/m,
   /^\s*❯\s+\S[^\n]*\n[\s\S]*\besc to (?:cancel|exit|close)\b/im,
   /^\s*(?:.*·\s*)?(?:enter (?:select|continue)\s*·\s*esc back\b|enter to (?:select|confirm)\b)/im,
+  // pages of settings and figures
+  /^\s*←\/→ .*· esc (?:to )?close\s*$/im,
   /\(press esc to close\)|use enter to select|\(press enter to submit,/i,
 ]
+
+/** It takes all keys, and the input box stays beside it. */
+const SIDE_PANEL = /│ esc close · /
 
 /** All lines here are given with the bottom one first and without blank ones. */
 export function hasBusyHint(bottom: readonly string[]): boolean {
@@ -144,6 +149,7 @@ function promptAt(view: readonly string[], row: number, top: number): InputBox |
 
 /** A selection menu waits for the user. A numbered list in an answer has no cursor before a number. */
 export function hasOpenMenu(view: readonly string[]): boolean {
+  if (SIDE_PANEL.test(view.findLast((line) => line.trim() !== '') ?? '')) return true
   // a message that begins with a number looks the same, above the input box and in it
   if (findInputBox(view)) return false
   const text = view.join('\n')

@@ -204,6 +204,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
   }
 
+  hasInputBox(sessionId: string): boolean {
+    return this.#idle(sessionId)?.agent.hasInputBox ?? false
+  }
+
   hasEmptyInput(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.hasEmptyBox ?? false
   }

@@ -73,6 +73,8 @@ export interface Sensing extends ScreenWatch {
   isMenuOpen(sessionId: string): boolean
   /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */
   hasUnsentInput(sessionId: string): boolean
+  /** Its input box is known, so what stands in there is certain. */
+  hasInputBox(sessionId: string): boolean
   /** The agent waits, and nothing stands in its input box. */
   hasEmptyInput(sessionId: string): boolean
   /** Whether the agent was seen at work after that time; no answer where that can't be told. */

@@ -60,6 +60,9 @@ import { WindowFeed } from './window-feed.ts'
 const DEFAULT_COLS = 120
 const DEFAULT_ROWS = 30
 
+/** Agents take an Enter that comes right behind the text for a part of what was pasted. */
+const AGENT_ENTER_DELAY_MS = 150
+
 export interface ShellBridgeOptions {
   readonly dataFolder: string
   readonly home: string
@@ -367,7 +370,14 @@ export class ShellBridge implements Terminals {
     this.#sessions.noteActivity(session)
     session.lastUserStdinAt = this.#clock.now()
     session.ssh?.userTyped()
-    session.writer.write(`${command}\r`)
+    if (session.kind !== 'cli') {
+      session.writer.write(`${command}\r`)
+      return true
+    }
+    session.writer.write(command)
+    setTimeout(() => {
+      if (!this.#options.screens.isMenuOpen(sessionId)) session.writer.write('\r')
+    }, AGENT_ENTER_DELAY_MS).unref()
     return true
   }
 

@@ -7,7 +7,7 @@ import {
   taskInput,
   taskPatch,
 } from '../tasks.ts'
-import { event, request } from './rows.ts'
+import { event, type Outcome, request } from './rows.ts'
 
 const sessionId = text
 const taskId = text
@@ -34,6 +34,8 @@ export const taskRows = {
   taskRetry: request<TaskQueueState>()(sessionId, taskId),
   /** To the terminal named last. */
   taskMigrate: request<TaskMigrateAnswer>()(sessionId, taskId, sessionId),
+  /** A line for the agent itself, such as `/compact`. */
+  taskRunCommand: request<Outcome>()(sessionId, text),
   taskSessionAlive: request<{ ok: boolean }>()(sessionId),
   taskParseContent: request<{ drafts: readonly TaskDraft[]; error?: string }>()(text),
   onTaskState: event<TaskQueueState>(),

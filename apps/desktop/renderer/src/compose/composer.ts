@@ -18,6 +18,8 @@ import { hideImagePreview } from './TaskImageChip.tsx'
 const LONG_DRAFT = 20_000
 const LONG_DRAFT_MS = 400
 
+const NOT_SENT = '没有发送成功'
+
 interface ComposerEvents {
   readonly onSendable: (sendable: boolean) => void
   readonly onAdded: (state: TaskQueueState) => void
@@ -78,33 +80,36 @@ export class Composer {
     if (slashCommandOf(content)) this.#area.clear()
     else this.#area.reset(NO_CONTENT)
     this.#delivery = this.#delivery.then(async () => {
-      const isDelivered = await this.#deliver(content)
+      const failure = await this.#deliver(content)
       this.#onItsWay = this.#onItsWay.filter((sent) => sent !== content)
-      if (isDelivered) this.#keep()
+      if (!failure) this.#keep()
       else {
         await this.#area.filesSaved()
         this.#area.replace(joinContents(content, this.#area.read()))
-        showToast('没有发送成功，内容已放回输入框', 'bad')
+        showToast(`${failure}，内容已放回输入框`, 'bad')
       }
     })
   }
 
   /** A command that the terminal refuses is left in the box. */
   async runCommand(command: string): Promise<void> {
-    const answer = await callBridge('shellStdin', this.#sessionId, `${command}\r`)
-    if (!answer?.ok) this.#area.appendLine(command)
+    const answer = await callBridge('taskRunCommand', this.#sessionId, command)
+    if (answer?.ok) return
+    this.#area.appendLine(command)
+    if (answer?.error) showToast(`${answer.error}，命令已放进输入框`, 'bad')
   }
 
-  /** False when nobody answered. A command that the terminal refuses becomes a task. */
-  async #deliver(content: ComposeContent): Promise<boolean> {
+  /** Answers why it could not be sent. A command for a terminal that is gone becomes a task. */
+  async #deliver(content: ComposeContent): Promise<string | undefined> {
     const command = slashCommandOf(content)
     if (command) {
-      const answer = await callBridge('shellStdin', this.#sessionId, `${command}\r`)
-      if (!answer || answer.ok) return answer !== undefined
+      const answer = await callBridge('taskRunCommand', this.#sessionId, command)
+      if (!answer) return NOT_SENT
+      if (answer.ok || answer.error) return answer.error
     }
     const state = await callBridge('taskAdd', this.#sessionId, taskInputOf(content))
     if (state) this.#events.onAdded(state)
-    return state !== undefined
+    return state ? undefined : NOT_SENT
   }
 
   #keep(): void {

@@ -40,7 +40,7 @@ export function filterTasks(items: readonly TaskItem[], filter: string, editedId
 export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly string[]) {
   const items = queue?.items ?? []
   const running = queue?.status === 'running'
-  const blocked = queue?.blockedReason !== undefined && queue.blockedReason !== 'manual'
+  const blocked = queue?.blockedReason !== undefined && (running || queue.blockedReason !== 'manual')
   const current = items.find(({ id }) => id === queue?.currentTaskId)
   const settledCount = items.filter(isSettled).length
   const convertible = tickedTasks(items, ticked).filter(isConvertible)
