@@ -4,7 +4,10 @@ import { basename } from 'node:path'
 import { messageOf, type Outcome } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
+import { logOf } from '../kit/log.ts'
 import type { AttachmentStore } from './attachment-store.ts'
+
+const log = logOf('Attachment')
 
 const GONE = '文件不存在或已被清理'
 
@@ -30,7 +33,7 @@ export function attachmentHandlers({ store, host }: AttachmentDeps): Handlers<'a
       const saved = await store.saveAttachmentLocally(input)
       if (input.uploadToCdn !== true) return { ...saved, cdnUrl: null }
       store.queueOssUpload(saved.filePath).then(
-        (address) => console.log(`[Attachment] OSS 已上传：${address}`),
+        (address) => log.info(`OSS 已上传：${address}`),
         () => {
           // the file itself is saved, and the upload has logged what went wrong
         },

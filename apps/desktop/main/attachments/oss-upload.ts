@@ -4,7 +4,10 @@ import { basename } from 'node:path'
 import { messageOf } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
+import { logOf } from '../kit/log.ts'
 import { guessMime } from './attachment-names.ts'
+
+const log = logOf('OSS')
 
 /** Files that are saved together are uploaded together. */
 const BATCH_DELAY_MS = 500
@@ -80,7 +83,7 @@ export class OssUpload {
     if (host !== new URL(this.config.cdnDomain).host) return
     const response = await this.#request('DELETE', decodeURIComponent(pathname.slice(1)))
     await response.body?.cancel()
-    if (!response.ok && response.status !== 404) console.warn(`[OSS] delete failed: HTTP ${response.status}`)
+    if (!response.ok && response.status !== 404) log.warn(`delete failed: HTTP ${response.status}`)
   }
 
   /** What waits is not uploaded any more. */
@@ -94,16 +97,16 @@ export class OssUpload {
     const batch = this.#queue
     this.#queue = []
     this.#timer = undefined
-    console.log(`[OSS] Uploading ${batch.length} file(s)...`)
+    log.info(`Uploading ${batch.length} file(s)...`)
     for (const { filePath, key, done, failed } of batch) {
       const name = basename(filePath)
       try {
         await this.#upload(filePath, key)
         const address = `${this.config.cdnDomain}/${key}`
-        console.log(`[OSS] ✓ ${name} → ${address}`)
+        log.info(`✓ ${name} → ${address}`)
         done(address)
       } catch (error) {
-        console.warn(`[OSS] ✗ ${name}: ${messageOf(error)}`)
+        log.warn(`✗ ${name}: ${messageOf(error)}`)
         failed(error)
       }
     }

@@ -6,10 +6,13 @@ import {
   type TaskItem,
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import { appendLogLine } from '../kit/log-file.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+
+const log = logOf('TaskDone')
 
 /** A shorter piece of work is not worth a notice. */
 const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
@@ -71,7 +74,7 @@ export class CompletionNotices {
       try {
         this.#freeAgentDone(sessionId, busyMs)
       } catch (error) {
-        console.warn('[TaskDone] notice failed:', error)
+        log.warn('notice failed:', error)
       }
     }, CLI_DONE_NOTIFY_SETTLE_MS)
     this.#settleTimers.set(sessionId, timer.unref())
@@ -114,18 +117,18 @@ export class CompletionNotices {
   }
 
   fireTaskDoneNotification(sessionId: string, title: string, body: string, source: 'queue' | 'free-cli'): void {
-    console.log(`[TaskDone] 通知(${source}): ${title} | ${body}`)
+    log.info(`通知(${source}): ${title} | ${body}`)
     this.#log(sessionId, title, body, source)
     const short = cutText(body, BODY_LENGTH)
     try {
       const id = `td-${this.#clock.now()}-${++this.#taskDoneToastSeq}`
       this.#deps.popup.sendTaskDoneToPopup({ id, title, body: short, sessionId })
     } catch (error) {
-      console.warn('[TaskDone] 弹窗通知失败:', error)
+      log.warn('弹窗通知失败:', error)
       try {
         this.#deps.notify(title, short)
       } catch (fault) {
-        console.warn('[TaskDone] 系统通知失败:', fault)
+        log.warn('系统通知失败:', fault)
       }
     }
   }

@@ -1,8 +1,11 @@
 import { cutText, messageOf } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
+import { logOf } from '../kit/log.ts'
 import type { AuthSession } from './auth-session.ts'
 import type { CloudAuth } from './cloud-auth.ts'
 import type { DeviceIdentity } from './device-identity.ts'
+
+const log = logOf('Auth')
 
 const LONGEST_NAME = 32
 
@@ -37,7 +40,7 @@ export function accountHandlers(deps: AccountDeps): Handlers<'account'> {
       try {
         return { ok: true, user: await session.login(hostName) }
       } catch (error) {
-        console.warn('[Auth] Login failed:', messageOf(error))
+        log.warn('Login failed:', messageOf(error))
         return { ok: false, error: messageOf(error) || '登录失败' }
       }
     },

@@ -1,9 +1,12 @@
 import { type AuthState, type AuthUser, authUser, read } from '@kelvaron/shared'
 import type { HostSecrets } from '../host/host.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { CloudAuth, LoginResult } from './cloud-auth.ts'
 import { CloudClient } from './cloud-request.ts'
+
+const log = logOf('Auth')
 
 const CHECK_TIMEOUT_MS = 8000
 const TOKEN_KEY = 'cloud.auth.token'
@@ -51,9 +54,9 @@ export class AuthSession {
       this.#auth.setAuthState(token, user)
       this.#knownUserId = user.id
       if (!stored.startsWith(PROTECTED_MARK)) await this.#persist({ token, user })
-      console.log(`[Auth] Restored session for ${user.id}`)
+      log.info(`Restored session for ${user.id}`)
     } catch (error) {
-      console.warn('[Auth] Failed to restore session:', error)
+      log.warn('Failed to restore session:', error)
     }
     return this.#auth.isLoggedIn()
   }
@@ -76,7 +79,7 @@ export class AuthSession {
       this.#settings.setSetting(TOKEN_KEY, '')
       this.#settings.setSetting(USER_KEY, '')
     } catch (error) {
-      console.warn('[Auth] Failed to clear session:', error)
+      log.warn('Failed to clear session:', error)
     }
     this.#announce()
   }
@@ -121,7 +124,7 @@ export class AuthSession {
       this.#settings.setSetting(TOKEN_KEY, kept)
       this.#settings.setSetting(USER_KEY, JSON.stringify(user))
     } catch (error) {
-      console.warn('[Auth] Failed to persist session:', error)
+      log.warn('Failed to persist session:', error)
     }
   }
 

@@ -1,8 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type AuthUser, authUser, maybe, read, record, text } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
 import { type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
+
+const log = logOf('cloud-auth')
 
 /** Who the cloud takes this desktop for while nobody is logged in. */
 export const LOCAL_USER_ID = 'local-default'
@@ -96,7 +99,7 @@ export class CloudAuth implements CloudAccess {
         return await sendJson(url, { method: 'POST', body, timeoutMs: START_TIMEOUT_MS })
       } catch (error) {
         const reason = netErrText(error)
-        console.warn(`[cloud-auth] feishu/login attempt ${attempt}/${START_ATTEMPTS} failed: ${reason}`)
+        log.warn(`feishu/login attempt ${attempt}/${START_ATTEMPTS} failed: ${reason}`)
         if (attempt === START_ATTEMPTS) {
           throw new Error(`无法连接登录服务（${reason}）——请检查网络或 DNS，必要时切换网络后重试`)
         }
@@ -124,7 +127,7 @@ async function pollOnce(url: string): Promise<unknown> {
     if (response.ok) return await response.json()
     await response.body?.cancel()
   } catch (error) {
-    console.warn('[cloud-auth] poll transient error (retry):', netErrText(error))
+    log.warn('poll transient error (retry):', netErrText(error))
   }
   return undefined
 }

@@ -1,5 +1,8 @@
 import type { EventMethod, ValueOf } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
 import type { Host, HostWindow } from './host.ts'
+
+const log = logOf('Host')
 
 /** Pushes an event to one page. Nothing happens when its window is gone. */
 export function sendTo<Event extends EventMethod>(
@@ -10,7 +13,7 @@ export function sendTo<Event extends EventMethod>(
   try {
     if (window && !window.isDestroyed()) window.send(event, value)
   } catch (error) {
-    console.warn(`[Host] ${event} not delivered:`, error)
+    log.warn(`${event} not delivered:`, error)
   }
 }
 

@@ -3,6 +3,9 @@ import { basename, dirname, join } from 'node:path'
 import { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
 import { isJsonObject, type JsonObject, parseFault } from './json.ts'
 import { isMissing } from './json-store.ts'
+import { logOf } from './log.ts'
+
+const log = logOf('CliConfig')
 
 /**
  * For files that belong to other programs, such as the agents' own settings: read leniently, refuse what can't be
@@ -26,7 +29,7 @@ export function parseJsonLoose(text: string): unknown {
   try {
     return JSON.parse(withoutTrailingCommas(withoutComments(plain)))
   } catch (error) {
-    console.warn('[CliConfig] JSON 解析失败（调用方应跳过改写）:', parseFault(error))
+    log.warn('JSON 解析失败（调用方应跳过改写）:', parseFault(error))
     return null
   }
 }
@@ -93,6 +96,6 @@ export function backupFile(file: string, now = new Date()): void {
     const pool = readdirSync(folder).filter((name) => name.startsWith(prefix))
     for (const name of pool.sort().slice(0, -KEPT_BACKUPS)) rmSync(join(folder, name), { force: true })
   } catch (error) {
-    console.warn(`[CliConfig] 备份 ${file} 失败:`, error)
+    log.warn(`备份 ${file} 失败:`, error)
   }
 }

@@ -3,6 +3,7 @@ import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
 import { atomicWrite } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
 import { parseFault } from './json.ts'
+import { logLine } from './log.ts'
 
 /** Changes come in bursts; one write serves them all. */
 const SAVE_DELAY_MS = 500
@@ -65,7 +66,7 @@ export class JsonStore<Value> {
     try {
       this.saveNow()
     } catch (error) {
-      console.warn(`${this.#options.name} persist failed:`, error)
+      logLine('warn', `${this.#options.name} persist failed:`, error)
     }
   }
 
@@ -99,7 +100,8 @@ export class JsonStore<Value> {
 
   #reportBroken(error: unknown): void {
     this.#isBroken = true
-    console.warn(
+    logLine(
+      'warn',
       `${this.#options.name} ${this.#options.file} can't be read; it is kept beside the next save:`,
       parseFault(error),
     )

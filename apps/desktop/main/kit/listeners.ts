@@ -1,3 +1,5 @@
+import { logLine } from './log.ts'
+
 /** A set of callbacks. One that fails never stops the others or the caller. */
 export class Listeners<Args extends unknown[]> {
   readonly #listeners = new Set<(...args: Args) => void>()
@@ -23,7 +25,7 @@ export class Listeners<Args extends unknown[]> {
       try {
         listener(...args)
       } catch (error) {
-        console.warn(`${this.#name} listener failed:`, error)
+        logLine('warn', `${this.#name} listener failed:`, error)
       }
     }
   }

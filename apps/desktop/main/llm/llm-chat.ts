@@ -1,5 +1,6 @@
 import { collapseSpace, cutText, type TaskDraft } from '@kelvaron/shared'
 import type { EnvReader } from '../kit/env-utils.ts'
+import { logLine, logOf } from '../kit/log.ts'
 import {
   CLI_TASK_SUMMARY_SYSTEM_PROMPT,
   CODING_SESSION_SUMMARY_PROMPT,
@@ -8,6 +9,8 @@ import {
   ROUND_REQUIREMENT_PROMPT,
   taskListPrompt,
 } from './llm-chat-prompts.ts'
+
+const log = logOf('LlmChat')
 
 const DEFAULT_BASE_URL = 'https://dashscope.aliyuncs.com/compatible-mode/v1'
 const DEFAULT_MODEL = 'qwen3-max'
@@ -168,10 +171,10 @@ export class LlmChat {
       const { unquote = withoutQuotes } = summary
       return cutText(unquote(answerIn(await response.json())), summary.maxLength) || summary.fallback
     } catch (failure) {
-      if (!(failure instanceof MissingKeyError)) console.warn(`${line}, using local fallback:`, failure)
+      if (!(failure instanceof MissingKeyError)) logLine('warn', `${line}, using local fallback:`, failure)
       else if (!this.#hasSaidNoKey) {
         this.#hasSaidNoKey = true
-        console.log('[LlmChat] no language model key: summaries are cut from the text itself')
+        log.info('no language model key: summaries are cut from the text itself')
       }
       return summary.fallback
     }

@@ -9,8 +9,11 @@ import {
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
+import { logOf } from '../kit/log.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
 import { absoluteFolder, folderName, rootKey } from './project-store-folders.ts'
+
+const log = logOf('Projects')
 
 /** Set once the presets from before there were projects have been read. */
 const MIGRATED_KEY = 'projects.derived.migrated'
@@ -40,7 +43,7 @@ export class ProjectStore {
       parse: (content) => readProjects(content, this.#platform),
       toFile: (projects) => ({ version: 1, projects }),
     })
-    console.log(`[Projects] loaded ${this.#store.value.length} project(s) from ${options.file}`)
+    log.info(`loaded ${this.#store.value.length} project(s) from ${options.file}`)
   }
 
   projectList(): readonly ProjectRecord[] {
@@ -132,7 +135,7 @@ export class ProjectStore {
       const gone = this.projectList().flatMap(({ presets }) => presets.filter(({ id }) => !known.has(id)))
       for (const { id } of gone) this.projectDropPreset(id)
     } catch (error) {
-      console.warn('[Projects] sync from presets failed:', error)
+      log.warn('sync from presets failed:', error)
     }
   }
 
@@ -143,10 +146,10 @@ export class ProjectStore {
     try {
       const count = this.projectSyncFromPresets(getGroups())
       settings.setSetting(MIGRATED_KEY, '1')
-      if (count > 0) console.log(`[Projects] derived ${count} project(s) from existing presets`)
+      if (count > 0) log.info(`derived ${count} project(s) from existing presets`)
       return count
     } catch (error) {
-      console.warn('[Projects] preset→project derivation failed (will retry next boot):', error)
+      log.warn('preset→project derivation failed (will retry next boot):', error)
       return 0
     }
   }
@@ -166,7 +169,7 @@ export class ProjectStore {
       const preset = presetId ? { id: presetId, name: presetName || presetId, cliCmd: command } : undefined
       return this.projectEnsure({ root, cliCmd: command, ...(preset && { preset }) })?.id
     } catch (error) {
-      console.warn('[Projects] derive on spawn failed:', error)
+      log.warn('derive on spawn failed:', error)
       return undefined
     }
   }
@@ -190,7 +193,7 @@ export class ProjectStore {
       createdAt: now,
       updatedAt: now,
     }
-    console.log(`[Projects] created project ${project.id} (${project.name}) root=${root}`)
+    log.info(`created project ${project.id} (${project.name}) root=${root}`)
     return project
   }
 

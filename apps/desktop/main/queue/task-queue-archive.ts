@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { read, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
 import {
@@ -14,6 +15,8 @@ import {
   setAsideDamagedStore,
 } from './task-queue-store.ts'
 import type { QueueTable } from './task-queue-table.ts'
+
+const log = logOf('TaskQueue')
 
 /** Changes come in bursts and one save serves them all; yet a hard kill must not cost what the user has just written. */
 const SAVE_DELAY_MS = 50
@@ -136,7 +139,7 @@ export class QueueArchive {
       this.#forgetFile()
       return true
     } catch (error) {
-      console.warn('[TaskQueue] the damaged task store could not be moved aside:', error)
+      log.warn('the damaged task store could not be moved aside:', error)
       return false
     }
   }
@@ -154,7 +157,7 @@ export class QueueArchive {
     }
     this.#savedOwners = new Map(stored.owners)
     if (stored.condition === 'damaged') this.#setAside()
-    console.log(`[TaskQueue] loaded ${this.#table.states().length} queue(s) from ${this.#path}`)
+    log.info(`loaded ${this.#table.states().length} queue(s) from ${this.#path}`)
     if (existsSync(this.#legacyPath) && this.#legacyPath !== this.#path) this.#importLegacy()
   }
 
@@ -172,18 +175,18 @@ export class QueueArchive {
       const raw = readQueueState({ ...(value as object), sessionId })
       if (!raw) {
         failed++
-        console.warn(`[TaskQueue] 旧存档条目导入失败（保留原文件重试）：${sessionId}`)
+        log.warn(`旧存档条目导入失败（保留原文件重试）：${sessionId}`)
         continue
       }
       this.#table.addStored(this.#hydrate(raw), legacy?.owners.get(sessionId))
       imported++
     }
     if (imported) {
-      console.log(`[TaskQueue] imported ${imported} queue(s) from legacy ${this.#legacyPath} (v${legacy?.version})`)
+      log.info(`imported ${imported} queue(s) from legacy ${this.#legacyPath} (v${legacy?.version})`)
     }
     const isSaved = !imported || this.#write(LOCK_PATIENCE_AT_THE_ENDS_MS)
     if (!failed && isSaved) archiveLegacyJson(this.#legacyPath)
-    if (failed) console.warn(`[TaskQueue] 旧 JSON 有 ${failed} 份清单读不出来，原文件保留待下次重试`)
+    if (failed) log.warn(`旧 JSON 有 ${failed} 份清单读不出来，原文件保留待下次重试`)
   }
 }
 

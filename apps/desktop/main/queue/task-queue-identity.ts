@@ -1,9 +1,12 @@
 import { cliKeyFromCommand, folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
 import { sortByOrder } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
+
+const log = logOf('TaskQueue')
 
 /**
  * Names the same terminal across restarts: by its preset, its project or its folder. Terminals that no pane shows belong
@@ -87,8 +90,8 @@ export class QueueIdentity {
     const state = own.items.length ? putBefore(resumed, own) : resumed
     this.#table.drop(earlier.sessionId)
     this.#table.emit(state)
-    console.log(
-      `[TaskQueue] 会话 ${sessionId} 认领清单（${key}）：${state.items.length} 项，状态 ${state.status}（原 ${earlier.sessionId}）`,
+    log.info(
+      `会话 ${sessionId} 认领清单（${key}）：${state.items.length} 项，状态 ${state.status}（原 ${earlier.sessionId}）`,
     )
   }
 
@@ -104,7 +107,7 @@ export class QueueIdentity {
         this.#table.peek(sessionId)?.items.length
       if (!needsKey) continue
       this.#table.setOwner(sessionId, `preset:${presetId}`)
-      console.log(`[TaskQueue] 旧存档补身份（渲染端绑定表）：${sessionId} → preset:${presetId}`)
+      log.info(`旧存档补身份（渲染端绑定表）：${sessionId} → preset:${presetId}`)
     }
   }
 

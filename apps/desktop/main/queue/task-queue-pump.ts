@@ -8,6 +8,7 @@ import {
   type TaskQueueState,
 } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking } from './agent-presence.ts'
@@ -21,6 +22,8 @@ import {
   TaskSubmissions,
   USER_TYPE_GUARD_MS,
 } from './task-submission.ts'
+
+const log = logOf('TaskQueue')
 
 const PUMP_INTERVAL_MS = 1000
 
@@ -193,7 +196,7 @@ export class TaskPump {
 
   #refuse(state: TaskQueueState, task: TaskItem, reason: string): false {
     this.#stopWith(state, task, reason)
-    console.log(`[TaskQueue] 拒绝注入 session=${state.sessionId}：${reason}`)
+    log.info(`拒绝注入 session=${state.sessionId}：${reason}`)
     return false
   }
 
@@ -242,7 +245,7 @@ export class TaskPump {
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
     if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(task))) return
-    console.log(`[TaskQueue] inject failed, session ${sessionId} gone`)
+    log.info(`inject failed, session ${sessionId} gone`)
     this.#abandon(this.#table.getQueue(sessionId), task, TERMINAL_CLOSED)
   }
 
@@ -272,7 +275,7 @@ export class TaskPump {
       ...(resultDetail && { resultDetail }),
     }
     if (resultDetail) {
-      console.log(`[TaskQueue] 记下执行输出：${taskId}（来源 ${answer.source}，${resultDetail.length} 字）`)
+      log.info(`记下执行输出：${taskId}（来源 ${answer.source}，${resultDetail.length} 字）`)
     }
     this.#table.runtime(sessionId).settleUntil = this.#clock.now() + NEXT_TASK_SETTLE_MS
     const next = { ...replaceTask(state, done), currentTaskId: undefined, blockedReason: undefined }
@@ -297,7 +300,7 @@ export class TaskPump {
     try {
       this.#taskDone(sessionId, task, remaining)
     } catch (error) {
-      console.warn('[TaskQueue] task done handler failed:', error)
+      log.warn('task done handler failed:', error)
     }
   }
 

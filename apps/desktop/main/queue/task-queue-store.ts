@@ -2,6 +2,9 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { isJsonObject } from '../kit/json.ts'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('TaskQueue')
 
 export interface QueueRow {
   readonly sessionId: string
@@ -63,7 +66,7 @@ export function loadQueueStore(path: string, patienceMs: number): StoredQueues {
     withStore(path, patienceMs, (database) => readAll(database, rows, owners))
     return { rows, owners, condition: 'sound' }
   } catch (error) {
-    console.warn('[TaskQueue] load failed:', error)
+    log.warn('load failed:', error)
     return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
   }
 }
@@ -112,7 +115,7 @@ export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: 
     })
     return 'saved'
   } catch (error) {
-    console.warn(`[TaskQueue] ${step} failed:`, error)
+    log.warn(`${step} failed:`, error)
     return isDamage(error) ? 'damaged' : 'failed'
   }
 }
@@ -147,7 +150,7 @@ export function setAsideDamagedStore(path: string, now: number): void {
   for (const ending of ['', '-wal', '-shm']) {
     if (existsSync(path + ending)) renameSync(path + ending, kept + ending)
   }
-  console.warn(`[TaskQueue] the task store is damaged; it is kept as ${kept} and a new one takes its place`)
+  log.warn(`the task store is damaged; it is kept as ${kept} and a new one takes its place`)
 }
 
 export interface LegacyQueues {
@@ -178,8 +181,8 @@ export function archiveLegacyJson(path: string): void {
   try {
     rmSync(kept, { force: true })
     renameSync(path, kept)
-    console.log(`[TaskQueue] 旧 JSON 存档已导入 SQLite，原文件备份为 ${kept}`)
+    log.info(`旧 JSON 存档已导入 SQLite，原文件备份为 ${kept}`)
   } catch (error) {
-    console.warn('[TaskQueue] archive legacy json failed:', error)
+    log.warn('archive legacy json failed:', error)
   }
 }

@@ -1,5 +1,6 @@
 import type { Outcome, TaskInput, TaskItem, TaskMigrateAnswer, TaskPatch, TaskQueueState } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { QueueArchive } from './task-queue-archive.ts'
@@ -22,6 +23,8 @@ import {
 } from './task-queue-rules.ts'
 import { QueueTable } from './task-queue-table.ts'
 import { TypedInstructions } from './task-queue-typed.ts'
+
+const log = logOf('TaskQueue')
 
 const CLI_BOOT_TIMEOUT_MS = 120_000
 const CLI_READY_CHECK_MS = 1000
@@ -200,7 +203,7 @@ export class TaskQueue {
     const moved = taskForOtherQueue(task, target, this.#clock.now())
     this.#table.emit({ ...target, items: sortByOrder([...target.items, moved]) })
     if (moved.status === 'queued') this.#goOn(targetId)
-    console.log(`[TaskQueue] 迁移任务 ${taskId}（${task.status}）：${sessionId} → ${targetId}`)
+    log.info(`迁移任务 ${taskId}（${task.status}）：${sessionId} → ${targetId}`)
     return { ok: true, state: this.taskQueueGet(sessionId) }
   }
 
@@ -263,7 +266,7 @@ export class TaskQueue {
     try {
       return this.#identity.adopt(sessionId) ? this.#table.peek(sessionId) : undefined
     } catch (error) {
-      console.warn('[TaskQueue] adoption failed:', error)
+      log.warn('adoption failed:', error)
       return undefined
     }
   }

@@ -1,9 +1,12 @@
 import type { Outcome } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking } from './agent-presence.ts'
+
+const log = logOf('TaskQueue')
 
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
@@ -250,7 +253,7 @@ export class TaskSubmissions {
     }
     if (submission.retries >= ENTER_RETRIES) return
     submission.retries++
-    console.log(`[TaskQueue] enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
+    log.info(`enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
     this.#terminals.shellStreamStdin(sessionId, ENTER)
     this.#later(sessionId, submission, ENTER_CHECK_MS, check)
   }
@@ -263,7 +266,7 @@ export class TaskSubmissions {
     }
     this.forget(sessionId)
     if (submission.pasteAgain) {
-      console.log(`[TaskQueue] text lost, pasting task ${submission.taskId} again (${sessionId})`)
+      log.info(`text lost, pasting task ${submission.taskId} again (${sessionId})`)
       submission.pasteAgain()
     } else this.#onRefused(sessionId, submission.taskId)
   }

@@ -16,7 +16,10 @@ import type { DeviceIdentity } from '../cloud/device-identity.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { parseFault } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
+
+const log = logOf('BridgeClient')
 
 const RECONNECT_DELAY_MS = 5000
 /** Each failure in a row doubles the pause up to this. */
@@ -142,7 +145,7 @@ export class BridgeClient {
       socket.send(text)
       return
     }
-    console.warn(`[BridgeClient] 响应过大 ${bytes}B，已拒绝发送（避免 WS 1009 断线）`)
+    log.warn(`响应过大 ${bytes}B，已拒绝发送（避免 WS 1009 断线）`)
     const error = `数据过大（${Math.round(bytes / 1024)}KB），已拒绝发送以免断开连接`
     socket.send(JSON.stringify({ type: 'response', requestId: frame.requestId, body: { ok: false, error } }))
   }
@@ -152,7 +155,7 @@ export class BridgeClient {
     this.#isStarted = true
     this.#failuresInRow = 0
     this.#saidWhileAway.clear()
-    console.log(`[BridgeClient] Starting, device: ${this.#device.getDeviceId()}`)
+    log.info(`Starting, device: ${this.#device.getDeviceId()}`)
     this.#connect()
   }
 
@@ -166,7 +169,7 @@ export class BridgeClient {
       socket.close()
       setTimeout(() => socket.terminate(), CLOSE_GRACE_MS).unref()
     }
-    console.log('[BridgeClient] Stopped')
+    log.info('Stopped')
   }
 
   /** So that the cloud sees a new token, name or id at once. Nothing while the client is off. */
@@ -302,7 +305,7 @@ export class BridgeClient {
       if (!frame) throw new Error('a message without type')
       this.#handle(frame)
     } catch (error) {
-      console.warn(`[BridgeClient] Parse error: ${parseFault(error)}`)
+      log.warn(`Parse error: ${parseFault(error)}`)
     }
   }
 
@@ -326,7 +329,7 @@ export class BridgeClient {
       default: {
         const listeners = this.#frames.get(frame.type)
         if (listeners) listeners.emit(frame)
-        else console.log(`[BridgeClient] Unknown message type: ${frame.type}`)
+        else log.info(`Unknown message type: ${frame.type}`)
       }
     }
   }
@@ -347,7 +350,7 @@ export class BridgeClient {
   async #answer(request: BridgeMessage): Promise<void> {
     const method = read(textOrEmpty, request.method) ?? ''
     const { requestId } = request
-    console.log(`[BridgeClient] Request [${requestId}]: ${method}`)
+    log.info(`Request [${requestId}]: ${method}`)
     let body: unknown
     try {
       const handler = this.#requests.get(method)
@@ -384,10 +387,9 @@ export class BridgeClient {
       if (this.#saidWhileAway.has(message)) return
       this.#saidWhileAway.add(message)
     }
-    const line = `[BridgeClient] ${message}`
-    console.log(line)
+    log.info(message)
     try {
-      this.#logToFile(line)
+      this.#logToFile(`[BridgeClient] ${message}`)
     } catch {
       // the connection matters more than its log
     }

@@ -2,7 +2,10 @@ import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isJsonObject, type JsonObject } from '../kit/json.ts'
+import { logOf } from '../kit/log.ts'
 import { readTailLines } from './tail-lines.ts'
+
+const log = logOf('ClaudeTranscript')
 
 /** A transcript holds a whole conversation; one turn is at its end. */
 const TAIL_BYTES = 512 * 1024
@@ -41,7 +44,7 @@ export async function readLastAssistantTurn(
 ): Promise<ClaudeTurn | undefined> {
   if (path === '') return undefined
   if (agentSessionId && basename(path, '.jsonl') !== agentSessionId) {
-    console.warn(`[ClaudeTranscript] transcript 文件名与 session_id 不符（/resume?）：${path} vs ${agentSessionId}`)
+    log.warn(`transcript 文件名与 session_id 不符（/resume?）：${path} vs ${agentSessionId}`)
   }
   let reason = ''
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
@@ -163,5 +166,5 @@ function noteSkip(reason: string, path: string, modifiedAt: number | undefined):
   if (skipNotes.has(key)) return
   if (skipNotes.size > MAX_SKIP_NOTES) skipNotes.clear()
   skipNotes.add(key)
-  console.log(`[ClaudeTranscript] 跳过本轮总结（${reason}）：${path}`)
+  log.info(`跳过本轮总结（${reason}）：${path}`)
 }

@@ -3,7 +3,10 @@ import { join } from 'node:path'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { isJsonObject } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import type { SpoolEvent } from './sensing.ts'
+
+const log = logOf('CliSpool')
 
 /** Also lets an agent redraw its screen before we say that its turn has ended. */
 const WATCH_DEBOUNCE_MS = 200
@@ -49,14 +52,14 @@ export class EventSpool {
       })
       this.#watcher.on('error', () => this.#watcher?.close())
     } catch (error) {
-      console.warn('[CliSpool] 目录 watch 失败，退化为纯轮询:', error)
+      log.warn('目录 watch 失败，退化为纯轮询:', error)
     }
     this.#clean()
     this.#timers = [
       setInterval(() => this.#scan(), POLL_INTERVAL_MS).unref(),
       setInterval(() => this.#clean(), CLEAN_INTERVAL_MS).unref(),
     ]
-    console.log('[CliSpool] initialized')
+    log.info('initialized')
   }
 
   dispose(): void {
@@ -154,7 +157,7 @@ function parseLine(line: string): unknown {
   try {
     return JSON.parse(line)
   } catch {
-    console.warn('[CliSpool] 坏行跳过:', line.slice(0, 120))
+    log.warn('坏行跳过:', line.slice(0, 120))
     return undefined
   }
 }

@@ -12,6 +12,7 @@ import {
 } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { isJsonObject, type JsonObject } from '../kit/json.ts'
+import { logOf } from '../kit/log.ts'
 import { findCodexNotify, notifyLine, ourNotifyElements } from './cli-hook-install-notify.ts'
 import {
   CLAUDE_BRIDGE,
@@ -22,6 +23,8 @@ import {
   hookPrograms,
   OLD_CODEX_SHIM,
 } from './cli-hook-install-programs.ts'
+
+const log = logOf('CliHook')
 
 /** A prompt was submitted, a round has ended, the agent has quit. */
 const CLAUDE_HOOK_EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
@@ -111,7 +114,7 @@ export class HookInstaller {
     try {
       run()
     } catch (error) {
-      console.warn(`[CliHook] ${operation} failed:`, error)
+      log.warn(`${operation} failed:`, error)
     }
   }
 
@@ -122,11 +125,11 @@ export class HookInstaller {
         if (readTextIfExists(file) === content) continue
         atomicWrite(file, content)
         if (isExecutable) chmodSync(file, 0o755)
-        console.log(`[CliHook] wrote ${file}`)
+        log.info(`wrote ${file}`)
       }
       return true
     } catch (error) {
-      console.warn('[CliHook] ensureScripts failed:', error)
+      log.warn('ensureScripts failed:', error)
       return false
     }
   }
@@ -140,7 +143,7 @@ export class HookInstaller {
       for (const event of missing) hooks[event] = [...asList(hooks[event]), this.#claudeEntry()]
       settings.hooks = hooks
       rewriteJson(this.#claudeSettings, settings)
-      console.log(`[CliHook] claude hooks 已安装（事件：${missing.join(', ')}）`)
+      log.info(`claude hooks 已安装（事件：${missing.join(', ')}）`)
     }
     this.#writeState(true)
   }
@@ -175,7 +178,7 @@ export class HookInstaller {
     for (const name of [CLAUDE_SHIM, CLAUDE_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM, CODEX_BRIDGE]) {
       rmSync(join(this.#folder, name), { force: true })
     }
-    console.log('[CliHook] claude hooks 已卸载')
+    log.info('claude hooks 已卸载')
     this.#writeState(false)
   }
 
@@ -201,14 +204,14 @@ export class HookInstaller {
       this.#writeCodexConfig(added)
     } else if (!found.elements || found.foreign.length > 0) {
       // Codex knows only one notifier, and the user has chosen it; ours behind it would be no more than its arguments
-      console.log('[CliHook] codex notify 已被占用，未安装')
+      log.info('codex notify 已被占用，未安装')
       return
     } else {
       const line = notifyLine(ours)
       if (lines[found.index] === line) return
       this.#writeCodexConfig(lines.with(found.index, line))
     }
-    console.log('[CliHook] codex notify 已安装')
+    log.info('codex notify 已安装')
   }
 
   #uninstallCodexNotify(): void {
@@ -219,7 +222,7 @@ export class HookInstaller {
     this.#writeCodexConfig(
       lines.toSpliced(index, 1, ...(foreign.length > 0 ? [`notify = [${foreign.join(', ')}]`] : [])),
     )
-    console.log('[CliHook] codex notify 已卸载')
+    log.info('codex notify 已卸载')
   }
 
   #writeCodexConfig(lines: readonly string[]): void {

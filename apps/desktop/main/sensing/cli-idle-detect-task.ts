@@ -1,7 +1,10 @@
 import { countMarkers, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { AgentView } from './cli-agent-view.ts'
 import type { ScreenModel } from './cli-screen.ts'
+
+const log = logOf('CliIdle')
 
 /** The pasted prompt is echoed within about a second; a marker found this early counts only from a working agent. */
 const SENTINEL_GRACE_MS = 5000
@@ -110,7 +113,7 @@ export class ArmedTask {
     if (!this.#around.agent.isOccupied) this.#around.complete('l2-stop', true)
     else {
       if (isDebugging) {
-        console.log(`[CliIdle][debug] ${this.#around.sessionId} l2-stop vetoed (screen busy/waiting), recheck in 3s`)
+        log.info(`[debug] ${this.#around.sessionId} l2-stop vetoed (screen busy/waiting), recheck in 3s`)
       }
       this.#later(TURN_END_RECHECK_MS, () => {
         if (!this.#around.agent.isOccupied) this.#around.complete('l2-stop-recheck', true)
@@ -139,7 +142,7 @@ export class ArmedTask {
   #foundMarker(): void {
     if (this.#markerAt > 0 || this.#isEcho()) return
     this.#markerAt = this.#around.clock.now()
-    console.log(`[CliIdle] sentinel candidate ${TASK_DONE_PREFIX}${this.id} on ${this.#around.sessionId}, settling…`)
+    log.info(`sentinel candidate ${TASK_DONE_PREFIX}${this.id} on ${this.#around.sessionId}, settling…`)
     this.#later(SENTINEL_SETTLE_MS, () => this.#settle())
   }
 
@@ -148,18 +151,18 @@ export class ArmedTask {
     const silence = clock.now() - lastDataAt()
     const isQuiet = silence >= SENTINEL_QUIET_MS
     if (isQuiet && !agent.isAsking && (silence >= BACKGROUND_ONLY_MS || !agent.isWorking)) {
-      console.log(`[CliIdle] sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
+      log.info(`sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
       complete('sentinel', false)
       return
     }
     const waited = clock.now() - this.#markerAt
-    const candidate = `[CliIdle] sentinel candidate ${this.id} on ${sessionId}`
+    const candidate = `sentinel candidate ${this.id} on ${sessionId}`
     if (waited > HOOKS_ONLY_MS) {
       this.#markerAt = 0
-      console.log(`${candidate} abandoned: never settled in ${Math.round(waited / 1000)}s`)
+      log.info(`${candidate} abandoned: never settled in ${Math.round(waited / 1000)}s`)
       return
     }
-    console.log(`${candidate} not settled yet (quiet=${isQuiet}), rechecking…`)
+    log.info(`${candidate} not settled yet (quiet=${isQuiet}), rechecking…`)
     this.#later(SENTINEL_SETTLE_MS, () => this.#settle())
   }
 

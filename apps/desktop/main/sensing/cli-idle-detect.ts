@@ -1,5 +1,6 @@
 import { type CliIdleState, stripControlSequences } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import { AgentView } from './cli-agent-view.ts'
 import { RoundReader } from './cli-idle-detect-round.ts'
 import { ArmedTask, isDebugging } from './cli-idle-detect-task.ts'
@@ -8,6 +9,8 @@ import type { ScreenModel, ScreenSize } from './cli-screen.ts'
 import { isAtShell, isIdlePrompt, SPINNER_LINES } from './cli-screen-reading.ts'
 import type { AgentReports } from './cli-screen-report.ts'
 import type { RoundDelta } from './sensing.ts'
+
+const log = logOf('CliIdle')
 
 /** Output arrives in many small pieces: the screen is read once they pause. */
 const ANALYZE_DEBOUNCE_MS = 300
@@ -155,7 +158,7 @@ export class IdleWatch {
       hasHooks: () => this.#hasHooks,
       complete: (way, reportsIdle) => this.#complete(way, reportsIdle),
     })
-    console.log(`[CliIdle] armed ${this.#sessionId} for task ${taskId}`)
+    log.info(`armed ${this.#sessionId} for task ${taskId}`)
     this.#setState('busy')
   }
 
@@ -163,7 +166,7 @@ export class IdleWatch {
     if (!this.#task) return
     this.#task.dispose()
     this.#task = undefined
-    console.log(`[CliIdle] disarmed ${this.#sessionId}`)
+    log.info(`disarmed ${this.#sessionId}`)
   }
 
   /** Once a second while `needsSampling`. */
@@ -186,7 +189,7 @@ export class IdleWatch {
       !this.agent.isCodexStarting &&
       (stillMs >= LOADING_MS || !this.agent.isLoading)
     ) {
-      console.log(`[CliIdle] screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
+      log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
     }
   }
@@ -208,8 +211,8 @@ export class IdleWatch {
     const isComposing =
       !this.#task && this.#clock.now() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
     if (isDebugging) {
-      console.log(
-        `[CliIdle][debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
+      log.info(
+        `[debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
       )
     }
     if (isIdle || isComposing) {
@@ -266,7 +269,7 @@ export class IdleWatch {
 
   #complete(way: string, reportsIdle: boolean): void {
     const taskId = this.armedTaskId
-    console.log(`[CliIdle] ${way} completion on ${this.#sessionId} (task ${taskId})`)
+    log.info(`${way} completion on ${this.#sessionId} (task ${taskId})`)
     // cleared first: whoever hears of the end may arm the next task at once
     this.#task?.dispose()
     this.#task = undefined

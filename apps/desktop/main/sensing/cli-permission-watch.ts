@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 import {
   findPrompt,
@@ -12,6 +13,8 @@ import {
 import type { ScreenModel } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
 import type { AgentReports } from './cli-screen-report.ts'
+
+const log = logOf('CliPerm')
 
 /** A prompt is complete when its terminal has been silent for this long. */
 const ANALYZE_DELAY_MS = 300
@@ -122,8 +125,8 @@ export class PromptWatch {
 
   dump(tag: string): void {
     const lines = this.#screen.tail(PROMPT_LINES)
-    console.log(`[CliPerm][debug] ${tag} ${this.#sessionId} (${lines.length} rows)`)
-    for (const line of lines) console.log(`[CliPerm][debug] ${line}`)
+    log.info(`[debug] ${tag} ${this.#sessionId} (${lines.length} rows)`)
+    for (const line of lines) log.info(`[debug] ${line}`)
   }
 
   dispose(): void {
@@ -162,7 +165,7 @@ export class PromptWatch {
   #rearm(): void {
     if (!this.#open && !this.#answered) return
     this.#answered = ''
-    console.log(`[CliPerm] prompt cleared on ${this.#sessionId}, re-armed`)
+    log.info(`prompt cleared on ${this.#sessionId}, re-armed`)
     this.#close()
   }
 
@@ -180,7 +183,7 @@ export class PromptWatch {
   #analyze(): void {
     const now = this.#clock.now()
     if (now < this.#cooldownUntil) {
-      if (isDebugging) console.log(`[CliPerm][debug] ${this.#sessionId} waits ${this.#cooldownUntil - now}ms`)
+      if (isDebugging) log.info(`[debug] ${this.#sessionId} waits ${this.#cooldownUntil - now}ms`)
       // the next prompt may already be there, and nothing more be drawn
       this.#analyzeIn(this.#cooldownUntil - now)
       return
@@ -200,11 +203,11 @@ export class PromptWatch {
         return
       }
       this.#answered = ''
-      console.log(`[CliPerm] answered-sig window expired on ${this.#sessionId}, re-armed`)
+      log.info(`answered-sig window expired on ${this.#sessionId}, re-armed`)
     } else if (signature === this.#open?.signature) {
       this.#debug('duplicate')
       const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
-      console.log(`[CliPerm] suppressed duplicate ${prompt} (signature unchanged)`)
+      log.info(`suppressed duplicate ${prompt} (signature unchanged)`)
       return
     }
     if (signature !== this.#open?.signature) this.#close()
@@ -215,7 +218,7 @@ export class PromptWatch {
   #report(hit: PromptHit, promptId: string, now: number): void {
     const { cli, options, isNotice = false } = hit.rule
     this.#debug(`match ${cli}`)
-    console.log(`[CliPerm] detected ${isNotice ? 'notice' : `${cli} permission prompt`} on ${this.#sessionId}`)
+    log.info(`detected ${isNotice ? 'notice' : `${cli} permission prompt`} on ${this.#sessionId}`)
     this.#cooldownUntil = now + REPORT_COOLDOWN_MS
     this.#onPrompt({
       sessionId: this.#sessionId,

@@ -1,6 +1,7 @@
 import type { CliIdleState, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
@@ -8,6 +9,9 @@ import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
 import { AgentReports, STATE_REPORT_ANSWER, STATE_REPORT_CODE, STATE_REPORT_QUERY } from './cli-screen-report.ts'
 import type { HookStateReader, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
+
+const log = logOf('CliIdle')
+const cliPermLog = logOf('CliPerm')
 
 const SAMPLE_MS = 1000
 const DEFAULT_SIZE: ScreenSize = { cols: 160, rows: 50 }
@@ -131,7 +135,7 @@ export class ScreenWatcher implements Sensing {
     if (!watched) {
       watched = this.#watch(sessionId, 'cli', DEFAULT_SIZE)
       watched.isSizeKnown = false
-      console.log(`[CliIdle] created watcher on arm (${sessionId})`)
+      log.info(`created watcher on arm (${sessionId})`)
     }
     watched.idle?.arm(taskId)
     this.#keepSampling()
@@ -308,7 +312,7 @@ export class ScreenWatcher implements Sensing {
     try {
       tell(this.#consumer)
     } catch (error) {
-      console.warn('[CliIdle] task consumer failed:', error)
+      log.warn('task consumer failed:', error)
     }
   }
 
@@ -324,7 +328,7 @@ export class ScreenWatcher implements Sensing {
       try {
         idle.sample()
       } catch (error) {
-        console.warn(`[CliIdle] reading the screen of ${sessionId} failed:`, error)
+        log.warn(`reading the screen of ${sessionId} failed:`, error)
       }
     }
     if (isNeeded) return
@@ -339,6 +343,6 @@ function logWatching(
   { cols, rows }: ScreenSize,
 ): void {
   const size = `cols=${cols} rows=${rows}`
-  console.log(`[CliPerm] watching session ${sessionId} (kind=${kind}, noticeOnly=${noticesOnly}, ${size})`)
-  if (kind === 'cli') console.log(`[CliIdle] watching session ${sessionId} (kind=${kind}, ${size})`)
+  cliPermLog.info(`watching session ${sessionId} (kind=${kind}, noticeOnly=${noticesOnly}, ${size})`)
+  if (kind === 'cli') log.info(`watching session ${sessionId} (kind=${kind}, ${size})`)
 }

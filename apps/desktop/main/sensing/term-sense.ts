@@ -2,12 +2,15 @@ import { join } from 'node:path'
 import { asText, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { readLastAssistantTurn } from './claude-transcript.ts'
 import type { EventSpool } from './cli-event-spool.ts'
 import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './codex-rollout.ts'
 import type { RoundTokens, Sensing, SpoolEvent, TerminalSenseRound } from './sensing.ts'
 import { codexQuestion, endsWithMarker, promptText } from './term-sense-text.ts'
+
+const log = logOf('TermSense')
 
 /** A screen round waits this long for the agent's own, better report of the same round. */
 const SCREEN_ROUND_HOLD_MS = 3000
@@ -79,7 +82,7 @@ export class TermSense {
       spool.onCliHookEvent((event) => this.#onHookEvent(event)),
       terminals.sessionEndSubscribers.add((sessionId) => this.#onSessionEnd(sessionId)),
     ]
-    console.log('[TermSense] initialized (L1 watermark + L2 claude hooks + codex notify)')
+    log.info('initialized (L1 watermark + L2 claude hooks + codex notify)')
   }
 
   dispose(): void {
@@ -154,13 +157,13 @@ export class TermSense {
     this.#of(sessionId).sent = { roundId, at, source, ...(question && { question }) }
     const used = tokens ? ` tokens(in=${tokens.input},out=${tokens.output})` : ''
     const asked = question ? ' q=yes' : ''
-    console.log(`[TermSense] round ${roundId} source=${source} detail=${detail.length}chars${used}${asked}`)
+    log.info(`round ${roundId} source=${source} detail=${detail.length}chars${used}${asked}`)
     this.#roundListeners.emit(round)
   }
 
   #upgrade(sessionId: string, sent: SentRound, patch: RoundPatch): void {
     this.#of(sessionId).sent = sent
-    console.log(`[TermSense] upsert ${sent.roundId} (L2 晚到替换/延续轮合并)`)
+    log.info(`upsert ${sent.roundId} (L2 晚到替换/延续轮合并)`)
     this.#upsertListeners.emit(sent.roundId, patch)
   }
 

@@ -6,10 +6,12 @@ import { openHost } from '../host/choose-host.ts'
 import type { Host } from '../host/host.ts'
 import { makeDataFolder, pickDataFolder } from '../kit/data-folder.ts'
 import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
-import { keepLogIn } from '../kit/log.ts'
+import { keepLogIn, logLine, logOf } from '../kit/log.ts'
 import { createLifecycleLog, type LifecycleLog } from '../kit/log-file.ts'
 import { AppState } from './app-state.ts'
 import type { App } from './ready-sequence.ts'
+
+const log = logOf('main')
 
 /** What the whole run stands on, known before the first window. */
 export interface Run {
@@ -41,7 +43,7 @@ export async function startApp(): Promise<void> {
   const host = await openHost()
   const home = homedir()
   const picked = pickDataFolder({ environment, appDataFolder: appDataFolder(host), home })
-  if (picked.warning) console.warn(picked.warning)
+  if (picked.warning) logLine('warn', picked.warning)
   if (!makeDataFolder(picked.folder)) return refuseToStart(host, `数据文件夹无法写入：${picked.folder}`)
   host.app.setDataFolder(picked.folder)
   const lifecycleLog = createLifecycleLog(picked.folder)
@@ -52,7 +54,7 @@ export async function startApp(): Promise<void> {
   const runsBesideOthers = readEnv(['KELVARON_AGENT_BRIDGE_PORT']) !== undefined
   if (!runsBesideOthers && !(await host.app.takeInstanceLock())) {
     lifecycleLog(`SECOND_INSTANCE exit pid=${process.pid} — 已有实例在运行`)
-    console.log('[main] 已有Pelora桌面实例在运行，本实例退出（并行调试请设 KELVARON_AGENT_BRIDGE_PORT）')
+    log.info('已有Pelora桌面实例在运行，本实例退出（并行调试请设 KELVARON_AGENT_BRIDGE_PORT）')
     host.app.exit(0)
     return
   }
@@ -118,7 +120,7 @@ export async function startApp(): Promise<void> {
 /** Without a tray and a window nobody could end this process, and every new start would only poke it. */
 async function startFailed({ host, lifecycleLog, state }: Run, error: unknown): Promise<void> {
   lifecycleLog(`UNHANDLED_REJECTION ${textOf(error)}`)
-  console.error('[main] start failed:', error)
+  log.error('start failed:', error)
   if (state.tray || host.windows().length > 0) return
   await refuseToStart(host, error instanceof Error ? error.message : String(error))
 }
@@ -135,8 +137,8 @@ function containFaults(host: Host, lifecycleLog: LifecycleLog): void {
     // whoever reads our console is slow or gone; that is no reason to stop
     const isConsoleTrouble = error?.code === 'EAGAIN' || error?.code === 'EPIPE'
     try {
-      if (isConsoleTrouble) console.warn('[main] transient stream write error ignored:', error.code)
-      else console.error('[main] uncaughtException:', error)
+      if (isConsoleTrouble) log.warn('transient stream write error ignored:', error.code)
+      else log.error('uncaughtException:', error)
     } catch {
       // the console is the very thing that fails
     }
@@ -144,7 +146,7 @@ function containFaults(host: Host, lifecycleLog: LifecycleLog): void {
   })
   process.on('unhandledRejection', (reason) => {
     lifecycleLog(`UNHANDLED_REJECTION ${textOf(reason)}`)
-    console.warn('[main] unhandled rejection:', reason)
+    log.warn('unhandled rejection:', reason)
   })
 }
 

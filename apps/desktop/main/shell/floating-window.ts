@@ -1,10 +1,13 @@
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { AppState } from './app-state.ts'
 import { nextFloatingBounds, restoreFloatingBounds } from './floating-window-move.ts'
 import { hardenWindowNavigation, isAlive, quietly } from './window-common.ts'
+
+const log = logOf('main')
 
 const floatingIconSize = 96
 const MARGIN = 24
@@ -57,7 +60,7 @@ export class FloatingWindow {
     window.on('closed', () => {
       this.#window = undefined
     })
-    void window.load('/floating').catch((error) => console.error('[main] pet page failed to load:', error))
+    void window.load('/floating').catch((error) => log.error('pet page failed to load:', error))
   }
 
   /** The setting was written. */

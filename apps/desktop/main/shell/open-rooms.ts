@@ -1,3 +1,6 @@
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('main')
 /** What the wiring needs of a room beside its operations. */
 export interface Room {
   /** For the pages; `serveBridge` gets them by family. */
@@ -24,7 +27,7 @@ export class OpenRooms {
       try {
         room.dispose?.()
       } catch (error) {
-        console.warn(`[main] ${name} did not end well:`, error) // the others save as well
+        log.warn(`${name} did not end well:`, error) // the others save as well
       }
     }
   }

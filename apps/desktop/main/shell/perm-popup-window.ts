@@ -1,6 +1,10 @@
 import type { CliPermRequest, Rect, TaskDoneNotice } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
+import { logOf } from '../kit/log.ts'
 import { hardenWindowNavigation, isAlive, isShown, quietly } from './window-common.ts'
+
+const log = logOf('CliPerm')
+const rendererLog = logOf('Renderer')
 
 const PERM_POPUP_WIDTH = 400
 const PERM_POPUP_MIN_HEIGHT = 120
@@ -30,7 +34,7 @@ export class PermPopupWindow {
 
   constructor(deps: PermPopupDeps) {
     this.#deps = deps
-    console.log('[CliPerm] popup window support initialized')
+    log.info('popup window support initialized')
   }
 
   sendPermRequestToPopup(card: CliPermRequest): void {
@@ -51,7 +55,7 @@ export class PermPopupWindow {
     this.#queue = []
     this.#ready = true
     const flushing = waiting.length > 0 ? `, flushing ${waiting.length} queued request(s)` : ''
-    console.log(`[CliPerm] popup window DOM ready${flushing}`)
+    log.info(`popup window DOM ready${flushing}`)
     for (const item of waiting) quietly(() => this.#push(item))
   }
 
@@ -134,17 +138,17 @@ export class PermPopupWindow {
       if (!topFrame) return
       failures++
       if (failures === 1) {
-        console.warn(`[CliPerm] popup load failed (${code} ${description}), retrying once…`)
+        log.warn(`popup load failed (${code} ${description}), retrying once…`)
         setTimeout(() => {
           if (isAlive(window)) window.load('/perm-popup').catch(() => undefined)
         }, 400)
         return
       }
-      console.error(`[CliPerm] popup load failed twice (${code} ${description}), dropping window`)
+      log.error(`popup load failed twice (${code} ${description}), dropping window`)
       this.#drop(window, 800)
     })
     window.on('pageGone', ({ reason, exitCode }) => {
-      console.error('[Renderer] perm-popup render-process-gone:', reason, exitCode)
+      rendererLog.error('perm-popup render-process-gone:', reason, exitCode)
       this.#drop(window, 300)
     })
     window.on('closed', () => this.#forget(window))

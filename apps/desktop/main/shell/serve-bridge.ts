@@ -1,6 +1,9 @@
 import { type BridgeFamily, type BridgeMethod, bridgeTable, tryRead } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('Bridge')
 
 /** Each family is served whole. `undefined` stands for one whose feature isn't built yet. */
 export type ServedFamilies = { readonly [Family in BridgeFamily]: Handlers<Family> | undefined }
@@ -22,7 +25,7 @@ export function serveBridge(host: Pick<Host, 'setBridge'>, families: ServedFamil
     const args = row.args.map((reader, place) => tryRead(reader, sent[place]))
     const faulty = args.findIndex(({ fault }) => fault)
     if (faulty < 0) return handler(...args.map(({ value }) => value), from)
-    console.warn(`[Bridge] ${method} refused, argument ${faulty + 1}: ${args[faulty]?.fault}`)
+    log.warn(`${method} refused, argument ${faulty + 1}: ${args[faulty]?.fault}`)
     return row.kind === 'request' ? row.refusal : undefined
   })
 }

@@ -1,10 +1,13 @@
 import type { PaneInfo, TaskWindowSessions } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
+import { logOf } from '../kit/log.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
 import { isShown } from './window-common.ts'
+
+const log = logOf('TaskWindow')
 
 export interface TaskWindowSwitchDeps {
   readonly taskWindow: TaskWindow
@@ -34,7 +37,7 @@ export class TaskWindowSwitch {
       const isListed = sessions.some((session) => session.sessionId === this.#lastActiveTerminalSid)
       return { current, active: isListed ? this.#lastActiveTerminalSid : '', sessions }
     } catch (error) {
-      console.warn('[TaskWindow] list sessions failed:', error)
+      log.warn('list sessions failed:', error)
       return { current, active: '', sessions: [] }
     }
   }

@@ -9,11 +9,14 @@ import {
 import type { Handlers } from '../host/handlers.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { logOf } from '../kit/log.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
 import { isAlive } from './window-common.ts'
+
+const log = logOf('main')
 
 export interface TerminalHandlersDeps {
   readonly host: Host
@@ -126,7 +129,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
       try {
         return { data: await host.secrets.protect(text) }
       } catch (error) {
-        console.warn('[main] protecting a text failed:', messageOf(error))
+        log.warn('protecting a text failed:', messageOf(error))
         return { data: '' }
       }
     },

@@ -1,5 +1,8 @@
 import type { WindowRoute } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('main')
 
 /** A load that a newer one replaced; not a failure. */
 const ABORTED_LOAD = -3
@@ -41,7 +44,7 @@ export function staysOnPage(current: string, target: string): boolean {
 /** Every window gets these rules: no page opens windows, none leaves its origin, web addresses go to the browser. */
 export function hardenWindowNavigation(host: Host, window: HostWindow): void {
   const openInBrowser = (url: string) => {
-    if (isWebAddress(url)) host.openExternal(url).catch((error) => console.warn('[main] open link failed:', error))
+    if (isWebAddress(url)) host.openExternal(url).catch((error) => log.warn('open link failed:', error))
   }
   window.on('openWindow', openInBrowser)
   window.on('willNavigate', (url, refuse) => {

@@ -1,7 +1,10 @@
 import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 import { hasCliHistory } from './cli-history.ts'
+
+const log = logOf('CliFirstRun')
 
 const CHECKPOINTS_MS = [1500, 4000, 8000, 12_000]
 /** An agent that was gone at two checks in a row, the second no earlier than this, never really started. */
@@ -135,7 +138,7 @@ export class ResumeFallbacks {
     }
     if (planResumeFallback(signals) === 'skip') return
     const seen = `errorText=${errorSeen} complain=${complainSeen} bareStreak=${bareStreak}`
-    console.log(`[CliFirstRun] ${id} 续会话没起来（${seen}）→ 自动补发裸命令 "${bareCmd}"`)
+    log.info(`${id} 续会话没起来（${seen}）→ 自动补发裸命令 "${bareCmd}"`)
     this.clearCliResumeFallback(id)
     armed.write(`${bareCmd}\r`)
   }

@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { logOf } from '../kit/log.ts'
 import { findOnWindowsPath } from './spawn-shell.ts'
+
+const log = logOf('SSH')
 
 const DOWNLOAD_TIMEOUT_MS = 30_000
 
@@ -38,7 +41,7 @@ export class DesktopTools {
   async prewarmPlink(): Promise<void> {
     if (!this.#isWindows()) return
     const path = this.findPlink() ?? (await this.#fetchPlink())
-    if (path) console.log('[SSH] plink.exe ready for future use')
+    if (path) log.info('plink.exe ready for future use')
   }
 
   async #fetchPlink(): Promise<string | undefined> {
@@ -47,16 +50,16 @@ export class DesktopTools {
     const temporary = `${this.#ownCopy}.download`
     try {
       mkdirSync(join(home, '.kelvaron'), { recursive: true })
-      console.log('[SSH] Downloading plink.exe...')
+      log.info('Downloading plink.exe...')
       const response = await fetch(release.url, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) })
       if (!response.ok) return undefined
       writeFileSync(temporary, await response.bytes())
       if (!this.#isKnownRelease(temporary)) return undefined
       renameSync(temporary, this.#ownCopy)
-      console.log(`[SSH] plink.exe downloaded to ${this.#ownCopy}`)
+      log.info(`plink.exe downloaded to ${this.#ownCopy}`)
       return this.#ownCopy
     } catch (error) {
-      console.warn('[SSH] Failed to download plink.exe:', error)
+      log.warn('Failed to download plink.exe:', error)
       return undefined
     } finally {
       rmSync(temporary, { force: true })

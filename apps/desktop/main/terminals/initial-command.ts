@@ -1,7 +1,10 @@
+import { logOf } from '../kit/log.ts'
 import { toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
 import { ownProcessSwitch } from './codex-switches.ts'
 import type { Session } from './session-table.ts'
+
+const log = logOf('CliFirstRun')
 
 /** The shell has drawn its prompt by then; what is typed earlier shows twice. */
 const INITIAL_COMMAND_DELAY_MS = 350
@@ -36,7 +39,7 @@ async function planAgentStart(
   const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
   const cmd = withOwnProcess(plan.cmd)
   if (plan.downgraded) {
-    console.log(`[CliFirstRun] ${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
+    log.info(`${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
     return cmd
   }
   const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))

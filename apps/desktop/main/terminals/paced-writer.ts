@@ -1,6 +1,9 @@
 import { writeSync } from 'node:fs'
 import { cutText } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('Shell')
 
 /** What a pseudo-terminal takes at once on every system; Windows drops the tail of larger writes. */
 export const PTY_WRITE_CHUNK = 4096
@@ -92,11 +95,11 @@ export class PacedWriter {
   #logPaste(length: number): void {
     const size = (length / 1024).toFixed(0)
     const outputBefore = this.#outputSize()
-    console.log(`[Shell] paste ${size}KB -> ${Math.ceil(length / PTY_WRITE_CHUNK)} chunks (${this.#sessionId})`)
+    log.info(`paste ${size}KB -> ${Math.ceil(length / PTY_WRITE_CHUNK)} chunks (${this.#sessionId})`)
     setTimeout(() => {
       const echoed = this.#outputSize() - outputBefore
       const share = Math.round((echoed / length) * 100)
-      console.log(`[Shell] paste ${size}KB, output echoed ~${(echoed / 1024).toFixed(0)}KB (${share}%)`)
+      log.info(`paste ${size}KB, output echoed ~${(echoed / 1024).toFixed(0)}KB (${share}%)`)
     }, PASTE_ECHO_AFTER_MS).unref()
   }
 }

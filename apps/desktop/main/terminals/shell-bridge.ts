@@ -15,6 +15,7 @@ import { spawn } from '@lydell/node-pty'
 import { sendTo } from '../host/send.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
@@ -56,6 +57,8 @@ import type {
 } from './terminals.ts'
 import { SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
 import { WindowFeed } from './window-feed.ts'
+
+const log = logOf('Shell')
 
 const DEFAULT_COLS = 120
 const DEFAULT_ROWS = 30
@@ -207,7 +210,7 @@ export class ShellBridge implements Terminals {
     this.#sessions.add(session)
     const settings = `permMode=${session.permMode} idleTimeoutMs=${session.idleTimeoutMs}`
     const provider = `provider=${providerId ?? '-'} effective=${effectiveProviderId ?? '-'}`
-    console.log(`[Shell] spawned ${id} kind=${kind} ${settings} ${provider} in ${folder}`)
+    log.info(`spawned ${id} kind=${kind} ${settings} ${provider} in ${folder}`)
     return { sessionId: id, cwd: folder, label: session.label, idleTimeoutMs: session.idleTimeoutMs }
   }
 
@@ -492,14 +495,14 @@ export class ShellBridge implements Terminals {
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {
     return this.#change(sessionId, (session) => {
-      console.log(`[Shell] ${sessionId} permMode ${session.permMode} -> ${mode}`)
+      log.info(`${sessionId} permMode ${session.permMode} -> ${mode}`)
       session.permMode = mode
     })
   }
 
   shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean {
     return this.#change(sessionId, (session) => {
-      console.log(`[Shell] ${sessionId} doneNotify ${session.doneNotify} -> ${on}`)
+      log.info(`${sessionId} doneNotify ${session.doneNotify} -> ${on}`)
       session.doneNotify = on
     })
   }
@@ -507,7 +510,7 @@ export class ShellBridge implements Terminals {
   shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: number): boolean {
     return this.#change(sessionId, (session) => {
       const timeout = normalIdleTimeout(idleTimeoutMs)
-      console.log(`[Shell] ${sessionId} idleTimeoutMs ${session.idleTimeoutMs} -> ${timeout}`)
+      log.info(`${sessionId} idleTimeoutMs ${session.idleTimeoutMs} -> ${timeout}`)
       session.idleTimeoutMs = timeout
     })
   }

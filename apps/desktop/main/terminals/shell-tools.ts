@@ -2,7 +2,10 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import { killChildren, killNow } from './process-tree.ts'
+
+const log = logOf('Shell')
 
 const COMMAND_TIMEOUT_MS = 60_000
 const LIFETIME_MS = 30 * 60 * 1000
@@ -66,7 +69,7 @@ export class PipeShells {
       recovered: Promise.resolve(),
     }
     this.#shells.set(id, shell)
-    console.log(`[Shell] ${id}: spawned in ${cwd}`)
+    log.info(`${id}: spawned in ${cwd}`)
     return { success: true, output: `Shell 会话已创建 (${id})\n工作目录: ${cwd}` }
   }
 
@@ -144,14 +147,14 @@ export class PipeShells {
     child.on('close', (code) => {
       const shell = owner()
       if (!shell) return
-      console.log(`[Shell] ${id}: process exited (code ${code})`)
+      log.info(`${id}: process exited (code ${code})`)
       this.#finish(shell, `\n[Shell 进程已退出 (code ${code})]`)
       this.#shells.delete(id)
     })
     child.on('error', (error) => {
       const shell = owner()
       if (!shell) return
-      console.warn(`[Shell] ${id}: process error`, error.message)
+      log.warn(`${id}: process error`, error.message)
       this.#finish(shell, `\n[Shell 进程异常: ${error.message}]`)
       this.#shells.delete(id)
     })
@@ -202,7 +205,7 @@ export class PipeShells {
   }
 
   #cleanUp(shell: PipeShell, reason: string): void {
-    console.log(`[Shell] ${shell.id}: cleanup (${reason})`)
+    log.info(`${shell.id}: cleanup (${reason})`)
     this.#shells.delete(shell.id)
     shell.process.kill()
   }

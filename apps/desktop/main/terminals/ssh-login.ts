@@ -1,4 +1,7 @@
 import { REMOTE_PROMPT, stripControlSequences } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('Shell')
 
 const PASSWORD_QUESTION = /[Pp]assword\s*[:：]/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
@@ -48,12 +51,12 @@ export class SshLogin {
     const question = PASSWORD_QUESTION.exec(this.#tail)
     const prompt = REMOTE_PROMPT.exec(this.#tail)
     if (this.#password !== undefined && question && !(prompt && prompt.index < question.index)) {
-      console.log(`[Shell] SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
+      log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
       this.#answer(this.#password)
       this.#password = undefined
     }
     if (this.#mayAcceptHostKey && this.#tail.includes(HOST_KEY_QUESTION)) {
-      console.log(`[Shell] plink host key 首连确认，自动答 y 写入缓存（${sessionId}）`)
+      log.info(`plink host key 首连确认，自动答 y 写入缓存（${sessionId}）`)
       this.#answer('y')
       this.#mayAcceptHostKey = false
     }

@@ -1,6 +1,9 @@
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Session, SessionTable } from './session-table.ts'
 import type { ScreenWatch } from './terminals.ts'
+
+const log = logOf('Shell')
 
 const TICK_MS = 3000
 /** A busy agent redraws at least once a second; one that has been silent for this long has stopped drawing. */
@@ -61,7 +64,7 @@ export class StallWatchdog {
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
     this.#wokenAt.set(session.id, now)
     const seconds = Math.round(silence / 1000)
-    console.log(`[Shell] TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)
+    log.info(`TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)
     this.#redraw(session)
   }
 }

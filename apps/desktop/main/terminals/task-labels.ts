@@ -1,3 +1,6 @@
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('Shell')
 type Summarizer = (text: string) => Promise<string>
 
 /** Turns instructions into short terminal labels: one at a time for each terminal, always the newest. */
@@ -33,7 +36,7 @@ export class TaskLabels {
       try {
         this.#setLabel(sessionId, await this.#summarize(text))
       } catch (error) {
-        console.warn('[Shell] task summary failed:', error)
+        log.warn('task summary failed:', error)
       }
     }
     this.#inFlight.delete(sessionId)

@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs'
 import { type TermPresetGroup, type TermPresetSession, termPresetGroup } from '@kelvaron/shared'
 import { JsonStore, storedList } from '../kit/json-store.ts'
+import { logOf } from '../kit/log.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
+
+const log = logOf('TermPresets')
 
 /** Set once the presets that an earlier version kept in the cloud have been asked for. */
 const MIGRATED_KEY = 'presets.deviceLocal.migrated'
@@ -20,7 +23,7 @@ export class TermPresetStore {
       toFile: (groups) => ({ version: 1, groups }),
     })
     const groups = this.#store.value
-    if (existsSync(file)) console.log(`[TermPresets] loaded ${groups.length} group(s) from ${file}`)
+    if (existsSync(file)) log.info(`loaded ${groups.length} group(s) from ${file}`)
   }
 
   termPresetGroupsGet(): readonly TermPresetGroup[] {
@@ -48,11 +51,11 @@ export class TermPresetStore {
       if (imported.length > 0) this.#store.set([...local, ...imported])
       this.#settings.setSetting(MIGRATED_KEY, '1')
       if (imported.length > 0) {
-        console.log(`[TermPresets] migrated ${imported.length} group(s) from cloud to local (device-scoped)`)
+        log.info(`migrated ${imported.length} group(s) from cloud to local (device-scoped)`)
       }
       return imported.length
     } catch (error) {
-      console.warn('[TermPresets] cloud migration failed (will retry next boot):', error)
+      log.warn('cloud migration failed (will retry next boot):', error)
       return 0
     }
   }

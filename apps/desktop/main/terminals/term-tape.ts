@@ -12,6 +12,9 @@ import {
 import { join } from 'node:path'
 import type { TerminalKind } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('TermTape')
 
 const TAPE_LIMIT = 16 * 1024 * 1024
 const FLUSH_SIZE = 64 * 1024
@@ -86,7 +89,7 @@ export class TermTape {
         isTruncated: false,
       })
     } catch (error) {
-      console.warn('[TermTape] open failed:', error)
+      log.warn('open failed:', error)
     }
   }
 
@@ -102,7 +105,7 @@ export class TermTape {
     if (tape.written + tape.pendingSize + frame.length > TAPE_LIMIT) {
       tape.isTruncated = true
       frame = `[${offset} 0] truncated\n`
-      console.log(`[TermTape] ${sessionId} 超过 16MB，截断停止录制`)
+      log.info(`${sessionId} 超过 16MB，截断停止录制`)
     }
     tape.frames.push(frame)
     tape.pendingSize += frame.length
@@ -153,7 +156,7 @@ export class TermTape {
         if (remove(tape.file)) total -= tape.size
       }
     } catch (error) {
-      console.warn('[TermTape] clean failed:', error)
+      log.warn('clean failed:', error)
     }
   }
 
@@ -184,7 +187,7 @@ function flush(tape: OpenTape): void {
     writeSync(tape.descriptor, block, null, 'latin1')
     tape.written += block.length
   } catch (error) {
-    console.warn('[TermTape] flush failed:', error)
+    log.warn('flush failed:', error)
   }
 }
 

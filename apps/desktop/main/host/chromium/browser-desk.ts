@@ -1,8 +1,11 @@
 import type { Rect } from '@kelvaron/shared'
+import { logOf } from '../../kit/log.ts'
 import type { Display } from '../host.ts'
 import type { BrowserProcess } from './browser-process.ts'
 import type { DevTools, DevToolsEvent } from './devtools.ts'
 import { PAGE_ORIGIN } from './page-server.ts'
+
+const log = logOf('Host')
 
 const DESK_PAGE = `${PAGE_ORIGIN}/desk`
 export const DESK_TITLE = 'pelora-desk'
@@ -118,7 +121,7 @@ export class BrowserDesk {
     this.evaluate(`{
       const { title, body } = JSON.parse(${text})
       new Notification(title, { body }).onclick = () => ${DESK_BINDING}(${clicked})
-    }`).catch((error) => console.warn('[Host] notification:', error.message))
+    }`).catch((error) => log.warn('notification:', error.message))
   }
 
   async evaluate(expression: string): Promise<unknown> {

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
+import { logOf } from '../../kit/log.ts'
 import { appFolder, appVersion } from '../app-folder.ts'
 import { AppLife } from '../app-life.ts'
 import { matchingDisplay, nearestDisplay } from '../display-geometry.ts'
@@ -31,6 +32,8 @@ import { loadPreload, preparePage } from './prepare-page.ts'
 import { ProtectedTexts } from './protected-texts.ts'
 import { SystemOpener } from './system-opener.ts'
 import { X11Desk } from './x11-desk.ts'
+
+const log = logOf('Host')
 
 /** What a desktop without a display looks like: Full HD with a taskbar. */
 const HEADLESS_SCREEN = '--screen-info={0,0 1920x1080 workAreaBottom=40}'
@@ -142,7 +145,7 @@ export class ChromiumHost implements Host {
     }
     this.#startedBrowser().then(
       ({ desk }) => desk.notify(notification.title, notification.body, notification.onClick),
-      (error) => console.warn('[Host] notification:', error),
+      (error) => log.warn('notification:', error),
     )
   }
 
@@ -224,7 +227,7 @@ export class ChromiumHost implements Host {
 
   #drivenDialogs(): HostDialogs {
     const answer = async () => this.dialogAnswers.shift() ?? ''
-    const error = async (title: string, text: string) => console.error(`${title}: ${text}`)
+    const error = async (title: string, text: string) => log.error(`${title}: ${text}`)
     return { openFolder: answer, openFile: answer, saveFile: answer, error }
   }
 

@@ -4,6 +4,9 @@ import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
+import { logOf } from '../../kit/log.ts'
+
+const log = logOf('Host')
 
 /** Systems refuse longer names of sockets. */
 const SOCKET_PATH_BYTES = 100
@@ -59,7 +62,7 @@ export class InstanceLock {
     server.unref()
     await new Promise<void>((resolve) => {
       server.once('error', (error) => {
-        console.warn('[Host] Later starts will not be noticed:', error.message)
+        log.warn('Later starts will not be noticed:', error.message)
         resolve()
       })
       server.listen(path, resolve)

@@ -1,6 +1,9 @@
 import { type HostWord, type PageWord, PORT_BINDING, PORT_RECEIVER, unpackArgs } from '../../../bridge/page-port.ts'
+import { logOf } from '../../kit/log.ts'
 import type { BridgeReceiver, HostWindow, Point } from '../host.ts'
 import type { DevTools, DevToolsEvent } from './devtools.ts'
+
+const log = logOf('Bridge')
 
 /**
  * A page that has this many bytes before it is busy; whoever produces more should wait for it. Whatever is said
@@ -117,9 +120,7 @@ export class PageLink {
         else this.#window.maximize()
         return
       case 'message':
-        this.#call(word.method, unpackArgs(word.args)).catch((error) =>
-          console.error(`[Bridge] ${word.method}:`, error),
-        )
+        this.#call(word.method, unpackArgs(word.args)).catch((error) => log.error(`${word.method}:`, error))
         return
       case 'request': {
         const { id, method, args } = word
@@ -153,7 +154,7 @@ export class PageLink {
       }
     }
     if (this.#waitingBytes > LIMIT_BYTES && performance.now() - this.#tookAt > HANGS_MS) {
-      console.warn('[Bridge] A page has stopped taking events and is loaded afresh')
+      log.warn('A page has stopped taking events and is loaded afresh')
       // leaving words out instead would cost it answers that it waits for
       this.#reset(undefined)
       // a script that goes on for ever would hold the new page up as well

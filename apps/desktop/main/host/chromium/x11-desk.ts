@@ -1,11 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Rect } from '@kelvaron/shared'
 import x11, { type Callback, type X11Client, type X11Display, type X11Event } from 'x11'
+import { logOf } from '../../kit/log.ts'
 import type { Point, WindowOptions } from '../host.ts'
 import type { VirtualFrame } from '../virtual-frame.ts'
 import type { FrameMirror } from './chromium-window.ts'
 import type { DevTools } from './devtools.ts'
 import { X11Mirror } from './x11-mirror.ts'
+
+const log = logOf('Host')
 
 const ATOMS = [
   'ATOM',
@@ -66,7 +69,7 @@ export class X11Desk {
       for (const name of ATOMS) atoms.set(name, await ask((done) => opened.client.InternAtom(false, name, done)))
       return new X11Desk(opened, root, atoms)
     } catch (error) {
-      console.warn(`[Host] no display at ${display}:`, error instanceof Error ? error.message : error)
+      log.warn(`no display at ${display}:`, error instanceof Error ? error.message : error)
       return undefined
     }
   }
