@@ -148,10 +148,10 @@ export interface CcSwitchCandidate {
 
 export interface CcSwitchScan {
   readonly available: boolean
-  /** Why the other tool's database can't be read. */
-  readonly code?: string
+  /** Why the other tool's database can't be read. `no-db`: the tool isn't used here, which is nothing to tell. */
+  readonly code?: 'no-db' | 'busy' | 'schema' | 'error'
   readonly reason?: string
-  readonly skipped: readonly { readonly name: string; readonly appType: string; readonly why: string }[]
+  readonly skipped: readonly CcSwitchRefusal[]
   readonly dismissed: readonly string[]
   readonly candidates: readonly CcSwitchCandidate[]
 }
@@ -167,14 +167,51 @@ export interface LocalConfigCandidate {
   readonly aliasCount: number
 }
 
-export interface ProviderImportAnswer {
+/** A row of another tool that gave no entry, and why. */
+export interface CcSwitchRefusal {
+  readonly name: string
+  readonly appType: string
+  readonly why: string
+}
+
+export interface CcSwitchImportResult {
   readonly ok: boolean
+  /** The other tool's database can't be read. */
   readonly error?: string
-  readonly reason?: string
+  /** Why the import on first use had nothing to do. */
+  readonly reason?: 'already-imported' | 'store-not-empty' | 'no-candidates'
   readonly created: number
   readonly kept: number
-  readonly skipped?: readonly unknown[]
-  readonly failed: readonly unknown[]
+  readonly skipped: readonly CcSwitchRefusal[]
+  readonly failed: readonly CcSwitchRefusal[]
+}
+
+/** What became of the agents' own configurations: an entry each, unless there was one. */
+export interface LocalImportResult {
+  readonly ok: boolean
+  readonly created: number
+  readonly kept: number
+  readonly failed: readonly { readonly cli: CliKind | '-'; readonly why: string }[]
+}
+
+export interface ProviderExportResult {
+  readonly ok: boolean
+  readonly canceled: boolean
+  readonly error?: string
+  readonly filePath?: string
+  readonly count?: number
+  /** Entries whose key doesn't open on this machine: they are in the file without it. */
+  readonly unreadableKeys?: number
+}
+
+export interface ProviderImportResult {
+  readonly ok: boolean
+  readonly canceled: boolean
+  readonly error?: string
+  readonly imported: number
+  /** Entries that were here already. */
+  readonly skipped: number
+  readonly failed: readonly { readonly name: string; readonly why: string }[]
 }
 
 /** An agent's program, and the commands that install it. */

@@ -25,9 +25,8 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     cliProviderSave: (input) => withId(store.providerUpsert(input)),
     cliProviderDelete: (id) => deleteProvider(services, id),
     cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
-    cliProviderActivate: ({ id, cli, stripAliasModels }) => ({
-      ...providerSwitch.applyProvider(id || null, { cli, stripAliasModels: stripAliasModels === true }),
-    }),
+    cliProviderActivate: ({ id = null, cli, stripAliasModels }) =>
+      providerSwitch.applyProvider(id, { cli, stripAliasModels }),
     cliProviderStatus: () => forEachKind((cli) => providerSwitch.detectStatus(cli)),
     cliProviderRevealKey: (id) => revealKey(store, id),
     cliProviderReorder: ({ cli, ids }) => store.providerReorder(cli, ids),
@@ -37,7 +36,7 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     },
     cliProviderImportLocal: (clis = []) => {
       try {
-        return { ...localConfigs.importLocalConfigs(clis) }
+        return localConfigs.importLocalConfigs(clis)
       } catch (error) {
         return { ok: false, created: 0, kept: 0, failed: [{ cli: '-', why: messageOf(error) }] }
       }

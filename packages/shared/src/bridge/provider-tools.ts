@@ -1,23 +1,20 @@
 import {
   type BalanceResult,
+  type CcSwitchImportResult,
   type CcSwitchScan,
   cliKind,
   type LocalConfigCandidate,
   type ModelListResult,
-  type ProviderImportAnswer,
+  type ProviderExportResult,
+  type ProviderImportResult,
   type ProviderTestResult,
 } from '../providers.ts'
 import { listOf, maybe, oneOf, record, text, textOrEmpty } from '../readers.ts'
-import { type Outcome, request } from './rows.ts'
+import { request } from './rows.ts'
 
 /** An endpoint with the key that was typed or, without one, the stored key of the entry. */
 const endpoint = { baseUrl: textOrEmpty, apiKeyPlain: maybe(text), id: maybe(text) }
 const UNKNOWN_KIND = '未知的 CLI 类型'
-
-interface FileAnswer extends Outcome {
-  readonly canceled?: boolean
-  readonly path?: string
-}
 
 /** Testing providers, and bringing them along from elsewhere. */
 export const providerToolRows = {
@@ -29,7 +26,7 @@ export const providerToolRows = {
   ),
   cliProviderBalance: request<BalanceResult>()(record(endpoint)),
   cliProviderScanCcSwitch: request<CcSwitchScan>()(),
-  cliProviderImportCcSwitch: request<ProviderImportAnswer>()(
+  cliProviderImportCcSwitch: request<CcSwitchImportResult>()(
     maybe(record({ mode: maybe(oneOf('auto', 'sync')), ids: maybe(listOf(text)) })),
   ),
   cliProviderScanLocal: request<{
@@ -37,8 +34,6 @@ export const providerToolRows = {
     readonly live?: readonly { readonly cli: string; readonly baseUrl: string }[]
     readonly error?: string
   }>()(),
-  cliProviderExportProviders: request<FileAnswer & { readonly count?: number; readonly unreadableKeys?: number }>()(
-    maybe(record({ clis: maybe(listOf(cliKind)) })),
-  ),
-  cliProviderImportProviders: request<FileAnswer & { readonly created?: number; readonly skipped?: number }>()(),
+  cliProviderExportProviders: request<ProviderExportResult>()(maybe(record({ clis: maybe(listOf(cliKind)) }))),
+  cliProviderImportProviders: request<ProviderImportResult>()(),
 }

@@ -1,12 +1,14 @@
 import {
   type CliKind,
   cliKind,
+  type LocalImportResult,
   type ProviderListAnswer,
+  type ProviderSwitchAnswer,
   type ProviderSwitchStatus,
   providerInput,
 } from '../providers.ts'
-import { filledText, flag, listOf, maybe, record, text } from '../readers.ts'
-import { type LooseRecord, type Outcome, request } from './rows.ts'
+import { filledText, flag, listOf, maybe, orNull, record, text } from '../readers.ts'
+import { type Outcome, request } from './rows.ts'
 
 const providerId = filledText
 const UNREADABLE: Outcome = { ok: false, error: '参数不合法' }
@@ -18,12 +20,18 @@ export const providerRows = {
   cliProviderDelete: request<Outcome>()(providerId),
   cliProviderDuplicate: request<Outcome & { readonly id?: string }>(UNREADABLE)(providerId),
   /** Without an id the agent gets its own settings back. */
-  cliProviderActivate: request<LooseRecord>()(
-    record({ id: maybe(providerId), cli: maybe(cliKind), stripAliasModels: maybe(flag) }),
+  cliProviderActivate: request<ProviderSwitchAnswer>()(
+    record({
+      id: maybe(orNull(providerId)),
+      cli: maybe(cliKind),
+      stripAliasModels: maybe(flag),
+      /** Claude Code only: also asks whether the entry's model answers. */
+      preflight: maybe(flag),
+    }),
   ),
   cliProviderStatus: request<Readonly<Record<CliKind, ProviderSwitchStatus>>>()(),
   cliProviderRevealKey: request<Outcome & { readonly apiKey?: string }>(UNREADABLE)(providerId),
   cliProviderReorder: request<Outcome>(UNREADABLE)(record({ cli: cliKind, ids: listOf(providerId) })),
   cliProviderDismissCcSwitch: request<Outcome>()(listOf(text)),
-  cliProviderImportLocal: request<LooseRecord>()(maybe(listOf(cliKind))),
+  cliProviderImportLocal: request<LocalImportResult>()(maybe(listOf(cliKind))),
 }
