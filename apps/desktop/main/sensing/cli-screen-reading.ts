@@ -91,7 +91,7 @@ export interface InputBox {
 }
 
 const RULE = /^\s*─{10,}/
-const PROMPT_LINE = /^(\s*(?:│\s*)?[>›❯]\s?|你[::：])(.*?)(?:\s*│)?\s*$/
+const PROMPT_LINE = /^(\s*(?:│\s*)?[>›❯]\s?|你[:：])(.*?)(?:\s*│)?\s*$/
 
 /** Today's input boxes lie between two edges. What their user writes may hold the same edges. */
 const BOXES: readonly { readonly upper: RegExp; readonly prompt: RegExp; readonly lower: RegExp }[] = [
@@ -101,7 +101,7 @@ const BOXES: readonly { readonly upper: RegExp; readonly prompt: RegExp; readonl
   { upper: /^ {10,}$/, prompt: /^ > /, lower: /^ {10,}$/ },
 ]
 /** Kimi's has no edges, and nothing stands below it. What the agent says is indented. */
-const EDGELESS_BOX = /^你[::：]/
+const EDGELESS_BOX = /^你[:：]/
 
 /** Status lines under an input box. */
 const LINES_UNDER_BOX = 6
