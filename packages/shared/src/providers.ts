@@ -1,4 +1,16 @@
-import { amount, maybe, oneOf, type ReadBy, record, tableOf, text } from './readers.ts'
+import {
+  amount,
+  filledText,
+  maybe,
+  oneOf,
+  otherwise,
+  type ReadBy,
+  record,
+  tableOf,
+  text,
+  textOrEmpty,
+  trimmedText,
+} from './readers.ts'
 
 /** The agents whose model provider can be switched, in the order of every per-kind record. */
 export const CLI_KINDS = ['claude', 'codex', 'gemini', 'kimi'] as const
@@ -19,32 +31,34 @@ export type ProviderSource = ReadBy<typeof providerSource>
 export const providerInput = record({
   id: maybe(text),
   cli: cliKind,
-  name: maybe(text),
-  baseUrl: maybe(text),
-  model: maybe(text),
+  name: maybe(trimmedText),
+  baseUrl: maybe(trimmedText),
+  model: maybe(trimmedText),
   kimiType: maybe(text),
   kimiMaxContext: maybe(amount),
   aliasModels: maybe(tableOf(text)),
   source: maybe(providerSource),
-  apiKeyPlain: maybe(text),
+  apiKeyPlain: maybe(trimmedText),
 })
 export type ProviderInput = ReadBy<typeof providerInput>
 
+/** What is known of an entry beside its key. */
+export const providerFacts = record({
+  id: filledText,
+  cli: cliKind,
+  name: otherwise(trimmedText, ''),
+  baseUrl: otherwise(trimmedText, ''),
+  model: otherwise(trimmedText, ''),
+  kimiType: maybe(text),
+  kimiMaxContext: maybe(amount),
+  aliasModels: maybe(tableOf(text)),
+  source: maybe(providerSource),
+  createdAt: textOrEmpty,
+  updatedAt: textOrEmpty,
+})
+
 /** A provider entry as pages and the phone see it: whether it has a key, never the key. */
-export interface ProviderPublicView {
-  readonly id: string
-  readonly cli: CliKind
-  readonly name: string
-  readonly baseUrl: string
-  readonly model: string
-  readonly kimiType?: string
-  readonly kimiMaxContext?: number
-  readonly aliasModels?: Readonly<Record<string, string>>
-  readonly source?: ProviderSource
-  readonly createdAt: string
-  readonly updatedAt: string
-  readonly hasKey: boolean
-}
+export type ProviderPublicView = ReadBy<typeof providerFacts> & { readonly hasKey: boolean }
 
 /** A vendor from which a new entry can start. */
 export interface ProviderTemplate {

@@ -21,6 +21,8 @@ export const filledText = v.pipe(v.string(), v.nonEmpty())
 /** Without the white space around it. */
 export const name = v.pipe(v.string(), v.trim(), v.nonEmpty())
 export const textOrEmpty = v.fallback(v.string(), '')
+/** For what people type. */
+export const trimmedText = v.pipe(v.string(), v.trim())
 export const amount = v.pipe(v.number(), v.finite())
 export const amountOrZero = v.fallback(amount, 0)
 export const flag = v.boolean()

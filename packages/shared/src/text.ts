@@ -1,8 +1,3 @@
-/** Empty for everything but a text: pages, files and the network may send anything. */
-export function asText(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
-
 /** The words of whatever was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)

@@ -5,10 +5,14 @@ import { basename, join } from 'node:path'
 import {
   ATTACHMENT_URL,
   type AttachmentInput,
-  asText,
+  amount,
   MAX_ATTACHMENT_BYTES,
+  maybe,
   messageOf,
+  type ReadBy,
+  record,
   type SavedAttachment,
+  text,
 } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -16,12 +20,15 @@ import { extractAttachFileName, guessMime, newAttachmentName, sanitizeAttachment
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
 import type { OssUpload } from './oss-upload.ts'
 
-export interface PhonePictureRequest {
-  readonly name?: string
-  readonly url?: string
-  readonly filePath?: string
-  readonly maxSide?: number
-}
+/** A picture that the phone asks for, by whatever it knows of it. */
+export const phonePictureRequest = record({
+  name: maybe(text),
+  url: maybe(text),
+  filePath: maybe(text),
+  /** Of the longer side, in pixels. */
+  maxSide: maybe(amount),
+})
+export type PhonePictureRequest = ReadBy<typeof phonePictureRequest>
 
 /** Pictures and files that belong to tasks: plain files in one folder, which pages address as `kelvaron-file:`. */
 export class AttachmentStore {
@@ -69,9 +76,9 @@ export class AttachmentStore {
 
   async saveAttachmentLocally({ base64, mimeType, name }: AttachmentInput): Promise<SavedAttachment> {
     const unique = `${this.#clock.now()}_${randomBytes(4).toString('hex')}`
-    const fileName = `${unique}_${newAttachmentName(asText(name), asText(mimeType) || 'image/png')}`
+    const fileName = `${unique}_${newAttachmentName(name ?? '', mimeType || 'image/png')}`
     const filePath = this.resolveAttachmentPath(fileName)
-    const data = Buffer.from(asText(base64), 'base64')
+    const data = Buffer.from(base64, 'base64')
     if (data.length > MAX_ATTACHMENT_BYTES) throw new Error('Attachment exceeds 50 MB limit')
     await writeFile(filePath, data)
     const cdnUrl = this.#oss?.publicAddress(fileName) ?? null
@@ -122,11 +129,8 @@ export class AttachmentStore {
   }
 }
 
-function requestedName({ name, url, filePath }: PhonePictureRequest): string {
-  const plain = asText(name).trim()
-  if (plain) return plain
-  const inAddress = URL.parse(asText(url))?.pathname.replace(/^\/+/, '')
-  return inAddress || (asText(filePath).split(/[/\\]/).at(-1) ?? '')
+function requestedName({ name, url = '', filePath = '' }: PhonePictureRequest): string {
+  return name?.trim() || URL.parse(url)?.pathname.replace(/^\/+/, '') || (filePath.split(/[/\\]/).at(-1) ?? '')
 }
 
 function plainAnswer(status: number, text: string): SchemeAnswer {

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import type { ProviderInput } from '@kelvaron/shared'
+import { type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { Providers } from './open-providers.ts'
 import { addProvider, openTestHome, type TestHome } from './test-home.ts'
@@ -41,12 +41,13 @@ describe('saving', () => {
   const valid: ProviderInput = { cli: 'kimi', name: 'A', baseUrl: 'https://a.test' }
 
   test.each([
-    [{ ...valid, cli: 'other' as 'kimi' }, '未知的 CLI 类型'],
     [{ ...valid, name: ' ' }, '名称必填'],
     [{ ...valid, baseUrl: 'HTTPS://a.test' }, 'Base URL 必须以 http(s):// 开头'],
     [{ ...valid, baseUrl: 'https://' }, 'Base URL 必须以 http(s):// 开头'],
     [{ ...valid, id: 'p-gone' }, '条目不存在'],
-  ])('refuses %j', (input, error) => expect(providers.store.providerUpsert(input)).toEqual({ ok: false, error }))
+  ])('refuses %j', (input, error) =>
+    expect(providers.store.providerUpsert(read(providerInput, input)!)).toEqual({ ok: false, error }),
+  )
 
   test('an edit keeps the key and the aliases that it doesn’t name, and clears the rest', () => {
     const id = addProvider(providers, 'kimi', { kimiType: 'kimi', aliasModels: { ' A ': ' x ', B: ' ' } })

@@ -1,40 +1,54 @@
 import {
-  asText,
-  CLI_KINDS,
   type CliKind,
+  listOf,
+  maybe,
   messageOf,
+  openRecord,
+  otherwise,
   type ProviderInput,
   type ProviderPublicView,
+  providerFacts,
+  type ReadBy,
   randomTail,
+  read,
+  record,
+  tableOf,
+  text,
+  textOrEmpty,
 } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { isJsonObject } from '../kit/json.ts'
 import { JsonStore } from '../kit/json-store.ts'
-import { type ProviderWriteState, protectWriteState, readWriteStateRecord } from './cli-provider-write-state.ts'
+import {
+  openWriteState,
+  type ProviderWriteState,
+  protectWriteState,
+  storedWriteState,
+} from './cli-provider-write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
 /** One model provider for one agent. */
-export interface ProviderEntry extends Omit<ProviderPublicView, 'hasKey'> {
+const providerEntry = openRecord({
+  ...providerFacts.entries,
   /** Protected; empty without a key. */
-  readonly apiKeyEnc: string
-}
+  apiKeyEnc: textOrEmpty,
+})
+export type ProviderEntry = ReadBy<typeof providerEntry>
 
 /** With its key in plain text: for the length of one request, and never for a page. */
 export type DecryptedProvider = ProviderEntry & { readonly apiKey: string }
 
-/** An absent field clears what was stored, except for the key, the model aliases and the source. */
 export type ProviderResult =
   { readonly ok: true; readonly entry: ProviderEntry } | { readonly ok: false; readonly error: string }
 
-interface StoreFile {
-  readonly version: 1
-  readonly providers: readonly ProviderEntry[]
+const storeFile = record({
+  providers: otherwise(listOf(providerEntry), []),
   /** What the switch last wrote into each agent's files, its values protected. */
-  readonly state: Readonly<Partial<Record<CliKind, unknown>>>
-  readonly ccSwitchAutoImportAt?: string
-  readonly ccSwitchDismissed?: readonly string[]
-}
+  state: otherwise(tableOf(storedWriteState), {}),
+  ccSwitchAutoImportAt: maybe(text),
+  ccSwitchDismissed: maybe(listOf(text)),
+})
+type StoreFile = ReadBy<typeof storeFile>
 
 /**
  * The model providers of this machine. They are never synced: a key opens only here. Every change is on disk before the
@@ -48,7 +62,14 @@ export class CliProviderStore {
   constructor(file: string, crypto: ProviderCrypto, clock: Clock = systemClock) {
     this.#crypto = crypto
     this.#clock = clock
-    this.#file = new JsonStore({ file, name: '[CliProviders]', parse: parseStore, mode: OWNER_ONLY, clock })
+    this.#file = new JsonStore({
+      file,
+      name: '[CliProviders]',
+      parse: parseStore,
+      toFile: (value) => ({ version: 1, ...value }),
+      mode: OWNER_ONLY,
+      clock,
+    })
     console.log(`[CliProviders] loaded ${this.providerList().length} provider(s) from ${file}`)
   }
 
@@ -78,14 +99,12 @@ export class CliProviderStore {
     }
   }
 
-  /** With an id: changes that entry; an empty key then keeps the stored one. */
+  /** With an id: changes that entry. What is missing is cleared, except for the key, the model aliases and the source. */
   providerUpsert(input: ProviderInput): ProviderResult {
-    if (!CLI_KINDS.includes(input.cli)) return refuse('未知的 CLI 类型')
-    const name = trimmedText(input.name)
-    const baseUrl = trimmedText(input.baseUrl).replace(/\/+$/, '')
+    const { name = '', baseUrl: address = '', model = '', apiKeyPlain: key = '' } = input
+    const baseUrl = address.replace(/\/+$/, '')
     if (name === '') return refuse('名称必填')
     if (!/^https?:\/\/./.test(baseUrl)) return refuse('Base URL 必须以 http(s):// 开头')
-    const key = trimmedText(input.apiKeyPlain)
     if (key !== '' && !this.#crypto.available()) return refuse('系统安全存储不可用，无法保存 API Key')
     let apiKeyEnc: string | undefined
     try {
@@ -103,7 +122,7 @@ export class CliProviderStore {
       name,
       baseUrl,
       apiKeyEnc: apiKeyEnc ?? old?.apiKeyEnc ?? '',
-      model: trimmedText(input.model),
+      model,
       kimiType: input.kimiType,
       kimiMaxContext: input.kimiMaxContext,
       aliasModels: input.aliasModels === undefined ? old?.aliasModels : normalizeAliasModels(input.aliasModels),
@@ -144,7 +163,8 @@ export class CliProviderStore {
   }
 
   readWriteState(cli: CliKind): ProviderWriteState | null {
-    return readWriteStateRecord(this.#file.value.state[cli], this.#crypto)
+    const stored = this.#file.value.state[cli]
+    return stored ? openWriteState(stored, this.#crypto) : null
   }
 
   /** Null: the agent's files hold nothing of ours. The agent's files are written already, so this is never taken back. */
@@ -172,8 +192,8 @@ export class CliProviderStore {
     return this.#file.value.ccSwitchDismissed ?? []
   }
 
-  dismissCcSwitchCandidates(keys: readonly unknown[]): void {
-    const added = keys.map(trimmedText).filter((key) => key !== '')
+  dismissCcSwitchCandidates(keys: readonly string[]): void {
+    const added = keys.map((key) => key.trim()).filter(Boolean)
     this.#change({ ccSwitchDismissed: [...new Set([...this.getCcSwitchDismissed(), ...added])] })
   }
 
@@ -197,48 +217,20 @@ export class CliProviderStore {
 }
 
 function parseStore(content: unknown): StoreFile {
-  if (content === undefined) return { version: 1, providers: [], state: {} }
-  if (!isJsonObject(content)) throw new Error('not a provider store')
-  const { providers, state, ccSwitchAutoImportAt: importedAt, ccSwitchDismissed: dismissed } = content
-  return {
-    version: 1,
-    providers: Array.isArray(providers) ? providers.filter(isEntry).map(completeEntry) : [],
-    state: isJsonObject(state) ? state : {},
-    ...(typeof importedAt === 'string' && { ccSwitchAutoImportAt: importedAt }),
-    ...(Array.isArray(dismissed) && { ccSwitchDismissed: dismissed.filter((key) => typeof key === 'string') }),
-  }
+  const store = read(storeFile, content ?? {})
+  if (!store) throw new Error('not a provider store')
+  return store
 }
 
-function isEntry(value: unknown): value is ProviderEntry {
-  return isJsonObject(value) && typeof value.id === 'string' && CLI_KINDS.some((kind) => kind === value.cli)
-}
-
-function completeEntry(entry: ProviderEntry): ProviderEntry {
-  const { name, baseUrl, model, apiKeyEnc } = entry
-  return {
-    ...entry,
-    name: trimmedText(name),
-    baseUrl: trimmedText(baseUrl),
-    model: trimmedText(model),
-    apiKeyEnc: trimmedText(apiKeyEnc),
-  }
-}
-
-function normalizeAliasModels(map: unknown): Record<string, string> | undefined {
-  if (!isJsonObject(map)) return undefined
+function normalizeAliasModels(map: Readonly<Record<string, string>>): Record<string, string> | undefined {
   const pairs = Object.entries(map)
-    .map(([key, value]) => [key.trim(), String(value ?? '').trim()] as const)
+    .map(([key, value]) => [key.trim(), value.trim()] as const)
     .filter(([key, value]) => key !== '' && value !== '')
   return pairs.length > 0 ? Object.fromEntries(pairs) : undefined
 }
 
 export function toPublicView({ apiKeyEnc, ...entry }: ProviderEntry): ProviderPublicView {
   return { ...entry, hasKey: apiKeyEnc !== '' }
-}
-
-/** Empty for everything but a text. */
-export function trimmedText(value: unknown): string {
-  return asText(value).trim()
 }
 
 function withoutUnset<Value extends object>(value: Value): Value {

@@ -1,4 +1,15 @@
-import { isJsonObject } from '../kit/json.ts'
+import {
+  filledText,
+  listOf,
+  maybe,
+  orNull,
+  otherwise,
+  type ReadBy,
+  record,
+  tableOf,
+  text,
+  textOrEmpty,
+} from '@kelvaron/shared'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
 /** A stored value that doesn't open for this user. It equals no text, and is kept as it stands. */
@@ -21,11 +32,21 @@ export interface ProviderWriteState {
   readonly at: string
 }
 
+/** Its values are protected texts. */
+export const storedWriteState = record({
+  activeId: filledText,
+  writtenKeys: otherwise(tableOf(text), {}),
+  priorValues: otherwise(tableOf(orNull(text)), {}),
+  sections: maybe(listOf(text)),
+  at: textOrEmpty,
+})
+type StoredWriteState = ReadBy<typeof storedWriteState>
+
 /** Tells a protected value in the store's file from a plain one. */
 const PROTECTED = 'kelvaron-protected:'
 
 /** The values may be keys, so none of them is stored in plain text. */
-export function protectWriteState(state: ProviderWriteState, crypto: ProviderCrypto): ProviderWriteState {
+export function protectWriteState(state: ProviderWriteState, crypto: ProviderCrypto): StoredWriteState {
   const protect = (value: PriorValue): string | null => {
     if (value === null) return null
     if (typeof value !== 'string') return value.stored
@@ -44,10 +65,8 @@ export function protectWriteState(state: ProviderWriteState, crypto: ProviderCry
   }
 }
 
-export function readWriteStateRecord(stored: unknown, crypto: ProviderCrypto): ProviderWriteState | null {
-  if (!isJsonObject(stored) || typeof stored.activeId !== 'string' || stored.activeId === '') return null
-  const open = (value: unknown): PriorValue => {
-    if (typeof value !== 'string') return null
+export function openWriteState(stored: StoredWriteState, crypto: ProviderCrypto): ProviderWriteState {
+  const open = (value: string): WrittenValue => {
     if (!value.startsWith(PROTECTED)) return value
     try {
       return crypto.decrypt(value.slice(PROTECTED.length))
@@ -55,13 +74,10 @@ export function readWriteStateRecord(stored: unknown, crypto: ProviderCrypto): P
       return { stored: value }
     }
   }
-  const { writtenKeys, priorValues, sections, at } = stored
   return {
-    activeId: stored.activeId,
-    writtenKeys: mapValues(isJsonObject(writtenKeys) ? writtenKeys : {}, (value) => open(value) ?? ''),
-    priorValues: mapValues(isJsonObject(priorValues) ? priorValues : {}, open),
-    ...(Array.isArray(sections) && { sections: sections.filter((name) => typeof name === 'string') }),
-    at: typeof at === 'string' ? at : '',
+    ...stored,
+    writtenKeys: mapValues(stored.writtenKeys, open),
+    priorValues: mapValues(stored.priorValues, (value) => (value === null ? null : open(value))),
   }
 }
 

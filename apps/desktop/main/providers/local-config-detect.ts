@@ -1,4 +1,4 @@
-import type { CliKind } from '@kelvaron/shared'
+import { type CliKind, read, record, tableOf, trimmedText } from '@kelvaron/shared'
 import {
   envGetValue,
   readJsonObject,
@@ -7,9 +7,7 @@ import {
   tomlGetTopKey,
   tomlIndex,
 } from '../kit/cli-config-io.ts'
-import { isJsonObject } from '../kit/json.ts'
 import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
-import { trimmedText } from './cli-provider-store.ts'
 import { readClaudeEnv } from './cli-provider-switch-claude.ts'
 import type { SwitchPaths } from './cli-provider-switch-shared.ts'
 import { vendorOf } from './vendor-hosts.ts'
@@ -26,6 +24,9 @@ export interface LocalConfigCandidate {
   readonly kimiType?: string
   readonly kimiMaxContext?: number
 }
+
+const codexLogin = record({ OPENAI_API_KEY: trimmedText })
+const geminiSettings = record({ model: record({ name: trimmedText }) })
 
 type Found = Omit<LocalConfigCandidate, 'cli' | 'key' | 'name'>
 
@@ -51,16 +52,14 @@ function isUsable(address: string): boolean {
 }
 
 function detectClaude(paths: SwitchPaths): Found | undefined {
-  const env = readClaudeEnv(paths.claudeSettings) ?? {}
-  const baseUrl = trimmedText(env.ANTHROPIC_BASE_URL)
+  const env = read(tableOf(trimmedText), readClaudeEnv(paths.claudeSettings)) ?? {}
+  const { ANTHROPIC_BASE_URL: baseUrl = '' } = env
   if (!isUsable(baseUrl)) return undefined
-  const aliases = Object.entries(env)
-    .map(([key, value]) => [key, trimmedText(value)] as const)
-    .filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== '')
+  const aliases = Object.entries(env).filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== '')
   return {
     baseUrl,
-    apiKeyPlain: trimmedText(env.ANTHROPIC_AUTH_TOKEN) || trimmedText(env.ANTHROPIC_API_KEY),
-    model: trimmedText(env.ANTHROPIC_MODEL),
+    apiKeyPlain: env.ANTHROPIC_AUTH_TOKEN || env.ANTHROPIC_API_KEY || '',
+    model: env.ANTHROPIC_MODEL ?? '',
     ...(aliases.length > 0 && { aliasModels: Object.fromEntries(aliases) }),
   }
 }
@@ -81,7 +80,7 @@ function detectCodex(paths: SwitchPaths): Found | undefined {
 }
 
 function codexLoginKey(paths: SwitchPaths): string {
-  return trimmedText(readJsonObject(paths.codexAuth)?.OPENAI_API_KEY)
+  return read(codexLogin, readJsonObject(paths.codexAuth))?.OPENAI_API_KEY ?? ''
 }
 
 function detectKimi(paths: SwitchPaths): Found | undefined {
@@ -116,8 +115,7 @@ function detectGemini(paths: SwitchPaths): Found | undefined {
 }
 
 function geminiSettingsModel(paths: SwitchPaths): string {
-  const model = readJsonObject(paths.geminiSettings)?.model
-  return isJsonObject(model) ? trimmedText(model.name) : ''
+  return read(geminiSettings, readJsonObject(paths.geminiSettings))?.model.name ?? ''
 }
 
 function tablesUnder(lines: readonly string[], prefix: string): string[] {

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { CliKind, ProviderInput } from '@kelvaron/shared'
+import { type CliKind, type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { vi } from 'vitest'
 import { openProviders, type Providers } from './open-providers.ts'
 
@@ -57,7 +57,7 @@ export class TestHome {
 /** Saves an entry and answers its id. */
 export function addProvider({ store }: Providers, cli: CliKind, fields: Partial<ProviderInput> = {}): string {
   const input = { cli, name: 'Deep', baseUrl: 'https://deep.test/v1', apiKeyPlain: 'sk-deep', ...fields }
-  const result = store.providerUpsert(input)
+  const result = store.providerUpsert(read(providerInput, input)!)
   if (!result.ok) throw new Error(result.error)
   return result.entry.id
 }

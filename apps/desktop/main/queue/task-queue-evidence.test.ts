@@ -30,7 +30,10 @@ test.each([
   ['Claude Code after another task', [claude(110, 'TASK_DONE_t_other_1 ok')], undefined],
   ['Codex', [codex(110, prompt, 'fixed'), codex(111, `Generate a title.\n\n${prompt}`, '{"title":"Fix"}')], 'fixed'],
 ])('%s: the answer to a task is known without its marker', (_, events, expected) => {
-  writeFileSync(join(folder, 'spool-tsh_a.jsonl'), events.map((event) => `${JSON.stringify(event)}\n`).join(''))
+  writeFileSync(
+    join(folder, 'spool-tsh_a.jsonl'),
+    events.map((event) => `${JSON.stringify({ _kelvaronSessionId: 'tsh_a', ...event })}\n`).join(''),
+  )
   expect(unmarkedAnswerOf(task, scanSpool(folder, 'tsh_a'))?.text).toBe(expected)
 })
 

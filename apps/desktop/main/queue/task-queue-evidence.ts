@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { asText, markedTaskIds, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { markedTaskIds, readJson, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
 import { findInputTop } from '../sensing/cli-screen-reading.ts'
+import { spoolEvent } from '../sensing/sensing.ts'
 import { isPromptOf, textBelowPrompt } from './task-prompt.ts'
 import { capResultDetail, isExecuting, isWaiting } from './task-queue-rules.ts'
 
@@ -53,19 +54,13 @@ export function scanSpool(spoolFolder: string, sessionId: string): SpoolScan {
 
 /** Codex reports its turns in a form of its own; its answers prove finished tasks just as well. */
 function readTurnEnd(line: string): { isStop: boolean; stop: AgentStop } | undefined {
-  try {
-    const event = JSON.parse(line) as Record<string, unknown> | null
-    const isStop = event?.hook_event_name === 'Stop'
-    const isCodexTurn = event?.hook_event_name === 'CodexNotify' && event.type === 'agent-turn-complete'
-    if (!event || !(isStop || isCodexTurn)) return undefined
-    const text = event[isStop ? 'last_assistant_message' : 'last-assistant-message']
-    const prompts = event['input-messages']
-    const stop = { at: typeof event._at === 'number' ? event._at : 0, text: asText(text) }
-    return { isStop, stop: isStop ? stop : { ...stop, prompt: Array.isArray(prompts) ? asText(prompts.at(-1)) : '' } }
-  } catch {
-    // a line that is still being written, or a broken one
-    return undefined
-  }
+  const event = readJson(spoolEvent, line)
+  const isStop = event?.hook_event_name === 'Stop'
+  const isCodexTurn = event?.hook_event_name === 'CodexNotify' && event.type === 'agent-turn-complete'
+  if (!event || !(isStop || isCodexTurn)) return undefined
+  const text = event[isStop ? 'last_assistant_message' : 'last-assistant-message'] ?? ''
+  const stop = { at: event._at ?? 0, text }
+  return { isStop, stop: isStop ? stop : { ...stop, prompt: event['input-messages']?.at(-1) ?? '' } }
 }
 
 /** An answer from before the task's start belongs to an earlier run of the same task. */

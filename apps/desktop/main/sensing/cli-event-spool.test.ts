@@ -23,13 +23,13 @@ function startSpool() {
   const spool = new EventSpool(folder)
   spools.push(spool)
   const seen: unknown[] = []
-  spool.onCliHookEvent((event) => seen.push(event.n))
+  spool.onCliHookEvent((event) => seen.push(event.prompt))
   spool.initCliEventSpool()
   return { spool, seen }
 }
 
 const file = (id: string) => join(folder, `spool-${id}.jsonl`)
-const line = (id: string, n: unknown) => `${JSON.stringify({ _kelvaronSessionId: id, _at: 1, n })}\n`
+const line = (id: string, prompt: string) => `${JSON.stringify({ _kelvaronSessionId: id, _at: 1, prompt })}\n`
 
 test('delivers each whole line once, in order, and skips what isn’t the terminal’s own', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
@@ -41,11 +41,11 @@ test('delivers each whole line once, in order, and skips what isn’t the termin
   expect(seen).toEqual([])
   expect(spool.getLastHookEventAt()).toBe(0)
 
-  appendFileSync(file('a'), `${second.slice(20).trim()}\r\nnot JSON\n${line('a', 3)}`)
+  appendFileSync(file('a'), `${second.slice(20).trim()}\r\nnot JSON\n${line('a', '3')}`)
   spool.flushSpoolFor('a')
   spool.flushSpoolFor('a')
   spool.flushSpoolFor('unknown')
-  expect(seen).toEqual(['第二', 3])
+  expect(seen).toEqual(['第二', '3'])
   expect(spool.getLastHookEventAt()).toBeGreaterThan(0)
   expect(warn).toHaveBeenCalledWith('[CliSpool] 坏行跳过:', 'not JSON')
 
@@ -56,8 +56,8 @@ test('delivers each whole line once, in order, and skips what isn’t the termin
 
 test('notices new events by itself', async () => {
   const { seen } = startSpool()
-  appendFileSync(file('a'), line('a', 1))
-  await vi.waitFor(() => expect(seen).toEqual([1]), { timeout: 4000 })
+  appendFileSync(file('a'), line('a', '1'))
+  await vi.waitFor(() => expect(seen).toEqual(['1']), { timeout: 4000 })
 })
 
 test('tells everything again after a restart, and drops files after a day', () => {
@@ -81,15 +81,15 @@ test('a notify run of Codex hands its report to the running application', () => 
   expect(notify('{"n": 0}', { KELVARON_SESSION_ID: '' })).toBe(true)
   expect(existsSync(folder)).toBe(false)
 
-  notify('{"n": 1, "hook_event_name": "x", "_kelvaronSessionId": "b"}')
-  notify('{"n": 2}')
+  notify('{"cwd": "1", "hook_event_name": "x", "_kelvaronSessionId": "b"}')
+  notify('{"cwd": "2"}')
   const spool = new EventSpool(folder)
   const seen: unknown[] = []
-  spool.onCliHookEvent((event) => seen.push([event.n, event.hook_event_name]))
+  spool.onCliHookEvent((event) => seen.push([event.cwd, event.hook_event_name]))
   spool.flushSpoolFor('a')
   expect(seen).toEqual([
-    [1, 'CodexNotify'],
-    [2, 'CodexNotify'],
+    ['1', 'CodexNotify'],
+    ['2', 'CodexNotify'],
   ])
 })
 

@@ -1,10 +1,10 @@
 import { closeSync, type FSWatcher, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync, watch } from 'node:fs'
 import { join } from 'node:path'
+import { readJson } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { isJsonObject } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
-import type { SpoolEvent } from './sensing.ts'
+import { type SpoolEvent, spoolEvent } from './sensing.ts'
 
 const log = logOf('CliSpool')
 
@@ -98,8 +98,9 @@ export class EventSpool {
   #read(name: string): void {
     const sessionId = SPOOL_FILE.exec(name)?.[1]
     for (const line of this.#newLines(name)) {
-      const event = parseLine(line)
-      if (!isSpoolEvent(event) || event._kelvaronSessionId !== sessionId) continue
+      const event = readJson(spoolEvent, line)
+      if (!event) log.warn('坏行跳过:', line.slice(0, 120))
+      if (!event || event._kelvaronSessionId !== sessionId) continue
       this.#lastEventAt = this.#clock.now()
       this.#listeners.emit(event)
     }
@@ -151,17 +152,4 @@ function readRange(file: string, start: number, end: number): Buffer {
   } finally {
     closeSync(descriptor)
   }
-}
-
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    log.warn('坏行跳过:', line.slice(0, 120))
-    return undefined
-  }
-}
-
-function isSpoolEvent(value: unknown): value is SpoolEvent {
-  return isJsonObject(value) && typeof value._kelvaronSessionId === 'string' && value._kelvaronSessionId !== ''
 }

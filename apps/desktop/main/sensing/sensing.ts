@@ -1,4 +1,15 @@
-import type { CliIdleState, CliPermissionEvent, HookInstallState } from '@kelvaron/shared'
+import {
+  amount,
+  type CliIdleState,
+  type CliPermissionEvent,
+  filledText,
+  type HookInstallState,
+  listOf,
+  maybe,
+  type ReadBy,
+  record,
+  text,
+} from '@kelvaron/shared'
 import type { ScreenWatch } from '../terminals/terminals.ts'
 
 /** The text of one working round, read from the screen. */
@@ -36,11 +47,22 @@ export interface TerminalSenseRound {
 }
 
 /** One line of a terminal's event file: the agent's own record with the terminal and the time added. */
-export type SpoolEvent = Readonly<Record<string, unknown>> & {
-  readonly _kelvaronSessionId: string
-  readonly _at: number
-  readonly hook_event_name?: string
-}
+export const spoolEvent = record({
+  _kelvaronSessionId: filledText,
+  _at: maybe(amount),
+  /** `CodexNotify` for Codex, whose own words stand in the fields with hyphens. */
+  hook_event_name: maybe(text),
+  prompt: maybe(text),
+  transcript_path: maybe(text),
+  session_id: maybe(text),
+  last_assistant_message: maybe(text),
+  type: maybe(text),
+  cwd: maybe(text),
+  'thread-id': maybe(text),
+  'input-messages': maybe(listOf(text)),
+  'last-assistant-message': maybe(text),
+})
+export type SpoolEvent = ReadBy<typeof spoolEvent>
 
 /** What the agents in the terminals are doing, as the rest of the main process asks for it. */
 export interface Sensing extends ScreenWatch {

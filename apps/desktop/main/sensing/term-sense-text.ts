@@ -13,14 +13,11 @@ export function endsWithMarker(answer: string, taskId: string): boolean {
 }
 
 /** Claude Code wraps what was pasted and shown folded. */
-export function promptText(prompt: unknown): string {
-  if (typeof prompt !== 'string') return ''
+export function promptText(prompt = ''): string {
   return prompt.replace(/<\/?pasted_content\b[^>]*>/g, '').trim()
 }
 
 /** The last thing that the user said before the answer. */
-export function codexQuestion(messages: unknown): string {
-  if (!Array.isArray(messages)) return ''
-  const last = messages.findLast((message) => typeof message === 'string' && message.trim() !== '')
-  return typeof last === 'string' ? cutText(last.trim(), MAX_CODEX_QUESTION) : ''
+export function codexQuestion(messages: readonly string[] = []): string {
+  return cutText(messages.findLast((message) => message.trim() !== '')?.trim() ?? '', MAX_CODEX_QUESTION)
 }

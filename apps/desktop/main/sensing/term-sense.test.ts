@@ -6,7 +6,7 @@ import { Listeners } from '../kit/listeners.ts'
 import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
 import type { RoundDelta, SpoolEvent, TerminalSenseRound } from './sensing.ts'
 import { type RoundPatch, TermSense } from './term-sense.ts'
-import { endsWithMarker, promptText } from './term-sense-text.ts'
+import { endsWithMarker } from './term-sense-text.ts'
 
 const ID = 'tsh_1'
 let home: string
@@ -203,5 +203,3 @@ test.each([
   ['TASK_DONE_t2', false],
   ['', false],
 ])('marker at the end of %j: %s', (answer, expected) => expect(endsWithMarker(answer, 't1')).toBe(expected))
-
-test('a prompt that is no text counts as none', () => expect(promptText({ a: 1 })).toBe(''))

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { asText, TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { TASK_DONE_PREFIX } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -193,7 +193,7 @@ export class TermSense {
   #onHookEvent(event: SpoolEvent): void {
     const sessionId = event._kelvaronSessionId
     if (!this.#isLive(sessionId)) return
-    const at = typeof event._at === 'number' ? event._at : this.#clock.now()
+    const at = event._at ?? this.#clock.now()
     if (event.hook_event_name === 'CodexNotify') {
       if (event.type === 'agent-turn-complete') void this.#onCodexTurn(sessionId, at, event)
     } else if (event.hook_event_name === 'UserPromptSubmit') this.#onClaudePrompt(sessionId, at, event)
@@ -214,9 +214,9 @@ export class TermSense {
     rounds.reports = true
     const { question } = rounds
     delete rounds.question
-    const turn = await readLastAssistantTurn(asText(event.transcript_path), question?.at ?? 0, asText(event.session_id))
+    const turn = await readLastAssistantTurn(event.transcript_path ?? '', question?.at ?? 0, event.session_id ?? '')
     // the report itself holds the answer too, only without model and tokens
-    const detail = turn?.text ?? asText(event.last_assistant_message)
+    const detail = turn?.text ?? event.last_assistant_message ?? ''
     // first the signal: the screen round that it brings about is then replaced at once
     this.#noteTurnEnd(sessionId, detail)
     if (detail.trim() !== '') {
@@ -242,15 +242,15 @@ export class TermSense {
   }
 
   async #onCodexTurn(sessionId: string, at: number, event: SpoolEvent): Promise<void> {
-    const threadId = asText(event['thread-id'])
+    const threadId = event['thread-id']
     const rollout = threadId
       ? await findCodexRollout(this.#codexSessions, threadId)
-      : await findCodexRolloutByFolder(this.#codexSessions, asText(event.cwd), at)
+      : await findCodexRolloutByFolder(this.#codexSessions, event.cwd ?? '', at)
     // Codex asks its model for a title in a thread of its own and reports that as a turn too
     if (threadId && !rollout) return
     const rounds = this.#of(sessionId)
     rounds.reports = true
-    const detail = asText(event['last-assistant-message']).trim()
+    const detail = event['last-assistant-message']?.trim() ?? ''
     this.#noteTurnEnd(sessionId, detail)
     if (detail === '') return
     const question = codexQuestion(event['input-messages'])

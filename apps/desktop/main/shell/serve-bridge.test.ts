@@ -41,10 +41,12 @@ test('what can’t be read is refused in one line that doesn’t tell it', async
   expect(await ask('taskAdd', 'tsh_1', 'sk-secret')).toBeUndefined()
   expect(await ask('safeEncrypt', { password: 'sk-secret' })).toBeUndefined()
   expect(await ask('cliProviderDuplicate', '')).toEqual({ ok: false, error: '参数不合法' })
+  expect(await ask('cliProviderSave', { cli: 'other' })).toEqual({ ok: false, error: '未知的 CLI 类型' })
   expect(warn.mock.calls).toEqual([
     ['[Bridge] taskAdd refused, argument 2: it should be Object'],
     ['[Bridge] safeEncrypt refused, argument 1: it should be string'],
     [expect.stringContaining('cliProviderDuplicate refused')],
+    [expect.stringContaining('cliProviderSave refused, argument 1: cli should be')],
   ])
 })
 
