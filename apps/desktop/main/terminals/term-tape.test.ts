@@ -1,8 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TermTape } from './term-tape.ts'
+
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof import('node:fs')>()
+  return { ...real, writeSync: vi.fn(real.writeSync) }
+})
 
 const agent = { kind: 'cli', cmd: 'claude', cwd: '/项目' } as const
 let folder: string
@@ -52,13 +57,40 @@ test('a tape that is full ends with a mark', () => {
   tapes.tapeOpen('t1', agent)
   const megabyte = 'x'.repeat(1024 * 1024)
   for (let i = 0; i < 13; i++) tapes.tapeFeed('t1', megabyte)
-  tapes.tapeFeed('t1', 'late')
+  tapes.tapeFeed('t1', '\nlate')
+  expect(tapes.readTapeTail('t1')).toBe('late')
   tapes.tapeClose('t1')
   const tape = readFileSync(join(folder, 't1.tape'), 'latin1')
   expect(tape.length).toBeLessThan(16 * 1024 * 1024)
   expect(tape).toMatch(/\n\[0 0\] truncated\n$/)
   expect(tapes.readTapeTail('t1', 20_000_000)).toHaveLength(11 * 1024 * 1024)
 }, 60_000)
+
+test('a disk that was full for a while leaves a whole tape, and the newest output can still be shown', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  const real = await vi.importActual<typeof import('node:fs')>('node:fs')
+  tapes.tapeOpen('t1', agent)
+  tapes.tapeFeed('t1', 'one ')
+  expect(tapes.readTapeTail('t1')).toBe('one ')
+  vi.mocked(writeSync).mockImplementationOnce((file, data, _offset, _length, position) =>
+    real.writeSync(file, data as Buffer, 0, 9, position as number),
+  )
+  tapes.tapeFeed('t1', 'two ')
+  expect(tapes.readTapeTail('t1')).toBe('one two ')
+  tapes.tapeFeed('t1', 'three')
+  expect(tapes.readTapeTail('t1')).toBe('one two three')
+  tapes.tapeClose('t1')
+  expect(tapes.readTapeTail('t1')).toBe('one three')
+})
+
+test('a program that never ends its lines costs no more than any other', () => {
+  tapes.tapeOpen('shell', { kind: 'local', cwd: '/' })
+  const piece = 'x'.repeat(1000)
+  const startedAt = performance.now()
+  for (let i = 0; i < 3000; i++) tapes.tapeFeed('shell', piece)
+  expect(performance.now() - startedAt).toBeLessThan(500)
+  expect(tapes.readTapeTail('shell')?.length).toBeLessThan(300_000)
+})
 
 test.each([
   ['header only', '{"v":1}\n', ''],

@@ -1,6 +1,7 @@
 import {
   closeSync,
   existsSync,
+  ftruncateSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -13,6 +14,7 @@ import { join } from 'node:path'
 import type { TerminalKind } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { RecentText } from './recent-text.ts'
 
 const log = logOf('TermTape')
 
@@ -24,7 +26,7 @@ const FOLDER_LIMIT = 200 * 1024 * 1024
 const CLEAN_INTERVAL_MS = 6 * 60 * 60 * 1000
 /** Enough scrollback for a page that was loaded again, and little enough to be drawn at once. */
 const TAIL_LENGTH = 2_000_000
-/** Of terminals without a tape, this much is kept in memory for the same purpose. */
+/** Where no tape holds the newest output, this much of it in memory serves the same purpose. */
 const MEMORY_LENGTH = 256 * 1024
 
 const ENDING = '.tape'
@@ -38,6 +40,8 @@ interface OpenTape {
   pendingSize: number
   timer: NodeJS.Timeout | undefined
   isTruncated: boolean
+  /** Something is missing on it, since the disk was full. */
+  hasGap: boolean
 }
 
 /**
@@ -49,8 +53,8 @@ export class TermTape {
   readonly #environment: Readonly<Record<string, string | undefined>>
   readonly #clock: Clock
   readonly #open = new Map<string, OpenTape>()
-  /** What terminals without a tape have printed last. It never reaches the disk. */
-  readonly #memory = new Map<string, string>()
+  /** What each terminal has printed last. */
+  readonly #memory = new Map<string, RecentText>()
   #cleaning: NodeJS.Timeout | undefined
 
   constructor(folder: string, environment: Readonly<Record<string, string | undefined>>, clock: Clock = systemClock) {
@@ -68,7 +72,7 @@ export class TermTape {
 
   tapeOpen(sessionId: string, terminal: { kind: TerminalKind; cmd?: string; cwd: string }): void {
     const isTaped = terminal.kind === 'cli' || this.#environment.KELVARON_TAPE_ALL === '1'
-    if (!isTaped) this.#memory.set(sessionId, '')
+    if (!this.#memory.has(sessionId)) this.#memory.set(sessionId, new RecentText(MEMORY_LENGTH))
     if (!isTaped || this.#open.has(sessionId)) return
     const openedAt = this.#clock.now()
     const { kind, cmd = '', cwd } = terminal
@@ -87,6 +91,7 @@ export class TermTape {
         pendingSize: 0,
         timer: undefined,
         isTruncated: false,
+        hasGap: false,
       })
     } catch (error) {
       log.warn('open failed:', error)
@@ -94,8 +99,7 @@ export class TermTape {
   }
 
   tapeFeed(sessionId: string, data: string): void {
-    const remembered = this.#memory.get(sessionId)
-    if (remembered !== undefined) this.#memory.set(sessionId, keepEnd(remembered + data))
+    this.#memory.get(sessionId)?.add(data)
     const tape = this.#open.get(sessionId)
     if (!tape || tape.isTruncated) return
     const bytes = Buffer.from(data, 'utf8')
@@ -129,10 +133,13 @@ export class TermTape {
   /** The newest text of a terminal; undefined when there is none. */
   readTapeTail(sessionId: string, length = TAIL_LENGTH): string | undefined {
     if (!/^[A-Za-z0-9_-]+$/.test(sessionId)) return undefined
-    const remembered = this.#memory.get(sessionId)
-    if (remembered) return remembered.slice(-length)
     const tape = this.#open.get(sessionId)
     if (tape) flush(tape)
+    // the tape reaches back further, as long as it holds everything
+    if (!tape || tape.isTruncated || tape.hasGap) {
+      const remembered = this.#memory.get(sessionId)?.read()
+      if (remembered) return remembered.slice(-length)
+    }
     try {
       return decodeTape(readFileSync(this.#fileOf(sessionId), 'latin1'), length)
     } catch {
@@ -170,24 +177,30 @@ export class TermTape {
   }
 }
 
-/** Cut seldom, and at the end of a line, so that no control sequence is halved. */
-function keepEnd(text: string): string {
-  if (text.length < 2 * MEMORY_LENGTH) return text
-  return text.slice(text.indexOf('\n', text.length - MEMORY_LENGTH) + 1)
-}
-
 function flush(tape: OpenTape): void {
   clearTimeout(tape.timer)
   tape.timer = undefined
   if (tape.frames.length === 0) return
-  const block = tape.frames.join('')
+  const block = Buffer.from(tape.frames.join(''), 'latin1')
   tape.frames = []
   tape.pendingSize = 0
   try {
-    writeSync(tape.descriptor, block, null, 'latin1')
+    // a disk that fills up takes a part of it and reports no error
+    if (writeSync(tape.descriptor, block, 0, block.length, tape.written) < block.length) throw new Error('disk full')
     tape.written += block.length
   } catch (error) {
     log.warn('flush failed:', error)
+    tape.hasGap = true
+    cutBack(tape)
+  }
+}
+
+/** Half a frame would hide everything behind it. */
+function cutBack(tape: OpenTape): void {
+  try {
+    ftruncateSync(tape.descriptor, tape.written)
+  } catch (error) {
+    log.warn('cut failed:', error)
   }
 }
 
