@@ -27,6 +27,16 @@ describe('what is typed into a login', () => {
   test.each<[string, { password?: string; initialCommand?: string }, Step[], string[]]>([
     ['the password, once', { password }, [{ print: 'me@h password: ' }, { print: '\r\nPassword: ' }], ['pw\r']],
     ['the password, its question in pieces', { password }, [{ print: 'Pass\x1b[0m' }, { print: 'word: ' }], ['pw\r']],
+    [
+      'nothing where a greeting speaks of passwords, in whatever pieces it comes',
+      { password },
+      [
+        { print: 'Never share your password: we do not ask for it.\r\n' },
+        { print: 'Your first password: ', waitMs: 50 },
+        { print: 'see the wiki\r\n➜  ~ ' },
+      ],
+      [],
+    ],
     ['nothing without a password', {}, [{ print: 'Password: ' }], []],
     [
       'the password after the user has trusted the host',

@@ -3,9 +3,10 @@ import { logOf } from '../kit/log.ts'
 
 const log = logOf('Shell')
 
-const PASSWORD_QUESTION = /[Pp]assword\s*[:：]/
+/** At the end: a greeting may speak of passwords too, and what is typed then goes to the remote shell, for all to read. */
+const PASSWORD_QUESTION = /[Pp]assword\s*[:：][^\S\n]*$/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
-const HOST_KEY_QUESTION = 'Store key in cache?'
+const HOST_KEY_QUESTION = /Store key in cache\?[^\n]*$/
 /** OpenSSH's question at the first connection to a host. Whoever answers it still has the login before them. */
 const TRUST_QUESTION = /continue connecting \([^)]*\)\?[^\n]*$/
 /** A login that waits for a password, a code or a yes; whatever is typed now is taken for the answer. */
@@ -31,10 +32,10 @@ export interface SshLoginOptions {
  */
 export class SshLogin {
   readonly #options: SshLoginOptions
-  readonly #timers = new Set<NodeJS.Timeout>()
   #password: string | undefined
   #initialCommand: string | undefined
   #mayAcceptHostKey = true
+  #answering: NodeJS.Timeout | undefined
   #silence: NodeJS.Timeout | undefined
   #tail = ''
 
@@ -47,21 +48,10 @@ export class SshLogin {
   feed(data: string): void {
     if (this.#password === undefined && this.#initialCommand === undefined && !this.#mayAcceptHostKey) return
     this.#tail += stripControlSequences(data)
-    const { sessionId } = this.#options
-    const question = PASSWORD_QUESTION.exec(this.#tail)
-    const prompt = REMOTE_PROMPT.exec(this.#tail)
-    if (this.#password !== undefined && question && !(prompt && prompt.index < question.index)) {
-      log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
-      this.#answer(this.#password)
-      this.#password = undefined
-    }
-    if (this.#mayAcceptHostKey && this.#tail.includes(HOST_KEY_QUESTION)) {
-      log.info(`plink host key 首连确认，自动答 y 写入缓存（${sessionId}）`)
-      this.#answer('y')
-      this.#mayAcceptHostKey = false
-    }
-    if (prompt) this.#loggedIn()
+    if (REMOTE_PROMPT.test(this.#tail)) this.#loggedIn()
     else this.#waitForSilence()
+    clearTimeout(this.#answering)
+    this.#answering = setTimeout(() => this.#answer(), ANSWER_DELAY_MS)
     this.#tail = this.#tail.slice(-TAIL_LENGTH)
   }
 
@@ -77,7 +67,7 @@ export class SshLogin {
 
   dispose(): void {
     clearTimeout(this.#silence)
-    for (const timer of this.#timers) clearTimeout(timer)
+    clearTimeout(this.#answering)
   }
 
   #loggedIn(): void {
@@ -96,11 +86,18 @@ export class SshLogin {
     }, LOGGED_IN_AFTER_MS)
   }
 
-  #answer(text: string): void {
-    const timer = setTimeout(() => {
-      this.#timers.delete(timer)
-      this.#options.write(`${text}\r`)
-    }, ANSWER_DELAY_MS)
-    this.#timers.add(timer)
+  /** Runs once the login has fallen silent: only then is a question at the end one that waits for its answer. */
+  #answer(): void {
+    const { sessionId, write } = this.#options
+    if (this.#password !== undefined && PASSWORD_QUESTION.test(this.#tail)) {
+      log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
+      write(`${this.#password}\r`)
+      this.#password = undefined
+    }
+    if (this.#mayAcceptHostKey && HOST_KEY_QUESTION.test(this.#tail)) {
+      log.info(`plink host key 首连确认，自动答 y 写入缓存（${sessionId}）`)
+      write('y\r')
+      this.#mayAcceptHostKey = false
+    }
   }
 }
