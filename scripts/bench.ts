@@ -101,8 +101,8 @@ class Stage {
     this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data))
   }
 
-  async [Symbol.asyncDispose](): Promise<void> {
-    await this.bridge.dispose()
+  [Symbol.dispose](): void {
+    this.bridge.dispose()
     this.screens.dispose()
   }
 }
@@ -182,7 +182,7 @@ function drawAll(terminal: IPty, screen: InstanceType<typeof xterm.Terminal>): P
 }
 
 async function floodPelora(folder: string, text: string) {
-  await using stage = new Stage(folder)
+  using stage = new Stage(folder)
   const { bridge, screens, window } = stage
   const typist = bridge.shellStreamSpawn(window, folder, {}).sessionId
   const agent = bridge.shellStreamSpawn(window, folder, { kind: 'cli' }).sessionId
@@ -218,7 +218,7 @@ async function floodPelora(folder: string, text: string) {
 }
 
 async function measureIdleAgents(folder: string): Promise<Result[]> {
-  await using stage = new Stage(folder)
+  using stage = new Stage(folder)
   const { bridge, screens, window } = stage
   const agents = Array.from({ length: IDLE_AGENTS }, () =>
     bridge.shellStreamSpawn(window, folder, { kind: 'cli', initialCommand: 'claude', meta: { cmd: 'claude' } }),
@@ -240,7 +240,7 @@ async function measureIdleAgents(folder: string): Promise<Result[]> {
 }
 
 async function measureQueue(folder: string): Promise<Result[]> {
-  await using stage = new Stage(folder)
+  using stage = new Stage(folder)
   const { bridge, screens, window } = stage
   const { sessionId } = bridge.shellStreamSpawn(window, folder, { kind: 'cli' })
   const queue = new TaskQueue(bridge, screens)

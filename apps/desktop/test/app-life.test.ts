@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
@@ -90,7 +90,18 @@ describe.concurrent('the application', { timeout: 120_000 }, () => {
       const main = await app.window('/main')
       const sessionId = await openTerminal(main, home)
       await main.evaluate((id) => window.kelvaron.taskAdd(id, { title: '最后一刻的任务' }), sessionId)
+      // a program that doesn't care for the hang-up
+      await main.evaluate(async (folder) => {
+        const { sessionId } = await window.kelvaron.shellSpawn(folder, {})
+        const command = `(trap '' HUP; echo $BASHPID > pid; while :; do sleep 0.1; done) &`
+        await window.kelvaron.shellStdin(sessionId, `${command}\r`)
+      }, home)
+      const pid = await waitFor(
+        () => existsSync(join(home, 'pid')) && Number(readFileSync(join(home, 'pid'))),
+        'the program',
+      )
       expect(await app.terminate()).toEqual({ code: 0, signal: null })
+      await waitFor(() => !existsSync(`/proc/${pid}`), 'the end of the program')
       expect(messagesOf(app.log()).slice(-4)).toEqual([
         expect.stringMatching(/^before-quit trace=.+ \| .+/),
         'will-quit',

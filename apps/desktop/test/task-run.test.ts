@@ -62,7 +62,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   queue.dispose()
-  await terminals.dispose()
+  terminals.dispose()
   sensing.dispose()
   rmSync(folder, { recursive: true, force: true })
   vi.restoreAllMocks()

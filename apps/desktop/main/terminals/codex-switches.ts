@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { cliKeyFromCommand, splitCommand, withSwitch } from '@kelvaron/shared'
+import { withOwnHandles } from '../kit/own-handles.ts'
 import { platformShell } from './spawn-shell.ts'
 
 const HELP_TIMEOUT_MS = 5000
@@ -19,8 +20,10 @@ export async function ownProcessSwitch(
   const { file, args } = platformShell({}, process.platform)
   const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : ['-ic']
   const help = await new Promise<string>((resolve) => {
-    const child = execFile(file, [...ask, `${program} --help`], { ...options, ...QUIET }, (_error, output) =>
-      resolve(output),
+    const child = execFile(
+      ...withOwnHandles(file, [...ask, `${program} --help`]),
+      { ...options, ...QUIET },
+      (_error, output) => resolve(output),
     )
     child.stdin?.end()
   })

@@ -51,7 +51,7 @@ export async function openTerminals(options: {
     dispose() {
       presets.flush()
       tapes.dispose()
-      void terminals.dispose()
+      terminals.dispose()
     },
   }
 }

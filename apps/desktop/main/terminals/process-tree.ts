@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 
 /** Programs get this long to end by themselves after the hang-up. */
@@ -26,6 +26,29 @@ export async function killTree(pid: number, hangUp: () => void): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, CHECK_MS))
   }
   for (const process of survivors(tree, listProcesses())) sendSignal(process.pid, 'SIGKILL')
+}
+
+/**
+ * The same for several processes at once, and done when it returns: at the end of the application nothing can be waited
+ * for in any other way.
+ */
+export function endTreesNow(pids: readonly number[]): void {
+  if (pids.length === 0) return
+  if (process.platform === 'win32') {
+    const chosen = pids.flatMap((pid) => ['/pid', String(pid)])
+    spawnSync('taskkill', [...chosen, '/T', '/F'], { stdio: 'ignore', windowsHide: true, timeout: 5 * KILL_AFTER_MS })
+    return
+  }
+  const processes = listProcesses()
+  let tree = pids.flatMap((pid) => descendantsOf(pid, processes))
+  for (const { pid } of tree) sendSignal(pid, 'SIGHUP')
+  const pause = new Int32Array(new SharedArrayBuffer(4))
+  const deadline = performance.now() + KILL_AFTER_MS
+  while (tree.length > 0 && performance.now() < deadline) {
+    Atomics.wait(pause, 0, 0, CHECK_MS)
+    tree = survivors(tree, listProcesses())
+  }
+  for (const { pid } of tree) sendSignal(pid, 'SIGKILL')
 }
 
 /** Ends everything that a process has started, but not the process itself. False: it is gone. */

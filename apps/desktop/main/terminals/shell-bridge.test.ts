@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
+import { PipeShells } from './shell-tools.ts'
 import { TermTape } from './term-tape.ts'
 import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 
@@ -37,8 +38,8 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
 })
 
-afterEach(async () => {
-  await Promise.all(bridges.map((bridge) => bridge.dispose()))
+afterEach(() => {
+  for (const bridge of bridges) bridge.dispose()
   rmSync(folder, { recursive: true, force: true })
   vi.restoreAllMocks()
 })
@@ -158,6 +159,21 @@ test('a program that reads nothing holds up nobody, and finds its input later', 
   await typed(bridge, sessionId, 'sleep 1\r')
   bridge.shellStreamStdin(sessionId, `${': wait\r'.repeat(3000)}echo $((6*7))\r`)
   await until(() => expect(outputOf(sessionId)).toMatch(/[\r\n]42\r\n/))
+})
+
+test('a terminal has no handle of another one, and neither has a shell without a terminal', async () => {
+  const bridge = makeBridge()
+  const first = bridge.shellStreamSpawn(owner, folder, {}).sessionId
+  await until(() => expect(outputOf(first)).toContain('$ '))
+  const count = 'ls -l /proc/self/fd | grep -c ptmx'
+  const second = bridge.shellStreamSpawn(owner, folder, {}).sessionId
+  await typed(bridge, second, `echo "handles=$(${count})."\r`)
+  await until(() => expect(outputOf(second)).toMatch(/handles=\d/))
+  expect(outputOf(second)).toContain('handles=0.')
+  const shells = new PipeShells(process.env)
+  const sessionId = /sh_\w+/.exec(shells.shellSpawn({}).output)![0]
+  expect(await shells.shellExec({ sessionId, command: count })).toMatchObject({ output: '0' })
+  shells.dispose()
 })
 
 test('closing a terminal ends what was started in it, also what ignores the hang-up', async () => {

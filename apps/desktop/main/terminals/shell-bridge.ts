@@ -16,6 +16,7 @@ import { sendTo } from '../host/send.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
+import { withOwnHandles } from '../kit/own-handles.ts'
 import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
@@ -24,7 +25,7 @@ import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
 import { PacedWriter } from './paced-writer.ts'
-import { killTree } from './process-tree.ts'
+import { endTreesNow, killTree } from './process-tree.ts'
 import { identityOf, PresetBindings } from './session-identity.ts'
 import { applyProvider, type SessionProviders } from './session-provider.ts'
 import {
@@ -107,6 +108,7 @@ export class ShellBridge implements Terminals {
   readonly #instructionListeners = new Listeners<[string, string]>('[Shell] instruction')
   /** The unfinished line of each agent terminal. */
   readonly #typedLines = new Map<string, TypedLine>()
+  #isOver = false
 
   constructor(options: ShellBridgeOptions) {
     this.#options = options
@@ -123,12 +125,18 @@ export class ShellBridge implements Terminals {
     )
   }
 
-  /** Ends every terminal. Resolves when nothing that was started in them is left. */
-  async dispose(): Promise<void> {
+  /** Ends every terminal with what was started in it, before it returns: nothing may outlive the application. */
+  dispose(): void {
     this.#reaper.dispose()
     this.#watchdog.dispose()
     this.#fallbacks.dispose()
-    await Promise.all(this.#sessions.live().map((session) => this.#killSessionTree(session)))
+    this.#isOver = true
+    const sessions = this.#sessions.live()
+    for (const session of sessions) {
+      session.isKilled = true
+      session.writer.close()
+    }
+    endTreesNow(sessions.map(({ pty }) => pty.pid))
   }
 
   // Start
@@ -155,7 +163,7 @@ export class ShellBridge implements Terminals {
 
     const { file, args } = platformShell(options, process.platform)
     const env = this.#environmentFor(kind, id)
-    const pty = spawn(file, args, { name: env.TERM, cols, rows, cwd: folder, env })
+    const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder, env })
     const session: Session = {
       id,
       pty,
@@ -249,6 +257,7 @@ export class ShellBridge implements Terminals {
   }
 
   #exited(session: Session, code: number): void {
+    if (this.#isOver) return
     const { id: sessionId } = session
     if (session.exitReason === 'timeout') this.#showIdleNotice(session)
     this.#options.tapes.tapeClose(sessionId)

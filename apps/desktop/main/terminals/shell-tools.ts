@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { withOwnHandles } from '../kit/own-handles.ts'
 import { killChildren, killNow } from './process-tree.ts'
 
 const log = logOf('Shell')
@@ -134,7 +135,7 @@ export class PipeShells {
   }
 
   #start(id: string, cwd: string): ChildProcessWithoutNullStreams {
-    const [program, args] = process.platform === 'win32' ? ['cmd.exe', ['/q']] : ['bash', []]
+    const [program, args] = process.platform === 'win32' ? ['cmd.exe', ['/q']] : withOwnHandles('bash', [])
     const child = spawn(program, args, { cwd, env: this.#environment, windowsHide: true })
     const owner = () => {
       const shell = this.#shells.get(id)

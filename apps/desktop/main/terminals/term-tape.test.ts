@@ -1,12 +1,16 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync, writeSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TermTape } from './term-tape.ts'
 
+const disk = vi.hoisted(() => ({ isFull: false }))
+
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof import('node:fs')>()
-  return { ...real, writeSync: vi.fn(real.writeSync) }
+  const writeSync = (file: number, data: Buffer, offset: number, length: number, position: number) =>
+    real.writeSync(file, data, offset, disk.isFull ? 9 : length, position)
+  return { ...real, writeSync }
 })
 
 const agent = { kind: 'cli', cmd: 'claude', cwd: '/项目' } as const
@@ -66,17 +70,15 @@ test('a tape that is full ends with a mark', () => {
   expect(tapes.readTapeTail('t1', 20_000_000)).toHaveLength(11 * 1024 * 1024)
 }, 60_000)
 
-test('a disk that was full for a while leaves a whole tape, and the newest output can still be shown', async () => {
+test('a disk that was full for a while leaves a whole tape, and the newest output can still be shown', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined)
-  const real = await vi.importActual<typeof import('node:fs')>('node:fs')
   tapes.tapeOpen('t1', agent)
   tapes.tapeFeed('t1', 'one ')
   expect(tapes.readTapeTail('t1')).toBe('one ')
-  vi.mocked(writeSync).mockImplementationOnce((file, data, _offset, _length, position) =>
-    real.writeSync(file, data as Buffer, 0, 9, position as number),
-  )
+  disk.isFull = true
   tapes.tapeFeed('t1', 'two ')
   expect(tapes.readTapeTail('t1')).toBe('one two ')
+  disk.isFull = false
   tapes.tapeFeed('t1', 'three')
   expect(tapes.readTapeTail('t1')).toBe('one two three')
   tapes.tapeClose('t1')

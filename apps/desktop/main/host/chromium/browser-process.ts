@@ -4,6 +4,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { withOwnHandles } from '../../kit/own-handles.ts'
 import { DevTools } from './devtools.ts'
 
 const UNWANTED_FEATURES = [
@@ -84,23 +85,22 @@ export class BrowserProcess {
     const profile = await findProfile(profileFolder)
     prepareProfile(profile)
     const runsAsRoot = process.getuid?.() === 0
-    const child = spawn(
-      program,
-      [
-        ...FLAGS,
-        ...(headless ? ['--headless=new'] : []),
-        // the browser refuses to run as root with its sandbox; `test-type` hides its warning bar about that
-        ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
-        ...flags,
-        `--user-data-dir=${profile}`,
-        '--remote-debugging-pipe',
-        // an application window: it has no address bar, and opens others without tabs. The empty page saves a process,
-        // but on a display it gets a normal window.
-        `--app=${headless ? 'about:blank' : 'data:text/html,'}`,
-      ],
-      // its own group, so that Ctrl+C in the terminal of the main process leaves the closing to us
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
-    )
+    const args = [
+      ...FLAGS,
+      ...(headless ? ['--headless=new'] : []),
+      // the browser refuses to run as root with its sandbox; `test-type` hides its warning bar about that
+      ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
+      ...flags,
+      `--user-data-dir=${profile}`,
+      '--remote-debugging-pipe',
+      // an application window: it has no address bar, and opens others without tabs. The empty page saves a process,
+      // but on a display it gets a normal window.
+      `--app=${headless ? 'about:blank' : 'data:text/html,'}`,
+    ]
+    const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] as const
+    // its own group, so that Ctrl+C in the terminal of the main process leaves the closing to us
+    const detached = process.platform !== 'win32'
+    const child = spawn(...withOwnHandles(program, args, stdio.length), { stdio: [...stdio], detached })
     return new BrowserProcess(child)
   }
 

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { withOwnHandles } from '../../kit/own-handles.ts'
 import type { FileFilter, HostDialogs, HostWindow } from '../host.ts'
 import { findProgram } from './find-browser.ts'
 
@@ -49,7 +50,7 @@ function filterFlags(filters: readonly FileFilter[] = []): string[] {
 /** What the program prints; empty when the user cancelled. */
 function run(program: string, args: readonly string[]): Promise<string> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'] })
+    const child = spawn(...withOwnHandles(program, args), { stdio: ['ignore', 'pipe', 'ignore'] })
     let output = ''
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { withOwnHandles } from '../../kit/own-handles.ts'
 import { findBrowser, findProgram } from './find-browser.ts'
 
 /** An opener that has not failed by then has found a program. */
@@ -35,7 +36,7 @@ async function openWithSystem(target: string): Promise<string> {
 /** Answers an error text; empty when the program runs or has done its work. */
 function start(program: string, args: readonly string[]): Promise<string> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: 'ignore', detached: true })
+    const child = spawn(...withOwnHandles(program, args), { stdio: 'ignore', detached: true })
     child.unref()
     const timer = setTimeout(() => resolve(''), OPENER_MS)
     timer.unref()
