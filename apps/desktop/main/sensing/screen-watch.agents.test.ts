@@ -13,11 +13,13 @@ let home: string
 let terminal: IPty
 let watcher: ScreenWatcher
 let prompts: string[]
+let changes: string[]
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   home = fs.mkdtempSync(path.join(os.tmpdir(), 'screen-watch-'))
   prompts = []
+  changes = []
   watcher = new ScreenWatcher({
     hookState: () => ({
       scriptsInstalled: false,
@@ -28,6 +30,7 @@ beforeEach(() => {
   })
   watcher.setAgentInFront(() => agentInFront(terminal.pid))
   watcher.replies.add((_, data) => terminal.write(data))
+  watcher.onCliIdleStateChange((_, state) => changes.push(state))
   watcher.onCliPermissionDetected((event) => {
     prompts.push(event.promptText)
     const answer = prompts.length === 1 ? event.options[0] : event.options.at(-1)
@@ -52,8 +55,11 @@ function start(agent: string, script = ''): void {
   terminal.onData((data) => watcher.feed('a', data, { kind: 'cli', ...size, noticesOnly: false }))
 }
 
-const state = (wanted: string) =>
-  vi.waitFor(() => expect(watcher.getCliIdleState('a')).toBe(wanted), { timeout: 15_000, interval: 20 })
+/** The next change to that state: on a busy machine it may last for less than a look takes. */
+async function state(wanted: string): Promise<void> {
+  await vi.waitFor(() => expect(changes).toContain(wanted), { timeout: 30_000, interval: 20 })
+  changes.splice(0, changes.indexOf(wanted) + 1)
+}
 
 const log = () => fs.readFileSync(path.join(home, 'fake-agent.txt.log'), 'utf8')
 
