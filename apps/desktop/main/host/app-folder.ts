@@ -4,6 +4,9 @@ import { dirname, join } from 'node:path'
 /** The folder of the desktop application: above the sources as well as above the built program. */
 export const appFolder = findAppFolder(import.meta.dirname)
 
+/** On windows and taskbars. */
+export const appIcon = join(appFolder, 'assets', 'icon.png')
+
 export const appVersion = readVersion(appFolder)
 
 function findAppFolder(start: string): string {

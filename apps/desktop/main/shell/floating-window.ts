@@ -1,11 +1,11 @@
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { hardenWindowNavigation, isAlive, quietly } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { AppState } from './app-state.ts'
 import { nextFloatingBounds, restoreFloatingBounds } from './floating-window-move.ts'
-import { hardenWindowNavigation, isAlive, quietly } from './window-common.ts'
 
 const log = logOf('main')
 

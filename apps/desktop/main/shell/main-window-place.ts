@@ -1,7 +1,7 @@
 import type { Rect } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
+import { isAlive, isShown, quietly } from '../host/window-common.ts'
 import { fallbackMainRect, nearRect } from './task-window-geometry.ts'
-import { isAlive, isShown, quietly } from './window-common.ts'
 
 /** Bounds written to a window need this long to settle before they can be compared. */
 const LEAN_SETTLE_MS = 140

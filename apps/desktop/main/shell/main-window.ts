@@ -1,12 +1,13 @@
+import { appIcon } from '../host/app-folder.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from '../host/window-common.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { AppState } from './app-state.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
-import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from './window-common.ts'
 
 /** So long the window stays above all others when it is brought to the front, or only its taskbar button would flash. */
 const REVEAL_PULSE_MS = 300
@@ -19,7 +20,6 @@ export interface MainWindowDeps {
   /** Takes over when the main window goes to the tray. */
   readonly pet: Pick<FloatingWindow, 'showIfEnabled' | 'isVisible'>
   readonly consoleLog: string
-  readonly icon: string
 }
 
 /** Made hidden at the start, hidden to the tray when closed, shown whenever somebody asks for it. */
@@ -44,7 +44,7 @@ export class MainWindow {
       if (this.#ready && showOnReady) this.revealMainWindow()
       return
     }
-    const { host, state, icon } = this.#deps
+    const { host, state } = this.#deps
     this.#ready = false
     this.#pageGone = false
     const window = host.createWindow({
@@ -58,7 +58,7 @@ export class MainWindow {
       resizable: true,
       inTaskbar: true,
       show: false,
-      icon,
+      icon: appIcon,
       throttled: false,
     })
     this.#window = window

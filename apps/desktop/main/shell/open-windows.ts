@@ -5,10 +5,11 @@ import { WindowStateFile } from '../kit/window-state.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { Run } from './app-startup.ts'
-import { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
 import { FloatingWindow } from './floating-window.ts'
+import { ImagePreviewWindow } from './image-preview-window.ts'
 import { MainWindow } from './main-window.ts'
 import { PermPopupWindow } from './perm-popup-window.ts'
+import { TaskDetailWindow } from './task-detail-window.ts'
 import { TaskWindow } from './task-window.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
 import { createTray } from './tray.ts'
@@ -21,7 +22,6 @@ export function openWindows(
 ) {
   const { host, state, dataFolder, lifecycleLog, devServer, requestQuit } = run
   const { settings, terminals, queue } = rooms
-  const icon = join(appFolder, 'assets', 'icon.png')
   const windowState = new WindowStateFile(dataFolder)
 
   const pet = new FloatingWindow({ host, state, settings, windowState })
@@ -32,7 +32,6 @@ export function openWindows(
     requestQuit,
     pet,
     consoleLog: join(dataFolder, 'renderer-console.log'),
-    icon,
   })
   const mainWindow = () => main.window
   const tasks = new TaskWindow({
@@ -44,7 +43,6 @@ export function openWindows(
     windowState,
     lifecycleLog,
     devServer,
-    icon,
   })
   main.created.add((window) => tasks.followMainWindow(window))
   // The window asks then whether its terminal is still there.
@@ -52,8 +50,8 @@ export function openWindows(
     if (sessionId === tasks.sessionId) tasks.broadcastTaskqState()
   })
   const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, terminals, queue })
-  const detail = new TaskDetailWindow({ host, lifecycleLog, devServer, icon })
-  const preview = new ImagePreviewWindow({ host, lifecycleLog, devServer, icon })
+  const detail = new TaskDetailWindow(run)
+  const preview = new ImagePreviewWindow(run)
   const popup = new PermPopupWindow({ host, mainWindow })
 
   const handled = { main, pet, tasks, taskSwitch, detail, preview }

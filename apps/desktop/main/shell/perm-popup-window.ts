@@ -1,7 +1,7 @@
 import type { CliPermRequest, Rect, TaskDoneNotice } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
+import { hardenWindowNavigation, isAlive, isShown, quietly } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
-import { hardenWindowNavigation, isAlive, isShown, quietly } from './window-common.ts'
 
 const log = logOf('CliPerm')
 const rendererLog = logOf('Renderer')

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost, type MemoryHostOptions } from '../host/memory/memory-host.ts'
+import { isShown } from '../host/window-common.ts'
 import type { Run } from './app-startup.ts'
 import { AppState } from './app-state.ts'
 import { type App, runReadySequence } from './ready-sequence.ts'
-import { isShown } from './window-common.ts'
 
 let folder: string
 let app: App | undefined

@@ -1,5 +1,6 @@
 import type { Rect } from '@kelvaron/shared'
 import type { HostDisplays, HostWindow } from '../host/host.ts'
+import { isAlive, isShown, quietly } from '../host/window-common.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { MainWindowPlace } from './main-window-place.ts'
 import {
@@ -17,7 +18,6 @@ import {
   snapBounds,
   TASK_WINDOW_WIDTH,
 } from './task-window-geometry.ts'
-import { isAlive, isShown, quietly } from './window-common.ts'
 
 export interface TaskWindowPlaceDeps {
   readonly displays: HostDisplays

@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { MemoryHost, type MemoryHostOptions, ONE_DISPLAY } from '../host/memory/memory-host.ts'
+import { isShown } from '../host/window-common.ts'
 import { testSettings } from '../kit/test-settings.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import { AppState } from './app-state.ts'
 import { MainWindow } from './main-window.ts'
 import { TaskWindow } from './task-window.ts'
-import { isShown } from './window-common.ts'
 
 const work = { x: 0, y: 0, width: 1920, height: 1040 }
 const small = { x: 600, y: 80, width: 1260, height: 720 }
@@ -26,7 +26,6 @@ function openDesk(options: MemoryHostOptions = {}) {
     requestQuit: () => undefined,
     pet: { showIfEnabled: () => undefined, isVisible: () => true },
     consoleLog: '/dev/null',
-    icon: '',
   })
   const tasks = new TaskWindow({
     host,
@@ -37,7 +36,6 @@ function openDesk(options: MemoryHostOptions = {}) {
     windowState,
     lifecycleLog: () => undefined,
     devServer: false,
-    icon: '',
   })
   main.created.add((window) => tasks.followMainWindow(window))
   main.createMainWindow()

@@ -1,6 +1,15 @@
 import type { PaneInfo, TaskWindowSession, TaskWindowState } from '@kelvaron/shared'
+import { appIcon } from '../host/app-folder.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendTo, sendToAll } from '../host/send.ts'
+import {
+  hardenWindowNavigation,
+  isAlive,
+  isShown,
+  loadLocalBuildSoon,
+  onLoadFailed,
+  quietly,
+} from '../host/window-common.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -8,7 +17,6 @@ import type { AppState } from './app-state.ts'
 import { MainWindowPlace } from './main-window-place.ts'
 import { MIN_TASK_WINDOW_WIDTH } from './task-window-geometry.ts'
 import { TaskWindowPlace } from './task-window-place.ts'
-import { hardenWindowNavigation, isAlive, isShown, loadLocalBuildSoon, onLoadFailed, quietly } from './window-common.ts'
 
 export interface TaskWindowDeps {
   readonly host: Host
@@ -19,7 +27,6 @@ export interface TaskWindowDeps {
   readonly windowState: WindowStateFile
   readonly lifecycleLog: (message: string) => void
   readonly devServer: boolean
-  readonly icon: string
 }
 
 /**
@@ -134,7 +141,7 @@ export class TaskWindow {
 
   #createTaskqWindow(): HostWindow {
     if (isAlive(this.#window)) return this.#window
-    const { host, icon } = this.#deps
+    const { host } = this.#deps
     const window = host.createWindow({
       ...this.place.startRect(),
       title: 'Pelora',
@@ -146,7 +153,7 @@ export class TaskWindow {
       shadow: false,
       inTaskbar: true,
       show: false,
-      icon,
+      icon: appIcon,
       throttled: false,
     })
     this.#window = window

@@ -9,12 +9,12 @@ import {
 import type { Handlers } from '../host/handlers.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { isAlive } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
-import { isAlive } from './window-common.ts'
 
 const log = logOf('main')
 

@@ -1,11 +1,12 @@
 import type { Handlers } from '../host/handlers.ts'
 import { sendTo } from '../host/send.ts'
-import type { ImagePreviewWindow, TaskDetailWindow } from './content-window.ts'
+import { isAlive } from '../host/window-common.ts'
 import type { FloatingWindow } from './floating-window.ts'
+import type { ImagePreviewWindow } from './image-preview-window.ts'
 import type { MainWindow } from './main-window.ts'
+import type { TaskDetailWindow } from './task-detail-window.ts'
 import type { TaskWindow } from './task-window.ts'
 import type { TaskWindowSwitch } from './task-window-switch.ts'
-import { isAlive } from './window-common.ts'
 
 export interface HandledWindows {
   readonly main: MainWindow

@@ -3,14 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
+import { staysOnPage } from '../host/window-common.ts'
 import { testSettings } from '../kit/test-settings.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import { AppState } from './app-state.ts'
-import { ImagePreviewWindow, imagePreviewRectFor, TaskDetailWindow } from './content-window.ts'
 import { FloatingWindow } from './floating-window.ts'
+import { ImagePreviewWindow, imagePreviewRectFor } from './image-preview-window.ts'
 import { MainWindow } from './main-window.ts'
 import { PermPopupWindow } from './perm-popup-window.ts'
-import { staysOnPage } from './window-common.ts'
+import { TaskDetailWindow } from './task-detail-window.ts'
 
 const display = (id: number, x: number, width: number, height: number) => {
   const bounds = { x, y: 0, width, height }
@@ -49,7 +50,6 @@ function openMain(closeBehavior: 'minimize' | 'quit', { tray = true, petIsVisibl
     requestQuit,
     pet,
     consoleLog: '/dev/null',
-    icon: '',
   })
   main.createMainWindow()
   return { host, main, requestQuit, pet }
@@ -158,7 +158,7 @@ test('the pet stands where it was left, and only once', async () => {
 
 test('the second task shows in the window that is open', async () => {
   const host = new MemoryHost()
-  const deps = { host, lifecycleLog: () => undefined, devServer: false, icon: '' }
+  const deps = { host, lifecycleLog: () => undefined, devServer: false }
   const detail = new TaskDetailWindow(deps)
   detail.openTaskDetailWindow({ taskId: 'a' } as never)
   detail.openTaskDetailWindow({ taskId: 'b' } as never)
@@ -188,7 +188,7 @@ test('a picture from another display moves the preview there', async () => {
   const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
   const source = (x: number) =>
     host.createWindow({ title: '', x, y: 0, width: 500, height: 500, frame: false, show: true })
-  const preview = new ImagePreviewWindow({ host, lifecycleLog: () => undefined, devServer: false, icon: '' })
+  const preview = new ImagePreviewWindow({ host, lifecycleLog: () => undefined, devServer: false })
   preview.openImagePreviewWindow({ url: 'kelvaron-file://attachments/a.png' }, source(0))
   await vi.advanceTimersByTimeAsync(3000)
   expect(host.windowOf('/image-preview')!.bounds().x).toBe(420)

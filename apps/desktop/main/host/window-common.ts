@@ -1,6 +1,6 @@
 import type { WindowRoute } from '@kelvaron/shared'
-import type { Host, HostWindow } from '../host/host.ts'
 import { logOf } from '../kit/log.ts'
+import type { Host, HostWindow } from './host.ts'
 
 const log = logOf('main')
 
