@@ -16,9 +16,12 @@ import {
 } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import { extractAttachFileName, guessMime, newAttachmentName, sanitizeAttachmentName } from './attachment-names.ts'
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
 import type { OssUpload } from './oss-upload.ts'
+
+const log = logOf('AttachmentStore')
 
 /** A picture that the phone asks for, by whatever it knows of it. */
 export const phonePictureRequest = record({
@@ -47,12 +50,8 @@ export class AttachmentStore {
   initAttachmentStore(): void {
     mkdirSync(this.folder, { recursive: true })
     const config = this.#oss?.config
-    console.log(
-      config
-        ? `[AttachmentStore] OSS enabled: ${config.cdnDomain}/${config.dir}/`
-        : '[AttachmentStore] OSS not configured — local-only storage',
-    )
-    console.log(`[AttachmentStore] Local dir: ${this.folder}`)
+    log.info(config ? `OSS enabled: ${config.cdnDomain}/${config.dir}/` : 'OSS not configured — local-only storage')
+    log.info(`Local dir: ${this.folder}`)
   }
 
   /** For a name as it stands in an address. Always a file in the folder itself; throws for a broken `%` escape. */

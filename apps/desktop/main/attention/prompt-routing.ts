@@ -1,7 +1,10 @@
 import { type CliPermissionEvent, type CliPermRequest, cutText, type Outcome } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+
+const log = logOf('CliPerm')
 
 /** A card that nobody answers goes away; the prompt stays in the terminal. */
 const CARD_EXPIRY_MS = 120_000
@@ -95,14 +98,7 @@ export class PromptRouting {
     const { sessionId, cliKind } = event
     const mode = terminals.shellStreamGetPermMode(sessionId)
     const { terminalLabel, terminalKind } = this.#describe(event)
-    console.log(
-      '[CliPerm] dispatch',
-      sessionId,
-      `cli=${cliKind}`,
-      `mode=${mode}`,
-      `kind=${terminalKind}`,
-      `term=${terminalLabel}`,
-    )
+    log.info('dispatch', sessionId, `cli=${cliKind}`, `mode=${mode}`, `kind=${terminalKind}`, `term=${terminalLabel}`)
     if (event.notice) {
       this.#dismissNotice(event)
       return
@@ -110,9 +106,7 @@ export class PromptRouting {
     if (mode === 'off') return
     if (mode === 'auto') {
       const key = event.options[0]?.key ?? 'y'
-      console.log(
-        `[CliPerm] auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 160)}`,
-      )
+      log.info(`auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 160)}`)
       this.#answer(event, key, 'auto')
       later(DUMP_AFTER_MS, () => sensing.dumpCliSessionScreen(sessionId))
       return
@@ -124,13 +118,13 @@ export class PromptRouting {
     const { popup, phone, notifyWhenAway, sensing } = this.#deps
     const { sessionId, promptId, cliKind, promptText, options } = event
     const card: CliPermRequest = { ...event, ...this.#describe(event) }
-    console.log(`[CliPerm] awaiting user decision for ${sessionId} (120s timeout)`)
+    log.info(`awaiting user decision for ${sessionId} (120s timeout)`)
     clearTimeout(this.#asked.get(sessionId)?.expiry)
     const expiry = later(CARD_EXPIRY_MS, () => {
       this.#withdraw(sessionId)
       // or the spinner of a prompt that stays would bring a new card every few seconds
       sensing.markCliSessionAnswered(sessionId)
-      console.log(`[CliPerm] expired unanswered: ${sessionId}`)
+      log.info(`expired unanswered: ${sessionId}`)
     })
     this.#asked.set(sessionId, { event, expiry, isOnPhone: true })
     try {
@@ -141,10 +135,10 @@ export class PromptRouting {
     try {
       popup.sendPermRequestToPopup(card)
     } catch (error) {
-      console.warn('[CliPerm] failed to show popup:', error instanceof Error ? error.message : error)
+      log.warn('failed to show popup:', error instanceof Error ? error.message : error)
     }
     const relay = phone.isBridgeConnected() ? 'connected' : 'DISCONNECTED'
-    console.log(`[CliPerm] pushing to mobile perm:request ${sessionId} bridge=${relay} cli=${cliKind}`)
+    log.info(`pushing to mobile perm:request ${sessionId} bridge=${relay} cli=${cliKind}`)
     phone.sendBridgeEvent({
       type: 'perm:request',
       sessionId,
@@ -212,9 +206,7 @@ export class PromptRouting {
   #dismissNotice(event: CliPermissionEvent): void {
     const { sessionId, cliKind } = event
     const key = event.options[0]?.key ?? '\r'
-    console.log(
-      `[CliPerm] auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 120)}`,
-    )
+    log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 120)}`)
     const isMeant = this.#untilSomebodyElseAnswers(event)
     if (!isMeant()) return
     this.#deps.terminals.shellStreamStdin(sessionId, key)
@@ -280,16 +272,14 @@ export class PromptRouting {
       later(RETRY_TIMES_MS[index] ?? 0, () => {
         if (!isMeant()) return
         const attempt = `try ${index + 1}/${Math.min(keys.length, RETRY_TIMES_MS.length)}`
-        console.log(`[CliPerm] backstop retry ${sessionId} ${attempt} key=${JSON.stringify(candidate)}`)
+        log.info(`backstop retry ${sessionId} ${attempt} key=${JSON.stringify(candidate)}`)
         this.#writeKey(sessionId, candidate, isMeant)
       })
     })
     for (const { at, tag } of FLUSHES) {
       later(at, () => {
         if (!isMeant()) return
-        console.log(
-          `[CliPerm] backstop resize ${sessionId} ${tag} (prompt still pending, forcing re-render to flush input)`,
-        )
+        log.info(`backstop resize ${sessionId} ${tag} (prompt still pending, forcing re-render to flush input)`)
         this.#deps.terminals.shellStreamRedraw(sessionId)
       })
     }
@@ -299,9 +289,7 @@ export class PromptRouting {
       // a menu that was answered may stand until new output covers it
       later(EXHAUSTED_CONFIRM_MS, () => {
         if (!isMeant()) return
-        console.warn(
-          `[CliPerm] auto-approve exhausted, prompt still pending on ${sessionId} — falling back to manual confirm card`,
-        )
+        log.warn(`auto-approve exhausted, prompt still pending on ${sessionId} — falling back to manual confirm card`)
         this.presentCliPermRequest(event)
       })
     })

@@ -4,6 +4,9 @@ import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('BridgeClient')
 
 const SHORTEST_PAIR_CODE = 4
 
@@ -78,7 +81,7 @@ export class DeviceIdentity {
 
   #makePairCode(): string {
     const pairCode = randomBytes(4).toString('hex').toUpperCase()
-    console.log('[BridgeClient] New pair code created')
+    log.info('New pair code created')
     try {
       atomicWrite(join(this.#folder, 'pair-code.json'), JSON.stringify({ pairCode }), OWNER_ONLY)
     } catch {

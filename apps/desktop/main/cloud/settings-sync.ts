@@ -10,10 +10,13 @@ import {
   tableOf,
   text,
 } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
 import type { SettingTexts } from '../kit/setting-access.ts'
 import type { CloudAuth } from './cloud-auth.ts'
 import { CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
+
+const log = logOf('SettingsSync')
 
 const SYNCED_AT_KEY = 'account.syncedAt'
 /** Whose copy `account.syncedAt` speaks of; another user's copies have times of their own. */
@@ -61,7 +64,7 @@ export class AccountSettingsSync {
     if (updatedAt > this.#syncedAt(settings)) {
       await this.#takeOver(settings, answer.settings, apply)
       this.#remember(settings, updatedAt, userId)
-      console.log('[SettingsSync] bootstrapped from cloud (account keys)')
+      log.info('bootstrapped from cloud (account keys)')
     } else if (updatedAt === 0 && Object.keys(snapshot(settings)).length > 0) {
       await this.#push(0)
     }
@@ -98,7 +101,7 @@ export class AccountSettingsSync {
       try {
         await apply(key, value)
       } catch (error) {
-        console.warn(`[SettingsSync] ${key} not applied:`, error)
+        log.warn(`${key} not applied:`, error)
       }
     }
   }

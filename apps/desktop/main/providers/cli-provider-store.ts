@@ -19,6 +19,7 @@ import {
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
+import { logOf } from '../kit/log.ts'
 import {
   openWriteState,
   type ProviderWriteState,
@@ -26,6 +27,8 @@ import {
   storedWriteState,
 } from './cli-provider-write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
+
+const log = logOf('CliProviders')
 
 /** One model provider for one agent. */
 const providerEntry = openRecord({
@@ -70,7 +73,7 @@ export class CliProviderStore {
       mode: OWNER_ONLY,
       clock,
     })
-    console.log(`[CliProviders] loaded ${this.providerList().length} provider(s) from ${file}`)
+    log.info(`loaded ${this.providerList().length} provider(s) from ${file}`)
   }
 
   providerCryptoAvailable(): boolean {
@@ -94,7 +97,7 @@ export class CliProviderStore {
     try {
       return { ...entry, apiKey: this.#crypto.decrypt(entry.apiKeyEnc) }
     } catch (error) {
-      console.warn('[CliProviders] 密钥解密失败（DPAPI 换机/换用户？）:', error)
+      log.warn('密钥解密失败（DPAPI 换机/换用户？）:', error)
       return null
     }
   }
@@ -175,7 +178,7 @@ export class CliProviderStore {
     try {
       this.#file.saveNow()
     } catch (error) {
-      console.warn('[CliProviders] persist failed:', error)
+      log.warn('persist failed:', error)
       this.#file.save()
     }
   }
@@ -205,7 +208,7 @@ export class CliProviderStore {
       this.#file.saveNow()
       return undefined
     } catch (error) {
-      console.warn('[CliProviders] persist failed:', error)
+      log.warn('persist failed:', error)
       this.#file.set(before)
       return refuse(`写入失败：${messageOf(error)}`)
     }

@@ -1,10 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { markedTaskIds, readJson, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
 import { findInputTop } from '../sensing/cli-screen-reading.ts'
 import { spoolEvent } from '../sensing/sensing.ts'
 import { isPromptOf, textBelowPrompt } from './task-prompt.ts'
 import { capResultDetail, isExecuting, isWaiting } from './task-queue-rules.ts'
+
+const log = logOf('TaskQueue')
 
 /** The end of an agent's turn, as its hook wrote it down. */
 export interface AgentStop {
@@ -123,7 +126,7 @@ function settleTask(task: TaskItem, scan: SpoolScan, sessionId: string, now: num
   const stop = scan.evidence.get(task.id)
   if (!stop) return task
   if (!answerOf(task, scan)) {
-    console.log(`[TaskQueue] 忽略过期完成证据：${task.id}（Stop ${stop.at} 早于本轮开始 ${task.startedAt}）`)
+    log.info(`忽略过期完成证据：${task.id}（Stop ${stop.at} 早于本轮开始 ${task.startedAt}）`)
     return task
   }
   let settled = task
@@ -135,10 +138,10 @@ function settleTask(task: TaskItem, scan: SpoolScan, sessionId: string, now: num
       result: '已由终端执行完成（重启前跑完，按 CLI 事件确认）',
       interruptedAt: undefined,
     }
-    console.log(`[TaskQueue] 完成任务回收：${task.id}（会话 ${sessionId}，按 CLI 事件确认已完成）`)
+    log.info(`完成任务回收：${task.id}（会话 ${sessionId}，按 CLI 事件确认已完成）`)
   }
   if (settled.status !== 'done' || settled.resultDetail || !stop.text.trim()) return settled
-  console.log(`[TaskQueue] 回填执行输出：${task.id}（会话 ${sessionId}，取自 CLI Stop 事件）`)
+  log.info(`回填执行输出：${task.id}（会话 ${sessionId}，取自 CLI Stop 事件）`)
   return { ...settled, resultDetail: capResultDetail(stop.text) }
 }
 
@@ -149,14 +152,14 @@ function settleTyped(task: TaskItem, items: readonly TaskItem[], scan: SpoolScan
     const finishedAt = task.finishedAt ?? own.at
     if (resultDetail === task.resultDetail) return { ...task, finishedAt }
     const action = task.resultDetail ? '纠正' : '回填'
-    console.log(`[TaskQueue] ${action}手敲指令输出：${task.id}（会话 ${sessionId}，取自窗口内第一轮 Stop）`)
+    log.info(`${action}手敲指令输出：${task.id}（会话 ${sessionId}，取自窗口内第一轮 Stop）`)
     return { ...task, resultDetail, finishedAt }
   }
   const isForeign = scan.stops.some(
     (stop) => stopBelongsToOtherTask(stop, task.id) && capResultDetail(stop.text) === task.resultDetail,
   )
   if (!task.resultDetail || !isForeign) return task
-  console.log(`[TaskQueue] 清掉串轮的手敲指令输出：${task.id}（会话 ${sessionId}，窗口内无自己的 Stop）`)
+  log.info(`清掉串轮的手敲指令输出：${task.id}（会话 ${sessionId}，窗口内无自己的 Stop）`)
   return { ...task, resultDetail: undefined }
 }
 

@@ -1,10 +1,13 @@
 import { collapseSpace, cutText, isTypedAtWork, type TaskItem } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { SHORTEST_INSTRUCTION } from '../terminals/typed-line.ts'
 import { findCliLogStop, scanSpool } from './task-queue-evidence.ts'
 import { capResultDetail, findTask, makeTask, nextOrder, replaceTask, sortByOrder } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
+
+const log = logOf('TaskQueue')
 
 /** They are a record, not a list to work through. */
 const CLI_LOG_CAP = 100
@@ -92,9 +95,7 @@ export class TypedInstructions {
     if (stop || final) runtime.pendingLogId = undefined
     const resultDetail = capResultDetail(stop?.text ?? '')
     if (!resultDetail) return
-    console.log(
-      `[TaskQueue] 记下 CLI 手敲指令的输出：${task.id}（${cause}，来源 CLI Stop 事件，${resultDetail.length} 字）`,
-    )
+    log.info(`记下 CLI 手敲指令的输出：${task.id}（${cause}，来源 CLI Stop 事件，${resultDetail.length} 字）`)
     this.#table.emit(replaceTask(state, { ...task, resultDetail }))
   }
 }

@@ -1,6 +1,9 @@
 import { cutText } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
+import { logOf } from '../kit/log.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
+
+const log = logOf('Renderer')
 
 /** Enough of a stack to find the place. */
 const STACK_LENGTH = 8000
@@ -18,8 +21,7 @@ export function appHandlers(deps: AppHandlersDeps): Handlers<'app'> {
     appVersion: () => deps.version,
     quitApp: deps.requestQuit,
     listAuditEntries: (limit) => deps.listAuditEntries(limit || 30),
-    reportRendererError: (stack) =>
-      console.error(`[Renderer] UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),
+    reportRendererError: (stack) => log.error(`UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),
     debugLog: (message) => appendLogLine(deps.chatDebugLog, timed(message, Date.now())),
   }
 }

@@ -3,11 +3,15 @@ import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from '../host/window-common.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { AppState } from './app-state.ts'
 import type { FloatingWindow } from './floating-window.ts'
 import type { TaskWindow } from './task-window.ts'
+
+const log = logOf('Renderer')
+const mainLog = logOf('main')
 
 /** So long the window stays above all others when it is brought to the front, or only its taskbar button would flash. */
 const REVEAL_PULSE_MS = 300
@@ -64,7 +68,7 @@ export class MainWindow {
     this.#window = window
     hardenWindowNavigation(host, window)
     window.on('pageGone', ({ reason, exitCode }) => {
-      console.error('[Renderer] main render-process-gone:', reason, exitCode)
+      log.error('main render-process-gone:', reason, exitCode)
       this.#pageGone = true
     })
     window.on('console', ({ level, text, source, line }) => {
@@ -94,7 +98,7 @@ export class MainWindow {
       window.on(event, () => sendToAll(host, 'onMainVisibility', { visible: this.isShown() }))
     }
     this.created.emit(window)
-    void window.load('/main').catch((error) => console.error('[main] main page failed to load:', error))
+    void window.load('/main').catch((error) => mainLog.error('main page failed to load:', error))
   }
 
   revealMainWindow(): void {

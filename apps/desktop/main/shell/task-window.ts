@@ -10,6 +10,7 @@ import {
   onLoadFailed,
   quietly,
 } from '../host/window-common.ts'
+import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -17,6 +18,8 @@ import type { AppState } from './app-state.ts'
 import { MainWindowPlace } from './main-window-place.ts'
 import { MIN_TASK_WINDOW_WIDTH } from './task-window-geometry.ts'
 import { TaskWindowPlace } from './task-window-place.ts'
+
+const log = logOf('TaskWindow')
 
 export interface TaskWindowDeps {
   readonly host: Host
@@ -134,7 +137,7 @@ export class TaskWindow {
         paneInfo = { cwd: paneInfo?.cwd || terminal.cwd, cliCmd: paneInfo?.cliCmd || terminal.meta?.cmd }
       }
     } catch (error) {
-      console.warn('[TaskWindow] sessionIdentity failed:', error)
+      log.warn('sessionIdentity failed:', error)
     }
     return { sessionId, paneInfo, ...identity }
   }
@@ -213,7 +216,7 @@ export class TaskWindow {
       loadLocalBuildSoon(window, { tag: '[TaskWindow]', route: '/taskq-window', lifecycleLog, devServer })
     })
     window.on('pageGone', ({ reason, exitCode }) => {
-      console.error('[TaskWindow] render-process-gone:', reason, exitCode)
+      log.error('render-process-gone:', reason, exitCode)
       if (reason === 'clean-exit') return
       setTimeout(() => {
         if (isAlive(window)) quietly(() => window.reload())

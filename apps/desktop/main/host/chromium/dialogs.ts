@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { logOf } from '../../kit/log.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
 import type { FileFilter, HostDialogs, HostWindow } from '../host.ts'
 import { findProgram } from './find-browser.ts'
+
+const log = logOf('Host')
 
 /** How to ask where there is no dialog program: the browser's own input box. */
 export interface DialogPage {
@@ -31,7 +34,7 @@ export function createDialogs(page: DialogPage, hasDisplay: boolean): HostDialog
     saveFile: (parent, { title, defaultPath = homedir(), filters }) =>
       ask(parent, title, defaultPath, ['--save', `--filename=${defaultPath}`, ...filterFlags(filters)]),
     error: async (title, text) => {
-      console.error(`${title}: ${text}`)
+      log.error(`${title}: ${text}`)
       if (!hasDisplay) return
       const zenity = findProgram('zenity')
       if (zenity) await run(zenity, ['--error', '--no-markup', `--title=${title}`, `--text=${text}`])

@@ -20,6 +20,7 @@ import {
   shell,
   Tray,
 } from 'electron'
+import { logOf } from '../../kit/log.ts'
 import { appFolder } from '../app-folder.ts'
 import type {
   BridgeReceiver,
@@ -38,6 +39,8 @@ import type {
 } from '../host.ts'
 import { PageAddresses } from '../page-address.ts'
 import { ElectronWindow } from './electron-window.ts'
+
+const log = logOf('Bridge')
 
 const ATTACHMENT_SCHEME = 'kelvaron-file'
 
@@ -88,7 +91,7 @@ export class ElectronHost implements Host {
             await receive(method, args, this.#sender(event))
           } catch (error) {
             // nobody waits for an answer, and unheard it would end the application
-            console.error(`[Bridge] ${method}:`, error)
+            log.error(`${method}:`, error)
           }
         })
       }
