@@ -103,12 +103,6 @@ export function sidOf(entryId: string): string {
   return `kelvaron-${entryId.replace(/[^A-Za-z0-9]/g, '').slice(0, 10)}`
 }
 
-/** `deepseek-flash[1M]`: the name, and the context window that is declared with it. */
-export function splitModelDecl(model: string): { readonly base: string; readonly decl: string } {
-  const [, base = '', decl = ''] = /^(.*?)(\[[^\]]+\])$/s.exec(model.trim()) ?? [undefined, model.trim()]
-  return { base: base.trim(), decl }
-}
-
 /** Do the agent's files still hold what the switch wrote? */
 export function holdsAll(state: ProviderWriteState, read: (key: string) => string | null): boolean {
   return Object.entries(state.writtenKeys).every(([key, written]) => read(key) === written)

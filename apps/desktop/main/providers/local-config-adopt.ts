@@ -1,4 +1,4 @@
-import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
+import { CLI_KINDS, type CliKind, normalizeUrl } from '@kelvaron/shared'
 import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
 import type { SwitchPaths } from './cli-provider-switch-shared.ts'
 import { detectLiveConfig, type LocalConfigCandidate } from './local-config-detect.ts'
@@ -78,9 +78,4 @@ export class LocalConfigs {
     }
     return { ok: true, created, kept, failed }
   }
-}
-
-/** The same endpoint, however it was written. */
-function normalizeUrl(address: string): string {
-  return address.trim().replace(/\/+$/, '').toLowerCase()
 }
