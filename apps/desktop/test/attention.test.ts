@@ -191,6 +191,27 @@ test('the next question takes the place of the card, and the window grows with i
   await isGone(popup)
 })
 
+test('a task whose agent lets somebody choose waits, and the user hears of it once', { timeout: 60_000 }, async () => {
+  const agent = await askingAgent('choice')
+  const popup = await popupWithCard('choice')
+  await popup.click('允许')
+  await main.evaluate(() => window.kelvaron.hideMainWindow())
+  await main.evaluate((id) => window.kelvaron.taskAdd(id, { title: '[question]' }), agent.sessionId)
+  const status = async () => {
+    const { items } = await main.evaluate((id) => window.kelvaron.taskGet(id), agent.sessionId)
+    return items.find(({ title }) => title === '[question]')?.status
+  }
+  await waitFor(async () => (await status()) === 'needs_review', 'the waiting task')
+  const heard = async () => (await app.notifications()).filter(({ title }) => title === 'choice 等你选择')
+  expect(await heard()).toEqual([{ title: 'choice 等你选择', body: 'Which colour?' }])
+  expect(await popup.text()).not.toContain('Which colour?')
+  await agent.type('1')
+  await waitFor(async () => (await status()) === 'done', 'the end of the task')
+  expect(await heard()).toHaveLength(1)
+  await popup.click('.popup--done [aria-label="关闭"]')
+  await isGone(popup)
+})
+
 test('a click on the card of a finished task brings the main window', { timeout: 60_000 }, async () => {
   const agent = await askingAgent('done')
   const popup = await popupWithCard('done')

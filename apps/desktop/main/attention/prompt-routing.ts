@@ -151,6 +151,14 @@ export class PromptRouting {
     })
   }
 
+  /** Only the terminal can answer it, as its choices are the agent's own. */
+  tellOfQuestion(sessionId: string, question: string): void {
+    const { terminals, notifyWhenAway } = this.#deps
+    if (terminals.shellStreamGetPermMode(sessionId) === 'off') return
+    const terminal = terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
+    notifyWhenAway(`${terminal?.label || sessionId.slice(-6)} 等你选择`, cutText(question, 120))
+  }
+
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */
   resolveCliPerm({ sessionId, key, promptId }: CliPermDecision): Outcome {
     const { terminals, sensing, clock } = this.#deps

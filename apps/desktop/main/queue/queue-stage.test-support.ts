@@ -68,6 +68,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const sensing: QueueSensing = {
     getCliIdleState: (sessionId) => open.get(sessionId)?.agent ?? 'unknown',
     getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
+    isCliQuestionOpen: () => false,
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,

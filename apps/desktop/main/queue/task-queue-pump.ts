@@ -56,7 +56,7 @@ const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 export type PumpTerminals = SubmissionTerminals &
   Pick<Terminals, 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'>
 export type PumpSensing = SubmissionSensing &
-  Pick<Sensing, 'getCliIdleState' | 'getCliOutputTail' | 'armCliTask' | 'disarmCliTask'>
+  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'getCliOutputTail' | 'armCliTask' | 'disarmCliTask'>
 
 export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
 
@@ -323,13 +323,14 @@ export class TaskPump {
   /** Shows that a running task waits for the user's answer. The answer itself is given elsewhere. */
   #holdOnPermission(state: TaskQueueState, task: TaskItem): void {
     const now = this.#clock.now()
-    if (!this.#sensing.isCliPromptPending(state.sessionId)) {
+    const { sessionId } = state
+    if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
       if (task.status === 'needs_review') {
         this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: undefined })
       }
       return
     }
-    if (now < this.#table.runtime(state.sessionId).autoGraceUntil) return
+    if (now < this.#table.runtime(sessionId).autoGraceUntil) return
     if (now - (task.startedAt ?? 0) < PERMISSION_GRACE_MS) return
     if (task.status === 'needs_review' && state.blockedReason === 'permission') return
     this.#table.emit({ ...replaceTask(state, { ...task, status: 'needs_review' }), blockedReason: 'permission' })

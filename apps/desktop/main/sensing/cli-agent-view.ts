@@ -77,6 +77,12 @@ export class AgentView {
     return this.word === 'asking' || hasOpenMenu(this.#screen.view())
   }
 
+  /** The agent itself has put up a menu. What its user opens meanwhile is no question. */
+  get offersChoice(): boolean {
+    const { word } = this
+    return word ? word === 'asking' : hasOpenMenu(this.#screen.view())
+  }
+
   /** It waits for an answer. */
   get isAsking(): boolean {
     return this.#prompts.isPending || this.isMenuOpen

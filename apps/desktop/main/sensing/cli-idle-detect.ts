@@ -5,6 +5,7 @@ import { AgentView } from './cli-agent-view.ts'
 import { RoundReader } from './cli-idle-detect-round.ts'
 import { ArmedTask, isDebugging } from './cli-idle-detect-task.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
+import { QuestionWatch } from './cli-question-watch.ts'
 import type { ScreenModel, ScreenSize } from './cli-screen.ts'
 import { isAtShell, isIdlePrompt, SPINNER_LINES } from './cli-screen-reading.ts'
 import type { AgentReports } from './cli-screen-report.ts'
@@ -31,11 +32,14 @@ export interface IdleEvents {
   roundEnded(sessionId: string): void
   agentIdle(sessionId: string): void
   taskDone(sessionId: string, taskId: string): void
+  /** The agent lets somebody choose, or no longer does. */
+  choiceOffered(sessionId: string, isOpen: boolean): void
 }
 
 /** Tells whether the agent of one terminal works or waits, and when its queued task has ended. */
 export class IdleWatch {
   readonly agent: AgentView
+  readonly question: QuestionWatch
   readonly #sessionId: string
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
@@ -74,6 +78,12 @@ export class IdleWatch {
     this.#hooksInstalled = options.hooksInstalled
     this.#events = options.events
     this.agent = new AgentView(options.screen, options.reports, options.prompts, options.clock)
+    this.question = new QuestionWatch({
+      agent: this.agent,
+      prompts: options.prompts,
+      clock: options.clock,
+      onChange: (isOpen) => options.events.choiceOffered(options.sessionId, isOpen),
+    })
     this.#rounds = new RoundReader(options.screen)
     this.#lastDataAt = options.clock.now()
     this.#lastChangeAt = this.#lastDataAt
@@ -100,7 +110,8 @@ export class IdleWatch {
   /** Without output, work or a task nothing can change, and nobody needs to look. */
   get needsSampling(): boolean {
     const isMoving = this.#clock.now() - this.#lastDataAt < STREAMING_MS
-    return isMoving || this.#state === 'busy' || this.#task !== undefined || this.#isSilentCodex()
+    const isAtWork = this.#state === 'busy' || this.#task !== undefined
+    return isMoving || isAtWork || this.question.isOpen || this.#isSilentCodex()
   }
 
   /** Call it before the screen is fed with the same data. */
@@ -178,6 +189,7 @@ export class IdleWatch {
       this.#lastView = view
     }
     if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
+    this.question.look(this.#state === 'busy' || this.#task !== undefined)
     const stillMs = now - this.#lastChangeAt
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
     if (this.agent.isOccupied) return

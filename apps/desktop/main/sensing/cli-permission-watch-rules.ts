@@ -123,7 +123,7 @@ const BOTTOM_LINES = 8
 const ENTRY_LINES = 5
 
 const MENU_ENTRY = /^[\s│❯›●→]*\d[.)]\s/
-const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
+export const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 const LAYOUT_LETTER = /[\s\u2500-\u257f]/
 /** What stands below a menu: the keys that it takes, and the status line of a program around the agent. */
@@ -251,7 +251,7 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 
 const EXCERPT_LENGTH = 400
 const EXCERPT_LINES = 8
-const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
+export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
 
 /**
  * What the user has to know to decide. `wish`: what the agent says that it wants, where it says so. A narrow pane may show

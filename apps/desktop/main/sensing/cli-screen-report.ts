@@ -1,3 +1,6 @@
+import type { Clock } from '../kit/clock.ts'
+import type { ScreenModel } from './cli-screen.ts'
+
 /** What an agent says of itself. `ready`: it waits for the next prompt. `asking`: it waits for an answer. */
 export type AgentWord = 'working' | 'ready' | 'asking'
 
@@ -16,8 +19,8 @@ const TITLES: readonly (readonly [RegExp, AgentWord])[] = [
 ]
 
 /** The control sequence with which agents report their state. */
-export const STATE_REPORT_CODE = 7501
-export const STATE_REPORT_QUERY = '?'
+const STATE_REPORT_CODE = 7501
+const STATE_REPORT_QUERY = '?'
 /** Claude Code reports its state to a terminal that gives this answer to its query. */
 export const STATE_REPORT_ANSWER =
   '\x1b]7501;?:states=idle,working,done,blocked,error:kinds=permission,question,auth\x1b\\'
@@ -34,6 +37,28 @@ export class AgentReports {
 
   get word(): AgentWord | undefined {
     return [...this.#words.values()].includes('asking') ? 'asking' : this.#words.get('')
+  }
+
+  /** Hears what the agents in a terminal say of themselves. `queried`: one asks whether anybody listens. */
+  listenTo(
+    screen: ScreenModel,
+    clock: Clock,
+    listener: { heard: (before: AgentWord | undefined) => void; queried: () => void },
+  ): void {
+    const read = (isReport: () => boolean) => {
+      const before = this.word
+      if (isReport()) listener.heard(before)
+    }
+    screen.onTitle((title) => read(() => this.readTitle(title, clock.now())))
+    screen.onOsc(STATE_REPORT_CODE, (data) => {
+      if (data === STATE_REPORT_QUERY) listener.queried()
+      else read(() => this.readState(data, clock.now()))
+    })
+  }
+
+  /** What the agent wants to know, where it says so. */
+  get question(): string {
+    return /^answer: (.*)$/s.exec(this.message)?.[1] ?? ''
   }
 
   /** False: the text is no report. */

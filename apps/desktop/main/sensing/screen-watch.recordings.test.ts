@@ -22,12 +22,14 @@ const noHooks = { scriptsInstalled: false, claudeHooksInstalled: false, codexNot
 async function replay(name: string, withReports: boolean) {
   const replies: string[] = []
   const prompts: string[] = []
+  const questions: string[] = []
   const done: string[] = []
   const marks: Record<string, string> = {}
   const watcher = new ScreenWatcher({ hookState: () => noHooks })
   watcher.setAgentInFront(() => (withReports ? 'yes' : 'unknown'))
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
+  watcher.onCliQuestion((_, question) => questions.push(question))
   watcher.setCliIdleEvents({ onTaskDone: (_, id) => done.push(id) })
   let now = 0
   const { cols, rows, events } = recording(name)
@@ -55,7 +57,7 @@ async function replay(name: string, withReports: boolean) {
     }
   }
   watcher.dispose()
-  return { marks, prompts, done, replies }
+  return { marks, prompts, questions, done, replies }
 }
 
 beforeEach(() => {
@@ -116,7 +118,7 @@ describe.each(Object.keys(expected))('%s', (name) => {
     ['with its own reports', true],
     ['by its screen alone', false],
   ])('is read right %s', async (_, withReports) => {
-    const { marks, prompts, done, replies } = await replay(name, withReports)
+    const { marks, prompts, questions, done, replies } = await replay(name, withReports)
     expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || expected[name])
     expect(done).toEqual(name.endsWith('task') ? [TASK] : [])
     if (/permission|narrow/.test(name)) {
@@ -125,6 +127,9 @@ describe.each(Object.keys(expected))('%s', (name) => {
       expect(prompts[1]).toMatch(/rm hello\.txt/)
       expect(prompts[2]).toMatch(/notes/)
     } else expect(prompts).toEqual([])
+    if (withReports) {
+      expect(questions).toEqual(name.endsWith('question') ? [expect.stringContaining('Which colour do you want?')] : [])
+    }
     // without an answer Claude Code doesn't report its state
     if (withReports && name.startsWith('claude')) expect(replies[0]).toMatch(/^\x1b\]7501;\?:states=idle,working,/)
   })

@@ -5,9 +5,10 @@ import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
+import { questionAbove } from './cli-question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
-import { AgentReports, STATE_REPORT_ANSWER, STATE_REPORT_CODE, STATE_REPORT_QUERY } from './cli-screen-report.ts'
+import { AgentReports, STATE_REPORT_ANSWER } from './cli-screen-report.ts'
 import type { HookStateReader, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
 
 const log = logOf('CliIdle')
@@ -42,6 +43,7 @@ export class ScreenWatcher implements Sensing {
   readonly #promptListeners = new Listeners<[event: CliPermissionEvent]>('[CliPerm] prompt')
   readonly #goneListeners = new Listeners<[sessionId: string, promptId: string]>('[CliPerm] gone')
   readonly #askingListeners = new Listeners<[sessionId: string, isAsking: boolean]>('[CliPerm] asking')
+  readonly #questionListeners = new Listeners<[sessionId: string, question: string]>('[CliIdle] question')
   #consumer: TaskConsumer | undefined
   #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
   #sampler: NodeJS.Timeout | undefined
@@ -200,6 +202,14 @@ export class ScreenWatcher implements Sensing {
     this.#terminals.get(sessionId)?.prompts.dump('post-approve')
   }
 
+  isCliQuestionOpen(sessionId: string): boolean {
+    return this.#idle(sessionId)?.question.isOpen ?? false
+  }
+
+  onCliQuestion(listener: (sessionId: string, question: string) => void): () => void {
+    return this.#questionListeners.add(listener)
+  }
+
   isMenuOpen(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.isMenuOpen ?? false
   }
@@ -249,7 +259,15 @@ export class ScreenWatcher implements Sensing {
       onGone,
     })
     const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts) : undefined
-    this.#readReports(sessionId, screen, reports, prompts, idle)
+    reports.listenTo(screen, clock, {
+      heard: (before) => {
+        if (reports.word === 'asking') prompts.agentAsks()
+        else if (before === 'asking') prompts.agentGoesOn()
+        idle?.agentReported()
+      },
+      // a shell would take the answer for typing
+      queried: () => idle && this.replies.emit(sessionId, STATE_REPORT_ANSWER),
+    })
     const watched = { screen, prompts, idle, isSizeKnown: true }
     this.#terminals.set(sessionId, watched)
     return watched
@@ -267,31 +285,12 @@ export class ScreenWatcher implements Sensing {
         stateChanged: (id, state) => this.#stateListeners.emit(id, state),
         roundEnded: (id) => this.#roundListeners.emit(id),
         agentIdle: (id) => this.#tellConsumer((consumer) => consumer.onIdle?.(id)),
+        choiceOffered: (id, isOpen) => {
+          this.#askingListeners.emit(id, isOpen)
+          if (isOpen) this.#questionListeners.emit(id, reports.question || questionAbove(screen.view()))
+        },
         taskDone: (id, taskId) => this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId)),
       },
-    })
-  }
-
-  /** What agents say of themselves, also in a plain terminal. */
-  #readReports(
-    sessionId: string,
-    screen: ScreenModel,
-    reports: AgentReports,
-    prompts: PromptWatch,
-    idle: IdleWatch | undefined,
-  ): void {
-    const reported = (read: () => boolean) => {
-      const wasAsking = reports.word === 'asking'
-      if (!read()) return
-      if (reports.word === 'asking') prompts.agentAsks()
-      else if (wasAsking) prompts.agentGoesOn()
-      idle?.agentReported()
-    }
-    screen.onTitle((title) => reported(() => reports.readTitle(title, this.#clock.now())))
-    screen.onOsc(STATE_REPORT_CODE, (data) => {
-      if (data !== STATE_REPORT_QUERY) reported(() => reports.readState(data, this.#clock.now()))
-      // a shell would take the answer for typing
-      else if (idle) this.replies.emit(sessionId, STATE_REPORT_ANSWER)
     })
   }
 

@@ -91,6 +91,11 @@ export interface Sensing extends ScreenWatch {
   /** Writes the bottom of the screen to the console, for looking into an answer that didn't work. */
   dumpCliSessionScreen(sessionId: string): void
 
+  /** The agent lets somebody choose in the middle of a task. */
+  isCliQuestionOpen(sessionId: string): boolean
+  /** `question`: its text, empty where it isn't known. */
+  onCliQuestion(listener: (sessionId: string, question: string) => void): () => void
+
   /** A menu or question is up: nobody may paste or press Enter now. */
   isMenuOpen(sessionId: string): boolean
   /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */

@@ -132,6 +132,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))
   screens.onCliPromptGone((sessionId, promptId) => prompts.promptGone(sessionId, promptId))
+  screens.onCliQuestion((sessionId, question) => prompts.tellOfQuestion(sessionId, question))
   screens.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
