@@ -67,14 +67,23 @@ export function otherwise<Some extends Reader, const Value extends v.InferOutput
 
 /** A record of just these fields. */
 export function record<const Fields extends v.ObjectEntries>(fields: Fields): v.ObjectSchema<Fields, undefined> {
-  const reader: unknown = v.pipe(v.object<v.ObjectEntries>(fields), v.transform(withoutUnset))
-  return reader as v.ObjectSchema<Fields, undefined>
+  return realRecord(v.object<v.ObjectEntries>(fields)) as v.ObjectSchema<Fields, undefined>
 }
 
 /** Also keeps the fields that it doesn't know: other versions, or other owners of the record, need them. */
 export function openRecord<const Fields extends v.ObjectEntries>(fields: Fields): v.ObjectSchema<Fields, undefined> {
-  const reader: unknown = v.pipe(v.looseObject<v.ObjectEntries>(fields), v.transform(withoutUnset))
-  return reader as v.ObjectSchema<Fields, undefined>
+  return realRecord(v.looseObject<v.ObjectEntries>(fields)) as v.ObjectSchema<Fields, undefined>
+}
+
+/** Without the fields that could not be read, and never made of a list, which is an object too. */
+function realRecord(object: v.GenericSchema<unknown, Readonly<Record<string, unknown>>>): unknown {
+  const reader = v.pipe(
+    object,
+    v.transform((fields) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))),
+  )
+  const run: (typeof reader)['~run'] = (dataset, config) =>
+    reader['~run'](Array.isArray(dataset.value) ? { value: undefined } : dataset, config)
+  return { ...reader, '~run': run }
 }
 
 /** A list without the entries that can't be read. */
@@ -139,8 +148,4 @@ export function tryRead<Some extends Reader>(reader: Some, value: unknown): Read
   if (success) return { value: output as ReadBy<Some> }
   const [issue] = issues
   return { fault: `${v.getDotPath(issue) ?? 'it'} should be ${issue.expected ?? 'different'}` }
-}
-
-function withoutUnset(fields: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
 }

@@ -1,9 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { amount, anything, maybe, openRecord, type ReadBy, readJson, record } from '@kelvaron/shared'
 import { atomicWrite } from './atomic-write.ts'
-import { isJsonObject } from './json.ts'
 
-export type WindowState = Record<string, unknown>
+const windowState = openRecord({
+  floating: maybe(record({ x: amount, y: amount })),
+  taskqW: maybe(amount),
+  /** Of earlier versions. */
+  taskq: maybe(anything),
+})
+export type WindowState = ReadBy<typeof windowState>
 
 /**
  * Where the windows stood: `window-state.json`. Several windows write into it, so nothing is cached: read, change your
@@ -19,8 +25,7 @@ export class WindowStateFile {
   /** A missing or damaged file is an empty state. */
   readWindowState(): WindowState {
     try {
-      const content: unknown = JSON.parse(readFileSync(this.#file, 'utf8'))
-      return isJsonObject(content) ? content : {}
+      return readJson(windowState, readFileSync(this.#file, 'utf8')) ?? {}
     } catch {
       return {}
     }

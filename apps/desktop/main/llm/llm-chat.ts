@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, type TaskDraft } from '@kelvaron/shared'
+import { collapseSpace, cutText, listOf, read, record, type TaskDraft, trimmedText } from '@kelvaron/shared'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { logLine, logOf } from '../kit/log.ts'
 import {
@@ -27,6 +27,8 @@ export interface QwenConfig {
   readonly baseUrl: string
   readonly model: string
 }
+
+const chatAnswer = record({ choices: listOf(record({ message: record({ content: trimmedText }) })) })
 
 interface ChatRequest {
   readonly messages: readonly { readonly role: 'system' | 'user'; readonly content: string }[]
@@ -198,9 +200,7 @@ export class LlmChat {
 }
 
 function answerIn(body: unknown): string {
-  const { choices } = (body ?? {}) as { choices?: readonly { message?: { content?: unknown } }[] }
-  const content = choices?.[0]?.message?.content
-  return typeof content === 'string' ? content.trim() : ''
+  return read(chatAnswer, body)?.choices[0]?.message.content ?? ''
 }
 
 function withoutQuotes(answer: string): string {

@@ -1,7 +1,19 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isJsonObject, type JsonObject } from '../kit/json.ts'
+import {
+  amountOrZero,
+  listOf,
+  maybe,
+  only,
+  otherwise,
+  type ReadBy,
+  readJson,
+  record,
+  text,
+  textOrEmpty,
+  trimmedText,
+} from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import { readTailLines } from './tail-lines.ts'
 
@@ -17,6 +29,25 @@ const RACE_WINDOW_MS = 5000
 /** The agent's clock entries and the prompt's own time differ a little. */
 const QUESTION_SLACK_MS = 2000
 const MAX_SKIP_NOTES = 500
+
+const claudeUsage = record({
+  input_tokens: amountOrZero,
+  output_tokens: amountOrZero,
+  cache_read_input_tokens: amountOrZero,
+  cache_creation_input_tokens: amountOrZero,
+})
+
+/** One line of a conversation: a block of what the agent said. */
+const assistantEntry = record({
+  type: only('assistant'),
+  timestamp: textOrEmpty,
+  message: record({
+    id: maybe(text),
+    model: maybe(trimmedText),
+    usage: maybe(claudeUsage),
+    content: otherwise(listOf(record({ type: only('text'), text })), []),
+  }),
+})
 
 export interface ClaudeTokens {
   readonly input: number
@@ -88,20 +119,20 @@ export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: 
 
   for (const line of lines) {
     if (!line.includes('"assistant"')) continue
-    const entry = parseObject(line)
-    if (entry?.type !== 'assistant') continue
-    const at = typeof entry.timestamp === 'string' ? Date.parse(entry.timestamp) : Number.NaN
+    const entry = readJson(assistantEntry, line)
+    if (!entry) continue
+    const at = Date.parse(entry.timestamp)
     if (at < questionAt - QUESTION_SLACK_MS) break
     hasMessages = true
-    const message = isJsonObject(entry.message) ? entry.message : {}
-    const model = modelName(message.model)
+    const { id, model: named, usage, content } = entry.message
+    const model = named && named !== '<synthetic>' ? named : undefined
     newestModel ??= model
-    const tokens = isJsonObject(message.usage) ? readUsage(message.usage) : undefined
+    const tokens = usage && tokensOf(usage)
     // a message stands on several lines, one for each of its blocks, and each repeats what the whole has used
-    const isRepeated = typeof message.id === 'string' && counted.has(message.id)
+    const isRepeated = id !== undefined && counted.has(id)
     if (tokens && !isRepeated) sums = addTokens(sums, tokens)
-    counted.add(message.id)
-    const text = last ? '' : readText(message.content)
+    counted.add(id)
+    const text = last ? '' : content.flatMap((block) => (block.text.trim() === '' ? [] : [block.text])).join('\n')
     if (text !== '') {
       last = { text, ...(model && { model }), ...(tokens && { tokens }), ...(Number.isFinite(at) && { at }) }
     }
@@ -111,37 +142,12 @@ export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: 
   return { hasMessages, turn: { ...last, ...(model && { model }), ...(sums && { turnTokens: sums }) } }
 }
 
-function parseObject(line: string): JsonObject | undefined {
-  try {
-    const value: unknown = JSON.parse(line)
-    return isJsonObject(value) ? value : undefined
-  } catch {
-    // half written or cut off
-    return undefined
-  }
-}
-
-function modelName(value: unknown): string | undefined {
-  return typeof value === 'string' && value.trim() !== '' && value !== '<synthetic>' ? value : undefined
-}
-
-function readText(content: unknown): string {
-  if (!Array.isArray(content)) return ''
-  return content
-    .flatMap((block) =>
-      isJsonObject(block) && block.type === 'text' && typeof block.text === 'string' ? [block.text] : [],
-    )
-    .filter((text) => text.trim() !== '')
-    .join('\n')
-}
-
-function readUsage(usage: JsonObject): ClaudeTokens {
-  const count = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+function tokensOf(usage: ReadBy<typeof claudeUsage>): ClaudeTokens {
   return {
-    input: count(usage.input_tokens),
-    output: count(usage.output_tokens),
-    cacheRead: count(usage.cache_read_input_tokens),
-    cacheCreate: count(usage.cache_creation_input_tokens),
+    input: usage.input_tokens,
+    output: usage.output_tokens,
+    cacheRead: usage.cache_read_input_tokens,
+    cacheCreate: usage.cache_creation_input_tokens,
   }
 }
 

@@ -1,7 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { sameFolder } from '@kelvaron/shared'
-import { isJsonObject, type JsonObject } from '../kit/json.ts'
+import { amount, maybe, readJson, record, sameFolder, text } from '@kelvaron/shared'
 import { readFirstLine, readTailLines } from './tail-lines.ts'
 
 /** A session that has just reported a turn has just been written to. */
@@ -10,6 +9,21 @@ const TAIL_BYTES = 256 * 1024
 /** The first line holds the session's instructions too. */
 const FIRST_LINE_BYTES = 256 * 1024
 const DAY_MS = 24 * 60 * 60 * 1000
+
+const firstEntry = record({ payload: record({ cwd: text }) })
+
+/** Versions of Codex differ in the names. */
+const counts = record({
+  input_tokens: maybe(amount),
+  prompt_tokens: maybe(amount),
+  output_tokens: maybe(amount),
+  completion_tokens: maybe(amount),
+  cached_input_tokens: maybe(amount),
+  cache_read_input_tokens: maybe(amount),
+})
+const countEntry = record({
+  payload: record({ info: record({ ...counts.entries, total_token_usage: maybe(counts) }) }),
+})
 
 export interface CodexTokens {
   readonly input: number
@@ -74,9 +88,8 @@ function datePath(date: Date): [string, string, string] {
 async function isSessionOf(file: string, cwd: string, at: number): Promise<boolean> {
   const { mtimeMs } = await stat(file)
   if (Math.abs(mtimeMs - at) > MTIME_WINDOW_MS) return false
-  const first: unknown = JSON.parse((await readFirstLine(file, FIRST_LINE_BYTES)) ?? 'null')
-  const payload = isJsonObject(first) && isJsonObject(first.payload) ? first.payload : {}
-  return typeof payload.cwd === 'string' && sameFolder(payload.cwd, cwd)
+  const first = readJson(firstEntry, (await readFirstLine(file, FIRST_LINE_BYTES)) ?? '')
+  return first !== undefined && sameFolder(first.payload.cwd, cwd)
 }
 
 /** What the session has used since it began. */
@@ -90,26 +103,13 @@ export async function codexRolloutTokens(file: string): Promise<CodexTokens | un
 }
 
 function readCounts(line: string): CodexTokens | undefined {
-  let entry: unknown
-  try {
-    entry = JSON.parse(line)
-  } catch {
-    // half written
-    return undefined
-  }
-  const payload = isJsonObject(entry) ? entry.payload : undefined
-  const info = isJsonObject(payload) ? payload.info : undefined
-  if (!isJsonObject(info)) return undefined
-  const counts = isJsonObject(info.total_token_usage) ? info.total_token_usage : info
-  const cacheRead = firstCount(counts, 'cached_input_tokens', 'cache_read_input_tokens')
+  const info = readJson(countEntry, line)?.payload.info
+  if (!info) return undefined
+  const used = info.total_token_usage ?? info
+  const cacheRead = used.cached_input_tokens ?? used.cache_read_input_tokens ?? 0
   return {
-    input: firstCount(counts, 'input_tokens', 'prompt_tokens'),
-    output: firstCount(counts, 'output_tokens', 'completion_tokens'),
+    input: used.input_tokens ?? used.prompt_tokens ?? 0,
+    output: used.output_tokens ?? used.completion_tokens ?? 0,
     ...(cacheRead > 0 && { cacheRead }),
   }
-}
-
-function firstCount(counts: JsonObject, ...names: string[]): number {
-  const value = names.map((name) => counts[name]).find((candidate) => typeof candidate === 'number')
-  return typeof value === 'number' ? Math.trunc(value) : 0
 }

@@ -126,9 +126,9 @@ export class FloatingWindow {
   }
 
   #position(): { x: number; y: number } {
-    const saved = this.#deps.windowState.readWindowState().floating as { x?: unknown; y?: unknown } | null | undefined
-    if (Number.isFinite(saved?.x) && Number.isFinite(saved?.y)) {
-      const rect = { x: Number(saved?.x), y: Number(saved?.y), width: floatingIconSize, height: floatingIconSize }
+    const saved = this.#deps.windowState.readWindowState().floating
+    if (saved) {
+      const rect = { ...saved, width: floatingIconSize, height: floatingIconSize }
       const { x, y } = restoreFloatingBounds(rect, this.#workAreas())
       return { x, y }
     }

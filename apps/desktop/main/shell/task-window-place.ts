@@ -61,7 +61,7 @@ export class TaskWindowPlace {
   reset(): void {
     this.#dock = 'right'
     const stored = this.#deps.windowState.readWindowState().taskqW
-    if (typeof stored !== 'number' || !Number.isFinite(stored)) return
+    if (stored === undefined) return
     const width = clampTaskWidth(stored, this.#workArea(this.#mainPlace.lastRect()))
     this.#rect = { ...this.#rect, width }
   }

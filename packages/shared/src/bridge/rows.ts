@@ -73,6 +73,3 @@ export interface Outcome {
   readonly ok: boolean
   readonly error?: string
 }
-
-/** A record whose fields are settled with the feature that it belongs to. */
-export type LooseRecord = Readonly<Record<string, unknown>>
