@@ -10,23 +10,25 @@ export function openAttention(options: {
   readonly terminals: PromptRoutingDeps['terminals'] & CompletionNoticesDeps['terminals']
   readonly screens: PromptRoutingDeps['sensing'] & CompletionNoticesDeps['sensing']
   readonly queue: CompletionNoticesDeps['queue']
-  readonly popup: PromptRoutingDeps['popup'] & CompletionNoticesDeps['popup']
+  readonly windows: {
+    readonly popup: PromptRoutingDeps['popup'] & CompletionNoticesDeps['popup']
+    isMainFocused(): boolean
+    reveal(): void
+    /** Brings the main window forward on the terminals. */
+    showView(): void
+  }
   readonly phone: PromptRoutingDeps['phone']
-  /** The user is looking at the main window. */
-  readonly isMainFocused: () => boolean
-  readonly revealMain: () => void
-  /** Brings the main window forward on the terminals. */
-  readonly showTerminals: () => void
   readonly noticeLog: string
 }) {
-  const { host, terminals, screens, queue, popup, phone, isMainFocused, revealMain, showTerminals, noticeLog } = options
+  const { host, terminals, screens, queue, windows, phone, noticeLog } = options
+  const { popup } = windows
   const prompts = new PromptRouting({
     terminals,
     sensing: screens,
     popup,
     phone,
     notifyWhenAway: (title, body) => {
-      if (!isMainFocused()) host.notify({ title, body, onClick: revealMain })
+      if (!windows.isMainFocused()) host.notify({ title, body, onClick: () => windows.reveal() })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
     clock: systemClock,
@@ -37,7 +39,7 @@ export function openAttention(options: {
     queue,
     popup,
     pushIdleState: (event) => sendToAll(host, 'onCliIdleState', event),
-    notify: (title, body) => host.notify({ title, body, onClick: showTerminals }),
+    notify: (title, body) => host.notify({ title, body, onClick: () => windows.showView() }),
     logFile: noticeLog,
   })
   return {

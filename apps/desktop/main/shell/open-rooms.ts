@@ -11,23 +11,21 @@ export interface Room {
 
 /** The rooms in the order in which they were opened. They end the other way round, as each may need those before it. */
 export class OpenRooms {
-  readonly #rooms = new Map<string, Room>()
+  readonly #rooms: Room[] = []
 
   /** Answers the room, so that opening and adding it is one line. */
-  add<Opened extends Room>(name: string, room: Opened): Opened {
-    this.#rooms.set(name, room)
+  add<Opened extends Room>(room: Opened): Opened {
+    this.#rooms.push(room)
     return room
   }
 
   /** The second time nothing is left to end. */
   dispose(): void {
-    const rooms = [...this.#rooms].reverse()
-    this.#rooms.clear()
-    for (const [name, room] of rooms) {
+    for (const room of this.#rooms.splice(0).reverse()) {
       try {
         room.dispose?.()
       } catch (error) {
-        log.warn(`${name} did not end well:`, error) // the others save as well
+        log.warn('a room did not end well:', error) // the others save as well
       }
     }
   }

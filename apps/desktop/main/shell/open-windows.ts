@@ -1,5 +1,7 @@
 import { join } from 'node:path'
+import type { AppView } from '@kelvaron/shared'
 import { appFolder } from '../host/app-folder.ts'
+import { sendToAll } from '../host/send.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
@@ -54,6 +56,7 @@ export function openWindows(
   const preview = new ImagePreviewWindow(run)
   const popup = new PermPopupWindow({ host, mainWindow })
 
+  const reveal = () => main.revealMainWindow()
   const handled = { main, pet, tasks, taskSwitch, detail, preview }
   return {
     main,
@@ -62,6 +65,15 @@ export function openWindows(
     popup,
     handlers: windowHandlers(handled),
     taskHandlers: taskWindowHandlers(handled),
+    reveal,
+    /** The user is looking at the main window. */
+    isMainFocused: () => main.window?.isFocused() !== false,
+    /** Brings the main window forward on one of its views. */
+    showView(nav?: string) {
+      const view: AppView = nav === 'deploy' || nav === 'schedule' ? nav : 'terminal'
+      reveal()
+      sendToAll(host, 'onNavSwitchTo', view)
+    },
     /** The tray, the main window and the pet. The main window may stay hidden until somebody wants it. */
     show({ showMain }: { showMain: boolean }) {
       state.tray = createTray(host, join(appFolder, 'assets', 'tray.png'), {

@@ -15,7 +15,7 @@ import { openTerminals } from '../terminals/open-terminals.ts'
 import { openUpdates } from '../updates/open-updates.ts'
 import { appHandlers } from './app-handlers.ts'
 import type { Run } from './app-startup.ts'
-import { attentionHandlers, showView } from './attention-handlers.ts'
+import { attentionHandlers } from './attention-handlers.ts'
 import { OpenRooms } from './open-rooms.ts'
 import { openSettings } from './open-settings.ts'
 import { openWindows } from './open-windows.ts'
@@ -38,83 +38,53 @@ export interface App {
  * another, then the pages. At the end the rooms are left in the reverse order.
  */
 export async function runReadySequence(run: Run): Promise<App> {
-  const { host, home, dataFolder, environment, readEnv } = run
+  const { host, dataFolder } = run
   const inDataFolder = (name: string) => join(dataFolder, name)
   const rooms = new OpenRooms()
   host.app.setUserModelId('com.kelvaron.desktop')
 
   // This computer and its user
-  const device = new DeviceIdentity(pickHomeDataFolder(home, environment), hostname())
-  const deviceId = device.getDeviceId()
+  const device = new DeviceIdentity(pickHomeDataFolder(run.home, run.environment), hostname())
+  const getDeviceId = () => device.getDeviceId()
   const { settings, store, audit } = rooms.add(
-    'settings',
-    openSettings({ host, file: inDataFolder('kelvaron-memory.sqlite'), deviceId }),
+    openSettings({ host, file: inDataFolder('kelvaron-memory.sqlite'), deviceId: getDeviceId() }),
   )
-  const cloud = rooms.add('cloud', await openCloud({ host, readEnv, settings, device, hostName: hostname() }))
-  const storeSync = rooms.add('store sync', startStoreSync(run, store, cloud.auth, cloud.config))
+  const cloud = rooms.add(await openCloud({ ...run, settings, device, hostName: hostname() }))
+  const storeSync = rooms.add(startStoreSync(run, store, cloud.auth, cloud.config))
 
-  // The rooms
-  const relay = rooms.add('relay', new BridgeClient(cloud.auth, device))
+  // The rooms, each with what it needs of the ones before it
+  const relay = rooms.add(new BridgeClient(cloud.auth, device))
   relay.setBridgeLogger(run.lifecycleLog)
-  const attachments = rooms.add('attachments', openAttachments({ host, dataFolder, readEnv }))
-  const updates = rooms.add('updates', openUpdates({ access: cloud.auth, host }))
-  const llm = new LlmChat(readEnv)
-  const providers = rooms.add(
-    'providers',
-    await openProviders({ home, dataFolder, environment, secrets: host.secrets }),
-  )
+  const attachments = rooms.add(openAttachments(run))
+  const updates = rooms.add(openUpdates({ host, access: cloud.auth }))
+  const llm = new LlmChat(run.readEnv)
+  const providers = rooms.add(await openProviders({ ...run, secrets: host.secrets }))
   const { screens, hooks } = rooms.add(
-    'screens',
-    openScreens({ host, home, dataFolder, hooksEnabled: settings.getSetting('term.sense.cliHooks') }),
+    openScreens({ ...run, hooksEnabled: settings.getSetting('term.sense.cliHooks') }),
   )
+  const { agentEnvironment, eventFolder } = hooks
   const { terminals, presets, tapes } = rooms.add(
-    'terminals',
-    await openTerminals({
-      host,
-      home,
-      dataFolder,
-      environment,
-      agentEnvironment: hooks.agentEnvironment,
-      screens,
-      providers,
-      settings,
-      cloud: cloud.auth,
-    }),
+    await openTerminals({ ...run, agentEnvironment, screens, providers, settings, cloud: cloud.auth }),
   )
-  const rounds = rooms.add('rounds', openRounds({ screens, terminals, home, eventFolder: hooks.eventFolder }))
-  const { queue, handlers: taskHandlers } = rooms.add(
-    'queue',
+  const rounds = rooms.add(openRounds({ ...run, screens, terminals, eventFolder }))
+  const tasks = rooms.add(
     openQueue({
       terminals,
       screens,
       file: inDataFolder('task-queues.sqlite3'),
-      eventFolder: hooks.eventFolder,
+      eventFolder,
       services: {
         parseTaskList: (content) => llm.parseTaskListWithLlm(content),
         attachmentPath: (url) => attachments.store.taskFileOf(url),
       },
     }),
   )
-  const { projects, handlers: projectHandlers } = rooms.add(
-    'plans',
-    openPlans({ file: inDataFolder('projects.json'), settings, presets, getDeviceId: () => device.getDeviceId() }),
-  )
-  const windows = rooms.add('windows', openWindows(run, { settings, terminals, queue }))
-  const reveal = () => windows.main.revealMainWindow()
+  const { queue } = tasks
+  const plans = rooms.add(openPlans({ file: inDataFolder('projects.json'), settings, presets, getDeviceId }))
+  const windows = rooms.add(openWindows(run, { settings, terminals, queue }))
+  const noticeLog = inDataFolder('task-done-notify.log')
   const { prompts, notices } = rooms.add(
-    'attention',
-    openAttention({
-      host,
-      terminals,
-      screens,
-      queue,
-      popup: windows.popup,
-      phone: relay,
-      isMainFocused: () => windows.main.window?.isFocused() !== false,
-      revealMain: reveal,
-      showTerminals: () => showView(host, reveal, 'terminal'),
-      noticeLog: inDataFolder('task-done-notify.log'),
-    }),
+    openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog }),
   )
 
   // What one room tells another
@@ -158,24 +128,22 @@ export async function runReadySequence(run: Run): Promise<App> {
       host,
       terminals,
       queue,
-      projects,
+      presets,
+      tapes,
+      projects: plans.projects,
       taskWindow: windows.tasks,
-      findPreset: (id) => presets.findPreset(id),
-      readTapeTail: (sessionId) => tapes.readTapeTail(sessionId),
       keyPages: providers.keyPages,
     }),
     attention: attentionHandlers({
-      host,
       terminals,
-      sensing: screens,
+      screens,
       prompts,
-      popup: windows.popup,
-      revealMainWindow: reveal,
+      windows,
       hookState: () => ({ ...hooks.getHookInstallState(), lastEventAt: rounds.lastEventAt() }),
     }),
-    tasks: taskHandlers,
+    tasks: tasks.handlers,
     taskWindows: windows.taskHandlers,
-    projects: projectHandlers,
+    projects: plans.handlers,
     providers: providers.handlers,
     plans: undefined,
     providerTools: undefined,
@@ -191,5 +159,9 @@ export async function runReadySequence(run: Run): Promise<App> {
   rounds.start()
   relay.startBridgeClient()
 
-  return { openWindows: (options) => windows.show(options), reveal, shutDown: () => rooms.dispose() }
+  return {
+    openWindows: (options) => windows.show(options),
+    reveal: () => windows.reveal(),
+    shutDown: () => rooms.dispose(),
+  }
 }

@@ -4,7 +4,6 @@ import {
   type PublicTerminalMeta,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
-  type TermPresetSession,
 } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host, HostWindow } from '../host/host.ts'
@@ -13,6 +12,8 @@ import { isAlive } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
+import type { TermPresetStore } from '../terminals/term-preset-store.ts'
+import type { TermTape } from '../terminals/term-tape.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
 
@@ -27,8 +28,8 @@ export interface TerminalHandlersDeps {
   >
   readonly projects: Pick<ProjectStore, 'deriveProjectId'>
   readonly taskWindow: TaskWindow
-  readonly findPreset: (presetId: string) => TermPresetSession | undefined
-  readonly readTapeTail: (sessionId: string) => string | undefined
+  readonly presets: Pick<TermPresetStore, 'findPreset'>
+  readonly tapes: Pick<TermTape, 'readTapeTail'>
   /** The vendors' pages where a user gets a key: the only addresses that a page may open by itself. */
   readonly keyPages: ReadonlySet<string>
 }
@@ -72,7 +73,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
 
   /** A terminal that was opened without a preset turns out to have one. */
   const projectOfPreset = (presetId: string): string | undefined => {
-    const preset = deps.findPreset(presetId)
+    const preset = deps.presets.findPreset(presetId)
     return preset?.cliCmd
       ? projects.deriveProjectId(preset.cwd ?? '', 'cli', preset.cliCmd, presetId, preset.name)
       : undefined
@@ -81,7 +82,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
   return {
     shellSpawn: (cwd, options = {}, from) => spawn(cwd, options, from),
     shellList: () => ({ sessions: terminals.shellStreamList() }),
-    shellReplayTape: (sessionId) => deps.readTapeTail(sessionId) ?? null,
+    shellReplayTape: (sessionId) => deps.tapes.readTapeTail(sessionId) ?? null,
     shellStdin: (sessionId, data) => ({ ok: terminals.shellStreamUserInput(sessionId, data) }),
     shellResize: (sessionId, cols, rows) => ({ ok: terminals.shellStreamResize(sessionId, cols, rows) }),
     shellKill: (sessionId) => ({ ok: terminals.shellStreamKill(sessionId) }),
