@@ -1,9 +1,9 @@
-import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { Button, IconButton } from './Button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './Icon.tsx'
-import { focusableIn, passFocus, useEscape, useFocusReturn } from './layers.ts'
+import { focusableIn, keepFocusInside, passFocus, useEscape, useFocusReturn } from './layers.ts'
 
 interface DialogProps {
   readonly title: string
@@ -53,17 +53,6 @@ export function Dialog(props: DialogProps) {
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [])
 
-  function keepFocusInside(event: KeyboardEvent<HTMLDivElement>) {
-    if (event.key !== 'Tab') return
-    const items = focusableIn(event.currentTarget)
-    const edge = event.shiftKey ? items[0] : items.at(-1)
-    const atEdge = document.activeElement === edge || document.activeElement === event.currentTarget
-    if (!atEdge && items.length > 0) return
-    event.preventDefault()
-    const next = event.shiftKey ? items.at(-1) : items[0]
-    next?.focus()
-  }
-
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same from the keyboard
     <div
@@ -80,7 +69,7 @@ export function Dialog(props: DialogProps) {
         aria-labelledby={titleId}
         tabIndex={-1}
         style={width ? { width } : undefined}
-        onKeyDown={keepFocusInside}
+        onKeyDown={(event) => keepFocusInside(event, event.currentTarget)}
       >
         <h2 className="dialog__head" id={titleId}>
           {icon ? <Icon name={icon} /> : null}

@@ -16,14 +16,15 @@ export function Spinner({ label, quiet }: { readonly label: string; readonly qui
 }
 
 interface NoticeProps {
-  readonly tone?: 'info' | 'busy' | 'wait' | 'fail'
+  /** `idle`: good news that stays. */
+  readonly tone?: 'info' | 'idle' | 'busy' | 'wait' | 'fail'
   readonly icon?: IconName
   readonly children: ReactNode
   /** A small button behind the text. */
   readonly action?: ReactNode
 }
 
-const NOTICE_ICONS = { info: 'info', busy: 'spinner', wait: 'spinner', fail: 'alert' } as const
+const NOTICE_ICONS = { info: 'info', idle: 'check-circle', busy: 'spinner', wait: 'spinner', fail: 'alert' } as const
 
 /** A line of news inside a page. */
 export function Notice({ tone = 'info', icon = NOTICE_ICONS[tone], children, action }: NoticeProps) {

@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useRef, useState } from 'react'
+import { classNames } from './class-names.ts'
 import { FloatingMenu } from './FloatingMenu.tsx'
 import { Icon } from './Icon.tsx'
 import { useOutsidePress } from './layers.ts'
@@ -10,33 +11,35 @@ export interface SelectChoice<Value extends string> {
   readonly note?: string
 }
 
-interface SelectFieldProps<Value extends string> {
-  readonly label: ReactNode
+interface SelectProps<Value extends string> {
   readonly value: Value | ''
   readonly choices: readonly SelectChoice<Value>[]
   /** Shown while nothing is chosen. */
   readonly placeholder?: string
+  /** Set in the type for paths, commands and addresses. */
+  readonly mono?: boolean
+  readonly size?: 'm' | 'l'
+  readonly id?: string
+  /** Its name where no label belongs to it. */
+  readonly 'aria-label'?: string
   readonly onChange: (value: Value) => void
 }
 
-/** A labelled field of a form that takes one of several values. */
-export function SelectField<Value extends string>(props: SelectFieldProps<Value>) {
-  const { label, value, choices, placeholder, onChange } = props
-  const id = useId()
+/** Takes one of several values. */
+export function Select<Value extends string>(props: SelectProps<Value>) {
+  const { value, choices, placeholder, mono, size = 'l', onChange, ...rest } = props
   const field = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const close = () => setOpen(false)
   useOutsidePress(open, [field], close)
+  const chosen = choices.find((choice) => choice.value === value)
   return (
-    <div>
-      <label className="label" htmlFor={id}>
-        {label}
-      </label>
+    <>
       <button
+        {...rest}
         ref={field}
-        id={id}
         type="button"
-        className="btn btn--l select select--wide"
+        className={classNames('btn select select--wide', size === 'l' && 'btn--l')}
         aria-haspopup="listbox"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
@@ -44,7 +47,7 @@ export function SelectField<Value extends string>(props: SelectFieldProps<Value>
           if (event.key === 'Tab') close()
         }}
       >
-        <span className="cut">{choices.find((choice) => choice.value === value)?.label ?? placeholder}</span>
+        <span className={classNames('cut', mono && chosen && 'mono')}>{chosen?.label ?? placeholder}</span>
         <Icon name="chevron-down" size={14} />
       </button>
       <FloatingMenu anchorRef={field} open={open} onRequestClose={close}>
@@ -63,6 +66,23 @@ export function SelectField<Value extends string>(props: SelectFieldProps<Value>
           </SelectItem>
         ))}
       </FloatingMenu>
+    </>
+  )
+}
+
+type SelectFieldProps<Value extends string> = Omit<SelectProps<Value>, 'id' | 'aria-label'> & {
+  readonly label: ReactNode
+}
+
+/** A labelled field of a form that takes one of several values. */
+export function SelectField<Value extends string>({ label, ...rest }: SelectFieldProps<Value>) {
+  const id = useId()
+  return (
+    <div>
+      <label className="label" htmlFor={id}>
+        {label}
+      </label>
+      <Select id={id} {...rest} />
     </div>
   )
 }

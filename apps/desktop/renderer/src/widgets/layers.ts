@@ -66,6 +66,18 @@ export function focusableIn(element: Element): HTMLElement[] {
   return [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((found) => found.getClientRects().length > 0)
 }
 
+/** For `onKeyDown` of what lies over the page: Tab goes round inside it. */
+export function keepFocusInside(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, box: Element): void {
+  if (event.key !== 'Tab') return
+  const items = focusableIn(box)
+  const edge = event.shiftKey ? items[0] : items.at(-1)
+  const atEdge = document.activeElement === edge || document.activeElement === box
+  if (!atEdge && items.length > 0) return
+  event.preventDefault()
+  const next = event.shiftKey ? items.at(-1) : items[0]
+  next?.focus()
+}
+
 /**
  * Gives the focus to a control because something was opened or closed. When a key did that, its press ends here: it
  * would otherwise go on to the control, and an Enter that confirms one dialog would open the next.

@@ -20,12 +20,16 @@ function change(next: readonly Toast[]): void {
   for (const listener of listeners) listener()
 }
 
-/** The result of a press, in one line at the top of the window. The same text again only starts its time anew. */
-export function showToast(text: string, tone: ToastTone = 'good'): void {
+/**
+ * The result of a press, in one line at the top of the window. The same text again only starts its time anew. Answers
+ * its id, for `dropToast`.
+ */
+export function showToast(text: string, tone: ToastTone = 'good', lifeMs = LIFE_MS[tone]): number {
   lastId += 1
   const toast = { id: lastId, tone, text }
   change([...toasts.filter((shown) => shown.text !== text), toast].slice(-MOST_TOASTS))
-  setTimeout(() => dropToast(toast.id), LIFE_MS[tone])
+  setTimeout(() => dropToast(toast.id), lifeMs)
+  return toast.id
 }
 
 export function dropToast(id: number): void {
