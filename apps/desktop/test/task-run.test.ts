@@ -110,6 +110,18 @@ test('each agent works through its queue, every task once, and only the user ans
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 }, 90_000)
 
+test('a task that was refused what it needs isn’t done, and the next one waits', async () => {
+  const run = async (agent: string) => {
+    const sessionId = start(agent)
+    const [refused, next] = [`a [run touch ${agent}]`, 'b']
+    queue.taskQueueAddBulk(sessionId, [{ title: refused }, { title: next }])
+    await reach(sessionId, `${refused}:needs_review`, `${next}:queued`)
+    terminals.shellStreamUserInput(sessionId, '\x1b')
+    await reach(sessionId, `${refused}:aborted`, `${next}:queued`)
+  }
+  await Promise.all(['claude', 'codex', 'gemini'].map(run))
+}, 90_000)
+
 test('a question that comes late at the start is left to the user', async () => {
   writeFileSync(join(project, 'fake-agent.txt'), 'start [trust 4]\n')
   const sessionId = start('claude')

@@ -27,6 +27,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     sensing: {
       isPromptOpen: (_id, promptId) => screen.prompt === promptId,
       markCliSessionAnswered: () => undefined,
+      noteCliRefusal: () => undefined,
       dumpCliSessionScreen: () => undefined,
     },
     popup: { sendPermRequestToPopup: (card) => cards.push(card), dropPermRequests: () => undefined },

@@ -41,7 +41,7 @@ export interface PromptRoutingDeps {
     | 'shellStreamRedraw'
     | 'shellStreamStdin'
   >
-  readonly sensing: Pick<Sensing, 'isPromptOpen' | 'markCliSessionAnswered' | 'dumpCliSessionScreen'>
+  readonly sensing: Pick<Sensing, 'isPromptOpen' | 'markCliSessionAnswered' | 'noteCliRefusal' | 'dumpCliSessionScreen'>
   readonly popup: {
     sendPermRequestToPopup(card: CliPermRequest): void
     dropPermRequests(sessionId: string): void
@@ -241,6 +241,7 @@ export class PromptRouting {
     if (!isOpen()) return
     const { sessionId } = event
     const { terminals, sensing } = this.#deps
+    if (!APPROVING_KEYS.has(key)) sensing.noteCliRefusal(sessionId)
     const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
     this.#writeKey(sessionId, key, isMeant)
     sensing.markCliSessionAnswered(sessionId)

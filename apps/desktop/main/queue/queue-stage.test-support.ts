@@ -69,6 +69,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     getCliIdleState: (sessionId) => open.get(sessionId)?.agent ?? 'unknown',
     getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
     isCliQuestionOpen: () => false,
+    wasStopped: () => false,
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,

@@ -51,12 +51,16 @@ const AGENT_GONE =
   'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空的），任务未执行。请在终端里看一下它的状态，然后重试。'
 const AGENT_ENDED = 'CLI 已经退出（终端已回到系统命令行），任务没有做完'
+const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
 export type PumpTerminals = SubmissionTerminals &
   Pick<Terminals, 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'>
 export type PumpSensing = SubmissionSensing &
-  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'getCliOutputTail' | 'armCliTask' | 'disarmCliTask'>
+  Pick<
+    Sensing,
+    'wasStopped' | 'isCliQuestionOpen' | 'getCliIdleState' | 'getCliOutputTail' | 'armCliTask' | 'disarmCliTask'
+  >
 
 export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
 
@@ -262,6 +266,10 @@ export class TaskPump {
     }
     if (!answer.isMarked && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
       this.#abandon(state, task, AGENT_ENDED)
+      return
+    }
+    if (!answer.isMarked && this.#sensing.wasStopped(sessionId)) {
+      this.#abandon(state, task, STOPPED)
       return
     }
     this.#sensing.disarmCliTask(sessionId)

@@ -154,12 +154,22 @@ export class IdleWatch {
     else if (this.#state === 'busy' && this.agent.word !== 'working') this.#setState('idle')
   }
 
+  /** Some agents don't say it themselves. */
+  noteRefusal(): void {
+    this.#reports.wasStopped = true
+  }
+
+  get wasStopped(): boolean {
+    return this.#reports.wasStopped
+  }
+
   arm(taskId: string): void {
     this.#task?.dispose()
     this.#hasHooks ||= this.#hooksInstalled()
     const now = this.#clock.now()
     this.#lastChangeAt = now
     this.#lastDataAt = now
+    this.#reports.wasStopped = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
       screen: this.#screen,

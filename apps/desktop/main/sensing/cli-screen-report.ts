@@ -34,6 +34,8 @@ export class AgentReports {
   hasLeft = false
   /** What the agent said with its last report, such as the command that it asks for. */
   message = ''
+  /** Its last turn ended unfinished: somebody refused what it asked for, or interrupted it. */
+  wasStopped = false
 
   get word(): AgentWord | undefined {
     return [...this.#words.values()].includes('asking') ? 'asking' : this.#words.get('')
@@ -67,6 +69,8 @@ export class AgentReports {
     const state = field('state')
     const id = field('id')
     const word = STATES[state]
+    // a finished turn is called done first
+    if (id === '') this.wasStopped = state === 'idle' && (this.wasStopped || this.#isInTurn)
     if (word) this.#words.set(id, word)
     else if (state === 'clear') this.#words.delete(id)
     else return false
@@ -79,15 +83,23 @@ export class AgentReports {
   readTitle(title: string, now: number): boolean {
     const word = TITLES.find(([pattern]) => pattern.test(title))?.[1]
     if (!word) return false
+    // this agent has one word for all ends, but after a yes it works on
+    this.wasStopped = word === 'ready' && (this.wasStopped || this.#words.get('') === 'asking')
     this.#words.set('', word)
     this.at = now
     return true
+  }
+
+  get #isInTurn(): boolean {
+    const word = this.#words.get('')
+    return word === 'working' || word === 'asking'
   }
 
   forget(): void {
     this.#words.clear()
     this.hasLeft = false
     this.message = ''
+    this.wasStopped = false
     this.at = 0
   }
 }

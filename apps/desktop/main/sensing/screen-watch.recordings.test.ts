@@ -25,6 +25,7 @@ async function replay(name: string, withReports: boolean) {
   const questions: string[] = []
   const done: string[] = []
   const marks: Record<string, string> = {}
+  const stopped: string[] = []
   const watcher = new ScreenWatcher({ hookState: () => noHooks })
   watcher.setAgentInFront(() => (withReports ? 'yes' : 'unknown'))
   watcher.replies.add((_, data) => replies.push(data))
@@ -46,6 +47,7 @@ async function replay(name: string, withReports: boolean) {
       if (data.startsWith('\x1b[200~')) watcher.armCliTask('a', TASK)
       else watcher.noteUserInput('a', data)
     } else if (!data.startsWith('model')) {
+      if (watcher.wasStopped('a')) stopped.push(data)
       const seen = [watcher.getCliIdleState('a')]
       const flags = {
         prompt: watcher.isCliPromptPending('a'),
@@ -57,7 +59,7 @@ async function replay(name: string, withReports: boolean) {
     }
   }
   watcher.dispose()
-  return { marks, prompts, questions, done, replies }
+  return { marks, stopped, prompts, questions, done, replies }
 }
 
 beforeEach(() => {
@@ -118,7 +120,7 @@ describe.each(Object.keys(expected))('%s', (name) => {
     ['with its own reports', true],
     ['by its screen alone', false],
   ])('is read right %s', async (_, withReports) => {
-    const { marks, prompts, questions, done, replies } = await replay(name, withReports)
+    const { marks, stopped, prompts, questions, done, replies } = await replay(name, withReports)
     expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || expected[name])
     expect(done).toEqual(name.endsWith('task') ? [TASK] : [])
     if (/permission|narrow/.test(name)) {
@@ -128,6 +130,9 @@ describe.each(Object.keys(expected))('%s', (name) => {
       expect(prompts[2]).toMatch(/notes/)
     } else expect(prompts).toEqual([])
     if (withReports) {
+      if (!name.endsWith('exit')) {
+        expect(stopped).toEqual(/permission|narrow/.test(name) ? [expect.stringMatching(/refused/)] : [])
+      }
       expect(questions).toEqual(name.endsWith('question') ? [expect.stringContaining('Which colour do you want?')] : [])
     }
     // without an answer Claude Code doesn't report its state

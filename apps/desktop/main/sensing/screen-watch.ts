@@ -198,6 +198,14 @@ export class ScreenWatcher implements Sensing {
     this.#terminals.get(sessionId)?.prompts.markAnswered()
   }
 
+  noteCliRefusal(sessionId: string): void {
+    this.#idle(sessionId)?.noteRefusal()
+  }
+
+  wasStopped(sessionId: string): boolean {
+    return this.#idle(sessionId)?.wasStopped ?? false
+  }
+
   dumpCliSessionScreen(sessionId: string): void {
     this.#terminals.get(sessionId)?.prompts.dump('post-approve')
   }

@@ -88,6 +88,10 @@ export interface Sensing extends ScreenWatch {
   /** A reported prompt was answered, or another one has taken its place. */
   onCliPromptGone(listener: (sessionId: string, promptId: string) => void): () => void
   markCliSessionAnswered(sessionId: string): void
+  /** The user has refused what the agent asked for. */
+  noteCliRefusal(sessionId: string): void
+  /** The agent's turn ended unfinished, as it was refused something or interrupted. */
+  wasStopped(sessionId: string): boolean
   /** Writes the bottom of the screen to the console, for looking into an answer that didn't work. */
   dumpCliSessionScreen(sessionId: string): void
 
