@@ -1,0 +1,154 @@
+import {
+  type CliKind,
+  type ProviderInput,
+  type ProviderPublicView,
+  type ProviderTemplate,
+  splitModelDecl,
+} from '@kelvaron/shared'
+import { sameEndpoint } from './provider-rules.ts'
+
+/** The four models among which Claude Code lets its user choose. */
+export const CLAUDE_TIERS = [
+  { key: 'SONNET', label: 'Sonnet' },
+  { key: 'OPUS', label: 'Opus' },
+  { key: 'HAIKU', label: 'Haiku' },
+  { key: 'FABLE', label: 'Fable' },
+] as const
+
+export type ClaudeTier = (typeof CLAUDE_TIERS)[number]['key']
+
+export interface TierFields {
+  readonly model: string
+  /** What Claude Code's own menu calls it. */
+  readonly name: string
+}
+
+const DEFAULT_KIMI_TYPE = 'openai'
+const DEFAULT_KIMI_CONTEXT = 131_072
+
+export interface EditorForm {
+  readonly name: string
+  readonly baseUrl: string
+  readonly apiKey: string
+  readonly model: string
+  readonly kimiType: string
+  readonly kimiMaxContext: string
+  readonly tiers: Readonly<Record<ClaudeTier, TierFields>>
+  /** The chosen vendor; empty: none of those we know. */
+  readonly templateKey: string
+  /** What the last choice has filled in, and the next one may replace. */
+  readonly filled: Pick<ProviderTemplate, 'label' | 'model'> | undefined
+}
+
+const modelKey = (tier: ClaudeTier) => `ANTHROPIC_DEFAULT_${tier}_MODEL`
+const nameKey = (tier: ClaudeTier) => `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`
+
+export function formOf(entry: ProviderPublicView | undefined, templates: readonly ProviderTemplate[]): EditorForm {
+  const aliases = entry?.aliasModels ?? {}
+  const tierOf = (tier: ClaudeTier) => ({ model: aliases[modelKey(tier)] ?? '', name: aliases[nameKey(tier)] ?? '' })
+  return {
+    name: entry?.name ?? '',
+    baseUrl: entry?.baseUrl ?? '',
+    apiKey: '',
+    model: entry?.model ?? '',
+    kimiType: entry?.kimiType ?? DEFAULT_KIMI_TYPE,
+    kimiMaxContext: String(entry?.kimiMaxContext ?? DEFAULT_KIMI_CONTEXT),
+    tiers: { SONNET: tierOf('SONNET'), OPUS: tierOf('OPUS'), HAIKU: tierOf('HAIKU'), FABLE: tierOf('FABLE') },
+    templateKey: templates.find(({ baseUrl }) => sameEndpoint(baseUrl, entry?.baseUrl))?.key ?? '',
+    filled: undefined,
+  }
+}
+
+/** Fills in what the vendor needs, and leaves alone what the user has written. */
+export function withTemplate(form: EditorForm, template: ProviderTemplate | undefined): EditorForm {
+  if (!template) return { ...form, templateKey: '', filled: undefined }
+  const { key, label, baseUrl, model, kimiType } = template
+  const isFree = (value: string, filled: string | undefined) => value.trim() === '' || value === filled
+  return {
+    ...form,
+    name: isFree(form.name, form.filled?.label) ? label : form.name,
+    baseUrl: baseUrl || form.baseUrl,
+    model: isFree(form.model, form.filled?.model) ? model : form.model,
+    kimiType: kimiType ?? form.kimiType,
+    templateKey: key,
+    filled: { label, model },
+  }
+}
+
+/**
+ * A blank behind the name begins the remark: `DeepSeek` becomes `DeepSeek · `. Undefined where it is only a blank.
+ */
+export function beginRemark(
+  name: string,
+  caret: number,
+): { readonly name: string; readonly caret: number } | undefined {
+  if (name.trim() === '' || /[·・]/.test(name)) return undefined
+  const before = name.slice(0, caret).trimEnd()
+  return { name: `${before} · ${name.slice(caret).trimStart()}`, caret: before.length + 3 }
+}
+
+export function withContextWindow(model: string, isLarge: boolean): string {
+  return `${splitModelDecl(model).base}${isLarge ? '[1M]' : ''}`
+}
+
+/** What is missing before the entry can be saved; empty when nothing is. */
+export function formFault(form: EditorForm, canKeepKeys: boolean): string {
+  if (form.name.trim() === '') return '名称必填'
+  if (!/^https?:\/\/./.test(form.baseUrl.trim())) return 'Base URL 必须以 http(s):// 开头'
+  if (form.model.trim() === '') return '默认模型必填'
+  if (form.apiKey.trim() !== '' && !canKeepKeys) return '系统安全存储不可用，无法保存 API Key'
+  return ''
+}
+
+/** A tier that was left empty follows the default model, and says so. */
+function aliasModelsOf({ tiers, model }: EditorForm): Record<string, string> {
+  return Object.fromEntries(
+    CLAUDE_TIERS.flatMap(({ key }) => {
+      const { base, decl } = splitModelDecl(tiers[key].model.trim() || model)
+      return [
+        [modelKey(key), base + decl],
+        [nameKey(key), tiers[key].name.trim() || base],
+      ]
+    }),
+  )
+}
+
+/** The endpoint as the form has it now, for tests and model lists. Without a typed key the stored one serves. */
+export function endpointOf(form: EditorForm, cli: CliKind, id: string | undefined) {
+  return {
+    cli,
+    id,
+    baseUrl: form.baseUrl.trim(),
+    kimiType: cli === 'kimi' ? form.kimiType : undefined,
+    apiKeyPlain: form.apiKey.trim() || undefined,
+  }
+}
+
+export function inputOf(form: EditorForm, cli: CliKind, id: string | undefined): ProviderInput {
+  const context = Number(form.kimiMaxContext)
+  return {
+    ...endpointOf(form, cli, id),
+    name: form.name.trim(),
+    model: form.model.trim(),
+    aliasModels: cli === 'claude' ? aliasModelsOf(form) : undefined,
+    kimiMaxContext: cli === 'kimi' ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
+  }
+}
+
+/** Whether the saved entry means something else to the agent than before. A new name alone doesn't. */
+export function isConfigChanged(input: ProviderInput, entry: ProviderPublicView | undefined): boolean {
+  if (!entry || input.apiKeyPlain) return true
+  const withoutSlashes = (url = '') => url.replace(/\/+$/, '')
+  return (
+    withoutSlashes(input.baseUrl) !== entry.baseUrl ||
+    input.model !== entry.model ||
+    pairsOf(input.aliasModels) !== pairsOf(entry.aliasModels) ||
+    (input.cli === 'kimi' &&
+      (input.kimiType !== (entry.kimiType ?? DEFAULT_KIMI_TYPE) ||
+        input.kimiMaxContext !== (entry.kimiMaxContext ?? DEFAULT_KIMI_CONTEXT)))
+  )
+}
+
+function pairsOf(table: Readonly<Record<string, string>> | undefined): string | undefined {
+  return table && JSON.stringify(Object.entries(table).sort(([a], [b]) => (a < b ? -1 : 1)))
+}

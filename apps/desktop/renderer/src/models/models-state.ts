@@ -1,0 +1,115 @@
+import type {
+  CcSwitchScan,
+  CliKind,
+  CliRuntimesAnswer,
+  LocalConfigCandidate,
+  ProviderListAnswer,
+} from '@kelvaron/shared'
+import { askBridge } from '../base/bridge.ts'
+import { dropToast, showToast, type ToastTone } from '../widgets/toasts.ts'
+import type { Message } from './provider-rules.ts'
+
+/** A warning says what may go wrong later, and needs longer to read than what is done. */
+const TOAST_MS: Record<ToastTone, number> = { good: 3_500, warn: 12_000, bad: 8_000 }
+
+export type Balance = 'asking' | { readonly text: string } | { readonly error: string }
+
+export interface SyncResult {
+  readonly created: number
+  readonly kept: number
+  /** What could not be taken over, and why. */
+  readonly bad: readonly string[]
+}
+
+export interface ModelsState {
+  readonly cli: CliKind
+  readonly answer: ProviderListAnswer | undefined
+  readonly runtimes: CliRuntimesAnswer | undefined
+  /** The agents' programs are looked for anew. */
+  readonly isDetecting: boolean
+  /** Something is changing the entries or an agent's files. */
+  readonly busy: boolean
+  readonly activatingId: string | undefined
+  readonly testingId: string | undefined
+  readonly balances: ReadonlyMap<string, Balance>
+  /** Why an entry's last test failed. */
+  readonly faults: ReadonlyMap<string, string>
+  readonly ccSwitch: CcSwitchScan | undefined
+  readonly localConfigs: readonly LocalConfigCandidate[]
+  readonly synced: SyncResult | undefined
+  /** The file of an export or import is being chosen, read or written. */
+  readonly isFileBusy: boolean
+}
+
+/** Survives the screen, so that its next one stands at once. */
+const lastAnswers: { list?: ProviderListAnswer; runtimes?: CliRuntimesAnswer } = {}
+
+/** What the models screen shows. Its operations share it, and with it the one line that reports on the last press. */
+export class ModelsStore {
+  #state: ModelsState = {
+    cli: 'claude',
+    answer: lastAnswers.list,
+    runtimes: lastAnswers.runtimes,
+    isDetecting: false,
+    busy: false,
+    activatingId: undefined,
+    testingId: undefined,
+    balances: new Map(),
+    faults: new Map(),
+    ccSwitch: undefined,
+    localConfigs: [],
+    synced: undefined,
+    isFileBusy: false,
+  }
+  readonly #listeners = new Set<() => void>()
+  #changes = 0
+  #toastId = 0
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  readonly state = (): ModelsState => this.#state
+
+  change(fields: Partial<ModelsState>): void {
+    this.#state = { ...this.#state, ...fields }
+    if (fields.answer) lastAnswers.list = fields.answer
+    if (fields.runtimes) lastAnswers.runtimes = fields.runtimes
+    for (const listener of this.#listeners) listener()
+  }
+
+  say({ tone, text }: Message): void {
+    this.hush()
+    this.#toastId = showToast(text, tone, TOAST_MS[tone])
+  }
+
+  hush(): void {
+    dropToast(this.#toastId)
+  }
+
+  /** For the user's presses: another one while something is changing does nothing. */
+  async press(change: () => Promise<void>): Promise<void> {
+    if (this.#state.busy) return
+    this.hush()
+    await this.work(change)
+  }
+
+  async work(change: () => Promise<void>): Promise<void> {
+    this.#changes += 1
+    this.change({ busy: true })
+    try {
+      await change()
+    } finally {
+      this.#changes -= 1
+      this.change({ busy: this.#changes > 0 })
+    }
+  }
+
+  /** Keeps the old list where nobody answers. */
+  async refresh(): Promise<void> {
+    const { answer, failure } = await askBridge('cliProviderList')
+    if (answer) this.change({ answer })
+    else this.say({ tone: 'bad', text: `读取供应商列表失败：${failure || '没有回应'}` })
+  }
+}

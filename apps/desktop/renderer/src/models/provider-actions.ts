@@ -1,0 +1,192 @@
+import { type CliKind, listOf, type ProviderPublicView, type ProviderSwitchAnswer, text } from '@kelvaron/shared'
+import { askBridge, callBridge } from '../base/bridge.ts'
+import { readPageJson, writePageJson } from '../base/page-storage.ts'
+import type { ModelsStore } from './models-state.ts'
+import { bridgeErrorText, describeActivation, isPassing, movedOnto, onlyEntries, withOrder } from './provider-rules.ts'
+
+const ONLY_ENTRIES_KEY = 'kelvaron-provider-single-auto'
+const MOST_ONLY_ENTRIES = 100
+
+/** What can be done with the entries: from their cards, after an edit, and by itself. */
+export class ProviderActions {
+  readonly #store: ModelsStore
+  /** The screen tries each entry once; the next start of the application tries again. */
+  readonly #tried = new Set<string>()
+  #isActivatingOnly = false
+
+  constructor(store: ModelsStore) {
+    this.#store = store
+  }
+
+  async refresh(): Promise<void> {
+    await this.#store.refresh()
+    await this.activateOnlyEntries()
+  }
+
+  async chooseTab(cli: CliKind): Promise<void> {
+    this.#store.hush()
+    this.#store.change({ cli })
+    await this.refresh()
+  }
+
+  activate({ id, cli }: ProviderPublicView): Promise<void> {
+    return this.#store.press(async () => {
+      this.#store.change({ activatingId: id })
+      const answer = await this.#activate(id, cli)
+      if (answer) this.#store.say(describeActivation(answer))
+      await this.refresh()
+      this.#store.change({ activatingId: undefined })
+    })
+  }
+
+  duplicate({ id, name }: ProviderPublicView): Promise<void> {
+    return this.#store.press(async () => {
+      const { answer, failure } = await askBridge('cliProviderDuplicate', id)
+      if (answer?.ok) {
+        this.#store.say({ tone: 'good', text: `已复制「${name}」→「${name}（复制）」` })
+        await this.refresh()
+      } else {
+        const reason = answer ? answer.error || '复制失败' : `复制失败：${bridgeErrorText(failure)}`
+        this.#store.say({ tone: 'bad', text: reason })
+      }
+    })
+  }
+
+  remove({ id, name }: ProviderPublicView): Promise<void> {
+    return this.#store.press(async () => {
+      const { answer, failure } = await askBridge('cliProviderDelete', id)
+      if (answer?.ok) this.#store.say({ tone: 'good', text: `已删除「${name}」` })
+      else if (answer) this.#store.say({ tone: 'bad', text: answer.error || '删除失败' })
+      else console.warn('deleting a provider failed:', failure)
+      await this.refresh()
+    })
+  }
+
+  /** Runs beside everything else, one at a time. */
+  async test(entry: ProviderPublicView): Promise<void> {
+    const { id, cli, name, baseUrl, model, kimiType } = entry
+    if (this.#store.state().testingId) return
+    this.#store.hush()
+    this.#store.change({ testingId: id })
+    const { answer, failure } = await askBridge('cliProviderTest', { id, cli, baseUrl, model, kimiType })
+    this.#store.change({ testingId: undefined })
+    if (answer) this.noteTest(id, answer.ok ? '' : answer.detail)
+    const detail = answer?.detail ?? `测试失败：${bridgeErrorText(failure)}`
+    this.#store.say({ tone: answer?.ok ? 'good' : 'bad', text: `${name}：${detail}` })
+  }
+
+  /** An empty fault: it works. */
+  noteTest(id: string, fault: string): void {
+    const faults = new Map(this.#store.state().faults)
+    if (fault) faults.set(id, fault)
+    else faults.delete(id)
+    this.#store.change({ faults })
+  }
+
+  async askBalance({ id, name, baseUrl }: ProviderPublicView): Promise<void> {
+    if (this.#store.state().balances.get(id) === 'asking') return
+    const note = (balance: 'asking' | { text: string } | { error: string }) =>
+      this.#store.change({ balances: new Map(this.#store.state().balances).set(id, balance) })
+    note('asking')
+    const { answer, failure } = await askBridge('cliProviderBalance', { id, baseUrl })
+    if (answer?.ok) {
+      note({ text: answer.text || '（空）' })
+      return
+    }
+    const error = answer ? answer.error : bridgeErrorText(failure)
+    note({ error: error || '查询失败' })
+    this.#store.say({ tone: 'bad', text: `「${name}」：${error || '查不到余额'}` })
+  }
+
+  /** Shows the new order at once. `saveOrder` tells the main process when the drag has ended. */
+  move(draggedId: string, ontoId: string): boolean {
+    const { answer, cli } = this.#store.state()
+    if (!answer) return false
+    const ids = answer.providers.filter((entry) => entry.cli === cli).map(({ id }) => id)
+    const moved = movedOnto(ids, draggedId, ontoId)
+    if (moved === ids) return false
+    this.#store.change({ answer: { ...answer, providers: withOrder(answer.providers, cli, moved) } })
+    return true
+  }
+
+  async saveOrder(): Promise<void> {
+    const { answer, cli } = this.#store.state()
+    const ids = answer?.providers.filter((entry) => entry.cli === cli).map(({ id }) => id) ?? []
+    await callBridge('cliProviderReorder', { cli, ids })
+    await this.refresh()
+  }
+
+  /** The agent that uses the entry gets its new values too, and terminals hear of them. */
+  async saved(id: string, isConfigChanged: boolean): Promise<void> {
+    const { answer, cli } = this.#store.state()
+    const isActive = answer?.state[cli].activeId === id
+    if (isConfigChanged) this.noteTest(id, '')
+    await this.refresh()
+    let isRewritten = false
+    if (isActive) {
+      let applied: ProviderSwitchAnswer | undefined
+      await this.#store.work(async () => {
+        applied = await this.#activate(id, cli)
+        if (!applied) return
+        const { tone, text } = describeActivation(applied)
+        this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
+        await this.refresh()
+      })
+      if (!applied) return
+      isRewritten = applied.ok
+    }
+    if (!isConfigChanged) return
+    const detail = { id, cli, global: isRewritten }
+    window.dispatchEvent(new CustomEvent('kelvaron:cli-provider-updated', { detail }))
+  }
+
+  /** Says nothing, and never does it twice: whoever then restores the agent's own settings keeps them. */
+  async activateOnlyEntries(): Promise<void> {
+    if (this.#isActivatingOnly) return
+    this.#isActivatingOnly = true
+    let isChanged = false
+    for (let entry = this.#nextOnlyEntry(); entry; entry = this.#nextOnlyEntry()) {
+      this.#tried.add(entry.id)
+      const answer = await callBridge('cliProviderActivate', {
+        id: entry.id,
+        stripAliasModels: entry.cli === 'claude',
+      })
+      if (!answer?.ok) continue
+      rememberOnlyEntries([entry.id])
+      isChanged = true
+    }
+    this.#isActivatingOnly = false
+    if (isChanged) await this.refresh()
+  }
+
+  #nextOnlyEntry(): ProviderPublicView | undefined {
+    const { answer } = this.#store.state()
+    if (!answer) return undefined
+    const { inUse, next } = onlyEntries(answer, new Set([...readOnlyEntries(), ...this.#tried]))
+    if (inUse.length > 0) rememberOnlyEntries(inUse)
+    return next
+  }
+
+  async #activate(id: string, cli: CliKind): Promise<ProviderSwitchAnswer | undefined> {
+    const isClaude = cli === 'claude'
+    const { answer, failure } = await askBridge('cliProviderActivate', {
+      id,
+      stripAliasModels: isClaude || undefined,
+      preflight: isClaude,
+    })
+    if (!answer) console.warn('switching a provider on failed:', failure)
+    const { preflight } = answer ?? {}
+    if (preflight && (preflight.ok || !isPassing(preflight))) this.noteTest(id, preflight.ok ? '' : preflight.detail)
+    return answer
+  }
+}
+
+function readOnlyEntries(): readonly string[] {
+  return readPageJson(ONLY_ENTRIES_KEY, listOf(text)) ?? []
+}
+
+function rememberOnlyEntries(ids: readonly string[]): void {
+  const known = readOnlyEntries()
+  const fresh = ids.filter((id) => !known.includes(id))
+  if (fresh.length > 0) writePageJson(ONLY_ENTRIES_KEY, [...known, ...fresh].slice(-MOST_ONLY_ENTRIES))
+}

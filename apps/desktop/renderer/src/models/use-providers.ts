@@ -1,0 +1,40 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { AgentPrograms } from './agent-programs.ts'
+import { ModelsStore } from './models-state.ts'
+import { ProviderActions } from './provider-actions.ts'
+import { ProviderImports } from './provider-imports.ts'
+
+/** Everything behind the models screen, which stays for the life of the page. */
+export function useProviders(active: boolean, onGotoTerminal: () => void) {
+  const gotoTerminal = useStableCallback(onGotoTerminal)
+  const [parts] = useState(() => {
+    const store = new ModelsStore()
+    const actions = new ProviderActions(store)
+    const imports = new ProviderImports(store, actions)
+    return { store, actions, imports, programs: new AgentPrograms(store, gotoTerminal) }
+  })
+  const { store, actions, imports, programs } = parts
+  const state = useSyncExternalStore(store.subscribe, store.state)
+
+  useEffect(() => {
+    void actions.refresh()
+    void programs.detect(store.state().runtimes === undefined)
+    void imports.start()
+    return () => programs.stop()
+  }, [store, actions, imports, programs])
+
+  // What other programs and windows did meanwhile shows when the user comes back.
+  const wasActive = useRef(active)
+  useEffect(() => {
+    if (active && !wasActive.current) {
+      void actions.refresh()
+      void programs.detect(false)
+    }
+    wasActive.current = active
+  }, [active, actions, programs])
+
+  return { ...parts, state }
+}
+
+export type Providers = ReturnType<typeof useProviders>
