@@ -1,5 +1,6 @@
+import { join } from 'node:path'
 import { tomlEscape, tomlFindTopKey } from '../kit/cli-config-io.ts'
-import { CODEX_SHIM, OLD_CODEX_SHIM } from './cli-hook-install-programs.ts'
+import { CODEX_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM } from './cli-hook-install-programs.ts'
 import { CODEX_NOTIFY_FLAG } from './codex-notify.ts'
 
 /** Codex's one notifier, as its configuration names it. */
@@ -22,13 +23,16 @@ export function findCodexNotify(lines: readonly string[]): CodexNotify | undefin
   return { index, elements, foreign: stripOurNotifyElems(elements) }
 }
 
+/** As written in a TOML text, where a backslash is doubled. */
+const OUR_BRIDGE = /cli-hooks[\\/]+codex-notify\.cjs$/
+
 /** Takes out the words of every form that we ever wrote. */
 function stripOurNotifyElems(elements: readonly string[]): readonly string[] {
   const texts = elements.map((element) => element.slice(1, -1))
   const without = (from: number, to: number) => elements.toSpliced(from, to - from + 1)
 
-  const flag = texts.indexOf(CODEX_NOTIFY_FLAG)
-  if (flag >= 0) return without(/\.exe$|^\//i.test(texts[flag - 1] ?? '') ? flag - 1 : flag, flag)
+  const direct = texts.findIndex((text) => text === CODEX_NOTIFY_FLAG || OUR_BRIDGE.test(text))
+  if (direct >= 0) return without(/\.exe$|^\//i.test(texts[direct - 1] ?? '') ? direct - 1 : direct, direct)
 
   const old = texts.findIndex((text) => text.includes(OLD_CODEX_SHIM))
   if (old >= 0) return without(/powershell\.exe$/i.test(texts[old - 5] ?? '') ? old - 5 : old, old)
@@ -38,13 +42,16 @@ function stripOurNotifyElems(elements: readonly string[]): readonly string[] {
   return shim >= 0 ? without(isForCmd ? shim - 2 : shim, shim) : elements
 }
 
-/** The program itself is the better notifier: no command interpreter comes between it and the report's text. */
+/**
+ * Without a command interpreter wherever possible: the report holds what the agent has said, and `cmd.exe` would run what
+ * looks like a command in it.
+ */
 export function ourNotifyElements(
   platform: NodeJS.Platform,
-  { program, shim }: { program: string | undefined; shim: string },
+  { executable, isPackaged, folder }: { executable: string; isPackaged: boolean; folder: string },
 ): string[] {
-  if (program !== undefined) return [program, CODEX_NOTIFY_FLAG]
-  return platform === 'win32' ? ['C:\\Windows\\System32\\cmd.exe', '/c', shim] : [shim]
+  if (isPackaged) return [executable, CODEX_NOTIFY_FLAG]
+  return platform === 'win32' ? [executable, join(folder, CODEX_BRIDGE)] : [join(folder, CODEX_SHIM)]
 }
 
 export function notifyLine(elements: readonly string[]): string {

@@ -12,7 +12,7 @@ export const CLAUDE_BRIDGE = 'claude-hook.cjs'
 export const CODEX_BRIDGE = 'codex-notify.cjs'
 
 /** Stands in each program, so that changed content is written anew. */
-export const HOOK_SCRIPT_VERSION = 3
+export const HOOK_SCRIPT_VERSION = 4
 
 export interface HookProgram {
   readonly name: string
@@ -94,6 +94,8 @@ ${appendEvent}
 const codexBridge = `// kelvaron-codex-notify v${HOOK_SCRIPT_VERSION}
 ${head}
 append(process.argv.length > 2 ? process.argv[process.argv.length - 1] : '', { hook_event_name: 'CodexNotify' })
+// Electron runs this as an application, which would wait for windows
+process.exit(0)
 
 ${appendEvent}
 `

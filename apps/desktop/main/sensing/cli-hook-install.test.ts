@@ -135,6 +135,24 @@ describe('Codex', () => {
     expect(findCodexNotify([`notify = [${elements}]`])?.foreign).toEqual(foreign)
   })
 
+  test('on Windows no command interpreter reads what the agent said, also after an older version', () => {
+    write(
+      codexFile,
+      'notify = ["C:\\\\Windows\\\\System32\\\\cmd.exe", "/c", "D:\\\\cli-hooks\\\\kelvaron-codex-notify.cmd"]\n',
+    )
+    installer({ platform: 'win32' }).reconcileCliHooks(true)
+    const [program, ...rest] =
+      findCodexNotify(read(codexFile).split('\n'))?.elements?.map((element) => JSON.parse(element)) ?? []
+    expect(program).toBe(process.execPath)
+
+    const spool = join(root, 'data', 'cli-events')
+    const said = '{"last-assistant-message":"done & echo hacked > file %PATH%"}'
+    execFileSync(program, [...rest, said], { env: { KELVARON_SESSION_ID: 'tsh_1', KELVARON_SPOOL_DIR: spool } })
+    expect(read(join(spool, 'spool-tsh_1.jsonl'))).toContain('done & echo hacked > file %PATH%')
+    installer({ platform: 'win32' }).uninstallCliHooks()
+    expect(read(codexFile)).not.toContain('notify')
+  })
+
   test('takes its words out of the user’s notifier, where an earlier version put them', () => {
     write(codexFile, 'notify = ["say", "C:\\\\app.exe", "--kelvaron-codex-notify"]')
     installer().uninstallCliHooks()

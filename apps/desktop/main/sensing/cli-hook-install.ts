@@ -95,7 +95,8 @@ export class HookInstaller {
     if (enabled && this.#writePrograms()) {
       const state = this.getHookInstallState()
       if (!state.claudeHooksInstalled) this.#attempt('installClaudeHooks', () => this.#installClaudeHooks())
-      if (!state.codexNotifyInstalled) this.#attempt('installCodexNotify', () => this.#installCodexNotify())
+      // also where it is there: in an older form it may be unsafe
+      this.#attempt('installCodexNotify', () => this.#installCodexNotify())
     }
     return this.getHookInstallState()
   }
@@ -195,8 +196,9 @@ export class HookInstaller {
   #installCodexNotify(): void {
     const lines = readLinesIfExists(this.#codexConfig)
     const ours = ourNotifyElements(this.#platform, {
-      program: this.#isPackaged ? this.#executable : undefined,
-      shim: join(this.#folder, CODEX_SHIM),
+      executable: this.#executable,
+      isPackaged: this.#isPackaged,
+      folder: this.#folder,
     })
     const found = findCodexNotify(lines)
     if (!found) {
