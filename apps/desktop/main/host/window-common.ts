@@ -54,6 +54,15 @@ export function hardenWindowNavigation(host: Host, window: HostWindow): void {
   })
 }
 
+/** A page that has died gets this long until it is loaded again. */
+const REVIVAL_MS = 300
+
+export function reloadSoon(window: HostWindow): void {
+  setTimeout(() => {
+    if (isAlive(window)) quietly(() => window.reload())
+  }, REVIVAL_MS)
+}
+
 export interface PageFallback {
   readonly tag: string
   readonly route: WindowRoute
@@ -77,9 +86,7 @@ export function attachRendererFallback(
   window.on('pageGone', ({ reason, exitCode }) => {
     if (reason === 'clean-exit') return
     lifecycleLog(`${tag} RENDER_GONE ${reason} exit=${exitCode}`)
-    setTimeout(() => {
-      if (isAlive(window)) quietly(() => window.reload())
-    }, 300)
+    reloadSoon(window)
   })
 }
 

@@ -1,6 +1,6 @@
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { hardenWindowNavigation, isAlive, quietly } from '../host/window-common.ts'
+import { hardenWindowNavigation, isAlive, quietly, reloadSoon } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
@@ -56,6 +56,10 @@ export class FloatingWindow {
       if (state.isQuitting) return
       veto()
       window.hide()
+    })
+    window.on('pageGone', ({ reason, exitCode }) => {
+      log.error('pet render-process-gone:', reason, exitCode)
+      reloadSoon(window)
     })
     window.on('closed', () => {
       this.#window = undefined

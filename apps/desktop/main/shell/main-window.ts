@@ -1,7 +1,7 @@
 import { appIcon } from '../host/app-folder.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly } from '../host/window-common.ts'
+import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly, reloadSoon } from '../host/window-common.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
@@ -69,7 +69,9 @@ export class MainWindow {
     hardenWindowNavigation(host, window)
     window.on('pageGone', ({ reason, exitCode }) => {
       log.error('main render-process-gone:', reason, exitCode)
-      this.#pageGone = true
+      // whoever has a tray asks there for the window again
+      if (host.capabilities.tray) this.#pageGone = true
+      else reloadSoon(window)
     })
     window.on('console', ({ level, text, source, line }) => {
       if (level !== 'warning' && level !== 'error') return
@@ -132,12 +134,19 @@ export class MainWindow {
 
   /** The page's button for minimising. */
   hideForPet(): void {
-    if (!this.#hideToTray() && isAlive(this.#window)) this.#window.minimize()
+    const { host, pet } = this.#deps
+    pet.showIfEnabled()
+    // it must not go where neither a tray nor the pet could bring it back
+    if (host.capabilities.tray || pet.isVisible()) this.hide()
+    else if (isAlive(this.#window)) this.#window.minimize()
   }
 
   /** The page's own button for closing, and the desktop's. */
   close(): void {
-    if (this.#deps.settings.getSetting('ui.closeBehavior') === 'quit' || !this.#hideToTray()) this.#deps.requestQuit()
+    const { settings, requestQuit } = this.#deps
+    if (settings.getSetting('ui.closeBehavior') !== 'quit') this.hideForPet()
+    // not within the desktop's event: vetoed, it takes back the wish to quit as well
+    else setTimeout(requestQuit, 0)
   }
 
   maximize(taskWindow: TaskWindow): { isMaximized: boolean } {
@@ -158,14 +167,5 @@ export class MainWindow {
 
   isShown(): boolean {
     return isShown(this.#window)
-  }
-
-  /** False where neither a tray nor the pet could bring the window back. */
-  #hideToTray(): boolean {
-    const { host, pet } = this.#deps
-    pet.showIfEnabled()
-    if (!host.capabilities.tray && !pet.isVisible()) return false
-    this.hide()
-    return true
   }
 }

@@ -9,6 +9,7 @@ import {
   loadLocalBuildSoon,
   onLoadFailed,
   quietly,
+  reloadSoon,
 } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
@@ -217,10 +218,7 @@ export class TaskWindow {
     })
     window.on('pageGone', ({ reason, exitCode }) => {
       log.error('render-process-gone:', reason, exitCode)
-      if (reason === 'clean-exit') return
-      setTimeout(() => {
-        if (isAlive(window)) quietly(() => window.reload())
-      }, 300)
+      if (reason !== 'clean-exit') reloadSoon(window)
     })
   }
 

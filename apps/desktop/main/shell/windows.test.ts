@@ -65,16 +65,20 @@ test('closing the main window hides it to the tray or quits, as the user chose',
   const quitting = openMain('quit')
   await vi.advanceTimersByTimeAsync(500)
   quitting.main.window!.close()
+  await vi.advanceTimersByTimeAsync(0)
   expect(quitting.requestQuit).toHaveBeenCalledOnce()
 })
 
 test('a window that nobody could bring back is never hidden', async () => {
   const { main, requestQuit } = openMain('minimize', { tray: false, petIsVisible: false })
   await vi.advanceTimersByTimeAsync(500)
-  main.hideForPet()
-  expect([main.window?.isMinimized(), requestQuit.mock.calls.length]).toEqual([true, 0])
-  main.window?.close()
-  expect(requestQuit).toHaveBeenCalledOnce()
+  for (const putAway of [() => main.hideForPet(), () => main.close(), () => main.window?.close()]) {
+    main.window?.restore()
+    putAway()
+    expect(main.window?.isMinimized()).toBe(true)
+  }
+  await vi.advanceTimersByTimeAsync(500)
+  expect(requestQuit).not.toHaveBeenCalled()
 })
 
 test('a main page that died comes back when the user asks for the window', async () => {
@@ -88,6 +92,15 @@ test('a main page that died comes back when the user asks for the window', async
   main.revealMainWindow()
   main.revealMainWindow()
   expect(reload).toHaveBeenCalledOnce()
+})
+
+test('without a tray, a main page that died comes back by itself', async () => {
+  const { host } = openMain('minimize', { tray: false })
+  await vi.advanceTimersByTimeAsync(500)
+  const window = host.windowOf('/main')!
+  window.emit('pageGone', { reason: 'crashed', exitCode: 5 })
+  await vi.advanceTimersByTimeAsync(500)
+  expect(window.reloads).toBe(1)
 })
 
 const card = (sessionId: string) => ({
