@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -160,7 +160,7 @@ test('protected texts need the key of this data folder', async () => {
   await expect(command('unprotect', Buffer.alloc(40).toString('base64'))).rejects.toThrow()
 })
 
-test('a later start hands over; after a hard kill the next start gets the folder, and no browser is left', async () => {
+test('a later start hands over; after a hard end the next one gets the folder, damaged or not', async () => {
   const again = { home: app.home, dataFolder: app.dataFolder, cloud: app.cloud }
   const later = await launchBare(again)
   expect(await later.ended).toEqual({ code: 0, signal: null })
@@ -169,8 +169,11 @@ test('a later start hands over; after a hard kill the next start gets the folder
 
   await app.kill()
   await waitFor(() => !readdirSync('/proc').some((pid) => isBrowserOf(pid, app.dataFolder)), 'the browser to end')
+  writeFileSync(join(app.dataFolder, 'instance.lock'), 'half of it is gone')
+  writeFileSync(join(app.dataFolder, 'protected-texts.key'), 'and of this')
   const next = await launchBare(again)
   page = await next.window('/main')
+  expect(await command('unprotect', await command('protect', '密码'))).toBe('密码')
   await page.evaluate(() => window.kelvaron.setSetting('allowClose', true))
   expect(await next.terminate()).toEqual({ code: 0, signal: null })
   expect(next.output()).toMatch(/"before quit"\n"close"\n"quit" 0/)

@@ -17,6 +17,7 @@ import type {
   WindowOptions,
 } from '../host.ts'
 import { PageAddresses } from '../page-address.ts'
+import { ProtectedTexts } from '../protected-texts.ts'
 import type { VirtualDesk } from '../virtual-frame.ts'
 import { BrowserDesk, DESK_TITLE } from './browser-desk.ts'
 import { BrowserProcess } from './browser-process.ts'
@@ -29,7 +30,6 @@ import { findBrowser } from './find-browser.ts'
 import { InstanceLock } from './instance-lock.ts'
 import { PAGE_ORIGIN, readPageFile } from './page-server.ts'
 import { loadPreload, preparePage } from './prepare-page.ts'
-import { ProtectedTexts } from './protected-texts.ts'
 import { SystemOpener } from './system-opener.ts'
 import { X11Desk } from './x11-desk.ts'
 

@@ -14,6 +14,9 @@ const SOCKET_PATH_BYTES = 100
 /** An instance that has just taken the lock may not listen yet. */
 const HAND_OVER_MS = 2000
 
+/** Somebody holds the lock. */
+const SQLITE_BUSY = 5
+
 /**
  * One instance for each data folder. The lock is one of the operating system on a database file, so it ends with its
  * process, whatever ended that; later starts make themselves known through a socket.
@@ -32,15 +35,18 @@ export class InstanceLock {
 
   /** False: another instance has the folder, and has been told. */
   async take(): Promise<boolean> {
-    const file = new DatabaseSync(join(this.#folder, 'instance.lock'))
+    const path = join(this.#folder, 'instance.lock')
     try {
-      file.exec('BEGIN EXCLUSIVE')
-    } catch {
-      file.close()
-      await this.#handOver()
-      return false
+      this.#file = lock(path)
+    } catch (error) {
+      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) {
+        await this.#handOver()
+        return false
+      }
+      // damaged, and nobody's: there is nothing in it to lose
+      rmSync(path, { force: true, recursive: true })
+      this.#file = lock(path)
     }
-    this.#file = file
     await this.#listen()
     return true
   }
@@ -74,6 +80,17 @@ export class InstanceLock {
     for (const deadline = Date.now() + HAND_OVER_MS; Date.now() < deadline; await wait(50)) {
       if (await tell(path)) return
     }
+  }
+}
+
+function lock(path: string): DatabaseSync {
+  const file = new DatabaseSync(path)
+  try {
+    file.exec('BEGIN EXCLUSIVE')
+    return file
+  } catch (error) {
+    file.close()
+    throw error
   }
 }
 

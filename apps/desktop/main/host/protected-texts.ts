@@ -1,7 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import type { HostSecrets } from '../host.ts'
+import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import type { HostSecrets } from './host.ts'
 
 const CIPHER = 'aes-256-gcm'
 const KEY_BYTES = 32
@@ -50,14 +51,11 @@ export class ProtectedTexts implements HostSecrets {
 
 function readOrMakeKey(folder: string): Buffer {
   const path = join(folder, 'protected-texts.key')
-  mkdirSync(folder, { recursive: true })
-  try {
-    writeFileSync(path, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600 })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  }
-  const key = readFileSync(path)
-  // never replaced: other texts may still need it
-  if (key.length !== KEY_BYTES) throw new Error(`${path} is damaged`)
+  const kept = existsSync(path) ? readFileSync(path) : undefined
+  if (kept?.length === KEY_BYTES) return kept
+  // nothing opens with it, but somebody may know how to mend it
+  if (kept) renameSync(path, `${path}.broken-${Date.now()}`)
+  const key = randomBytes(KEY_BYTES)
+  atomicWrite(path, key, OWNER_ONLY)
   return key
 }
