@@ -49,13 +49,13 @@ async function provideCloud(env: Environment): Promise<{ close(): Promise<void> 
 
 /** Runs until Pelora ends, and answers its exit code. */
 async function runDesktop(electron: string | undefined, env: Environment): Promise<number> {
-  const command = electron ? [...sandboxFlag(), desktop] : [join(desktop, 'dist/main/main.js')]
+  const command = electron ? [...electronFlags(), desktop] : [join(desktop, 'dist/main/main.js')]
   const isWindows = process.platform === 'win32'
   const app = spawn(electron ?? process.execPath, [...command, '--show'], {
     env,
     // Terminals without a folder of their own open here.
     cwd: env.HOME || homedir(),
-    stdio: ['ignore', 'inherit', 'inherit'],
+    stdio: ['ignore', 'inherit', 'inherit', ...(isWindows ? ['ipc' as const] : [])],
     // In a group of its own it does not get Ctrl+C itself: that would end its browser first.
     detached: !isWindows,
   })
@@ -63,9 +63,12 @@ async function runDesktop(electron: string | undefined, env: Environment): Promi
   const end = () => {
     if (!endingSince) {
       endingSince = Date.now()
-      app.kill('SIGTERM')
-    } else if (app.pid && !isWindows && Date.now() - endingSince > IMPATIENCE_MS) {
-      process.kill(-app.pid, 'SIGKILL')
+      // On Windows a signal would end it on the spot.
+      if (isWindows) app.send('quit')
+      else app.kill('SIGTERM')
+    } else if (app.pid && Date.now() - endingSince > IMPATIENCE_MS) {
+      if (isWindows) app.kill()
+      else process.kill(-app.pid, 'SIGKILL')
     }
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
@@ -91,9 +94,13 @@ async function endGroup(group: number): Promise<void> {
   }
 }
 
-/** Electron does not start as root without it. */
-function sandboxFlag(): string[] {
-  return process.getuid?.() === 0 ? ['--no-sandbox'] : []
+function electronFlags(): string[] {
+  return [
+    // It does not start as root without this.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // Wayland lets no program place its windows, so the task window could not stand beside the main one.
+    ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+  ]
 }
 
 function tellHowItRuns(trial: string | undefined): void {

@@ -1,14 +1,40 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { findBrowser, findProgram } from '../apps/desktop/main/host/chromium/find-browser.ts'
 
 const electronFolder = join(import.meta.dirname, '../node_modules/electron')
 
 export const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
-/** Electron's program, if it is there or can be brought. Its package comes without it and fetches it on request. */
+/** Electron's program, if it can start here. Its package comes without it and fetches it on request. */
 export function electronProgram(): string | undefined {
+  const program = provideElectron()
+  const helper = program && findForbiddenSandbox(program)
+  if (!helper) return program
+  console.log("This system forbids Electron's sandbox, so an installed browser draws the windows. To mend it:")
+  console.log(`  sudo chown root:root '${helper}' && sudo chmod 4755 '${helper}'`)
+  return undefined
+}
+
+/**
+ * Electron shuts its pages in with namespaces of the user's own, which newer Ubuntu forbids, or else with a helper that
+ * must belong to root. Answers the helper where neither works.
+ */
+function findForbiddenSandbox(program: string): string | undefined {
+  if (process.platform !== 'linux' || process.getuid?.() === 0) return undefined
+  const helper = join(dirname(program), 'chrome-sandbox')
+  const stats = statSync(helper, { throwIfNoEntry: false })
+  if (stats?.uid === 0 && (stats.mode & 0o7777) === 0o4755) return undefined
+  const isSetTo = (name: string, value: string) => {
+    const file = join('/proc/sys/kernel', name)
+    return existsSync(file) && readFileSync(file, 'utf8').trim() === value
+  }
+  const isForbidden = isSetTo('apparmor_restrict_unprivileged_userns', '1') || isSetTo('unprivileged_userns_clone', '0')
+  return isForbidden ? helper : undefined
+}
+
+function provideElectron(): string | undefined {
   const found = findElectron()
   const triedFile = join(electronFolder, '.install-tried')
   if (found || process.env.CI || !existsSync(electronFolder) || existsSync(triedFile)) return found

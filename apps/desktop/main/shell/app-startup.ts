@@ -33,6 +33,9 @@ export interface Run {
 /** `--show`: whoever starts Pelora by hand wants to see it; a start with the system stays in the tray. */
 const SHOW_FLAG = '--show'
 
+/** Sent by whoever started the process. */
+const QUIT_WORD = 'quit'
+
 /** From the first instruction to the running application. A second instance ends in here. */
 export async function startApp(): Promise<void> {
   switchConsoleToUtf8()
@@ -101,6 +104,11 @@ export async function startApp(): Promise<void> {
     lifecycleLog(`child-process-gone type=${type} reason=${reason} exitCode=${exitCode} name=${name}`),
   )
   containFaults(host, lifecycleLog)
+
+  // from the starting script on Windows, where no signal asks a program to end
+  process.on('message', (word) => {
+    if (word === QUIT_WORD) run.requestQuit()
+  })
 
   host.app.onLaterStart(() => {
     lifecycleLog('second-instance → reveal main')
