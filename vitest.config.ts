@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
 
 /** These start whole applications or browsers, from what `npm run build` has made. */
@@ -6,10 +7,14 @@ export const APPLICATION_TESTS = ['apps/desktop/test/**/*.test.ts', 'apps/deskto
 // whoever starts programs may have to wait for a machine that is busy with others
 const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
 
+/** The package only starts a download; its double behaves as the program does. */
+const alias = { electron: join(import.meta.dirname, 'apps/desktop/test/support/electron/electron.ts') }
+
 export default defineConfig({
   test: {
     projects: [
       {
+        resolve: { alias },
         test: {
           name: 'unit',
           include: ['apps/**/*.test.{ts,tsx}', 'packages/**/*.test.ts'],
@@ -18,6 +23,7 @@ export default defineConfig({
         },
       },
       {
+        resolve: { alias },
         test: {
           name: 'application',
           include: APPLICATION_TESTS,

@@ -16,3 +16,5 @@ const bridge = createPageBridge({
 
 contextBridge.exposeInMainWorld('kelvaron', bridge)
 ipcRenderer.on(RECEIPT_CHANNEL, () => ipcRenderer.send(RECEIPT_CHANNEL))
+// a page that was here before can't give the one it was asked for any more
+ipcRenderer.send(RECEIPT_CHANNEL)

@@ -7,7 +7,8 @@ export class PageAddresses {
 
   /** `developmentServer` is empty unless pages come from one. */
   constructor(builtPage: string, developmentServer = '') {
-    this.#builtPage = builtPage
+    // Chromium writes the letter of a Windows drive large, others as it was typed
+    this.#builtPage = builtPage.replace(/(?<=^file:\/\/\/)[a-z](?=:)/, (drive) => drive.toUpperCase())
     this.#developmentServer = developmentServer
   }
 

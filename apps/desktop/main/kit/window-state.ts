@@ -1,11 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { amount, anything, maybe, openRecord, type ReadBy, readJson, record } from '@kelvaron/shared'
+import { amount, anything, maybe, openRecord, type ReadBy, readJson, record, text } from '@kelvaron/shared'
 import { atomicWrite } from './atomic-write.ts'
 
 const windowState = openRecord({
   floating: maybe(record({ x: amount, y: amount })),
   taskqW: maybe(amount),
+  /** Where somebody picked a file or folder last. */
+  dialogFolder: maybe(text),
   /** Of earlier versions. */
   taskq: maybe(anything),
 })

@@ -3,34 +3,26 @@ import { pathToFileURL } from 'node:url'
 import { bridgeTable } from '@kelvaron/shared'
 import {
   app,
-  BrowserWindow,
   crashReporter,
-  dialog,
-  type FileFilter as ElectronFileFilter,
   type IpcMainEvent,
   type IpcMainInvokeEvent,
   ipcMain,
-  Menu,
   Notification,
-  nativeImage,
   net,
   protocol,
-  safeStorage,
   screen,
   shell,
-  Tray,
+  type WebContents,
 } from 'electron'
+import { RECEIPT_CHANNEL } from '../../../bridge/receipt.ts'
 import { logOf } from '../../kit/log.ts'
 import { appFolder } from '../app-folder.ts'
 import type {
   BridgeReceiver,
   Display,
-  FileFilter,
   Host,
   HostApp,
-  HostDialogs,
   HostDisplays,
-  HostSecrets,
   HostTray,
   HostWindow,
   SchemeAnswer,
@@ -38,7 +30,11 @@ import type {
   WindowOptions,
 } from '../host.ts'
 import { PageAddresses } from '../page-address.ts'
+import { createDialogs } from './dialogs.ts'
 import { ElectronWindow } from './electron-window.ts'
+import { createSecrets } from './keyring.ts'
+import { createTray, replaceDefaultMenu } from './menus.ts'
+import { avoidNativePictures } from './pictures.ts'
 
 const log = logOf('Bridge')
 
@@ -62,12 +58,15 @@ export class ElectronHost implements Host {
   readonly #windows = new Map<number, ElectronWindow>()
 
   constructor() {
+    replaceDefaultMenu()
+    avoidNativePictures()
     // must be said before Electron is ready
     protocol.registerSchemesAsPrivileged([
       { scheme: ATTACHMENT_SCHEME, privileges: { bypassCSP: true, supportFetchAPI: true, stream: true } },
     ])
     // without a listener Electron quits with the last window
     app.on('window-all-closed', () => {})
+    ipcMain.on(RECEIPT_CHANNEL, ({ sender }) => this.#windowOf(sender)?.receiptCame())
   }
 
   createWindow(options: WindowOptions): HostWindow {
@@ -99,23 +98,14 @@ export class ElectronHost implements Host {
   }
 
   createTray(options: TrayOptions): HostTray {
-    const tray = new Tray(nativeImage.createFromPath(options.icon))
-    tray.setToolTip(options.tooltip)
-    tray.on('click', () => options.onClick())
-    tray.setContextMenu(
-      Menu.buildFromTemplate(
-        options.menu.map((entry) =>
-          entry === 'separator' ? { type: 'separator' } : { label: entry.label, click: () => entry.onClick() },
-        ),
-      ),
-    )
-    return { dispose: () => tray.destroy() }
+    return createTray(options)
   }
 
   notify({ title, body, onClick }: { title: string; body: string; onClick?: () => void }): void {
     const notification = new Notification({ title, body })
     shownNotifications.add(notification)
     notification.on('close', () => shownNotifications.delete(notification))
+    notification.on('failed', () => shownNotifications.delete(notification))
     notification.on('click', () => onClick?.())
     notification.show()
   }
@@ -143,9 +133,13 @@ export class ElectronHost implements Host {
     })
   }
 
+  #windowOf(page: WebContents): ElectronWindow | undefined {
+    return [...this.#windows.values()].find((candidate) => candidate.owns(page))
+  }
+
   /** Frames inside a page and pages of others are not heard. */
   #sender({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent): ElectronWindow {
-    const window = [...this.#windows.values()].find((candidate) => candidate.owns(sender))
+    const window = this.#windowOf(sender)
     const isOwnPage = senderFrame === sender.mainFrame && this.#addresses.isOwnPage(senderFrame.url)
     if (!window || !isOwnPage) throw new Error('Only pages of the application may ask')
     return window
@@ -164,7 +158,11 @@ function createApp(): HostApp {
     setUserModelId: (id) => app.setAppUserModelId(id),
     startCrashReporter: () => crashReporter.start({ uploadToServer: false, compress: false }),
     takeInstanceLock: async () => app.requestSingleInstanceLock(),
-    onLaterStart: (listener) => void app.on('second-instance', () => listener()),
+    onLaterStart(listener) {
+      app.on('second-instance', () => listener())
+      // macOS never starts an application twice: it tells of another wish to see it
+      app.on('activate', () => listener())
+    },
     whenReady: () => app.whenReady(),
     onBeforeQuit: (listener) => void app.on('before-quit', () => listener()),
     onWillQuit: (listener) => void app.on('will-quit', () => listener()),
@@ -183,43 +181,5 @@ function createDisplays(): HostDisplays {
     nearest: (point) => read(screen.getDisplayNearestPoint(point)),
     matching: (rect) => read(screen.getDisplayMatching(rect)),
     cursor: () => screen.getCursorScreenPoint(),
-  }
-}
-
-function createDialogs(): HostDialogs {
-  async function open(parent: HostWindow | undefined, options: Electron.OpenDialogOptions): Promise<string> {
-    const window = nativeWindow(parent)
-    const { filePaths } = await (window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options))
-    return filePaths[0] ?? ''
-  }
-  return {
-    openFolder: (parent, { title }) => open(parent, { title, properties: ['openDirectory', 'createDirectory'] }),
-    openFile: (parent, { title, filters }) =>
-      open(parent, { title, properties: ['openFile'], filters: copyFilters(filters) }),
-    saveFile: async (parent, { title, defaultPath, filters }) => {
-      const window = nativeWindow(parent)
-      const options = { title, defaultPath, filters: copyFilters(filters) }
-      const { filePath } = await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options))
-      return filePath
-    },
-    error: async (title, text) => dialog.showErrorBox(title, text),
-  }
-}
-
-function nativeWindow(window: HostWindow | undefined): BrowserWindow | undefined {
-  return window && !window.isDestroyed() ? (BrowserWindow.fromId(window.id) ?? undefined) : undefined
-}
-
-function copyFilters(filters: readonly FileFilter[] = []): ElectronFileFilter[] {
-  return filters.map(({ name, extensions }) => ({ name, extensions: [...extensions] }))
-}
-
-function createSecrets(): HostSecrets {
-  return {
-    // on Linux `basic_text` means a key that everybody knows
-    available: () =>
-      app.isReady() && (process.platform !== 'linux' || safeStorage.getSelectedStorageBackend() !== 'basic_text'),
-    protect: async (text) => (await safeStorage.encryptStringAsync(text)).toString('base64'),
-    unprotect: async (data) => (await safeStorage.decryptStringAsync(Buffer.from(data, 'base64'))).result,
   }
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Rect, WindowRoute } from '@kelvaron/shared'
-import { BrowserWindow, ipcMain, type WebContents } from 'electron'
+import { app, BrowserWindow, type BrowserWindowConstructorOptions, type WebContents } from 'electron'
 import { RECEIPT_CHANNEL } from '../../../bridge/receipt.ts'
 import { appFolder } from '../app-folder.ts'
 import type { HostWindow, WindowEvents, WindowOptions } from '../host.ts'
@@ -10,49 +10,21 @@ import { WindowListeners } from '../window-listeners.ts'
 /** A page is asked for a receipt after this many events; joined output comes in pieces of up to 64 KB. */
 const EVENTS_PER_RECEIPT = 32
 
-/** A page that has given no receipt for this long keeps nobody waiting. */
-const SILENCE_MS = 1000
-
 export class ElectronWindow implements HostWindow {
   readonly id: number
   readonly #window: BrowserWindow
   readonly #addresses: PageAddresses
   readonly #listeners = new WindowListeners()
   #unread = 0
-  #receipt: Promise<void> | undefined
+  #receipt: PromiseWithResolvers<void> | undefined
+  /** Electron tells `show` also of a window that is on the screen already. */
+  #isShown: boolean
 
   constructor(options: WindowOptions, addresses: PageAddresses) {
     this.#addresses = addresses
-    this.#window = new BrowserWindow({
-      title: options.title,
-      width: options.width,
-      height: options.height,
-      x: options.x,
-      y: options.y,
-      minWidth: options.minWidth,
-      minHeight: options.minHeight,
-      frame: options.frame,
-      transparent: options.transparent,
-      backgroundColor: options.transparent ? '#00000000' : options.backgroundColor,
-      resizable: options.resizable,
-      hasShadow: options.shadow,
-      // the system's thick border would lie between a window without a shadow and its neighbour
-      thickFrame: options.shadow,
-      alwaysOnTop: options.alwaysOnTop,
-      skipTaskbar: options.inTaskbar === false,
-      focusable: options.focusable,
-      show: options.show,
-      icon: options.icon,
-      autoHideMenuBar: true,
-      webPreferences: {
-        preload: join(appFolder, 'dist/bridge/preload-electron.cjs'),
-        contextIsolation: true,
-        sandbox: true,
-        nodeIntegration: false,
-        backgroundThrottling: options.throttled ?? false,
-      },
-    })
+    this.#window = new BrowserWindow(electronOptions(options))
     this.id = this.#window.id
+    this.#isShown = options.show
     this.#forwardEvents()
   }
 
@@ -88,14 +60,18 @@ export class ElectronWindow implements HostWindow {
     this.#unread += 1
     if (this.#unread < EVENTS_PER_RECEIPT || this.#receipt) return
     this.#unread = 0
+    this.#receipt = Promise.withResolvers()
     page.send(RECEIPT_CHANNEL)
-    this.#receipt = receiptOf(page).then(() => {
-      this.#receipt = undefined
-    })
+  }
+
+  /** The page has taken everything that was sent before it was asked for a receipt. A new page begins with one. */
+  receiptCame(): void {
+    this.#receipt?.resolve()
+    this.#receipt = undefined
   }
 
   catchingUp(): Promise<void> | undefined {
-    return this.#receipt
+    return this.#receipt?.promise
   }
 
   show(): void {
@@ -151,7 +127,7 @@ export class ElectronWindow implements HostWindow {
   }
 
   setBounds(bounds: Partial<Rect>): void {
-    this.#window.setBounds(bounds)
+    this.#window.setBounds(withoutUndefined(bounds))
   }
 
   setAlwaysOnTop(on: boolean): void {
@@ -178,9 +154,19 @@ export class ElectronWindow implements HostWindow {
     const window = this.#window
     const page = window.webContents
     const listeners = this.#listeners
-    window.on('ready-to-show', () => listeners.emit('readyToShow'))
-    window.on('show', () => listeners.emit('show'))
-    window.on('hide', () => listeners.emit('hide'))
+    // Electron tells it of every page, also after a reload
+    window.once('ready-to-show', () => listeners.emit('readyToShow'))
+    window.on('show', () => {
+      if (this.#isShown) return
+      this.#isShown = true
+      listeners.emit('show')
+    })
+    window.on('hide', () => {
+      // macOS also tells it of a window that others cover, or that is minimised
+      if (process.platform === 'darwin' && (window.isVisible() || window.isMinimized())) return
+      this.#isShown = false
+      listeners.emit('hide')
+    })
     window.on('focus', () => listeners.emit('focus'))
     window.on('minimize', () => listeners.emit('minimize'))
     window.on('restore', () => listeners.emit('restore'))
@@ -191,7 +177,12 @@ export class ElectronWindow implements HostWindow {
     window.on('close', (event) => {
       if (!listeners.mayClose()) event.preventDefault()
     })
-    window.on('closed', () => listeners.emit('closed'))
+    window.on('closed', () => {
+      this.receiptCame()
+      listeners.emit('closed')
+    })
+    // when the user logs off, Windows ends us as soon as this returns, unless we are quitting by then
+    window.on('session-end', () => app.quit())
     page.on('did-finish-load', () => listeners.emit('loaded'))
     page.on('did-fail-load', (_event, code, description, url, topFrame) =>
       listeners.emit('loadFailed', { code, description, url, topFrame }),
@@ -210,18 +201,50 @@ export class ElectronWindow implements HostWindow {
   }
 }
 
-/** Settles when the page has taken everything that was sent before, and at the latest after a second. */
-function receiptOf(page: WebContents): Promise<void> {
-  return new Promise((resolve) => {
-    const finish = () => {
-      clearTimeout(timer)
-      ipcMain.off(RECEIPT_CHANNEL, onReceipt)
-      resolve()
-    }
-    const onReceipt = ({ sender }: Electron.IpcMainEvent) => {
-      if (sender === page) finish()
-    }
-    const timer = setTimeout(finish, SILENCE_MS)
-    ipcMain.on(RECEIPT_CHANNEL, onReceipt)
+function electronOptions(options: WindowOptions): BrowserWindowConstructorOptions {
+  const { transparent, shadow, x, y } = options
+  return withoutUndefined({
+    title: options.title,
+    width: options.width,
+    height: options.height,
+    x: wholePixels(x),
+    y: wholePixels(y),
+    minWidth: options.minWidth,
+    minHeight: options.minHeight,
+    frame: options.frame,
+    transparent,
+    backgroundColor: transparent ? '#00000000' : options.backgroundColor,
+    resizable: options.resizable,
+    hasShadow: shadow,
+    // the system's thick border would lie between a window without a shadow and its neighbour
+    thickFrame: shadow,
+    alwaysOnTop: options.alwaysOnTop,
+    ...(options.inTaskbar === false && outsideTaskbar()),
+    focusable: options.focusable,
+    show: options.show,
+    icon: options.icon,
+    autoHideMenuBar: true,
+    webPreferences: {
+      preload: join(appFolder, 'dist/bridge/preload-electron.cjs'),
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      backgroundThrottling: options.throttled ?? false,
+    },
   })
+}
+
+/** Linux has no such wish; there the kind of the window says it. */
+function outsideTaskbar(): BrowserWindowConstructorOptions {
+  return process.platform === 'linux' ? { type: 'toolbar' } : { skipTaskbar: true }
+}
+
+/** Electron takes an option that is there but undefined for false. */
+function withoutUndefined<Options extends object>(options: Options): Options {
+  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined)) as Options
+}
+
+/** A place with a fraction, or with minus zero, counts as none. */
+function wholePixels(value: number | undefined): number | undefined {
+  return value === undefined ? undefined : Math.round(value) + 0
 }
