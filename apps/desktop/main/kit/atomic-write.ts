@@ -1,10 +1,12 @@
 import {
   closeSync,
+  existsSync,
   fchmodSync,
   fsyncSync,
   lstatSync,
   mkdirSync,
   openSync,
+  readFileSync,
   readlinkSync,
   realpathSync,
   renameSync,
@@ -17,12 +19,48 @@ import { dirname, resolve } from 'node:path'
 /** For files that hold keys or tokens. */
 export const OWNER_ONLY = 0o600
 
+export interface FileChange {
+  readonly file: string
+  readonly content: string | Uint8Array
+  readonly mode?: number | undefined
+}
+
 /**
  * Replaces a file whole, or leaves it as it was: a crash never leaves half a file. An existing file keeps its rights,
  * and a link keeps pointing where it did; missing folders are made. `mode` is for a new file and for one that was open
  * to everybody.
  */
 export function atomicWrite(file: string, content: string | Uint8Array, mode?: number): void {
+  atomicWriteAll([{ file, content, mode }])
+}
+
+/** Replaces all of these files or none: what needs room on the disk is written before the first one changes. */
+export function atomicWriteAll(changes: readonly FileChange[]): void {
+  const written: WrittenFile[] = []
+  const replaced: { readonly target: string; readonly old: Buffer | undefined }[] = []
+  try {
+    for (const change of changes) written.push(writeBeside(change))
+    for (const { temporary, target } of written) {
+      const old = changes.length > 1 && existsSync(target) ? readFileSync(target) : undefined
+      renameSync(temporary, target)
+      replaced.push({ target, old })
+    }
+  } catch (error) {
+    for (const { temporary } of written) rmSync(temporary, { force: true })
+    for (const { target, old } of replaced) {
+      if (old) atomicWrite(target, old)
+      else rmSync(target, { force: true })
+    }
+    throw error
+  }
+}
+
+interface WrittenFile {
+  readonly temporary: string
+  readonly target: string
+}
+
+function writeBeside({ file, content, mode }: FileChange): WrittenFile {
   const target = followLinks(file)
   const oldMode = modeOf(target)
   const isOpenToAll = oldMode !== undefined && (oldMode & 0o007) !== 0
@@ -40,7 +78,7 @@ export function atomicWrite(file: string, content: string | Uint8Array, mode?: n
     } finally {
       closeSync(descriptor)
     }
-    renameSync(temporary, target)
+    return { temporary, target }
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error

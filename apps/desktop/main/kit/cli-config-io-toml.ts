@@ -4,8 +4,9 @@
  */
 
 export interface TomlSection {
-  readonly rawName: string
   readonly name: string
+  /** The name's parts: one may hold a dot itself. */
+  readonly path: readonly string[]
   /** Written with double brackets: one of several tables of that name. */
   readonly isArray: boolean
   readonly headerIndex: number
@@ -27,30 +28,29 @@ export interface TomlKeyLine {
   readonly isPlain: boolean
 }
 
-export function scanHeader(line: string): { name: string; isArray: boolean } | null {
+export function scanHeader(line: string): { path: readonly string[]; isArray: boolean } | null {
   const opening = /^\s*\[(\[?)/.exec(line)
   if (!opening) return null
   const isArray = opening[1] === '['
-  let name = ''
+  const path: string[] = []
+  let part = ''
   let quote = ''
   for (let at = opening[0].length; at < line.length; at++) {
     const char = line.charAt(at)
-    if (quote === '"' && char === '\\') name += line.charAt(++at)
+    if (quote === '"' && char === '\\') part += line.charAt(++at)
     else if (char === quote) quote = ''
-    else if (quote === '' && (char === '"' || char === "'")) quote = char
-    else if (quote === '' && char === ']') {
-      const rest = line.slice(at + 1)
-      return (isArray ? /^\]\s*(#.*)?$/ : /^\s*(#.*)?$/).test(rest) ? { name, isArray } : null
-    } else name += char
+    else if (quote !== '') part += char
+    else if (char === '"' || char === "'") quote = char
+    else if (char === '.') {
+      path.push(part.trim())
+      part = ''
+    } else if (char === ']') {
+      const rest = line.slice(at + 1).trimEnd()
+      path.push(part.trim())
+      return (isArray ? /^\]\s*(#.*)?$/ : /^\s*(#.*)?$/).test(rest) ? { path, isArray } : null
+    } else part += char
   }
   return null
-}
-
-function tomlNormalizeSectionName(name: string): string {
-  return name
-    .split('.')
-    .map((part) => part.trim())
-    .join('.')
 }
 
 export function tomlIndex(lines: readonly string[]): TomlIndex {
@@ -61,9 +61,9 @@ export function tomlIndex(lines: readonly string[]): TomlIndex {
   })
   return {
     preambleEnd: headers[0]?.headerIndex ?? lines.length,
-    sections: headers.map(({ name, isArray, headerIndex }, position) => ({
-      rawName: name,
-      name: tomlNormalizeSectionName(name),
+    sections: headers.map(({ path, isArray, headerIndex }, position) => ({
+      name: path.join('.'),
+      path,
       isArray,
       headerIndex,
       end: headers[position + 1]?.headerIndex ?? lines.length,
@@ -116,19 +116,29 @@ function continuationLines(lines: readonly string[]): boolean[] {
   })
 }
 
-/** The line that gives a key its value, within the lines from `start` to `end`. */
-function findKey(lines: readonly string[], key: string, start: number, end: number): TomlKeyLine | null {
+interface KeyLine {
+  readonly index: number
+  readonly raw: string
+  readonly path: readonly string[]
+  readonly isPlain: boolean
+}
+
+/** The lines from `start` to `end` that give a key its value. */
+function keyLines(lines: readonly string[], start: number, end: number): KeyLine[] {
   const inside = continuationLines(lines)
-  for (let index = start; index < end; index++) {
-    const line = lines[index] ?? ''
+  return lines.slice(start, end).flatMap((line, offset) => {
+    const index = start + offset
     const match = inside[index] ? null : KEY_LINE.exec(line)
     const raw = line.slice(match?.[0].length).trim()
-    if (!match || raw === '') continue
-    const [, first = '', further] = match
-    const isPlain = first === key && further === ''
-    if (isPlain || first.replace(/^(["'])(.*)\1$/, '$2') === key) return { index, raw, isPlain }
-  }
-  return null
+    if (!match || raw === '') return []
+    const parts = `${match[1]}${match[2]}`.match(new RegExp(KEY_PART, 'g')) ?? []
+    const path = parts.map((part) => part.replace(/^(["'])(.*)\1$/, '$2'))
+    return [{ index, raw, path, isPlain: parts.length === 1 && parts[0] === path[0] }]
+  })
+}
+
+function findKey(lines: readonly string[], key: string, start: number, end: number): TomlKeyLine | null {
+  return keyLines(lines, start, end).find(({ path }) => path[0] === key) ?? null
 }
 
 export function tomlFindTopKey(lines: readonly string[], key: string): TomlKeyLine | null {
@@ -151,24 +161,48 @@ export function tomlSetTopKey(lines: readonly string[], key: string, value: stri
 
 /** Puts a new line at the end of the top level; a comment right above the first table stays with that table. */
 export function tomlAddTopLine(lines: readonly string[], line: string): string[] {
+  const inside = continuationLines(lines)
   let at = tomlIndex(lines).preambleEnd
-  if (at < lines.length) while (at > 0 && lines[at - 1]?.trimStart().startsWith('#')) at--
+  if (at < lines.length) while (at > 0 && !inside[at - 1] && lines[at - 1]?.trimStart().startsWith('#')) at--
   while (at > 0 && isBlank(lines[at - 1])) at--
   const needsGap = at < lines.length && !isBlank(lines[at])
   return lines.toSpliced(at, 0, line, ...(needsGap ? [''] : []))
-}
-
-export function tomlHasArrayTable(lines: readonly string[], name: string): boolean {
-  return tomlIndex(lines).sections.some((section) => section.isArray && section.name === name)
 }
 
 export function tomlFindSection(lines: readonly string[], name: string): TomlSection | undefined {
   return tomlIndex(lines).sections.find((section) => !section.isArray && section.name === name)
 }
 
+export interface TomlObstacle {
+  readonly name: string
+  /** One of several tables of that name; otherwise a value, such as `{ … }`. */
+  readonly isArray: boolean
+}
+
+/** What keeps a table from being added, replaced or removed: its name, or one that it lies in, is no single table. */
+export function tomlFindObstacle(lines: readonly string[], name: string): TomlObstacle | undefined {
+  const { preambleEnd, sections } = tomlIndex(lines)
+  const list = sections.find((section) => section.isArray && isWithin(name, section.name))
+  if (list) return { name: list.name, isArray: true }
+  const topLevel = { name: '', headerIndex: -1, end: preambleEnd }
+  const keys = [topLevel, ...sections]
+    .filter((section) => !isWithin(section.name, name))
+    .flatMap((section) =>
+      keyLines(lines, section.headerIndex + 1, section.end).map(({ path }) =>
+        [...(section.name ? [section.name] : []), ...path].join('.'),
+      ),
+    )
+  const value = keys.find((key) => isWithin(name, key) || isWithin(key, name))
+  return value === undefined ? undefined : { name: value, isArray: false }
+}
+
+function isWithin(name: string, outer: string): boolean {
+  return name === outer || name.startsWith(`${outer}.`)
+}
+
 /** `body` begins with the header line. A missing table is appended. */
 export function tomlReplaceSection(lines: readonly string[], name: string, body: readonly string[]): string[] | null {
-  if (tomlHasArrayTable(lines, name)) return null
+  if (tomlFindObstacle(lines, name)) return null
   const section = tomlFindSection(lines, name)
   if (!section) {
     const kept = lines.slice(0, lines.findLastIndex((line) => !isBlank(line)) + 1)
@@ -179,10 +213,17 @@ export function tomlReplaceSection(lines: readonly string[], name: string, body:
   return [...lines.slice(0, section.headerIndex), ...body, ...(needsGap ? [''] : []), ...after]
 }
 
+/** The tables that lie in it go too. */
 export function tomlRemoveSection(lines: readonly string[], name: string): string[] | null {
-  if (tomlHasArrayTable(lines, name)) return null
-  const section = tomlFindSection(lines, name)
-  if (!section) return [...lines]
+  if (tomlFindObstacle(lines, name)) return null
+  const path = tomlFindSection(lines, name)?.path
+  if (!path) return [...lines]
+  return tomlIndex(lines)
+    .sections.filter((section) => path.every((part, place) => section.path[place] === part))
+    .reduceRight<string[]>(removeSection, [...lines])
+}
+
+function removeSection(lines: readonly string[], section: TomlSection): string[] {
   const before = lines.slice(0, section.headerIndex)
   let from = endOfKeys(lines, section)
   // one gap is enough where there were two
@@ -194,7 +235,7 @@ export function tomlRemoveSection(lines: readonly string[], name: string): strin
 function endOfKeys(lines: readonly string[], section: TomlSection): number {
   const inside = continuationLines(lines)
   let end = section.end
-  while (end - 1 > section.headerIndex && !inside[end - 1] && /^\s*(#.*)?$/.test(lines[end - 1] ?? '')) end--
+  while (end - 1 > section.headerIndex && !inside[end - 1] && /^\s*(#|$)/.test(lines[end - 1] ?? '')) end--
   return end
 }
 

@@ -1,10 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { parse } from 'dotenv'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   backupFile,
   envGetValue,
+  envKeys,
   envRemoveKeys,
   envSetKey,
   parseJsonLoose,
@@ -115,8 +117,8 @@ describe('TOML', () => {
   })
 
   test.each([
-    ['  [x] # note', { name: 'x', isArray: false }],
-    ['["a]b"]', { name: 'a]b', isArray: false }],
+    ['  [x] # note', { path: ['x'], isArray: false }],
+    ['["a]b" . \'c.d\']', { path: ['a]b', 'c.d'], isArray: false }],
     ['[x] y', null],
     ['[x', null],
     ['[[x]', null],
@@ -137,15 +139,18 @@ PLAIN=abc#1  # why
 GOOGLE_PEM="-----BEGIN-----
 A=b
 -----END-----"
-LAST='a b'`)
+yaml: 'a b'
+GEMINI_API_KEY=last`)
 
-  test.each([
-    ['GEMINI_API_KEY', 'own'],
-    ['PLAIN', 'abc#1'],
-    ['GOOGLE_PEM', '-----BEGIN-----\nA=b\n-----END-----'],
-    ['A', null],
-    ['LAST', 'a b'],
-  ])('%s', (key, value) => expect(envGetValue(lines, key)).toBe(value))
+  test('is read as the agents read it', () => {
+    const read = Object.fromEntries(envKeys(lines).map((key) => [key, envGetValue(lines, key)]))
+    expect(read).toEqual(parse(lines.join('\n')))
+    expect(read).toMatchObject({
+      GEMINI_API_KEY: 'last',
+      PLAIN: 'abc',
+      GOOGLE_PEM: '-----BEGIN-----\nA=b\n-----END-----',
+    })
+  })
 
   test('a value of several lines goes and comes back whole', () => {
     const without = envRemoveKeys(lines, (key) => key === 'GOOGLE_PEM')
@@ -155,8 +160,13 @@ LAST='a b'`)
     expect(back.join('\n')).toBe(`${without.join('\n')}\nGOOGLE_PEM="${pem}"`)
   })
 
-  test.each(['plain', 'two words', 'a#b', `it's`, '{"a": "b\\c"}', `"both" it's \\`])('%s is read back', (value) => {
-    expect(envGetValue(envSetKey(lines, 'GEMINI_API_KEY', value), 'GEMINI_API_KEY')).toBe(value)
+  test.each(['plain', 'two words', 'a#b', `it's`, '{"a": "b\\c"}', `"both" it's`, 'a\\', '#', ''])('%j', (value) => {
+    const changed = envSetKey(lines, 'GEMINI_API_KEY', value).join('\n')
+    expect(parse(changed)).toEqual({ ...parse(lines.join('\n')), GEMINI_API_KEY: value })
+  })
+
+  test('what no quote marks can hold is refused', () => {
+    expect(() => envSetKey(lines, 'GEMINI_API_KEY', '"\'` #')).toThrow('GEMINI_API_KEY 的值无法写进 .env')
   })
 })
 

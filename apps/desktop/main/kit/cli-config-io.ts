@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { isUtf8 } from 'node:buffer'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { atomicWrite, OWNER_ONLY } from './atomic-write.ts'
+import { atomicWrite, atomicWriteAll, type FileChange, OWNER_ONLY } from './atomic-write.ts'
 import { isJsonObject, type JsonObject, parseFault } from './json.ts'
 import { isMissing } from './json-store.ts'
 import { logOf } from './log.ts'
@@ -49,14 +50,20 @@ function withoutTrailingCommas(text: string): string {
   return text.replace(STRING_OR_TRAILING_COMMA, (part) => (part === ',' ? '' : part))
 }
 
-/** The text of a file, or nothing when there is no such file; other failures are thrown. */
+/**
+ * The text of a file, or nothing when there is no such file; other failures are thrown. So is another encoding than
+ * UTF-8: the file would come back damaged.
+ */
 export function readTextIfExists(file: string): string | undefined {
+  let bytes: Buffer
   try {
-    return readFileSync(file, 'utf8')
+    bytes = readFileSync(file)
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error
   }
+  if (!isUtf8(bytes)) throw new Error(`${basename(file)} 不是 UTF-8 编码，未改动（请先另存为 UTF-8）`)
+  return bytes.toString('utf8')
 }
 
 /** Empty when there is no such file; nothing when it holds anything but an object, and must be left alone. */
@@ -66,8 +73,22 @@ export function readJsonObject(file: string): JsonObject | undefined {
   return isJsonObject(value) ? value : undefined
 }
 
+const BYTE_ORDER_MARK = '\uFEFF'
+
+/** Without what `joinLines` brings back: a byte order mark, and carriage returns where every line has one. */
 export function splitLines(text: string): string[] {
-  return text === '' ? [] : text.split(/\r?\n/)
+  const plain = text.replace(BYTE_ORDER_MARK, '')
+  return plain === '' ? [] : plain.split(lineEnd(plain))
+}
+
+/** In the form of the text that the lines came from. */
+export function joinLines(lines: readonly string[], old: string): string {
+  return (old.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '') + lines.join(lineEnd(old))
+}
+
+/** Where the ends are mixed, a carriage return may belong to a text of several lines and stays in its line. */
+function lineEnd(text: string): string {
+  return text.includes('\n') && !/(?<!\r)\n/.test(text) ? '\r\n' : '\n'
 }
 
 export function readLinesIfExists(file: string): string[] {
@@ -76,12 +97,25 @@ export function readLinesIfExists(file: string): string[] {
 
 /** Keeps a copy and replaces the file. `mode` as in `atomicWrite`. */
 export function rewriteFile(file: string, content: string, mode?: number): void {
-  backupFile(file)
-  atomicWrite(file, content, mode)
+  rewriteFiles([{ file, content, mode }])
+}
+
+/** All of them or none. */
+export function rewriteFiles(changes: readonly FileChange[]): void {
+  for (const { file } of changes) backupFile(file)
+  atomicWriteAll(changes)
+}
+
+export function rewriteLines(file: string, lines: readonly string[], mode?: number): void {
+  rewriteFile(file, joinLines(lines, readTextIfExists(file) ?? ''), mode)
 }
 
 export function rewriteJson(file: string, value: JsonObject, mode?: number): void {
-  rewriteFile(file, `${JSON.stringify(value, null, 2)}\n`, mode)
+  rewriteFile(file, jsonText(value), mode)
+}
+
+export function jsonText(value: JsonObject): string {
+  return `${JSON.stringify(value, null, 2)}\n`
 }
 
 /** Keeps a dated copy beside the file. A copy that can't be made is reported and stops nobody. */
@@ -89,10 +123,10 @@ export function backupFile(file: string, now = new Date()): void {
   if (!existsSync(file)) return
   const prefix = `${basename(file)}.kelvaron-bak-`
   const folder = dirname(file)
+  const copy = join(folder, prefix + now.toISOString().replace(/\D/g, '').slice(0, 14))
   try {
-    const stamp = now.toISOString().replace(/\D/g, '').slice(0, 14)
     // what the file holds may be a key, and nobody else needs the copy
-    writeFileSync(join(folder, prefix + stamp), readFileSync(file), { mode: OWNER_ONLY })
+    atomicWrite(copy, readFileSync(file), OWNER_ONLY)
     const pool = readdirSync(folder).filter((name) => name.startsWith(prefix))
     for (const name of pool.sort().slice(0, -KEPT_BACKUPS)) rmSync(join(folder, name), { force: true })
   } catch (error) {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
-import { readJsonObject, rewriteJson } from '../kit/cli-config-io.ts'
+import { jsonText, parseJsonLoose, readJsonObject, rewriteFiles, rewriteJson } from '../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import {
   AUTO_COMPACT_WINDOW_CAP,
@@ -19,6 +19,8 @@ import {
   type SwitchTools,
   switchBack,
   switchTo,
+  wordForWord,
+  writeFiles,
 } from './cli-provider-switch-shared.ts'
 import { type ProviderWriteState, restoreStep } from './cli-provider-write-state.ts'
 
@@ -61,7 +63,7 @@ export function applyClaude(
       }
     }
     settings.env = env
-    rewriteJson(file, settings, OWNER_ONLY)
+    writeFiles(record, [{ file, content: jsonText(settings), mode: OWNER_ONLY }])
     verify(file, target.keys, hadHooks)
 
     const tiers = Object.keys(target.aliasMap).length
@@ -76,7 +78,7 @@ export function applyClaude(
 
 function verify(file: string, keys: Readonly<Record<string, string>>, hadHooks: boolean): void {
   const settings = readJsonObject(file)
-  const env = isJsonObject(settings?.env) ? settings.env : {}
+  const env = envOf(settings) ?? {}
   const wrong = Object.keys(keys).find((key) => env[key] !== keys[key])
   if (wrong === 'ANTHROPIC_BASE_URL' || wrong === 'ANTHROPIC_AUTH_TOKEN') {
     throw new SwitchRefusal(`已写入但读回验证失败，请检查 settings.json${BACKUP_HINT}`)
@@ -99,33 +101,39 @@ function undoSwitch(file: string, state: ProviderWriteState): string {
   if (!existsSync(file)) return 'settings.json 不存在，已清除状态'
   const settings = readJsonObject(file)
   if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（状态保留）')
-  const env = isJsonObject(settings.env) ? settings.env : {}
+  const env = envOf(settings) ?? {}
   const skipped: string[] = []
   for (const key of Object.keys(state.priorValues)) {
     const step = restoreStep(state, key, textOf(env[key]))
     if (step === 'skip') skipped.push(key)
     else if (step !== 'keep') putBack(env, key, step.to)
   }
-  writeEnv(file, settings, env)
+  setEnv(settings, env)
+  const change = { file, content: jsonText(settings), mode: OWNER_ONLY }
+  const saysTheSame = (original: string) => {
+    const old = envOf(parseJsonLoose(original)) ?? {}
+    return Object.keys(state.priorValues).every((key) => textOf(old[key]) === textOf(env[key]))
+  }
+  rewriteFiles([wordForWord(state, change, saysTheSame)])
   return restoredText(skipped, '跳过被外部修改的键')
 }
 
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. */
 function cleanUp(file: string): string {
   const settings = readJsonObject(file)
-  const env = isJsonObject(settings?.env) ? settings.env : {}
+  const env = envOf(settings) ?? {}
   const keys = Object.keys(env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIAS_RE.test(key))
   if (!settings || keys.length === 0) return noSwitchText('claude')
   for (const key of keys) delete env[key]
-  writeEnv(file, settings, env)
+  setEnv(settings, env)
+  rewriteJson(file, settings, OWNER_ONLY)
   return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
 }
 
 /** Changed in place, so that the file keeps its order. */
-function writeEnv(file: string, settings: JsonObject, env: JsonObject): void {
+function setEnv(settings: JsonObject, env: JsonObject): void {
   if (Object.keys(env).length > 0) settings.env = env
   else delete settings.env
-  rewriteJson(file, settings, OWNER_ONLY)
 }
 
 export function claudeStatus(tools: SwitchTools): ProviderSwitchStatus {
@@ -138,8 +146,11 @@ export function claudeStatus(tools: SwitchTools): ProviderSwitchStatus {
 
 /** The `env` part of Claude Code's settings, if there is one. */
 export function readClaudeEnv(file: string): JsonObject | undefined {
-  const env = readJsonObject(file)?.env
-  return isJsonObject(env) ? env : undefined
+  return envOf(readJsonObject(file))
+}
+
+function envOf(settings: unknown): JsonObject | undefined {
+  return isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : undefined
 }
 
 export function aliasKeysOf(env: JsonObject): string[] {

@@ -1,15 +1,19 @@
 import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import { OWNER_ONLY } from '../kit/atomic-write.ts'
+import { type FileChange, OWNER_ONLY } from '../kit/atomic-write.ts'
 import {
   envGetValue,
   envKeys,
   envRemoveKeys,
   envSetKey,
+  joinLines,
+  jsonText,
+  parseJsonLoose,
   readJsonObject,
   readLinesIfExists,
-  rewriteFile,
-  rewriteJson,
+  readTextIfExists,
+  rewriteFiles,
+  splitLines,
 } from '../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import type { DecryptedProvider } from './cli-provider-store.ts'
@@ -22,6 +26,8 @@ import {
   type SwitchTools,
   switchBack,
   switchTo,
+  wordForWord,
+  writeFiles,
 } from './cli-provider-switch-shared.ts'
 import { restoreStep, type WriteRecord } from './cli-provider-write-state.ts'
 
@@ -58,8 +64,7 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
     const lines = writeEnv(before, entry, record)
     writeJsonKeys(settings, entry, record)
 
-    saveEnv(geminiEnv, lines)
-    rewriteJson(geminiSettings, settings)
+    writeFiles(record, [envChange(geminiEnv, lines), { file: geminiSettings, content: jsonText(settings) }])
 
     const written = readLinesIfExists(geminiEnv)
     const isWritten =
@@ -76,6 +81,8 @@ function writeEnv(before: readonly string[], entry: DecryptedProvider, record: W
     GOOGLE_GEMINI_BASE_URL: entry.baseUrl,
     ...(entry.model && { GEMINI_MODEL: entry.model }),
   }
+  const broken = Object.entries(values).find(([, value]) => /[\r\n]/.test(value))
+  if (broken) throw new Error(`${broken[0]} 的值里有换行，.env 写不了`)
   for (const key of envKeys(before).filter(isGeminiManagedKey)) record.notePrior(IN_ENV + key, envGetValue(before, key))
   let lines = envRemoveKeys(before, isGeminiManagedKey)
   for (const [key, value] of Object.entries(values)) {
@@ -116,6 +123,7 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
         .filter((key) => key.startsWith(place))
         .map((key) => key.slice(place.length))
 
+    const changes: FileChange[] = []
     if (existsSync(geminiEnv)) {
       let lines = readLinesIfExists(geminiEnv)
       for (const key of keysIn(IN_ENV)) {
@@ -125,7 +133,11 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
           lines = step.to ? envSetKey(lines, key, step.to) : envRemoveKeys(lines, (candidate) => candidate === key)
         }
       }
-      saveEnv(geminiEnv, lines)
+      const saysTheSame = (original: string) => {
+        const old = splitLines(original)
+        return keysIn(IN_ENV).every((key) => envGetValue(old, key) === envGetValue(lines, key))
+      }
+      changes.push(wordForWord(state, envChange(geminiEnv, lines), saysTheSame))
     }
 
     const settings = readJsonObject(geminiSettings)
@@ -136,8 +148,14 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
         if (step === 'skip') skipped.push(key === AUTH_TYPE ? 'selectedType' : key)
         else if (step !== 'keep') setDeep(settings, key, step.to ?? (key === AUTH_TYPE ? OFFICIAL_AUTH_TYPE : null))
       }
-      if (JSON.stringify(settings) !== old) rewriteJson(geminiSettings, settings)
+      const saysTheSame = (original: string) => {
+        const before = parseJsonLoose(original)
+        return keysIn(IN_JSON).every((key) => textAt(before, key) === textAt(settings, key))
+      }
+      const change = { file: geminiSettings, content: jsonText(settings) }
+      if (JSON.stringify(settings) !== old) changes.push(wordForWord(state, change, saysTheSame))
     } else skipped.push('settings.json(解析失败)')
+    rewriteFiles(changes)
 
     return restoredText(skipped)
   })
@@ -154,9 +172,9 @@ export function geminiStatus(tools: SwitchTools): ProviderSwitchStatus {
 }
 
 /** The file holds a key now, so it is for its owner only. */
-function saveEnv(file: string, lines: readonly string[]): void {
-  const text = lines.join('\n')
-  rewriteFile(file, text === '' || text.endsWith('\n') ? text : `${text}\n`, OWNER_ONLY)
+function envChange(file: string, lines: readonly string[]): FileChange & { readonly content: string } {
+  const whole = lines.length === 0 || lines.at(-1) === '' ? lines : [...lines, '']
+  return { file, content: joinLines(whole, readTextIfExists(file) ?? ''), mode: OWNER_ONLY }
 }
 
 function textAt(value: unknown, path: string): string | null {

@@ -1,8 +1,10 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { type CliKind, messageOf, type ProviderSwitchStatus } from '@kelvaron/shared'
+import type { FileChange } from '../kit/atomic-write.ts'
+import { readTextIfExists, rewriteFiles } from '../kit/cli-config-io.ts'
 import type { Clock } from '../kit/clock.ts'
 import type { CliProviderStore, DecryptedProvider } from './cli-provider-store.ts'
-import { type ProviderWriteState, WriteRecord } from './cli-provider-write-state.ts'
+import { originalOf, type ProviderWriteState, WriteRecord } from './cli-provider-write-state.ts'
 
 export interface ProviderSwitchResult {
   readonly ok: boolean
@@ -62,6 +64,25 @@ export function switchTo(
     tools.store.writeWriteState(cli, record.finish(id, tools.clock.now()))
     return { ok: true, detail, cli, status: statusOf(tools) }
   })
+}
+
+/** The agent's files, all of them or none. */
+export function writeFiles(record: WriteRecord, changes: readonly (FileChange & { readonly content: string })[]): void {
+  for (const { file, content } of changes) record.noteFile(basename(file), readTextIfExists(file), content)
+  rewriteFiles(changes)
+}
+
+/**
+ * Where nobody else has changed the file and `saysTheSame`, it gets its old text back, with the comments, the order and
+ * the spelling that an edit loses.
+ */
+export function wordForWord(
+  state: ProviderWriteState,
+  change: FileChange,
+  saysTheSame: (original: string) => boolean,
+): FileChange {
+  const original = originalOf(state, basename(change.file), readTextIfExists(change.file))
+  return original !== undefined && saysTheSame(original) ? { ...change, content: original } : change
 }
 
 /** `undo` gives the agent's files back and says so to the user; without a state there was no switch of ours. */

@@ -2,13 +2,17 @@ import { existsSync } from 'node:fs'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import {
+  joinLines,
   readLinesIfExists,
-  rewriteFile,
+  readTextIfExists,
+  rewriteFiles,
+  splitLines,
+  type TomlObstacle,
   tomlEscape,
+  tomlFindObstacle,
   tomlFindSection,
   tomlGetSectionKey,
   tomlGetTopKey,
-  tomlHasArrayTable,
   tomlRemoveSection,
   tomlReplaceSection,
   tomlSetTopKey,
@@ -24,6 +28,8 @@ import {
   sidOf,
   switchBack,
   switchTo,
+  wordForWord,
+  writeFiles,
 } from './cli-provider-switch-shared.ts'
 import { restoreStep } from './cli-provider-write-state.ts'
 
@@ -114,7 +120,10 @@ function applyToml(
   return switchTo(tools, entry, statusOf, (record) => {
     const file = configOf(tools, cli)
     let lines = readLinesIfExists(file)
-    if (target.tables.some(({ name }) => tomlHasArrayTable(lines, name))) throw new SwitchRefusal(target.arrayTableText)
+    for (const { name } of target.tables) {
+      const obstacle = tomlFindObstacle(lines, name)
+      if (obstacle) throw new SwitchRefusal(obstacleText(obstacle, name, target))
+    }
 
     for (const [key, value] of Object.entries(target.keys)) {
       const found = tomlGetTopKey(lines, key)
@@ -140,10 +149,20 @@ function applyToml(
       if (!sections.includes(old)) lines = tomlRemoveSection(lines, old) ?? lines
     }
 
-    rewriteFile(file, lines.join('\n'), OWNER_ONLY)
+    writeFiles(record, [tomlChange(file, lines)])
     if (!target.isWritten(readLinesIfExists(file))) throw new SwitchRefusal(READ_BACK_FAILED)
     return `已写入 config.toml —— 新开 ${cli} 会话生效`
   })
+}
+
+function obstacleText({ name, isArray }: TomlObstacle, table: string, target: TomlTarget): string {
+  if (isArray && name === table) return target.arrayTableText
+  const form = isArray ? ' [[数组表]]' : '值（如 { … }）'
+  return `config.toml 的 ${name} 写成了${form}，无法安全改写，未改动；请手动改成 [${name}.名称] 表形态后重试`
+}
+
+function tomlChange(file: string, lines: readonly string[]) {
+  return { file, content: joinLines(lines, readTextIfExists(file) ?? ''), mode: OWNER_ONLY }
 }
 
 function orRefuse(lines: string[] | null, text: string): string[] {
@@ -172,7 +191,15 @@ export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchRes
     // whatever was changed inside: the name says that it is ours
     for (const name of state.sections ?? []) change(name, tomlRemoveSection(lines, name))
 
-    rewriteFile(file, lines.join('\n'), OWNER_ONLY)
+    const saysTheSame = (original: string) => {
+      const old = splitLines(original)
+      const valueIn = (text: readonly string[], key: string) => tomlGetTopKey(text, key)?.value ?? null
+      return (
+        Object.keys(state.priorValues).every((key) => valueIn(old, key) === valueIn(lines, key)) &&
+        !state.sections?.some((name) => tomlFindSection(old, name))
+      )
+    }
+    rewriteFiles([wordForWord(state, tomlChange(file, lines), saysTheSame)])
     return restoredText(skipped)
   })
 }

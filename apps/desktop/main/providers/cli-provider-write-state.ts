@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import {
   filledText,
   listOf,
@@ -21,6 +22,13 @@ export type WrittenValue = string | UnreadableValue
 /** Null: the key was absent. */
 export type PriorValue = WrittenValue | null
 
+/** An agent's file as it was before our first switch, word for word. */
+export interface KeptFile {
+  readonly text: WrittenValue
+  /** Tells what we wrote there last from what somebody else has made of it. */
+  readonly written: string
+}
+
 /** What a switch has written into an agent's files, and what stood there before. Every way back rests on this. */
 export interface ProviderWriteState {
   readonly activeId: string
@@ -29,6 +37,8 @@ export interface ProviderWriteState {
   readonly priorValues: Readonly<Record<string, PriorValue>>
   /** Tables of a TOML file that are ours. */
   readonly sections?: readonly string[]
+  /** By file name, as long as nobody else changes the file. */
+  readonly files?: Readonly<Record<string, KeptFile>>
   readonly at: string
 }
 
@@ -38,6 +48,7 @@ export const storedWriteState = record({
   writtenKeys: otherwise(tableOf(text), {}),
   priorValues: otherwise(tableOf(orNull(text)), {}),
   sections: maybe(listOf(text)),
+  files: otherwise(tableOf(record({ text, written: text })), {}),
   at: textOrEmpty,
 })
 type StoredWriteState = ReadBy<typeof storedWriteState>
@@ -57,11 +68,12 @@ export function protectWriteState(state: ProviderWriteState, crypto: ProviderCry
       return PROTECTED
     }
   }
-  const { writtenKeys, priorValues } = state
+  const { writtenKeys, priorValues, files = {} } = state
   return {
     ...state,
     writtenKeys: mapValues(writtenKeys, (value) => protect(value) ?? ''),
     priorValues: mapValues(priorValues, protect),
+    files: mapValues(files, ({ text, written }) => ({ text: protect(text) ?? '', written })),
   }
 }
 
@@ -78,6 +90,7 @@ export function openWriteState(stored: StoredWriteState, crypto: ProviderCrypto)
     ...stored,
     writtenKeys: mapValues(stored.writtenKeys, open),
     priorValues: mapValues(stored.priorValues, (value) => (value === null ? null : open(value))),
+    files: mapValues(stored.files, ({ text, written }) => ({ text: open(text), written })),
   }
 }
 
@@ -91,6 +104,7 @@ export class WriteRecord {
   readonly previous: ProviderWriteState | null
   readonly #written: Record<string, string> = {}
   readonly #prior: Record<string, PriorValue>
+  readonly #files: Record<string, KeptFile> = {}
   /** The tables of a TOML file that are ours now. */
   sections: readonly string[] | undefined
 
@@ -119,6 +133,12 @@ export class WriteRecord {
     this.#written[key] = value
   }
 
+  /** `before` is undefined for a new file. */
+  noteFile(name: string, before: string | undefined, after: string): void {
+    const text = this.previous ? originalOf(this.previous, name, before) : before
+    if (text !== undefined) this.#files[name] = { text, written: fingerprint(after) }
+  }
+
   /** The provider before wrote this key and this one doesn't. */
   isStale(key: string): boolean {
     return this.previous !== null && key in this.previous.writtenKeys && !(key in this.#written)
@@ -130,9 +150,21 @@ export class WriteRecord {
       writtenKeys: this.#written,
       priorValues: this.#prior,
       ...(this.sections && { sections: this.sections }),
+      files: this.#files,
       at: new Date(now).toISOString(),
     }
   }
+}
+
+/** The file's text from before our first switch; nothing when somebody else has changed the file since. */
+export function originalOf(state: ProviderWriteState, name: string, current: string | undefined): string | undefined {
+  const kept = state.files?.[name]
+  if (typeof kept?.text !== 'string' || current === undefined) return undefined
+  return kept.written === fingerprint(current) ? kept.text : undefined
+}
+
+function fingerprint(text: string): string {
+  return createHash('sha256').update(text).digest('base64')
 }
 
 export type RestoreStep = { readonly to: string | null } | 'keep' | 'skip'

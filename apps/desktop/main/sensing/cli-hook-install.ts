@@ -6,8 +6,8 @@ import {
   readJsonObject,
   readLinesIfExists,
   readTextIfExists,
-  rewriteFile,
   rewriteJson,
+  rewriteLines,
   tomlAddTopLine,
 } from '../kit/cli-config-io.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -228,7 +228,7 @@ export class HookInstaller {
   }
 
   #writeCodexConfig(lines: readonly string[]): void {
-    rewriteFile(this.#codexConfig, lines.join('\n'))
+    rewriteLines(this.#codexConfig, lines)
   }
 
   #hasCodexNotify(): boolean {

@@ -1,0 +1,190 @@
+import { appendFileSync, chmodSync, lstatSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { CliKind } from '@kelvaron/shared'
+import * as dotenv from 'dotenv'
+import * as toml from 'smol-toml'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import type { Providers } from './open-providers.ts'
+import { addProvider, openTestHome, type TestHome } from './test-home.ts'
+
+let home: TestHome
+let providers: Providers
+beforeEach(async () => {
+  ;({ home, providers } = await openTestHome())
+})
+afterEach(() => home.remove())
+
+const FILES: Record<CliKind, string> = {
+  claude: '.claude/settings.json',
+  codex: '.codex/config.toml',
+  gemini: '.gemini/.env',
+  kimi: '.kimi-code/config.toml',
+}
+
+/** With the parsers that the agents use. */
+function parseAs(cli: CliKind, text: string): unknown {
+  if (cli === 'gemini') return dotenv.parse(text)
+  const plain = text.replace(/^\uFEFF/, '')
+  return cli === 'claude' ? JSON.parse(plain) : toml.parse(plain)
+}
+
+const TOML = `# mine
+  model = "gpt-5"
+"quoted key" = 'C:\\dir' # why
+prompt = """
+[model_providers.not-a-table]
+model = "no key"
+# Rules """
+list = [
+  "[a]", # ]
+]
+
+# the local server
+[model_providers.local]
+base_url = "http://127.0.0.1/v1"
+query_params = { a = "}" }
+
+[projects."/home/ann/a.b"]
+trust_level = "trusted"`
+
+const TEXTS: readonly (readonly [CliKind, string, string])[] = [
+  [
+    'claude',
+    'tabs and bare numbers',
+    '{\n\t"env": {"CLAUDE_CODE_AUTO_COMPACT_WINDOW": 9, "ANTHROPIC_MODEL": "a\\u00e9"},\n\t"x": 1.50\n}',
+  ],
+  ['codex', 'texts of several lines, comments, quoted keys', TOML],
+  [
+    'codex',
+    'tables before their parent',
+    '[model_providers.a.http_headers]\nx = "1"\n\n[model_providers.a]\nbase_url = "x"\n',
+  ],
+  [
+    'kimi',
+    'tabs',
+    'default_model\t=\t"p/m"\n\n[providers."p"]\n\ttype = "kimi"\n[models."p/m"]\n\tprovider = "p" # mine\n',
+  ],
+  [
+    'gemini',
+    'comments, quotes, doubled keys',
+    'GEMINI_API_KEY=old\n# mine\nexport GEMINI_API_KEY="own" # key\nGOOGLE_X=a#b\nA=\'b\'\n',
+  ],
+  ['gemini', 'a key of several lines', 'GOOGLE_PEM="-----BEGIN-----\nA=b\n-----END-----"\nGEMINI_MODEL: `pro`\nB=1'],
+]
+
+describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
+  const forms: readonly (readonly [string, string])[] = [
+    ['as it is', text],
+    ['from Windows', text.replaceAll('\n', '\r\n')],
+    ['with a byte order mark', `\uFEFF${text}`],
+  ]
+
+  const switchTwiceAndBack = (meanwhile: () => void) => {
+    const { providerSwitch } = providers
+    const options = { stripAliasModels: true }
+    const first = addProvider(providers, cli, { model: 'deep-1[1m]', apiKeyPlain: 'sk "1" \\' })
+    const second = addProvider(providers, cli, { model: cli === 'kimi' ? 'deep-1' : '', baseUrl: 'https://b.test' })
+    expect(providerSwitch.applyProvider(first, options)).toMatchObject({ ok: true, status: 'active' })
+    expect(JSON.stringify(parseAs(cli, home.read(FILES[cli])))).toContain(JSON.stringify('sk "1" \\'))
+    expect(providerSwitch.applyProvider(second, options)).toMatchObject({ ok: true, status: 'active' })
+    meanwhile()
+    expect(providerSwitch.applyProvider(null, { cli }).detail).toBe('已恢复官方默认 —— 新开会话生效')
+  }
+
+  test.each(forms)('%s: comes back word for word', (_form, before) => {
+    home.write(FILES[cli], before)
+    switchTwiceAndBack(() => {})
+    expect(home.read(FILES[cli])).toBe(before)
+  })
+
+  test.skipIf(cli === 'claude').each(forms)(
+    '%s: says the same, and keeps what came to it meanwhile',
+    (_form, before) => {
+      home.write(FILES[cli], before)
+      switchTwiceAndBack(() => appendFileSync(home.path(FILES[cli]), cli === 'gemini' ? 'NEW=1\n' : '\n[new]\na = 1\n'))
+      const added = cli === 'gemini' ? { NEW: '1' } : { new: { a: 1 } }
+      expect(parseAs(cli, home.read(FILES[cli]))).toEqual({ ...(parseAs(cli, before) as object), ...added })
+    },
+  )
+})
+
+test('comments in JSON come back too, and hooks that came meanwhile stay', () => {
+  const text = '{\n  // mine\n  "env": {"ANTHROPIC_MODEL": "own",}, /* end */\n}\n'
+  home.write(FILES.claude, text)
+  const id = addProvider(providers, 'claude')
+  providers.providerSwitch.applyProvider(id)
+  providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+  expect(home.read(FILES.claude)).toBe(text)
+
+  providers.providerSwitch.applyProvider(id)
+  home.write(FILES.claude, JSON.stringify({ ...JSON.parse(home.read(FILES.claude)), hooks: { Stop: [] } }))
+  providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+  expect(JSON.parse(home.read(FILES.claude))).toEqual({ env: { ANTHROPIC_MODEL: 'own' }, hooks: { Stop: [] } })
+})
+
+test.each<[CliKind, string, string]>([
+  ['codex', 'model_providers = { local = { base_url = "x" } }\n', 'model_providers 写成了值'],
+  ['codex', '[[model_providers]]\nname = "x"\n', 'model_providers 写成了 [[数组表]]'],
+  ['kimi', 'providers = { p = { type = "kimi" } }\n', 'providers 写成了值'],
+  ['kimi', '[providers.p]\n[[models]]\nname = "x"\n', 'models 写成了 [[数组表]]'],
+])('%s: %j is refused by name and stays', (cli, text, reason) => {
+  home.write(FILES[cli], text)
+  const result = providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+  expect(result).toMatchObject({ ok: false, detail: expect.stringContaining(reason) })
+  expect(home.read(FILES[cli])).toBe(text)
+})
+
+test.each(Object.keys(FILES) as CliKind[])('%s: another encoding than UTF-8 is refused and stays', (cli) => {
+  const bytes = Buffer.from([0x23, 0xd6, 0xd0, 0x0a]) // a comment in GBK
+  home.write(FILES[cli], '')
+  writeFileSync(home.path(FILES[cli]), bytes)
+  const result = providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+  expect(result).toMatchObject({ ok: false, detail: expect.stringContaining('UTF-8') })
+  expect(home.read(FILES[cli])).toBe(bytes.toString())
+})
+
+describe('a switch that can’t be written', () => {
+  /** Takes the place of the file that comes before the new one, as a full disk or a locked folder would. */
+  const block = (name: string) => mkdirSync(home.path(`${name}.kelvaron-tmp/x`), { recursive: true })
+
+  test.each<[CliKind, string]>([
+    ['claude', FILES.claude],
+    ['codex', FILES.codex],
+    ['gemini', FILES.gemini],
+    ['gemini', '.gemini/settings.json'],
+    ['kimi', FILES.kimi],
+  ])('%s: when %s stays, everything stays', (cli, blocked) => {
+    const old = cli === 'claude' ? '{"env": {}}' : cli === 'gemini' ? 'GEMINI_API_KEY=own\n' : 'a = 1\n'
+    home.write(FILES[cli], old)
+    block(blocked)
+    const result = providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+    expect(result).toMatchObject({ ok: false, detail: expect.stringMatching(new RegExp(`^${cli} 切换失败：`)) })
+    expect(result.detail).not.toContain('sk-')
+    expect(home.read(FILES[cli])).toBe(old)
+    expect(providers.store.readWriteState(cli)).toBeNull()
+
+    rmSync(home.path(`${blocked}.kelvaron-tmp`), { recursive: true })
+    providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+    providers.providerSwitch.applyProvider(null, { cli })
+    expect(home.read(FILES[cli])).toBe(old)
+  })
+
+  test('a line break in a value would make a second line in .env', () => {
+    const id = addProvider(providers, 'gemini', { model: 'm\nGOOGLE_CLOUD_PROJECT=x' })
+    expect(providers.providerSwitch.applyProvider(id).detail).toMatch(/^gemini 切换失败：GEMINI_MODEL/)
+  })
+})
+
+test.skipIf(process.platform === 'win32')('a link stays a link, and its file stays for the owner only', () => {
+  for (const cli of Object.keys(FILES) as CliKind[]) {
+    home.write(`dotfiles/${cli}`, cli === 'claude' ? '{}' : '')
+    chmodSync(home.path(`dotfiles/${cli}`), 0o600)
+    mkdirSync(dirname(home.path(FILES[cli])), { recursive: true })
+    symlinkSync(home.path(`dotfiles/${cli}`), home.path(FILES[cli]))
+    providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+    expect(home.read(`dotfiles/${cli}`)).toContain('sk-deep')
+    providers.providerSwitch.applyProvider(null, { cli })
+    expect(lstatSync(home.path(FILES[cli])).isSymbolicLink()).toBe(true)
+    expect(statSync(home.path(`dotfiles/${cli}`)).mode & 0o777).toBe(0o600)
+  }
+})
