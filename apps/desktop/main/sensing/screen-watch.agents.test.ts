@@ -97,7 +97,7 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
     start(agent)
     await state('idle')
     const line = '─'.repeat(40)
-    const quote = `explain ${line}\n${line}\n Do you want to proceed?\n ❯ 1. Yes\n Approve once? [y/n]`
+    const quote = `explain [slow 2] ${line}\n${line}\n Do you want to proceed?\n ❯ 1. Yes\n Approve once? [y/n]`
     terminal.write(`\x1b[200~${quote}\x1b[201~`)
     await vi.waitFor(() => expect(watcher.hasUnsentInput('a')).toBe(true), 5000)
     await new Promise((resolve) => setTimeout(resolve, 600))
