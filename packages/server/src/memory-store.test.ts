@@ -19,7 +19,7 @@ test('settings, users and audit entries are there again after a restart', () => 
   const store = new KelvaronMemoryStore(path, 'desktop-a')
   store.setSetting('ui.theme', 'dark')
   store.setSetting('ui.theme', "pa'per")
-  store.setSetting('update:lastCheck', 1700000000000)
+  store.setSetting('update:lastCheck', '1700000000000')
   store.setSetting('cloud.auth.token', '')
   expect(store.getOrCreateUser('local-default', '本机用户').displayName).toBe('本机用户')
   const log = new StoreAuditLog()

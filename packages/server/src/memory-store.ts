@@ -54,11 +54,10 @@ export class KelvaronMemoryStore {
     return row ? String(row.value) : undefined
   }
 
-  /** Pages may send numbers and flags; they are kept as texts. */
-  setSetting(key: string, value: unknown): void {
+  setSetting(key: string, value: string): void {
     this.#database
       .prepare('INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
-      .run(key, asText(value))
+      .run(key, value)
   }
 
   getOrCreateUser(id: string, displayName: string): StoredUser {
@@ -120,10 +119,4 @@ function openDatabase(path: string): DatabaseSync {
     const reason = error instanceof Error ? error.message : String(error)
     throw new Error(`设置文件已损坏或无法读取：${path}（${reason}）`, { cause: error })
   }
-}
-
-function asText(value: unknown): string {
-  if (typeof value === 'string') return value
-  if (value === undefined || value === null) return ''
-  return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }

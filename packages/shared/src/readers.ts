@@ -18,8 +18,8 @@ export type GivenTo<Some extends Reader> = Unchanging<v.InferInput<Some>>
 export const text = v.string()
 /** For ids: without one its record says nothing. */
 export const filledText = v.pipe(v.string(), v.nonEmpty())
-/** Without the white space around it. */
-export const name = v.pipe(v.string(), v.trim(), v.nonEmpty())
+/** For names: without the white space around them. */
+export const filledName = v.pipe(v.string(), v.trim(), v.nonEmpty())
 export const textOrEmpty = v.fallback(v.string(), '')
 /** For what people type. */
 export const trimmedText = v.pipe(v.string(), v.trim())

@@ -2,11 +2,11 @@ import {
   amount,
   amountOrZero,
   either,
+  filledName,
   filledText,
   flag,
   listOf,
   maybe,
-  name,
   oneOf,
   only,
   openRecord,
@@ -27,7 +27,7 @@ export const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
 export type TaskBlockedReason = ReadBy<typeof taskBlockedReason>
 
 export const taskImageRef = record({
-  name,
+  name: filledName,
   /** The attachment's address (`kelvaron-file://attachments/…`). */
   fileUrl: filledText,
   filePath: textOrEmpty,

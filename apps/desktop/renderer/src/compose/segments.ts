@@ -1,9 +1,9 @@
 import {
   cutText,
   either,
+  filledName,
   filledText,
   listOf,
-  name,
   only,
   otherwise,
   type ReadBy,
@@ -21,7 +21,7 @@ export const composeSegment = either('t', [
   record({ t: only('text'), s: text }),
   /** A long pasted text, folded into one chip. */
   record({ t: only('paste'), s: text }),
-  record({ t: only('img'), name }),
+  record({ t: only('img'), name: filledName }),
   record({ t: only('quote'), id: filledText }),
 ])
 export type ComposeSegment = ReadBy<typeof composeSegment>
