@@ -145,6 +145,13 @@ test.each<[way: string, platform: NodeJS.Platform, Way]>([
   expect(app.log()).toMatch(/before-quit.+\n.+will-quit\n.+quit code=0\n$/)
 })
 
+test('ends also when a window never closes', async () => {
+  const { app, main, end } = await open('linux')
+  main.on('close', ({ preventDefault }) => preventDefault())
+  app.quit()
+  expect(await end()).toBe(0)
+})
+
 test('a later start leaves everything to the first one', async () => {
   running = await startOnElectron('win32', { isTaken: true })
   expect(await running.end()).toBe(0)

@@ -33,6 +33,9 @@ export interface Run {
 /** `--show`: whoever starts Pelora by hand wants to see it; a start with the system stays in the tray. */
 const SHOW_FLAG = '--show'
 
+/** Windows close and a browser writes its profile in less. */
+const QUIT_LIMIT_MS = 5000
+
 /** Sent by whoever started the process. */
 const QUIT_WORD = 'quit'
 
@@ -97,6 +100,8 @@ export async function startApp(): Promise<void> {
     // also for a quit that the system asked for, or the windows would refuse to close
     state.isQuitting = true
     app?.shutDown()
+    // a page that hangs keeps its window, and a process without open stores would only swallow later starts
+    setTimeout(() => host.app.exit(0), QUIT_LIMIT_MS).unref()
   })
   host.app.onWillQuit(() => lifecycleLog('will-quit'))
   host.app.onQuit((code) => lifecycleLog(`quit code=${code}`))

@@ -155,7 +155,9 @@ function createApp(): HostApp {
     appDataFolder: () => app.getPath('appData'),
     setDataFolder: (folder) => app.setPath('userData', folder),
     crashDumpsFolder: () => app.getPath('crashDumps'),
-    setUserModelId: (id) => app.setAppUserModelId(id),
+    setUserModelId(id) {
+      if (process.platform === 'win32') app.setAppUserModelId(id)
+    },
     startCrashReporter: () => crashReporter.start({ uploadToServer: false, compress: false }),
     takeInstanceLock: async () => app.requestSingleInstanceLock(),
     onLaterStart(listener) {
