@@ -10,7 +10,7 @@ export interface CliPermissionOption {
   readonly key: string
 }
 
-/** A question that an agent has put on its screen. The first option is the approving one. */
+/** A question that an agent has put on its screen. */
 export interface CliPermissionEvent {
   readonly sessionId: string
   /** Names this one question: an answer counts for no other, whatever the terminal shows by then. */
@@ -20,6 +20,22 @@ export interface CliPermissionEvent {
   readonly options: readonly CliPermissionOption[]
   /** Nothing to decide: the agent only wants to be told to go on. */
   readonly notice: boolean
+}
+
+type PromptOptions = Pick<CliPermissionEvent, 'options'>
+
+/** Allows it this once: always the first answer. */
+export function approvingKey({ options }: PromptOptions): string {
+  return options[0]?.key ?? '\r'
+}
+
+/** All answers but the last allow it, some for longer than this once. */
+export function isApproving({ options }: PromptOptions, key: string): boolean {
+  return options.slice(0, -1).some((option) => option.key === key)
+}
+
+export function isRefusing({ options }: PromptOptions, key: string): boolean {
+  return options.length > 1 && options.at(-1)?.key === key
 }
 
 /** A permission card of the popup window. */

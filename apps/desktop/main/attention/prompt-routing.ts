@@ -1,4 +1,12 @@
-import { type CliPermissionEvent, type CliPermRequest, cutText, type Outcome } from '@kelvaron/shared'
+import {
+  approvingKey,
+  type CliPermissionEvent,
+  type CliPermRequest,
+  cutText,
+  isApproving,
+  isRefusing,
+  type Outcome,
+} from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -18,8 +26,6 @@ const TYPED_SETTLE_MS = 1000
 
 /** Keys that confirm in one agent or another. Never an arrow: the cursor rests on Yes. */
 const APPROVE_KEY_CANDIDATES = ['1\r', '\r', '1', '\n'] as const
-/** What the approving options of all prompts send. */
-const APPROVING_KEYS = new Set(['\r', 'y', '1', '2', '1\r', '2\r'])
 
 const RETRY_TIMES_MS = [1000, 1700, 2400, 3100] as const
 const FLUSHES = [
@@ -105,7 +111,7 @@ export class PromptRouting {
     }
     if (mode === 'off') return
     if (mode === 'auto') {
-      const key = event.options[0]?.key ?? 'y'
+      const key = approvingKey(event)
       log.info(`auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 160)}`)
       this.#answer(event, key, 'auto')
       later(DUMP_AFTER_MS, () => sensing.dumpCliSessionScreen(sessionId))
@@ -213,7 +219,7 @@ export class PromptRouting {
 
   #dismissNotice(event: CliPermissionEvent): void {
     const { sessionId, cliKind } = event
-    const key = event.options[0]?.key ?? '\r'
+    const key = approvingKey(event)
     log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 120)}`)
     const isMeant = this.#untilSomebodyElseAnswers(event)
     if (!isMeant()) return
@@ -241,7 +247,7 @@ export class PromptRouting {
     if (!isOpen()) return
     const { sessionId } = event
     const { terminals, sensing } = this.#deps
-    if (!APPROVING_KEYS.has(key)) sensing.noteCliRefusal(sessionId)
+    if (isRefusing(event, key)) sensing.noteCliRefusal(sessionId)
     const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
     this.#writeKey(sessionId, key, isMeant)
     sensing.markCliSessionAnswered(sessionId)
@@ -274,7 +280,7 @@ export class PromptRouting {
     isMeant: () => boolean,
   ): void {
     const { sessionId } = event
-    const approves = by === 'auto' || APPROVING_KEYS.has(key)
+    const approves = by === 'auto' || isApproving(event, key)
     const keys = approves ? [key, ...APPROVE_KEY_CANDIDATES.filter((other) => other !== key)] : [key]
 
     keys.slice(0, RETRY_TIMES_MS.length).forEach((candidate, index) => {

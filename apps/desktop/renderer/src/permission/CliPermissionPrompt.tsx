@@ -1,4 +1,4 @@
-import type { CliPermRequest } from '@kelvaron/shared'
+import { approvingKey, type CliPermRequest } from '@kelvaron/shared'
 import { useLayoutEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -59,7 +59,7 @@ function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; reado
           title="本会话以后自动确认，不再询问"
           onClick={() => {
             void callBridge('shellPermMode', sessionId, 'auto')
-            decide(options[0]?.key ?? 'y')
+            decide(approvingKey(card))
           }}
         >
           自动确认
