@@ -1,6 +1,11 @@
 import { join } from 'node:path'
 import type { CliKind } from '@kelvaron/shared'
-import type { HostSecrets } from '../host/host.ts'
+import type { Host } from '../host/host.ts'
+import type { EnvReader } from '../kit/env-utils.ts'
+import type { SearchPathHolder } from '../kit/search-path.ts'
+import { agentProgramHandlers } from './agent-program-handlers.ts'
+import { CcSwitchImport } from './cc-switch-import.ts'
+import { AgentPrograms } from './cli-install.ts'
 import {
   injectClaudeSettingsArg,
   materializeClaudeSessionSettings,
@@ -8,11 +13,13 @@ import {
 } from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
-import type { Environment } from './cli-provider-switch-shared.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
+import { NodeDownload } from './node-download.ts'
 import { openProviderCrypto } from './provider-crypto.ts'
 import { type ProviderServices, providerHandlers } from './provider-handlers.ts'
-import { KEY_PAGE_LINKS } from './provider-templates.ts'
+import { keyPagesOf, providerTemplates } from './provider-templates.ts'
+import { providerToolHandlers } from './provider-tool-handlers.ts'
+import { VendorRequests } from './vendor-requests.ts'
 
 export interface Providers extends ProviderServices {
   // what a terminal needs to give one Claude Code a provider of its own
@@ -21,31 +28,39 @@ export interface Providers extends ProviderServices {
   resolveLiveProviderId(cli: CliKind): string | null
 
   readonly handlers: ReturnType<typeof providerHandlers>
+  readonly toolHandlers: ReturnType<typeof providerToolHandlers>
+  readonly programHandlers: ReturnType<typeof agentProgramHandlers>
   /** The vendors' pages for making keys: pages may open these. */
   readonly keyPages: ReadonlySet<string>
 }
 
 /** Comes before the first window and the first terminal. */
 export async function openProviders(options: {
+  readonly host: Pick<Host, 'secrets' | 'dialogs' | 'openExternal'>
   readonly home: string
   readonly dataFolder: string
-  /** Some agents' folders are named in it. */
-  readonly environment: Environment
-  readonly secrets: HostSecrets
+  /** Some agents' folders are named in it. Terminals start with it, so what is installed later comes to its search path. */
+  readonly environment: SearchPathHolder
+  readonly readEnv: EnvReader
 }): Promise<Providers> {
-  const { home, dataFolder, environment, secrets } = options
-  const crypto = await openProviderCrypto(secrets, join(dataFolder, 'cli-providers.key'))
+  const { host, home, dataFolder, environment, readEnv } = options
+  const crypto = await openProviderCrypto(host.secrets, join(dataFolder, 'cli-providers.key'))
   const store = new CliProviderStore(join(dataFolder, 'cli-providers.json'), crypto)
   const providerSwitch = new CliProviderSwitch(store, { home, environment })
   const localConfigs = new LocalConfigs(store, providerSwitch.paths)
+  const requests = new VendorRequests()
+  const templates = providerTemplates(readEnv(['QUESSA_KEY_URL']))
+  const services = { store, providerSwitch, localConfigs, requests, templates }
+  const ccSwitch = new CcSwitchImport(store, home)
+  const programs = new AgentPrograms({ home, environment, readEnv })
   return {
-    store,
-    providerSwitch,
-    localConfigs,
+    ...services,
     injectClaudeSettingsArg: (command, settingsPath) => injectClaudeSettingsArg(command, settingsPath),
     materializeClaudeSessionSettings: (id, folder) => materializeClaudeSessionSettings(store, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
-    handlers: providerHandlers({ store, providerSwitch, localConfigs }),
-    keyPages: KEY_PAGE_LINKS,
+    handlers: providerHandlers(services),
+    toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),
+    programHandlers: agentProgramHandlers(programs, new NodeDownload({ readEnv }), host),
+    keyPages: keyPagesOf(templates),
   }
 }

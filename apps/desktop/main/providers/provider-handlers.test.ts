@@ -6,7 +6,6 @@ import type { HostWindow } from '../host/host.ts'
 import { injectClaudeSettingsArg, settingsFileName } from './cli-provider-session.ts'
 import { rawSectionValue } from './local-config-detect.ts'
 import type { Providers } from './open-providers.ts'
-import { providerHandlers } from './provider-handlers.ts'
 import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
@@ -25,7 +24,7 @@ test('the list tells what is on, and never a key', async () => {
   const kimi = addProvider(providers, 'kimi', { model: 'm' })
   const codex = addProvider(providers, 'codex', { apiKeyPlain: '' })
   providers.providerSwitch.applyProvider(kimi)
-  const list = await providerHandlers(providers).cliProviderList(page)
+  const list = await providers.handlers.cliProviderList(page)
   expect(JSON.stringify(list)).not.toMatch(/sk-deep|apiKeyEnc/)
   expect(list).toMatchObject({
     providers: [
@@ -42,7 +41,7 @@ test('the list tells what is on, and never a key', async () => {
 })
 
 test('deleting: an entry in use gives the agent its own settings back first', async () => {
-  const handlers = providerHandlers(providers)
+  const handlers = providers.handlers
   const used = addProvider(providers, 'claude')
   const twin = providers.store.providerDuplicate(used)
   providers.providerSwitch.applyProvider(used)
@@ -109,7 +108,7 @@ test.each<[CliKind, Record<string, string>, object]>([
 ])('a provider set by hand for %s is found and adopted once', async (cli, files, expected) => {
   for (const [name, text] of Object.entries(files)) home.write(name, text)
   expect(providers.localConfigs.detectLiveConfig(cli)).toMatchObject(expected)
-  const adopt = () => providerHandlers(providers).cliProviderImportLocal([cli], page)
+  const adopt = () => providers.handlers.cliProviderImportLocal([cli], page)
   expect(await adopt()).toEqual({ ok: true, created: 1, kept: 0, failed: [] })
   expect(await adopt()).toMatchObject({ created: 0, kept: 1 })
   expect(providers.localConfigs.resolveLiveProviderId(cli)).toBe(providers.store.providerList()[0]?.id)

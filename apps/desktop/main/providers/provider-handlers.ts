@@ -3,19 +3,23 @@ import {
   type CliKind,
   messageOf,
   type ProviderListAnswer,
+  type ProviderSwitchAnswer,
   type ProviderSwitchStatus,
 } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 import { toPublicView } from './cli-provider-store.ts'
 import type { CliProviderSwitch } from './cli-provider-switch.ts'
+import { testProvider } from './cli-provider-test.ts'
 import type { LocalConfigs } from './local-config-adopt.ts'
-import { PROVIDER_TEMPLATES } from './provider-templates.ts'
+import type { VendorRequests } from './vendor-requests.ts'
 
 export interface ProviderServices {
   readonly store: CliProviderStore
   readonly providerSwitch: CliProviderSwitch
   readonly localConfigs: LocalConfigs
+  readonly requests: VendorRequests
+  readonly templates: ProviderListAnswer['templates']
 }
 
 export function providerHandlers(services: ProviderServices): Handlers<'providers'> {
@@ -25,8 +29,11 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     cliProviderSave: (input) => withId(store.providerUpsert(input)),
     cliProviderDelete: (id) => deleteProvider(services, id),
     cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
-    cliProviderActivate: ({ id = null, cli, stripAliasModels }) =>
-      providerSwitch.applyProvider(id, { cli, stripAliasModels }),
+    async cliProviderActivate({ id = null, cli, stripAliasModels, preflight = false }) {
+      const switched = providerSwitch.applyProvider(id, { cli, stripAliasModels })
+      const tested = switched.ok && preflight && id !== null ? await askModel(services, id) : undefined
+      return { ...switched, ...(tested && { preflight: tested }) }
+    },
     cliProviderStatus: () => forEachKind((cli) => providerSwitch.detectStatus(cli)),
     cliProviderRevealKey: (id) => revealKey(store, id),
     cliProviderReorder: ({ cli, ids }) => store.providerReorder(cli, ids),
@@ -45,7 +52,7 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
 }
 
 /** For pages and the phone: every entry without its key, and what each agent uses now. */
-function listProviders({ store, providerSwitch, localConfigs }: ProviderServices): ProviderListAnswer {
+function listProviders({ store, providerSwitch, localConfigs, templates }: ProviderServices): ProviderListAnswer {
   return {
     providers: store.providerList().map(toPublicView),
     state: forEachKind<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({
@@ -54,10 +61,26 @@ function listProviders({ store, providerSwitch, localConfigs }: ProviderServices
     })),
     live: Object.fromEntries(localConfigs.detectLocalConfigs().map(({ cli, baseUrl }) => [cli, baseUrl])),
     liveProviderId: forEachKind((cli) => localConfigs.resolveLiveProviderId(cli)),
-    templates: PROVIDER_TEMPLATES,
+    templates,
     claudeAliasKeys: providerSwitch.detectClaudeAliasKeys(),
     kimiLegacy: providerSwitch.detectKimiLegacy(),
     safeStorageAvailable: store.providerCryptoAvailable(),
+  }
+}
+
+/** Does the model answer that Claude Code will ask for? The switch stands either way. */
+async function askModel(
+  { store, requests }: ProviderServices,
+  id: string,
+): Promise<ProviderSwitchAnswer['preflight'] | undefined> {
+  const entry = store.providerGetDecrypted(id)
+  if (entry?.cli !== 'claude' || entry.model === '' || entry.apiKey === '') return undefined
+  const { model } = entry
+  try {
+    const { ok, detail, transient = false } = await testProvider(requests, { ...entry, withModels: false })
+    return { ok, model, detail, transient }
+  } catch (error) {
+    return { ok: false, model, detail: `预检失败：${messageOf(error)}`, transient: false }
   }
 }
 

@@ -1,4 +1,4 @@
-import type { CliKind, ProviderTemplate } from '@kelvaron/shared'
+import type { CliKind, ProviderListAnswer, ProviderTemplate } from '@kelvaron/shared'
 import { VENDOR_HOSTS } from './vendor-hosts.ts'
 
 const at = (vendor: keyof typeof VENDOR_HOSTS, path = '') => `https://${VENDOR_HOSTS[vendor]}${path}`
@@ -16,8 +16,7 @@ const KEY_PAGES = {
 /** Each customer gets the gateway's addresses with the key, so the user types them. */
 const GATEWAY = ''
 
-/** Vendors from which a new provider entry can start. */
-export const PROVIDER_TEMPLATES: Readonly<Record<CliKind, readonly ProviderTemplate[]>> = {
+const TEMPLATES: Readonly<Record<CliKind, readonly ProviderTemplate[]>> = {
   claude: [
     {
       key: 'deepseek',
@@ -194,9 +193,21 @@ export const PROVIDER_TEMPLATES: Readonly<Record<CliKind, readonly ProviderTempl
   ],
 }
 
+/** Vendors from which a new provider entry can start. The gateway's page for keys belongs to the deployment. */
+export function providerTemplates(gatewayKeyPage = ''): ProviderListAnswer['templates'] {
+  const complete = (row: ProviderTemplate) =>
+    gatewayKeyPage !== '' && row.key.startsWith('quessa-') ? { ...row, apiKeyUrl: gatewayKeyPage } : row
+  const { claude, codex, gemini, kimi } = TEMPLATES
+  return {
+    claude: claude.map(complete),
+    codex: codex.map(complete),
+    gemini: gemini.map(complete),
+    kimi: kimi.map(complete),
+  }
+}
+
 /** Where the vendors' keys are made. */
-export const KEY_PAGE_LINKS: ReadonlySet<string> = new Set(
-  Object.values(PROVIDER_TEMPLATES)
-    .flat()
-    .flatMap(({ apiKeyUrl }) => (apiKeyUrl?.startsWith('https://') ? [apiKeyUrl] : [])),
-)
+export function keyPagesOf(templates: ProviderListAnswer['templates']): ReadonlySet<string> {
+  const links = Object.values(templates).flatMap((rows) => rows.map(({ apiKeyUrl = '' }) => apiKeyUrl))
+  return new Set(links.filter((link) => link.startsWith('https://')))
+}

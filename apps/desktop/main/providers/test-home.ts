@@ -18,18 +18,32 @@ export class TestHome {
   secretsAvailable = true
   /** Another user or machine can't open what this one has protected. */
   user = 'ann'
+  readonly environment: Record<string, string | undefined> = {}
+  /** What the user chooses in the next file dialog; empty cancels it. */
+  chosenFile = ''
+  readonly opened: string[] = []
 
   open(): Promise<Providers> {
     return openProviders({
       home: this.folder,
       dataFolder: this.path('data'),
-      environment: {},
-      secrets: {
-        available: () => this.secretsAvailable,
-        protect: async (text) => `${this.user}:${text}`,
-        unprotect: async (data) => {
-          if (!data.startsWith(`${this.user}:`)) throw new Error('not yours')
-          return data.slice(this.user.length + 1)
+      environment: this.environment,
+      readEnv: (names) => names.map((name) => this.environment[name]).find(Boolean),
+      host: {
+        openExternal: async (url) => void this.opened.push(url),
+        dialogs: {
+          openFolder: async () => '',
+          openFile: async () => this.chosenFile,
+          saveFile: async () => this.chosenFile,
+          error: async () => {},
+        },
+        secrets: {
+          available: () => this.secretsAvailable,
+          protect: async (text) => `${this.user}:${text}`,
+          unprotect: async (data) => {
+            if (!data.startsWith(`${this.user}:`)) throw new Error('not yours')
+            return data.slice(this.user.length + 1)
+          },
         },
       },
     })

@@ -12,6 +12,9 @@ export const VENDOR_HOSTS = {
   codeAssist: 'cloudcode-pa.googleapis.com',
 } as const
 
+/** Has balances of its own kind. */
+export const OPENROUTER_DOMAIN = 'openrouter.ai'
+
 const VENDOR_LABELS: Readonly<Record<keyof typeof VENDOR_HOSTS, string>> = {
   deepseek: 'DeepSeek',
   zhipu: '智谱 GLM',

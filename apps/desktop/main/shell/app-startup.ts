@@ -20,7 +20,8 @@ export interface Run {
   readonly home: string
   /** Where `.env.local` and `.env` lie. */
   readonly kelvaronRoot: string
-  readonly environment: Readonly<Record<string, string | undefined>>
+  /** Shared by all rooms: a folder that comes to its search path reaches every terminal started later. */
+  readonly environment: Record<string, string | undefined>
   readonly readEnv: EnvReader
   readonly lifecycleLog: LifecycleLog
   readonly state: AppState

@@ -58,7 +58,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const attachments = rooms.add(openAttachments(run))
   const updates = rooms.add(openUpdates({ host, access: cloud.auth }))
   const llm = new LlmChat(run.readEnv)
-  const providers = rooms.add(await openProviders({ ...run, secrets: host.secrets }))
+  const providers = rooms.add(await openProviders(run))
   const { screens, hooks } = rooms.add(
     openScreens({ ...run, hooksEnabled: settings.getSetting('term.sense.cliHooks') }),
   )
@@ -146,8 +146,8 @@ export async function runReadySequence(run: Run): Promise<App> {
     projects: plans.handlers,
     providers: providers.handlers,
     plans: undefined,
-    providerTools: undefined,
-    agentPrograms: undefined,
+    providerTools: providers.toolHandlers,
+    agentPrograms: providers.programHandlers,
     attachments: attachments.handlers,
     reports: undefined,
     deployment: undefined,

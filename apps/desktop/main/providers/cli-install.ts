@@ -1,0 +1,123 @@
+import { constants } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { CLI_KINDS, type CliKind, type CliRuntime } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import type { EnvReader } from '../kit/env-utils.ts'
+import { extendSearchPath, type SearchPathHolder, searchFolders } from '../kit/search-path.ts'
+
+const AGENT_PROGRAMS: Readonly<Record<CliKind, Pick<CliRuntime, 'command' | 'pkg' | 'configTarget'>>> = {
+  claude: { command: 'claude', pkg: '@anthropic-ai/claude-code', configTarget: '~/.claude/settings.json' },
+  codex: { command: 'codex', pkg: '@openai/codex', configTarget: '~/.codex/config.toml' },
+  gemini: { command: 'gemini', pkg: '@google/gemini-cli', configTarget: '~/.gemini/.env + settings.json' },
+  kimi: { command: 'kimi', pkg: '@moonshot-ai/kimi-code', configTarget: '~/.kimi-code/config.toml' },
+}
+
+/** The screens ask at every turn, and programs come rarely. */
+const FRESH_MS = 30_000
+
+export interface CliRuntimeReport {
+  readonly runtimes: readonly CliRuntime[]
+  readonly npmAvailable: boolean
+}
+
+export interface AgentProgramsOptions {
+  readonly home: string
+  /** Its search path grows with what is found elsewhere, so that new terminals find it too. */
+  readonly environment: SearchPathHolder
+  readonly readEnv: EnvReader
+  readonly platform?: NodeJS.Platform
+  readonly clock?: Clock
+  /** Where installers put programs, whatever the search path says. */
+  readonly fallbackFolders?: readonly string[]
+}
+
+/** Which agents are installed, and whether npm is there to install them. */
+export class AgentPrograms {
+  readonly #options: AgentProgramsOptions
+  readonly #platform: NodeJS.Platform
+  readonly #clock: Clock
+  #last: { readonly report: CliRuntimeReport; readonly at: number } | undefined
+  #running: Promise<CliRuntimeReport> | undefined
+
+  constructor(options: AgentProgramsOptions) {
+    this.#options = options
+    this.#platform = options.platform ?? process.platform
+    this.#clock = options.clock ?? systemClock
+  }
+
+  /** `refresh` looks again. Whoever asks while somebody is looking gets the same answer. */
+  detectCliRuntimesAsync({ refresh = false } = {}): Promise<CliRuntimeReport> {
+    const isFresh = this.#last !== undefined && this.#clock.now() - this.#last.at < FRESH_MS
+    if (this.#last && isFresh && !refresh) return Promise.resolve(this.#last.report)
+    this.#running ??= this.#detect().finally(() => {
+      this.#running = undefined
+    })
+    return this.#running
+  }
+
+  async #detect(): Promise<CliRuntimeReport> {
+    const runtimes = await Promise.all(CLI_KINDS.map((cli) => this.#runtimeOf(cli)))
+    const report = { runtimes, npmAvailable: (await this.#find('npm')) !== undefined }
+    this.#last = { report, at: this.#clock.now() }
+    return report
+  }
+
+  async #runtimeOf(cli: CliKind): Promise<CliRuntime> {
+    const program = AGENT_PROGRAMS[cli]
+    const mirror = this.#options.readEnv(['MIRROR_REGISTRY'])
+    const installCommand = `npm install -g ${program.pkg}`
+    const via = await this.#find(program.command)
+    return {
+      cli,
+      ...program,
+      installCommand,
+      mirrorInstallCommand: mirror ? `${installCommand} --registry=${mirror}` : '',
+      mirrorConfigCommand: mirror ? `npm config set registry ${mirror}` : '',
+      installed: via !== undefined,
+      ...(via && { via }),
+    }
+  }
+
+  /** On the search path, else where installers put programs: an application started from a menu may not know of it. */
+  async #find(command: string): Promise<string | undefined> {
+    const { environment, fallbackFolders = standardFolders(this.#platform, this.#options) } = this.#options
+    const known = searchFolders(environment, this.#platform)
+    for (const folder of [...known, ...fallbackFolders]) {
+      for (const name of this.#fileNames(command)) {
+        const file = join(folder, name)
+        if (!(await isProgram(file))) continue
+        extendSearchPath(environment, folder, this.#platform)
+        return file
+      }
+    }
+    return undefined
+  }
+
+  /** npm's own commands are `.cmd` files on Windows. */
+  #fileNames(command: string): string[] {
+    return this.#platform === 'win32' ? [`${command}.cmd`, `${command}.exe`, `${command}.bat`, command] : [command]
+  }
+}
+
+async function isProgram(file: string): Promise<boolean> {
+  try {
+    await access(file, constants.X_OK)
+    return (await stat(file)).isFile()
+  } catch {
+    return false
+  }
+}
+
+function standardFolders(platform: NodeJS.Platform, options: AgentProgramsOptions): string[] {
+  const { home, environment } = options
+  if (platform !== 'win32') return ['/usr/local/bin', '/usr/bin', '/opt/homebrew/bin', join(home, '.local', 'bin')]
+  const { APPDATA, LOCALAPPDATA, ProgramFiles, PROGRAMFILES } = environment
+  const programFiles32 = environment['ProgramFiles(x86)']
+  return [
+    join(APPDATA || join(home, 'AppData', 'Roaming'), 'npm'),
+    join(ProgramFiles || PROGRAMFILES || 'C:\\Program Files', 'nodejs'),
+    ...(programFiles32 ? [join(programFiles32, 'nodejs')] : []),
+    ...(LOCALAPPDATA ? [join(LOCALAPPDATA, 'Programs', 'nodejs'), join(LOCALAPPDATA, 'pnpm')] : []),
+  ]
+}

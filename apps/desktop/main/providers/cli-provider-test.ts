@@ -1,0 +1,68 @@
+import { type ProviderRequestAttempt, type ProviderTestResult, splitModelDecl } from '@kelvaron/shared'
+import { authHeaders, type Endpoint, isUsableAddress, joinV1, probeModels, speaksAnthropic } from './provider-models.ts'
+import { isSuccess, isWebPage, verdictOf } from './provider-verdict.ts'
+import type { VendorRequest, VendorRequests } from './vendor-requests.ts'
+
+/** Where no name is known, the endpoint's answer still tells whether it takes the key. */
+const ANY_MODEL = 'test-model'
+
+export interface TestOptions extends Endpoint {
+  readonly model: string
+  /** Also lists the models; a preflight can do without. */
+  readonly withModels?: boolean
+}
+
+/**
+ * Does the endpoint answer this key and this model? Only a real request of the agent's own kind tells: a connection says
+ * nothing of the key, and a model in the list may still be refused.
+ */
+export async function testProvider(requests: VendorRequests, given: TestOptions): Promise<ProviderTestResult> {
+  const endpoint = { ...given, baseUrl: given.baseUrl.trim() }
+  const refuse = (detail: string) => ({ ok: false, detail, attempts: [] })
+  if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
+  if (endpoint.apiKey === '') return refuse('没有 API Key 可测（编辑态留空且未存过 key 时无法测试）')
+
+  // the declared context window is the agent's own business; a vendor doesn't know such a name
+  let { base: model } = splitModelDecl(given.model)
+  if (model === '') {
+    const models = await probeModels(requests, endpoint)
+    if (models.error !== undefined) {
+      const reason = `模型留空，且拉不到模型列表（${models.error}）`
+      return { ...refuse(`测试需要模型名：${reason}——请手动填一个模型名再测`), models }
+    }
+    model = models.names[0] ?? ''
+  }
+
+  const attempts: ProviderRequestAttempt[] = []
+  for (const request of requestCandidates(endpoint, model || ANY_MODEL)) {
+    const attempt = await requests.send(request)
+    attempts.push(attempt)
+    if (!isElsewhere(attempt)) break
+  }
+  const models = given.withModels === false ? undefined : await probeModels(requests, endpoint)
+  return { ...verdictOf(attempts.at(-1), model), attempts, ...(models && { models }) }
+}
+
+/** The interface may be at the next address. */
+function isElsewhere(attempt: ProviderRequestAttempt): boolean {
+  const { status, body = '' } = attempt
+  if (isSuccess(attempt)) return false
+  return status === null || status === 404 || status === 405 || (status < 300 && isWebPage(body))
+}
+
+/** The smallest real request of each agent. */
+function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
+  const { cli, baseUrl, apiKey } = endpoint
+  const headers = authHeaders(endpoint)
+  if (cli === 'gemini') {
+    const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?key=${encodeURIComponent(apiKey)}`
+    return [{ method: 'GET', url, headers, apiKey }]
+  }
+  const chat = { model, max_tokens: 1, messages: [{ role: 'user', content: 'ping' }] }
+  const [path, body] = speaksAnthropic(endpoint)
+    ? ['messages', chat]
+    : cli === 'codex'
+      ? ['responses', { model, input: 'ping', max_output_tokens: 16 }]
+      : ['chat/completions', chat]
+  return [`v1/${path}`, path].map((at) => ({ method: 'POST', url: joinV1(baseUrl, at), headers, body, apiKey }))
+}

@@ -1,0 +1,115 @@
+import {
+  amount,
+  anything,
+  CLI_KINDS,
+  type CliKind,
+  listOf,
+  maybe,
+  normalizeUrl,
+  oneOf,
+  type ProviderImportResult,
+  read,
+  readJson,
+  record,
+  tableOf,
+  text,
+  trimmedText,
+} from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import type { CliProviderStore, DecryptedProvider, ProviderEntry } from './cli-provider-store.ts'
+
+/** Moves entries to another machine. A stored key opens only here, so the file has the keys in plain text. */
+export function providersExport(
+  store: CliProviderStore,
+  clis: readonly CliKind[],
+  clock: Clock = systemClock,
+): { readonly file: string; readonly count: number; readonly unreadableKeys: number } {
+  const entries = store.providerList().filter((entry) => clis.includes(entry.cli))
+  const opened = entries.map((entry) => ({ entry, apiKey: store.providerGetDecrypted(entry.id)?.apiKey }))
+  const file = {
+    app: 'kelvaron-cli-providers',
+    version: 1,
+    exportedAt: new Date(clock.now()).toISOString(),
+    providers: opened.map(({ entry, apiKey }) => exportRow(entry, apiKey)),
+  }
+  return {
+    file: JSON.stringify(file, null, 2),
+    count: entries.length,
+    unreadableKeys: opened.filter(({ apiKey }) => apiKey === undefined).length,
+  }
+}
+
+/** Unset fields are left out by JSON. */
+function exportRow({ cli, name, baseUrl, model, kimiType, kimiMaxContext, aliasModels }: ProviderEntry, key = '') {
+  return {
+    cli,
+    name,
+    baseUrl,
+    apiKey: key || undefined,
+    model: model || undefined,
+    kimiType,
+    kimiMaxContext,
+    aliasModels,
+  }
+}
+
+const exportFile = record({ providers: listOf(anything) })
+const exportedRow = record({
+  cli: maybe(oneOf(...CLI_KINDS)),
+  name: maybe(trimmedText),
+  baseUrl: maybe(trimmedText),
+  apiKey: maybe(trimmedText),
+  model: maybe(text),
+  kimiType: maybe(text),
+  kimiMaxContext: maybe(amount),
+  aliasModels: maybe(tableOf(text)),
+})
+
+/** Makes entries of an exported file, except for those that are here already. Switches nothing on. */
+export function providersImport(store: CliProviderStore, content: string): ProviderImportResult {
+  const file = readJson(exportFile, content.replace(/^\uFEFF/, ''))
+  if (!file) return importRefusal(isJson(content) ? '不是有效的导出文件' : '文件不是合法 JSON')
+  const failed: { name: string; why: string }[] = []
+  let imported = 0
+  let skipped = 0
+  for (const stored of file.providers) {
+    const { cli, name = '', baseUrl = '', apiKey = '', ...fields } = read(exportedRow, stored) ?? {}
+    const fail = (why: string) => failed.push({ name: name || '（无名）', why })
+    if (!cli) fail('未知的 CLI 类型')
+    else if (name === '') fail('名称必填')
+    else if (!/^https?:\/\/./.test(baseUrl)) fail('Base URL 必须以 http(s):// 开头')
+    else if (isHere(store, cli, baseUrl, apiKey)) skipped++
+    else {
+      const source = { tool: 'local-config' } as const
+      const result = store.providerUpsert({ ...fields, cli, name, baseUrl, source, apiKeyPlain: apiKey })
+      if (result.ok) imported++
+      else fail(result.error)
+    }
+  }
+  return { ok: true, canceled: false, imported, skipped, failed }
+}
+
+export function importRefusal(error?: string): ProviderImportResult {
+  const nothing = { ok: false, imported: 0, skipped: 0, failed: [] }
+  return error === undefined ? { ...nothing, canceled: true } : { ...nothing, canceled: false, error }
+}
+
+/** The same endpoint with the same key; a key that doesn't open here is another one. */
+function isHere(store: CliProviderStore, cli: CliKind, baseUrl: string, apiKey: string): boolean {
+  const keyOf = (entry: ProviderEntry): DecryptedProvider['apiKey'] | undefined =>
+    store.providerGetDecrypted(entry.id)?.apiKey
+  return store
+    .providerList()
+    .some(
+      (entry) => entry.cli === cli && normalizeUrl(entry.baseUrl) === normalizeUrl(baseUrl) && keyOf(entry) === apiKey,
+    )
+}
+
+function isJson(content: string): boolean {
+  try {
+    JSON.parse(content)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,94 @@
+import { collapseSpace, cutText, messageOf, type ProviderRequestAttempt } from '@kelvaron/shared'
+
+/** Long enough for a gateway far away, short enough to wait for. */
+const TIMEOUT_MS = 6000
+const MAX_REDIRECTS = 5
+const BODY_CHARACTERS = 2_000_000
+const SNIPPET_CHARACTERS = 300
+/** What is shorter could be any word of an answer. */
+const SECRET_CHARACTERS = 8
+
+export interface VendorRequest {
+  readonly method: 'GET' | 'POST'
+  readonly url: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly body?: unknown
+  /** Stands in the headers or the address, and must stand nowhere in what is answered. */
+  readonly apiKey: string
+}
+
+/** Asks model vendors. Every question ends in an answer or in the reason why there is none, and neither holds the key. */
+export class VendorRequests {
+  readonly #timeoutMs: number
+
+  constructor(timeoutMs = TIMEOUT_MS) {
+    this.#timeoutMs = timeoutMs
+  }
+
+  async send(request: VendorRequest): Promise<ProviderRequestAttempt> {
+    const { method, apiKey } = request
+    const url = withoutKey(request.url, apiKey)
+    const start = performance.now()
+    const ms = () => Math.round(performance.now() - start)
+    const signal = AbortSignal.timeout(this.#timeoutMs)
+    try {
+      const response = await follow(request, signal)
+      const body = withoutKey(await readBody(response), apiKey)
+      const snippet = cutText(collapseSpace(body), SNIPPET_CHARACTERS)
+      return { method, url, status: response.status, ms: ms(), ...(body && { snippet, body }) }
+    } catch (error) {
+      const reason = signal.aborted ? `超时（>${this.#timeoutMs}ms）` : withoutKey(reasonOf(error), apiKey)
+      return { method, url, status: null, ms: ms(), error: reason }
+    }
+  }
+}
+
+/** Only within the same host: the key is for nobody else. Any other redirect is the answer. */
+async function follow({ method, url, headers, body }: VendorRequest, signal: AbortSignal): Promise<Response> {
+  let at = url
+  let sent: RequestInit = { method, ...(body !== undefined && { body: JSON.stringify(body) }) }
+  for (let count = 0; ; count++) {
+    const response = await fetch(at, { ...sent, headers, redirect: 'manual', signal })
+    const next = count < MAX_REDIRECTS ? redirectWithin(response, at) : undefined
+    if (!next) return response
+    await response.body?.cancel()
+    // as every HTTP client does, the agents' own too
+    if (response.status === 303 || response.status === 301 || response.status === 302) sent = { method: 'GET' }
+    at = next
+  }
+}
+
+function redirectWithin(response: Response, from: string): string | undefined {
+  const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+  const [old, next] = [URL.parse(from), location === null ? null : URL.parse(location, from)]
+  if (!old || !next || next.host !== old.host) return undefined
+  return old.protocol === 'https:' && next.protocol !== 'https:' ? undefined : next.href
+}
+
+/** As much as anybody looks at. What breaks off counts as far as it came. */
+async function readBody(response: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  try {
+    for await (const chunk of response.body ?? []) {
+      text += decoder.decode(chunk, { stream: true })
+      if (text.length >= BODY_CHARACTERS) break
+    }
+  } catch {
+    // the status says enough
+  }
+  return cutText(text, BODY_CHARACTERS)
+}
+
+function withoutKey(text: string, apiKey: string): string {
+  const masked = text.replace(/([?&]key=)[^&\s"']*/g, '$1***')
+  if (apiKey.length < SECRET_CHARACTERS) return masked
+  return masked.replaceAll(apiKey, '***').replaceAll(encodeURIComponent(apiKey), '***')
+}
+
+/** `fetch` wraps the system's own words. */
+function reasonOf(error: unknown): string {
+  const cause = error instanceof Error ? error.cause : undefined
+  const code = cause instanceof Error && 'code' in cause ? String(cause.code) : ''
+  return (cause instanceof Error && cause.message) || code || messageOf(error)
+}
