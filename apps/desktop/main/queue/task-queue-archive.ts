@@ -169,7 +169,7 @@ export class QueueArchive {
     const legacy = readLegacyJson(this.#legacyPath)
     let imported = 0
     let failed = legacy ? 0 : 1
-    for (const [sessionId, value] of legacy?.queues ?? []) {
+    for (const [sessionId, value] of Object.entries(legacy?.queues ?? {})) {
       if (this.#table.peek(sessionId)) continue
       if (isEmptyQueue(value)) continue
       const raw = readQueueState({ ...(value as object), sessionId })
@@ -178,7 +178,7 @@ export class QueueArchive {
         log.warn(`旧存档条目导入失败（保留原文件重试）：${sessionId}`)
         continue
       }
-      this.#table.addStored(this.#hydrate(raw), legacy?.owners.get(sessionId))
+      this.#table.addStored(this.#hydrate(raw), legacy?.owners[sessionId])
       imported++
     }
     if (imported) {

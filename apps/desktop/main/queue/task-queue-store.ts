@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { isJsonObject } from '../kit/json.ts'
+import { amount, anything, otherwise, type ReadBy, readJson, record, tableOf, text } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('TaskQueue')
@@ -153,24 +153,20 @@ export function setAsideDamagedStore(path: string, now: number): void {
   log.warn(`the task store is damaged; it is kept as ${kept} and a new one takes its place`)
 }
 
-export interface LegacyQueues {
-  readonly queues: ReadonlyMap<string, unknown>
-  readonly owners: ReadonlyMap<string, string>
-  readonly version: unknown
-}
+const legacyArchive = record({
+  queues: tableOf(anything),
+  owners: otherwise(tableOf(text), {}),
+  version: otherwise(amount, 1),
+})
+type LegacyArchive = ReadBy<typeof legacyArchive>
 
 /** The archive of earlier versions; nothing when it can't be read. */
-export function readLegacyJson(path: string): LegacyQueues | undefined {
+export function readLegacyJson(path: string): LegacyArchive | undefined {
   try {
-    const archive: unknown = JSON.parse(readFileSync(path, 'utf8'))
-    if (!isJsonObject(archive)) return undefined
-    const queues = isJsonObject(archive.queues) ? archive.queues : archive
-    const owners = isJsonObject(archive.queues) && isJsonObject(archive.owners) ? archive.owners : {}
-    return {
-      queues: new Map(Object.entries(queues)),
-      owners: new Map(Object.entries(owners).flatMap(([id, key]) => (typeof key === 'string' ? [[id, key]] : []))),
-      version: isJsonObject(archive.queues) ? (archive.version ?? 1) : 1,
-    }
+    const json = readFileSync(path, 'utf8')
+    const queues = readJson(tableOf(anything), json)
+    // the first version held nothing but the queues
+    return readJson(legacyArchive, json) ?? (queues && { queues, owners: {}, version: 1 })
   } catch {
     return undefined
   }

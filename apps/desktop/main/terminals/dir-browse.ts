@@ -15,8 +15,8 @@ const NOT_FOUND = { error: 'path not found' }
 const INVALID = { error: 'invalid path' }
 
 /** The folders below a path, for choosing one on the phone. The empty path stands for the top of the machine. */
-export function listDirsForPicker(path: unknown): DirListing {
-  const wanted = typeof path === 'string' ? path.trim() : ''
+export function listDirsForPicker(path: string): DirListing {
+  const wanted = path.trim()
   const isWindows = process.platform === 'win32'
   try {
     if (!wanted) return isWindows ? { path: '', entries: listWindowsDrives() } : listFolder('/')

@@ -20,9 +20,8 @@ const PLAIN_SHELL = 'shell'
 /** The agents found on this machine; undefined while nobody knows. */
 async function findAgents(): Promise<ReadonlySet<string> | undefined> {
   const runtimes = (await callBridge('cliProviderRuntimes'))?.runtimes
-  if (!Array.isArray(runtimes) || runtimes.length === 0) return undefined
-  const found = runtimes as readonly { readonly command?: unknown; readonly installed?: unknown }[]
-  return new Set(found.flatMap(({ command, installed }) => (installed === true ? [String(command)] : [])))
+  if (!runtimes?.length) return undefined
+  return new Set(runtimes.flatMap(({ command, installed }) => (installed ? [command] : [])))
 }
 
 /** Of the last check, so that a dialog opened again doesn't flicker. */
