@@ -13,7 +13,7 @@ let cloud: LocalCloud
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'local-cloud-'))
-  stateFile = join(folder, 'cloud.json')
+  stateFile = join(folder, 'not there yet', 'cloud.json')
   cloud = await startLocalCloud({ stateFile })
 })
 

@@ -35,12 +35,13 @@ export class StateFile {
 
   constructor(file: string | undefined) {
     this.#file = file
+    // the records and packages of other sections lie beside it
+    if (file) mkdirSync(dirname(file), { recursive: true })
     this.state = { ...emptyState(), ...(file && readState(file)) }
   }
 
   save(): void {
     if (!this.#file) return
-    mkdirSync(dirname(this.#file), { recursive: true })
     const temporary = `${this.#file}.tmp`
     writeFileSync(temporary, JSON.stringify(this.state, null, 2), { mode: 0o600 })
     renameSync(temporary, this.#file)
