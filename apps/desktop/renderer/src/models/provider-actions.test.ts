@@ -1,0 +1,138 @@
+import type { PageBridge, ProviderListAnswer } from '@kelvaron/shared'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { listToasts } from '../widgets/toasts.ts'
+import { answerOf, entryOf } from './answers.test-support.ts'
+import { ModelsStore } from './models-state.ts'
+import { ProviderActions } from './provider-actions.ts'
+import { ProviderImports } from './provider-imports.ts'
+
+let list: ProviderListAnswer
+let bridge: Partial<Record<keyof PageBridge, ReturnType<typeof vi.fn>>>
+let updates: unknown[]
+
+function start() {
+  const store = new ModelsStore()
+  const actions = new ProviderActions(store)
+  return { store, actions, imports: new ProviderImports(store, actions) }
+}
+const activated = () => bridge.cliProviderActivate?.mock.calls.map(([request]) => request.id ?? request.cli)
+const active = (id: string) => ({ ...answerOf([]).state, claude: { activeId: id, status: 'active' } as const })
+
+beforeEach(() => {
+  const storage = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => storage.set(key, value),
+  })
+  updates = []
+  const page = new EventTarget()
+  page.addEventListener('kelvaron:cli-provider-updated', (event) => updates.push((event as CustomEvent).detail))
+  vi.stubGlobal('window', page)
+  bridge = {
+    cliProviderList: vi.fn(async () => list),
+    cliProviderActivate: vi.fn(async () => ({ ok: true, detail: '已切换' })),
+  }
+  vi.stubGlobal('kelvaron', bridge)
+})
+
+it("switches an agent's only entry on by itself, once, also over restarts", async () => {
+  list = answerOf([
+    entryOf('only'),
+    entryOf('without-key', 'codex', { hasKey: false }),
+    entryOf('k1', 'kimi'),
+    entryOf('k2', 'kimi'),
+    entryOf('in-use', 'gemini'),
+  ])
+  list = { ...list, liveProviderId: { ...list.liveProviderId, gemini: 'in-use' } }
+  const { actions } = start()
+  await Promise.all([actions.refresh(), actions.refresh()])
+  expect(activated()).toEqual(['only'])
+
+  list = { ...list, liveProviderId: { ...list.liveProviderId, gemini: null } } // both got their own settings back
+  await actions.refresh()
+  await start().actions.refresh()
+  expect(activated()).toEqual(['only'])
+})
+
+it('gives the agent the new values of the entry that it uses, and tells the terminals', async () => {
+  list = answerOf([entryOf('on'), entryOf('off')], { state: active('on') })
+  const { actions } = start()
+  await actions.refresh()
+
+  await actions.saved('off', true)
+  expect(activated()).toEqual([])
+  await actions.saved('on', false)
+  expect(activated()).toEqual(['on'])
+  await actions.saved('on', true)
+  expect(listToasts().at(-1)?.text).toBe('条目已更新并重写配置文件：已切换')
+  bridge.cliProviderActivate?.mockResolvedValue({ ok: false, detail: '只读' })
+  await actions.saved('on', true)
+  expect(listToasts().at(-1)).toMatchObject({ tone: 'bad', text: '只读' })
+  expect(updates).toEqual([
+    { id: 'off', cli: 'claude', global: false },
+    { id: 'on', cli: 'claude', global: true },
+    { id: 'on', cli: 'claude', global: false },
+  ])
+})
+
+it('does nothing at a second press, and keeps the reason of a failed test on the card', async () => {
+  list = answerOf([entryOf('a'), entryOf('b')])
+  const { store, actions } = start()
+  await actions.refresh()
+  await Promise.all([actions.activate(entryOf('a')), actions.activate(entryOf('b'))])
+  expect(activated()).toEqual(['a'])
+  expect(store.state()).toMatchObject({ busy: false, activatingId: undefined })
+
+  bridge.cliProviderTest = vi.fn(async () => ({ ok: false, detail: '密钥被拒', attempts: [] }))
+  await Promise.all([actions.test(entryOf('a')), actions.test(entryOf('b'))])
+  expect([...store.state().faults]).toEqual([['a', '密钥被拒']])
+  await actions.saved('a', true)
+  expect([...store.state().faults]).toEqual([])
+})
+
+it('takes over what was found, names what was refused, and offers nothing that was waved away', async () => {
+  const found = (id: string) => ({
+    source: { tool: 'cc-switch', appType: 'claude', id } as const,
+    cli: 'claude' as const,
+    name: id,
+    baseUrl: '',
+    model: '',
+    hasKey: true,
+    aliasCount: 0,
+    ccSwitchCurrent: false,
+    imported: false,
+  })
+  list = answerOf([
+    entryOf('x', 'claude', { source: { tool: 'cc-switch', appType: 'claude', id: 'known' } }),
+    entryOf('y'),
+  ])
+  bridge.cliProviderScanCcSwitch = vi.fn(async () => ({
+    available: true,
+    skipped: [],
+    dismissed: ['claude|old'],
+    candidates: ['known', 'old', 'new'].map(found),
+  }))
+  bridge.cliProviderScanLocal = vi.fn(async () => ({
+    candidates: [{ ...found('z'), cli: 'codex', key: 'local|codex' }],
+  }))
+  const nothing = { ok: true, created: 0, kept: 0, skipped: [], failed: [] }
+  bridge.cliProviderImportCcSwitch = vi.fn(async () => nothing)
+  bridge.cliProviderImportLocal = vi.fn(async () => ({ ...nothing, created: 1 }))
+  const { store, actions, imports } = start()
+  await actions.refresh()
+  await imports.start()
+  expect(store.state().synced).toBeUndefined()
+
+  const skipped = [{ name: 'new', appType: 'claude', why: '没有地址' }]
+  bridge.cliProviderImportCcSwitch.mockResolvedValue({ ...nothing, ok: false, error: '数据库忙', kept: 2, skipped })
+  await imports.sync()
+  expect(bridge.cliProviderImportCcSwitch).toHaveBeenLastCalledWith({ mode: 'sync', ids: ['new'] })
+  expect(bridge.cliProviderImportLocal).toHaveBeenLastCalledWith(['codex'])
+  expect(store.state().synced).toEqual({ created: 1, kept: 2, bad: ['数据库忙', 'new（没有地址）'] })
+
+  bridge.cliProviderDismissCcSwitch = vi.fn(async () => ({ ok: true }))
+  imports.dismiss()
+  expect(bridge.cliProviderDismissCcSwitch).toHaveBeenCalledWith(['claude|new', 'local|codex'])
+  imports.dismiss()
+  expect(bridge.cliProviderDismissCcSwitch).toHaveBeenCalledTimes(1)
+})
