@@ -1,22 +1,14 @@
 import {
   type AnswerOf,
   bridgeTable,
-  CLI_KINDS,
   type EventMethod,
   type PageBridge,
   type RequestMethod,
   THEME_STORAGE_KEYS,
   type ValueOf,
 } from '@kelvaron/shared'
-import {
-  demoCode,
-  demoPermission,
-  demoPresets,
-  demoProviders,
-  demoQueue,
-  demoTape,
-  demoTerminals,
-} from './demo-data.ts'
+import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
+import { demoModels } from './demo-models.ts'
 
 /**
  * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
@@ -89,21 +81,7 @@ function demoAnswers(scene: URLSearchParams): Answers {
     cliIdleStateAll: () =>
       Object.fromEntries(terminals.map(({ sessionId, busy }) => [sessionId, busy ? 'busy' : 'idle'])),
     presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
-    cliProviderList: () => demoProviders,
-    cliProviderRuntimes: () => ({
-      runtimes: CLI_KINDS.map((cli) => ({
-        cli,
-        command: cli,
-        pkg: cli,
-        installCommand: `npm install -g ${cli}`,
-        mirrorInstallCommand: '',
-        mirrorConfigCommand: '',
-        configTarget: `~/.${cli}`,
-        installed: cli !== 'gemini',
-      })),
-      npmAvailable: true,
-      nodeDownload: null,
-    }),
+    ...demoModels(scene),
     projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
 
     taskGet: (sessionId) =>

@@ -1,12 +1,4 @@
-import type {
-  CliPermRequest,
-  ProviderListAnswer,
-  ProviderPublicView,
-  TaskItem,
-  TaskQueueState,
-  TerminalSessionInfo,
-  TermPresetGroup,
-} from '@kelvaron/shared'
+import type { CliPermRequest, TaskItem, TaskQueueState, TerminalSessionInfo, TermPresetGroup } from '@kelvaron/shared'
 
 /** An ordinary working afternoon, for looking at screens in a plain browser. */
 
@@ -107,37 +99,6 @@ export const demoPresets: readonly TermPresetGroup[] = [
   },
   { id: 'g-2', name: '服务器', sessions: [{ id: 's-3', name: '预发布机', type: 'ssh' }] },
 ]
-
-const provider = (id: string, name: string, model: string, hasKey = true): ProviderPublicView => ({
-  id,
-  cli: 'claude',
-  name,
-  model,
-  hasKey,
-  baseUrl: 'https://gateway.example',
-  createdAt: '',
-  updatedAt: '',
-})
-
-export const demoProviders: ProviderListAnswer = {
-  providers: [
-    provider('p-1', '公司网关', 'auto'),
-    provider('p-2', '备用线路', 'large-2'),
-    provider('p-3', '新供应商', '', false),
-  ],
-  state: {
-    claude: { activeId: 'p-1', status: 'active' },
-    codex: { activeId: null, status: 'off' },
-    gemini: { activeId: null, status: 'off' },
-    kimi: { activeId: null, status: 'off' },
-  },
-  live: { claude: 'https://gateway.example' },
-  liveProviderId: { claude: 'p-1', codex: null, gemini: null, kimi: null },
-  templates: { claude: [], codex: [], gemini: [], kimi: [] },
-  claudeAliasKeys: [],
-  kimiLegacy: false,
-  safeStorageAvailable: true,
-}
 
 export const demoPermission: CliPermRequest = {
   promptId: 'prompt-1',

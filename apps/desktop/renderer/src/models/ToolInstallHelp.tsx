@@ -1,5 +1,5 @@
 import type { CliRuntime, CliRuntimesAnswer } from '@kelvaron/shared'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
 import { copyText } from '../base/clipboard.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
@@ -176,7 +176,15 @@ function Command({ text }: { readonly text: string }) {
 
   return (
     <div className="command">
-      <code>{text}</code>
+      <code>
+        {text.split(' ').map((word, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a word may stand here twice, and none ever moves
+          <Fragment key={at}>
+            {at > 0 ? ' ' : null}
+            <span>{word}</span>
+          </Fragment>
+        ))}
+      </code>
       <Button size="s" look="quiet" onClick={() => void copy()}>
         {isCopied ? '已复制' : '复制'}
       </Button>

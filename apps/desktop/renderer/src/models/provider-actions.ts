@@ -13,6 +13,7 @@ export class ProviderActions {
   /** The screen tries each entry once; the next start of the application tries again. */
   readonly #tried = new Set<string>()
   #isActivatingOnly = false
+  #orders = 0
 
   constructor(store: ModelsStore) {
     this.#store = store
@@ -112,8 +113,10 @@ export class ProviderActions {
   async saveOrder(): Promise<void> {
     const { answer, cli } = this.#store.state()
     const ids = answer?.providers.filter((entry) => entry.cli === cli).map(({ id }) => id) ?? []
+    const order = ++this.#orders
     await callBridge('cliProviderReorder', { cli, ids })
-    await this.refresh()
+    // The list as it was before the next move would throw that one back.
+    if (order === this.#orders) await this.refresh()
   }
 
   /** The agent that uses the entry gets its new values too, and terminals hear of them. */
