@@ -109,7 +109,13 @@ export class ModelsStore {
   /** Keeps the old list where nobody answers. */
   async refresh(): Promise<void> {
     const { answer, failure } = await askBridge('cliProviderList')
-    if (answer) this.change({ answer })
+    if (answer) this.change({ answer: keepKnown(answer, this.#state.answer) })
     else this.say({ tone: 'bad', text: `读取供应商列表失败：${failure || '没有回应'}` })
   }
+}
+
+/** Entries that haven't changed stay the same objects, so that their cards needn't be drawn again. */
+function keepKnown(answer: ProviderListAnswer, before: ProviderListAnswer | undefined): ProviderListAnswer {
+  const known = new Map(before?.providers.map((entry) => [JSON.stringify(entry), entry]))
+  return { ...answer, providers: answer.providers.map((entry) => known.get(JSON.stringify(entry)) ?? entry) }
 }

@@ -47,7 +47,9 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
           if (event.key === 'Tab') close()
         }}
       >
-        <span className={classNames('cut', !chosen && 'dim', mono && chosen && 'mono')}>{chosen?.label ?? placeholder}</span>
+        <span className={classNames('cut', !chosen && 'dim', mono && chosen && 'mono')}>
+          {chosen?.label ?? placeholder}
+        </span>
         <Icon name="chevron-down" size={14} />
       </button>
       <FloatingMenu anchorRef={field} open={open} onRequestClose={close}>
