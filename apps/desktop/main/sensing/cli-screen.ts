@@ -1,5 +1,6 @@
 import xterm, { type IMarker } from '@xterm/headless'
 
+/** Agents' answers are read from here, however long they are. Five thousand lines take some 7 MB. */
 const SCROLLBACK = 5000
 
 /** Output that the model hasn't taken in yet. Beyond this the program has to wait, or memory grows with what it prints. */
@@ -26,8 +27,9 @@ export class ScreenModel {
   #revision = 0
   #view: { revision: number; lines: readonly string[] } | undefined
 
-  constructor(size: ScreenSize) {
-    this.#terminal = new xterm.Terminal({ ...size, scrollback: SCROLLBACK, allowProposedApi: true })
+  /** `scrollback`: lines above the screen that somebody will read. */
+  constructor(size: ScreenSize, scrollback = SCROLLBACK) {
+    this.#terminal = new xterm.Terminal({ ...size, scrollback, allowProposedApi: true })
   }
 
   feed(data: string): void {

@@ -5,6 +5,7 @@ import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
+import { PROMPT_LINES } from './cli-permission-watch-rules.ts'
 import { questionAbove } from './cli-question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
@@ -244,7 +245,7 @@ export class ScreenWatcher implements Sensing {
 
   #watch(sessionId: string, kind: TerminalKind, size: ScreenSize): WatchedTerminal {
     const isAgentTerminal = kind === 'cli'
-    const screen = new ScreenModel(size)
+    const screen = isAgentTerminal ? new ScreenModel(size) : new ScreenModel(size, PROMPT_LINES)
     const clock = this.#clock
     const onPrompt = (event: CliPermissionEvent) => {
       if (!event.notice) this.#askingListeners.emit(sessionId, true)
