@@ -2,7 +2,7 @@ import type { EventMethod, Rect, ValueOf, WindowRoute } from '@kelvaron/shared'
 import { appIcon } from './app-folder.ts'
 import type { Host, HostWindow, WindowOptions } from './host.ts'
 import { sendTo } from './send.ts'
-import { attachRendererFallback, hardenWindowNavigation, isAlive, quietly } from './window-common.ts'
+import { attachRendererFallback, hardenWindowNavigation, isAlive, quietly, tellWhetherShown } from './window-common.ts'
 
 /** What every window that opens on request stands on; the whole run has it. */
 export interface ContentWindowDeps {
@@ -70,6 +70,7 @@ export class ContentWindow<Event extends EventMethod> {
     this.#window = window
     this.#record = record
     hardenWindowNavigation(host, window)
+    tellWhetherShown(window)
     attachRendererFallback(window, { tag, route, lifecycleLog, devServer })
     let timers: NodeJS.Timeout[] = []
     const stopTimers = () => timers.forEach(clearTimeout)

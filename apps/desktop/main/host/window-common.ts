@@ -1,6 +1,7 @@
 import type { WindowRoute } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import type { Host, HostWindow } from './host.ts'
+import { sendTo } from './send.ts'
 
 const log = logOf('main')
 
@@ -14,6 +15,13 @@ export function isAlive(window: HostWindow | undefined): window is HostWindow {
 /** On the screen: shown and not minimised. Some desktops call a minimised window visible. */
 export function isShown(window: HostWindow | undefined): window is HostWindow {
   return isAlive(window) && window.isVisible() && !window.isMinimized()
+}
+
+/** A page that nobody sees works on, but must know that it has nothing to draw. */
+export function tellWhetherShown(window: HostWindow): void {
+  for (const event of ['loaded', 'show', 'hide', 'minimize', 'restore'] as const) {
+    window.on(event, () => sendTo(window, 'onWindowShown', isShown(window)))
+  }
 }
 
 /** For calls on windows that may be closing at this very moment. */

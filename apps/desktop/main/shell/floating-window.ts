@@ -1,6 +1,6 @@
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { hardenWindowNavigation, isAlive, quietly, reloadSoon } from '../host/window-common.ts'
+import { hardenWindowNavigation, isAlive, quietly, reloadSoon, tellWhetherShown } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
@@ -52,6 +52,7 @@ export class FloatingWindow {
     })
     this.#window = window
     hardenWindowNavigation(host, window)
+    tellWhetherShown(window)
     window.on('close', (veto) => {
       if (state.isQuitting) return
       veto()
@@ -101,13 +102,14 @@ export class FloatingWindow {
     windowState.writeWindowState({ ...windowState.readWindowState(), floating: { x: next.x, y: next.y } })
   }
 
-  /** Tells every page where the cursor is, while it moves. */
+  /** Tells every page where the cursor is, while it moves and the pet can look. */
   startCursorBroadcast(): void {
     const { host } = this.#deps
     let last = { x: Number.NaN, y: Number.NaN }
     let restingLooks = 0
     const look = () => {
       quietly(() => {
+        if (!this.isVisible()) return
         const { x, y } = host.displays.cursor()
         restingLooks++
         if (x === last.x && y === last.y) return

@@ -1,7 +1,15 @@
 import { appIcon } from '../host/app-folder.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { hardenWindowNavigation, isAlive, isShown, onLoadFailed, quietly, reloadSoon } from '../host/window-common.ts'
+import {
+  hardenWindowNavigation,
+  isAlive,
+  isShown,
+  onLoadFailed,
+  quietly,
+  reloadSoon,
+  tellWhetherShown,
+} from '../host/window-common.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine, timed } from '../kit/log-file.ts'
@@ -67,6 +75,7 @@ export class MainWindow {
     })
     this.#window = window
     hardenWindowNavigation(host, window)
+    tellWhetherShown(window)
     window.on('pageGone', ({ reason, exitCode }) => {
       log.error('main render-process-gone:', reason, exitCode)
       // whoever has a tray asks there for the window again

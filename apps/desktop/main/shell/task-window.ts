@@ -10,6 +10,7 @@ import {
   onLoadFailed,
   quietly,
   reloadSoon,
+  tellWhetherShown,
 } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
@@ -162,6 +163,7 @@ export class TaskWindow {
     })
     this.#window = window
     hardenWindowNavigation(host, window)
+    tellWhetherShown(window)
     this.#listen(window)
     window.on('readyToShow', () => {
       if (this.#open) this.#show(window)

@@ -25,7 +25,7 @@ export async function killTree(pid: number, hangUp: () => void): Promise<void> {
   for (let waited = 0; waited < KILL_AFTER_MS && tree.some(({ pid }) => isAlive(pid)); waited += CHECK_MS) {
     await new Promise((resolve) => setTimeout(resolve, CHECK_MS))
   }
-  for (const process of survivors(tree, listProcesses())) sendSignal(process.pid, 'SIGKILL')
+  for (const { pid } of survivors(tree)) sendSignal(pid, 'SIGKILL')
 }
 
 /**
@@ -46,7 +46,7 @@ export function endTreesNow(pids: readonly number[]): void {
   const deadline = performance.now() + KILL_AFTER_MS
   while (tree.length > 0 && performance.now() < deadline) {
     Atomics.wait(pause, 0, 0, CHECK_MS)
-    tree = survivors(tree, listProcesses())
+    tree = survivors(tree)
   }
   for (const { pid } of tree) sendSignal(pid, 'SIGKILL')
 }
@@ -96,8 +96,9 @@ function descendantsOf(pid: number, processes: readonly ProcessEntry[]): Process
   return tree
 }
 
-function survivors(tree: readonly ProcessEntry[], processes: readonly ProcessEntry[]): ProcessEntry[] {
-  return tree.filter((old) => processes.some((now) => now.pid === old.pid && now.startedAt === old.startedAt))
+function survivors(tree: readonly ProcessEntry[]): ProcessEntry[] {
+  const now = process.platform === 'linux' ? tree.flatMap(({ pid }) => readEntry(pid)) : listFromPs()
+  return tree.filter((old) => now.some(({ pid, startedAt }) => pid === old.pid && startedAt === old.startedAt))
 }
 
 /** Every process of this machine that can be seen; none where they can't be listed. */
@@ -106,17 +107,17 @@ function listProcesses(): ProcessEntry[] {
 }
 
 function listFromProc(): ProcessEntry[] {
-  const entries: ProcessEntry[] = []
-  for (const name of readdirSync('/proc')) {
-    if (!/^\d+$/.test(name)) continue
-    try {
-      const fields = readStat(name)
-      if (fields[0] !== 'Z') entries.push({ pid: Number(name), parent: Number(fields[1]), startedAt: fields[19]! })
-    } catch {
-      // it has ended meanwhile
-    }
+  return readdirSync('/proc').flatMap((name) => (/^\d+$/.test(name) ? readEntry(Number(name)) : []))
+}
+
+/** Nothing for a process that has ended, also when nobody has taken note of it yet. */
+function readEntry(pid: number): ProcessEntry[] {
+  try {
+    const fields = readStat(pid)
+    return fields[0] === 'Z' ? [] : [{ pid, parent: Number(fields[1]), startedAt: fields[19]! }]
+  } catch {
+    return []
   }
-  return entries
 }
 
 /** What Linux says of a process, from its state on. The program's name before it may hold anything, blanks too. */

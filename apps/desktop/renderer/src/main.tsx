@@ -5,6 +5,7 @@ import './app/app.css'
 import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './app/ErrorBoundary.tsx'
+import { restWhileHidden } from './base/rest.ts'
 import { readRoute } from './base/routes.ts'
 import { Toasts } from './widgets/Feedback.tsx'
 import { installIcons } from './widgets/Icon.tsx'
@@ -20,6 +21,7 @@ const windowScreens: Readonly<Partial<Record<string, () => Promise<ComponentType
 async function start(): Promise<void> {
   if (import.meta.env.DEV && !globalThis.kelvaron) (await import('./app/demo-bridge.ts')).installDemoBridge()
   installIcons()
+  restWhileHidden()
   const loadScreen = windowScreens[readRoute(location.hash)]
   const Screen = loadScreen ? await loadScreen() : (await import('./app/App.tsx')).App
   const page = (

@@ -17,5 +17,7 @@ export const windowRows = {
   /** For the window that asks. */
   windowSelfControl: request<{ ok: boolean; isMaximized?: boolean }>()(oneOf('minimize', 'maximize', 'close')),
   onWindowMaximized: event<boolean>(),
+  /** Whether anybody can see the window that gets this. */
+  onWindowShown: event<boolean>(),
   onNavSwitchTo: event<AppView>(),
 }

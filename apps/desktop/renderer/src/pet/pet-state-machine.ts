@@ -1,6 +1,7 @@
 import type { CliIdleStateEvent, DeployActivity } from '@kelvaron/shared'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
+import { whileShown } from '../base/rest.ts'
 import { readRoute } from '../base/routes.ts'
 import {
   CELEBRATION_MS,
@@ -63,7 +64,7 @@ export class PetStateMachine {
         this.#pupil = pupilOffset(cursor, centre)
         this.#update()
       }),
-      this.#blinkNowAndThen(),
+      whileShown(() => this.#blinkNowAndThen()),
     ]
     if (!this.#fixed) stops.push(...this.#watchWork())
     return () => {
@@ -76,11 +77,13 @@ export class PetStateMachine {
       this.#isUserAway = Date.now() - this.#lastActivityAt > USER_IDLE_MS
       this.#update()
     }, IDLE_CHECK_MS)
-    const poll = setInterval(() => void this.#readWork(), POLL_MS)
-    void this.#readWork()
     return [
       () => clearInterval(idleCheck),
-      () => clearInterval(poll),
+      whileShown(() => {
+        const poll = setInterval(() => void this.#readWork(), POLL_MS)
+        void this.#readWork()
+        return () => clearInterval(poll)
+      }),
       onBridgeEvent('onCliIdleState', (event) => this.agentChanged(event)),
       onBridgeEvent('onDeployActive', (activity) => this.deploymentChanged(activity)),
     ]

@@ -1,3 +1,5 @@
+import { whileShown } from '../base/rest.ts'
+
 const BLINK_MS = 500
 
 /**
@@ -5,15 +7,19 @@ const BLINK_MS = 500
  * called. The emulator would animate it, and browsers then draw the page sixty times a second, all day long.
  */
 export function blinkCursor(host: HTMLElement): () => void {
-  let timer: ReturnType<typeof setInterval> | undefined
+  let stopBlinking: (() => void) | undefined
   const stop = () => {
-    clearInterval(timer)
+    stopBlinking?.()
+    stopBlinking = undefined
     host.classList.remove('is-cursor-off')
   }
   /** Whoever types sees the cursor all the time. */
   const start = () => {
     stop()
-    timer = setInterval(() => host.classList.toggle('is-cursor-off'), BLINK_MS)
+    stopBlinking = whileShown(() => {
+      const timer = setInterval(() => host.classList.toggle('is-cursor-off'), BLINK_MS)
+      return () => clearInterval(timer)
+    })
   }
   host.addEventListener('focusin', start)
   host.addEventListener('keydown', start, true)
