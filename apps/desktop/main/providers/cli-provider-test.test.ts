@@ -1,0 +1,182 @@
+import type { CliKind } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { fetchProviderBalance } from './cli-provider-balance.ts'
+import { testProvider } from './cli-provider-test.ts'
+import { authHeaders, listModels, modelListUrls } from './provider-models.ts'
+import { TestVendor, type VendorReply } from './test-vendor.ts'
+import { VendorRequests } from './vendor-requests.ts'
+
+const KEY = 'sk-very/secret+key'
+const requests = new VendorRequests(300)
+let vendor: TestVendor
+beforeEach(async () => {
+  vendor = await new TestVendor().open()
+})
+afterEach(() => vendor.close())
+
+const json = (value: unknown, status = 200): VendorReply => ({ status, body: JSON.stringify(value) })
+
+describe('a connection test', () => {
+  const ask = (fields: { cli?: CliKind; baseUrl?: string; model?: string; kimiType?: string } = {}) =>
+    testProvider(requests, {
+      cli: 'claude',
+      baseUrl: vendor.url,
+      model: 'm[1M]',
+      apiKey: KEY,
+      withModels: false,
+      ...fields,
+    })
+
+  test.each<[string, VendorReply | undefined, number, string]>([
+    ['an answer', json({}), 1, '连通成功：端点、密钥、模型都可用（'],
+    ['a refused key', json({ error: { message: 'bad' } }, 401), 1, '端点可达，但密钥被拒（HTTP 401）'],
+    ['too many questions', { status: 429 }, 1, '端点可达、密钥可用，但被限流（HTTP 429），稍后再试'],
+    ['an unknown model', { status: 400 }, 1, '多为模型名不对或该端点路径不同（本次用的模型：m）'],
+    ['nothing there', { status: 404 }, 2, '端点可达、请求被拒（HTTP 404）'],
+    ['the front page for every address', { body: '<!doctype html>' }, 2, '端点返回的是网页，不是接口（HTTP 200）'],
+    ['silence', undefined, 2, '连不上（网络层失败）：超时（>300ms）'],
+    [
+      'a model that this account may not use',
+      json({ error: { message: '无权限（AIGW-403）' } }, 403),
+      1,
+      '网关拒绝了这个模型「m」（AIGW-403：无权限）——能拉到模型列表 ≠ 能调用',
+    ],
+    [
+      'the same without words',
+      json({ error: { message: '(AIGW-403)' } }, 400),
+      1,
+      '（AIGW-403：当前账号没有该模型的使用权限）',
+    ],
+    [
+      'a gateway in trouble',
+      { status: 503, body: '{"message": "busy \\"now\\"", "cut' },
+      1,
+      '网关侧临时波动（HTTP 503：busy "now"）——不是密钥或模型名的问题',
+    ],
+  ])('%s', async (_name, reply, count, detail) => {
+    vendor.reply = () => reply
+    const result = await ask()
+    expect(result.detail).toContain(detail)
+    expect(result).toMatchObject({ ok: detail.startsWith('连通成功'), attempts: { length: count } })
+    expect(result.transient).toBe(detail.startsWith('网关侧') ? true : undefined)
+  })
+
+  test.each<[{ cli: CliKind; kimiType?: string }, string, string[], object]>([
+    [{ cli: 'claude' }, '', ['POST /v1/messages', 'POST /messages'], { model: 'm', max_tokens: 1 }],
+    [{ cli: 'claude' }, '/v1/', ['POST /v1/messages', 'POST /v1/messages'], {}],
+    [{ cli: 'codex' }, '', ['POST /v1/responses', 'POST /responses'], { model: 'm', input: 'ping' }],
+    [{ cli: 'kimi' }, '/v1', ['POST /v1/chat/completions', 'POST /v1/chat/completions'], { model: 'm' }],
+    [{ cli: 'kimi', kimiType: 'anthropic' }, '/x', ['POST /x/v1/messages', 'POST /x/messages'], {}],
+  ])('%j at %j asks as the agent does', async (fields, path, paths, body) => {
+    await ask({ ...fields, baseUrl: vendor.url + path })
+    expect(vendor.paths).toEqual(paths)
+    expect(JSON.parse(vendor.asked[0]?.body ?? '')).toMatchObject(body)
+    expect(vendor.asked[0]?.headers.authorization).toBe(`Bearer ${KEY}`)
+  })
+
+  test('without a model, the first of the list is taken; without a list, the user is asked', async () => {
+    vendor.reply = ({ method }) => (method === 'GET' ? json({ data: [{ id: 'first' }] }) : json({}))
+    expect((await ask({ model: ' ' })).ok).toBe(true)
+    expect(vendor.asked.at(-1)?.body).toContain('"first"')
+    vendor.reply = () => ({ status: 401 })
+    vendor.asked.length = 0
+    expect(await ask({ model: '' })).toMatchObject({
+      detail: expect.stringContaining('密钥被拒（HTTP 401）'),
+      attempts: [],
+    })
+    expect(vendor.paths).toEqual(['GET /v1/models'])
+  })
+
+  test('the key stands in no answer, whatever a gateway or the network says', async () => {
+    vendor.reply = ({ path, headers }) => json({ error: `no ${path} with ${headers.authorization}` }, 403)
+    const results = await Promise.all([
+      ask(),
+      ask({ cli: 'gemini' }),
+      ask({ cli: 'gemini', baseUrl: 'http://[' }),
+      testProvider(requests, { cli: 'claude', baseUrl: vendor.url, model: 'm', apiKey: `${KEY}中` }),
+      listModels(requests, { cli: 'codex', baseUrl: vendor.url, apiKey: KEY }),
+    ])
+    expect(vendor.asked.some(({ path }) => path.includes(encodeURIComponent(KEY)))).toBe(true)
+    expect(JSON.stringify(results)).not.toMatch(/very|secret/)
+  })
+
+  test('a redirect is followed on the same host only', async () => {
+    const other = await new TestVendor().open()
+    try {
+      vendor.reply = ({ path }) => (path === '/new' ? json({}) : { status: 307, location: '/new' })
+      expect((await ask()).ok).toBe(true)
+      vendor.reply = () => ({ status: 307, location: `${other.url}/steal` })
+      expect((await ask()).detail).toBe('端点返回 HTTP 307')
+      expect(other.asked).toEqual([])
+    } finally {
+      other.close()
+    }
+  })
+})
+
+describe('models', () => {
+  const list = (path = '') => listModels(requests, { cli: 'claude', baseUrl: vendor.url + path, apiKey: KEY })
+
+  test('are looked for at the site’s root too, past its web pages', async () => {
+    const data = Array.from({ length: 300 }, (_, index) => ({ name: `m${index}` }))
+    vendor.reply = ({ path }) => (path === '/models' ? json({ models: data }) : { body: '<html>' })
+    const result = await list('/anthropic')
+    expect(result).toMatchObject({ ok: true, via: `${vendor.url}/models`, models: { length: 200 } })
+  })
+
+  test('say what every address has answered', async () => {
+    vendor.reply = ({ path }) => (path === '/v1/models' ? { body: '<html>' } : { status: 404 })
+    const { host } = new URL(vendor.url)
+    expect((await list()).error).toBe(
+      `拿不到模型列表：HTTP 200 返回的不是模型列表。逐条结果：${host}/v1/models → 200；${host}/models → 404。可手动填模型名`,
+    )
+  })
+
+  test.each<[CliKind, string, string[]]>([
+    [
+      'claude',
+      'https://open.bigmodel.cn/api/anthropic',
+      ['/api/anthropic/v1/models', '/api/anthropic/models', '/v1/models', '/models', '/api/paas/v4/models'],
+    ],
+    ['codex', 'https://api.moonshot.cn/v1', ['/v1/models', '/models']],
+    ['gemini', 'https://g.test', ['/v1beta/models', '/v1/models']],
+  ])('%s at %s', (cli, baseUrl, paths) => {
+    const { origin } = new URL(baseUrl)
+    expect(modelListUrls({ cli, baseUrl })).toEqual(paths.map((path) => origin + path))
+  })
+
+  test('Google gets its key in its own header only', () => {
+    const headers = (baseUrl: string) => authHeaders({ cli: 'gemini', baseUrl, apiKey: KEY })
+    expect(headers('https://generativelanguage.googleapis.com')).not.toHaveProperty('authorization')
+    expect(headers('https://relay.test')).toMatchObject({ authorization: `Bearer ${KEY}`, 'x-goog-api-key': KEY })
+  })
+})
+
+describe('balance', () => {
+  const ask = () => fetchProviderBalance(requests, { baseUrl: `${vendor.url}/anthropic`, apiKey: KEY })
+  const subscription = '/v1/dashboard/billing/subscription'
+
+  test.each<[string, Record<string, unknown>, string]>([
+    ['in yuan', { '/user/balance': { balance_infos: [{ total_balance: '110', currency: 'CNY' }] } }, '¥ 110.00'],
+    ['in euros', { '/user/balance': { balance_infos: [{ total_balance: 1.5, currency: 'EUR' }] } }, 'EUR  1.50'],
+    ['by another name', { '/v1/users/me/balance': { data: { available_balance: 0 } } }, '¥ 0.00'],
+    ['of a relay', { [subscription]: { hard_limit_usd: 100 }, usage: { total_usage: 2550 } }, '$ 74.50'],
+    ['of a relay that counts nothing', { [subscription]: { hard_limit_usd: 100 }, usage: {} }, '$ 100.00'],
+  ])('%s', async (_name, answers, text) => {
+    vendor.reply = ({ path }) => {
+      const answer = answers[path.includes('/usage?') ? 'usage' : path]
+      return answer ? json(answer) : { status: 404 }
+    }
+    expect(await ask()).toMatchObject({ ok: true, text })
+  })
+
+  test('a quota whose use isn’t known is no balance', async () => {
+    vendor.reply = ({ path }) => (path === subscription ? json({ hard_limit_usd: 100 }) : { status: 500 })
+    expect(await ask()).toMatchObject({ ok: false, tried: { length: 5 } })
+  })
+
+  test('a refused key is said', async () => {
+    vendor.reply = ({ path }) => ({ status: path === '/user/balance' ? 401 : 404 })
+    expect((await ask()).error).toContain(`拒绝了这把 key（${vendor.url}/user/balance → HTTP 401）`)
+  })
+})
