@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { CliRuntimesAnswer } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost, type MemoryHostOptions } from '../host/memory/memory-host.ts'
 import { isShown } from '../host/window-common.ts'
@@ -34,7 +35,7 @@ async function open(options: MemoryHostOptions = {}) {
     dataFolder,
     home: folder,
     kelvaronRoot: folder,
-    environment: { PATH: process.env.PATH, KELVARON_DATA_DIR: join(folder, 'kelvaron') },
+    environment: { PATH: process.env.PATH, HOME: folder, KELVARON_DATA_DIR: join(folder, 'kelvaron') },
     readEnv: () => undefined,
     lifecycleLog: () => undefined,
     devServer: false,
@@ -88,6 +89,19 @@ test('a setting is stored, reaches every window and takes effect at once', async
   expect(again.state.isQuitting).toBe(false)
   expect(again.host.windowOf('/floating')).toBeUndefined()
   expect(await again.ask('getSetting', 'ui.closeBehavior')).toBe('exit')
+})
+
+test.skipIf(process.platform === 'win32')('new terminals find a program that was installed meanwhile', async () => {
+  const { main, ask } = await open()
+  const bin = join(folder, '.local/bin')
+  mkdirSync(bin, { recursive: true })
+  writeFileSync(join(bin, 'kimi'), '#!/bin/sh\necho "welcome $((40 + 2))"\n', { mode: 0o755 })
+  const { runtimes } = (await ask('cliProviderRuntimes')) as CliRuntimesAnswer
+  expect(runtimes.find(({ cli }) => cli === 'kimi')?.via).toBe(join(bin, 'kimi'))
+  await ask('shellSpawn', folder, { kind: 'local', initialCommand: 'kimi' })
+  const output = () =>
+    main.sent.filter(({ event }) => event === 'onShellStdout').map(({ value }) => JSON.stringify(value))
+  await vi.waitFor(() => expect(output().join('')).toContain('welcome 42'), 10_000)
 })
 
 test('shutting down twice is harmless', async () => {
