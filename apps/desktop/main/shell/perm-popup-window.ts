@@ -1,6 +1,6 @@
 import type { CliPermRequest, Rect, TaskDoneNotice } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
-import { hardenWindowNavigation, isAlive, isShown, quietly, tellWhetherShown } from '../host/window-common.ts'
+import { hardenWindowNavigation, isAlive, isShown, quietly } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('CliPerm')
@@ -132,7 +132,6 @@ export class PermPopupWindow {
     })
     this.#window = window
     hardenWindowNavigation(host, window)
-    tellWhetherShown(window)
 
     let failures = 0
     window.on('loadFailed', ({ code, description, topFrame }) => {
