@@ -63,6 +63,8 @@ export const terminalSpawnOptions = record({
   doneNotify: maybe(flag),
   /** No pane shows this terminal; the page that asked embeds it itself. */
   hidden: maybe(flag),
+  /** The terminal that this one takes the place of. It ends once it is certain that the new one can start. */
+  replaces: maybe(text),
   shellBin: maybe(text),
   shellArgs: maybe(listOf(text)),
 })

@@ -11,6 +11,7 @@ import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import { logOf } from '../kit/log.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import { absoluteFolder, folderName, rootKey } from './project-store-folders.ts'
 
 const log = logOf('Projects')
@@ -224,7 +225,7 @@ function presetsByFolder(groups: readonly TermPresetGroup[], platform: NodeJS.Pl
   const folders = new Map<string, PresetFolder>()
   for (const { preset, label } of presetsIn(groups)) {
     const { id, name, permMode } = preset
-    const root = preset.cwd?.trim()
+    const root = typedFolder(preset.cwd ?? '')
     if (!root) continue
     const key = rootKey(root, platform)
     const folder = folders.get(key) ?? { root, cliCmd: '', presets: [], labels: [] }

@@ -10,6 +10,7 @@ import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { isAlive } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { TermPresetStore } from '../terminals/term-preset-store.ts'
@@ -49,7 +50,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
     from: HostWindow,
   ): Promise<TerminalSpawnAnswer> => {
     if (!isAlive(from)) return { sessionId: '', cwd: '', error: 'No window' }
-    const cwd = folder.trim()
+    const cwd = typedFolder(folder)
     if (cwd && !isFolder(cwd)) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
     try {
       const meta = await openSavedPassword(host, request)
@@ -116,7 +117,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
       path: isAlive(from) ? await host.dialogs.openFolder(from, { title: '选择执行目录' }) : '',
     }),
     shellOpenFolder: async (path) => {
-      const folder = path.trim()
+      const folder = typedFolder(path)
       if (!folder) return { ok: false, error: '没有本地目录' }
       if (!isFolder(folder)) return { ok: false, error: existsSync(folder) ? '不是目录' : '目录不存在' }
       return outcomeOf(() => host.openPath(folder))

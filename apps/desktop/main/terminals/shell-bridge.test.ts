@@ -103,12 +103,13 @@ test('a shell starts, takes input and ends', async () => {
   const lines: string[] = []
   bridge.sessionEndSubscribers.add((_id, snapshot) => ended.push(snapshot))
   bridge.sseSubscribers.add((_id, data) => lines.push(data))
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
+  mkdirSync(join(home, 'project'))
+  const { sessionId } = bridge.shellStreamSpawn(owner, '~/project', {})
   expect(sent[0]?.event).toBe('onShellCreated')
   await typed(bridge, sessionId, 'echo $((6*7)); exit 3\r')
   await until(() => expect(ended).toHaveLength(1))
   expect(outputOf(sessionId)).toMatch(/[\r\n]42\r\n/)
-  expect(ended[0]).toMatchObject({ sessionId, kind: 'local', cwd: folder, exitCode: 3 })
+  expect(ended[0]).toMatchObject({ sessionId, kind: 'local', cwd: join(home, 'project'), exitCode: 3 })
   expect(lines.at(-1)).toBe('\r\n[进程已退出, code=3]')
   expect(sent.at(-1)).toEqual({ event: 'onShellExit', value: { sessionId, code: 3 } })
   expect(bridge.shellStreamList()).toEqual([])
@@ -253,11 +254,13 @@ test('agents get their switches, their provider and the way to report back', asy
   }
   const path = `${bin}:${process.env.PATH}`
   const bridge = makeBridge({ providers, environment: { PATH: path, HOME: home, MY_API_KEY: 'secret' } })
-  const start = (initialCommand: string, providerId?: string) =>
-    bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand, ...(providerId && { providerId }) })
+  const start = (initialCommand: string, providerId: string, replaces?: string) =>
+    bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand, providerId, ...(replaces && { replaces }) })
   const codex = start('codex resume --last', 'good')
-  const claude = start('claude -c', 'good')
-  expect(() => start('claude', 'bad')).toThrow('没有密钥')
+  const first = start('claude -c', 'good')
+  expect(() => start('claude', 'bad', first.sessionId)).toThrow('没有密钥')
+  expect(bridge.shellStreamList()).toHaveLength(2)
+  const claude = start('claude -c', 'good', first.sessionId)
   await until(() => {
     expect(outputOf(codex.sessionId)).toContain('/codex --no-daemon> /opt/pelora')
     expect(outputOf(claude.sessionId)).toContain('/claude --settings /s.json> /opt/pelora')
@@ -309,7 +312,8 @@ test('a password never leaves the terminal that it was saved for', async () => {
   const told: unknown[] = [sent]
   bridge.sessionEndSubscribers.add((_id, snapshot) => told.push(snapshot))
   const meta = { host: 'web', user: 'deploy', password: 'correct horse' }
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'ssh', shellBin: 'bash', meta })
+  const { sessionId, cwd } = bridge.shellStreamSpawn(owner, '', { kind: 'ssh', shellBin: 'bash', meta })
+  expect(cwd).toBe('')
   told.push(bridge.shellStreamList(), bridge.shellStreamGetStats(sessionId))
   bridge.shellStreamKill(sessionId)
   await exitTold(sessionId)

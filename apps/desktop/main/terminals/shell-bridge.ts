@@ -17,6 +17,7 @@ import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
@@ -154,16 +155,18 @@ export class ShellBridge implements Terminals {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const now = this.#clock.now()
     const id = makeSessionId(now)
-    const folder = cwd.trim() || process.cwd()
     const kind = options.kind ?? 'local'
+    // a login on another machine has no folder here
+    const folder = typedFolder(cwd, home) || (kind === 'ssh' ? '' : process.cwd())
     const cols = options.cols ?? DEFAULT_COLS
     const rows = options.rows ?? DEFAULT_ROWS
     const provided = applyProvider(options, providers, join(dataFolder, 'cli-provider-sessions'))
     const { command, providerId, effectiveProviderId } = provided
+    if (options.replaces) this.shellStreamKill(options.replaces)
 
     const { file, args } = platformShell(options, process.platform)
     const env = this.#environmentFor(kind, id)
-    const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder, env })
+    const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
     const session: Session = {
       id,
       pty,

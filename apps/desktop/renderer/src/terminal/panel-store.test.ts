@@ -85,8 +85,8 @@ test.each([
   ['after', false],
 ])('a restart whose notice comes %s the answer keeps its place and opens once', async (_case, isFirst) => {
   await start([session('a'), session('b'), session('c')])
-  main.answers.shellKill = (id) => main.push('onShellKilled', { sessionId: id })
   main.answers.shellSpawn = () => {
+    main.push('onShellKilled', { sessionId: 'b' })
     const notice = () => main.push('onShellCreated', session('n'))
     if (isFirst) notice()
     else setTimeout(notice)

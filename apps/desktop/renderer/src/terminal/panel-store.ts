@@ -220,12 +220,10 @@ export class PanelStore {
     const pane = this.#pane(sessionId)
     if (!pane || this.#restarting.has(sessionId)) return
     this.#restarting.add(sessionId)
-    await callBridge('shellKill', sessionId)
-    const current = this.#pane(sessionId) ?? pane
-    const request = requestForPane(current, this.#opened.get(sessionId), this.#state.presets)
-    const answer = await callBridge('shellSpawn', request.cwd, request.opts)
+    const request = requestForPane(pane, this.#opened.get(sessionId), this.#state.presets)
+    const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId })
     this.#restarting.delete(sessionId)
-    if (answer?.sessionId) this.#restarted(current, answer, request, keepFocus)
+    if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, keepFocus)
     else notify('终端重启失败', answer?.error || '未知错误')
   }
 
