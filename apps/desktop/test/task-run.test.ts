@@ -160,6 +160,25 @@ test('a command runs by itself, between the tasks around it', async () => {
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 }, 90_000)
 
+test('a task that fails is not done, and none that would fail as well follows it', async () => {
+  const run = async (agent: string) => {
+    const sessionId = start(agent)
+    queue.taskQueueAddBulk(sessionId, [{ title: 'a [fail]' }, { title: 'b' }])
+    await reach(sessionId, 'a [fail]:aborted', 'b:queued')
+    const { status, items } = queue.taskQueueGet(sessionId)
+    expect(status).toBe('stopped')
+    expect(items[0]!.result).toContain('500 the model is not available')
+  }
+  await Promise.all(['claude', 'codex'].map(run))
+}, 90_000)
+
+test('a task for an agent that is not installed says so', async () => {
+  const sessionId = start('no-such-agent')
+  queue.taskQueueAdd(sessionId, { title: 'a' })
+  await reach(sessionId, 'a:aborted')
+  expect(queue.taskQueueGet(sessionId).items[0]!.result).toMatch(/^启动命令找不到/)
+}, 60_000)
+
 test('a skipped task stops, and the next one arrives alone', async () => {
   const sessionId = start('claude')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a [slow 60]' }, { title: 'b' }])

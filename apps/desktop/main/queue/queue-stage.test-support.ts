@@ -16,6 +16,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   foreground?: string
   userTypedAt?: number
   output?: string
+  failure?: string
   permMode?: PermMode
 }
 
@@ -67,6 +68,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   }
   const sensing: QueueSensing = {
     getCliIdleState: (sessionId) => open.get(sessionId)?.agent ?? 'unknown',
+    getCliFailure: (sessionId) => open.get(sessionId)?.failure,
     getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
     isCliQuestionOpen: () => false,
     wasStopped: () => false,

@@ -1,7 +1,7 @@
 import {
   type CliIdleState,
   type CliPermissionEvent,
-  markedTaskIds,
+  cliKeyFromCommand,
   type Outcome,
   type TaskBlockedReason,
   type TaskItem,
@@ -12,8 +12,8 @@ import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking } from './agent-presence.ts'
+import { type OutcomeSensing, readAnswer, whyGone, whyUnfinished } from './task-outcome.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
-import { answerOf, answerOnScreen, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
 import {
@@ -47,20 +47,17 @@ const AUTO_APPROVE_GRACE_MS = 6000
 
 const TERMINAL_CLOSED = '终端会话已关闭'
 const NEVER_STARTED = `CLI 一直没启动起来（${CLI_BOOT_WAIT_MS / 1000}s 内没有任何输出），任务未执行。请检查这个会话/预设的启动命令（例如 \`claude -c\` 在没有历史会话的目录里会直接退出），或在终端里手动确认。`
-const AGENT_GONE =
-  'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空的），任务未执行。请在终端里看一下它的状态，然后重试。'
-const AGENT_ENDED = 'CLI 已经退出（终端已回到系统命令行），任务没有做完'
-const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
 export type PumpTerminals = SubmissionTerminals &
-  Pick<Terminals, 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'>
-export type PumpSensing = SubmissionSensing &
   Pick<
-    Sensing,
-    'wasStopped' | 'isCliQuestionOpen' | 'getCliIdleState' | 'getCliOutputTail' | 'armCliTask' | 'disarmCliTask'
+    Terminals,
+    'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'
   >
+export type PumpSensing = SubmissionSensing &
+  OutcomeSensing &
+  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
 
 export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
 
@@ -91,7 +88,7 @@ export class TaskPump {
       sensing,
       clock,
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
-      onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, AGENT_GONE),
+      onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing, sessionId)),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
     })
     table.published.add(() => this.#keepTicking())
@@ -179,11 +176,12 @@ export class TaskPump {
     }
     runtime.bootWaitSince = undefined
     // a shell that keeps printing would look busy for ever
-    if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, AGENT_GONE)
+    if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     if (agent === 'busy') return this.#markBlocked(state, 'cli_busy')
     if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
     // some shell prompts look like an agent's input box
-    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return this.#refuse(state, next, AGENT_GONE)
+    if (isAgentGone(this.#terminals, this.#sensing, sessionId))
+      return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'manual') : box === 'free'
   }
@@ -245,7 +243,7 @@ export class TaskPump {
     // whoever heard of it may have stopped it already
     if (this.#current(sessionId)?.id !== task.id) return
 
-    this.#sensing.armCliTask(sessionId, task.id)
+    this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
     if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(task))) return
@@ -253,23 +251,25 @@ export class TaskPump {
     this.#abandon(this.#table.getQueue(sessionId), task, TERMINAL_CLOSED)
   }
 
+  #arm(sessionId: string, taskId: string): void {
+    const terminal = this.#terminals.shellStreamList().find((info) => info.sessionId === sessionId)
+    this.#sensing.armCliTask(sessionId, taskId, cliKeyFromCommand(terminal?.meta?.cmd ?? ''))
+  }
+
   /** The agent has finished the task, or has left without a word. */
   onTaskDone(sessionId: string, taskId: string): void {
     const state = this.#table.peek(sessionId)
     const task = state && findTask(state, taskId)
     if (!state || !task || state.currentTaskId !== taskId) return
-    const answer = this.#answer(sessionId, task)
+    const answer = readAnswer(this.#sensing, this.#table.spoolFolder, sessionId, task)
     if (!this.#submissions.isTaken(sessionId, taskId) && !answer.isMarked) {
       // an idle screen is no finished task while the agent hasn't begun
-      this.#sensing.armCliTask(sessionId, taskId)
+      this.#arm(sessionId, taskId)
       return
     }
-    if (!answer.isMarked && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
-      this.#abandon(state, task, AGENT_ENDED)
-      return
-    }
-    if (!answer.isMarked && this.#sensing.wasStopped(sessionId)) {
-      this.#abandon(state, task, STOPPED)
+    const reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer)
+    if (reason) {
+      this.#abandon(state, task, reason)
       return
     }
     this.#sensing.disarmCliTask(sessionId)
@@ -290,18 +290,6 @@ export class TaskPump {
     this.#table.emit(next)
     this.#reportDone(sessionId, done, next.items.filter(isWaiting).length)
     this.pump(sessionId)
-  }
-
-  /** The agent's own last message; what stands on its screen where it doesn't report any. */
-  #answer(sessionId: string, task: TaskItem): { text: string; source: string; isMarked: boolean } {
-    const scan = scanSpool(this.#table.spoolFolder, sessionId)
-    const marked = answerOf(task, scan)
-    const screen = this.#sensing.getCliOutputTail(sessionId, 200, 8000)
-    const isMarked = Boolean(marked) || markedTaskIds(screen).includes(task.id)
-    const reported = marked?.text.trim() ? marked : unmarkedAnswerOf(task, scan)
-    return reported
-      ? { text: reported.text, source: 'CLI Stop 事件', isMarked }
-      : { text: answerOnScreen(screen), source: '屏幕尾部', isMarked }
   }
 
   #reportDone(sessionId: string, task: TaskItem, remaining: number): void {

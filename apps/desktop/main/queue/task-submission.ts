@@ -123,6 +123,8 @@ export class TaskSubmissions {
     const stage = this.#open.get(sessionId)?.stage
     if (stage === 'pasted' || stage === 'stopping') return 'taken'
     if (!this.#sensing.hasUnsentInput(sessionId)) return 'free'
+    // our Enter may still be on its way
+    if (stage === 'entered') return 'taken'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId)
     if (pastedAt === undefined || typedAt > pastedAt) {

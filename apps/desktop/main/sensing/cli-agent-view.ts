@@ -59,6 +59,10 @@ export class AgentView {
     return this.word === 'ready' && this.#reports.at > time
   }
 
+  get failure(): string | undefined {
+    return this.#reports.failure
+  }
+
   get hasBusyHint(): boolean {
     return hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))
   }

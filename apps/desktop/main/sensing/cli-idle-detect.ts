@@ -1,4 +1,4 @@
-import { type CliIdleState, stripControlSequences } from '@kelvaron/shared'
+import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { AgentView } from './cli-agent-view.ts'
@@ -44,7 +44,7 @@ export class IdleWatch {
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
   readonly #clock: Clock
-  readonly #hooksInstalled: () => boolean
+  readonly #hooksInstalled: (agent: CliKind | undefined) => boolean
   readonly #events: IdleEvents
   readonly #rounds: RoundReader
   #state: CliIdleState = 'unknown'
@@ -68,7 +68,7 @@ export class IdleWatch {
     readonly reports: AgentReports
     readonly prompts: PromptWatch
     readonly clock: Clock
-    readonly hooksInstalled: () => boolean
+    readonly hooksInstalled: (agent: CliKind | undefined) => boolean
     readonly events: IdleEvents
   }) {
     this.#sessionId = options.sessionId
@@ -163,9 +163,9 @@ export class IdleWatch {
     return this.#reports.wasStopped
   }
 
-  arm(taskId: string): void {
+  arm(taskId: string, agent: CliKind | undefined): void {
     this.#task?.dispose()
-    this.#hasHooks ||= this.#hooksInstalled()
+    this.#hasHooks ||= this.#hooksInstalled(agent)
     const now = this.#clock.now()
     this.#lastChangeAt = now
     this.#lastDataAt = now

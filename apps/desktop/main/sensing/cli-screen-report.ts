@@ -36,6 +36,8 @@ export class AgentReports {
   message = ''
   /** Its last turn ended unfinished: somebody refused what it asked for, or interrupted it. */
   wasStopped = false
+  /** Why the agent's last turn has failed, empty where it gives no reason; nothing when it hasn't. */
+  failure: string | undefined
 
   get word(): AgentWord | undefined {
     return [...this.#words.values()].includes('asking') ? 'asking' : this.#words.get('')
@@ -76,6 +78,7 @@ export class AgentReports {
     else return false
     this.hasLeft = state === 'clear' && id === ''
     this.message = Buffer.from(field('msg'), 'base64').toString()
+    if (!id) this.failure = state === 'error' ? this.message : undefined
     this.at = now
     return true
   }
@@ -100,6 +103,7 @@ export class AgentReports {
     this.hasLeft = false
     this.message = ''
     this.wasStopped = false
+    this.failure = undefined
     this.at = 0
   }
 }

@@ -125,11 +125,11 @@ describe('the state', () => {
 })
 
 describe('an armed task', () => {
-  const arm = async () => {
+  const arm = async (agent?: 'kimi') => {
     print(IDLE)
     await wait(1)
     events = []
-    watcher.armCliTask('a', TASK)
+    watcher.armCliTask('a', TASK, agent)
   }
 
   test('was lost when the agent waits at an empty box and has not worked since', async () => {
@@ -225,6 +225,16 @@ describe('an armed task', () => {
     expect(isDone()).toBe(false)
     watcher.noteExternalIdle('a')
     expect(events).toEqual(['busy', 'idle', 'round', 'onIdle', `done ${TASK}`])
+  })
+
+  test('waits for no report of an agent that sends none', async () => {
+    hasHooks = true
+    await arm('kimi')
+    print(BUSY)
+    await wait(4)
+    print(IDLE)
+    await wait(10)
+    expect(isDone()).toBe(true)
   })
 
   test('looks again when the agent reports its end too early', async () => {

@@ -1,4 +1,4 @@
-import type { CliIdleState, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
+import type { CliIdleState, CliKind, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -133,14 +133,18 @@ export class ScreenWatcher implements Sensing {
     return watched.screen.tail(maxLines).join('\n').trimEnd().slice(-maxChars).trim()
   }
 
-  armCliTask(sessionId: string, taskId: string): void {
+  getCliFailure(sessionId: string): string | undefined {
+    return this.#idle(sessionId)?.agent.failure
+  }
+
+  armCliTask(sessionId: string, taskId: string, agent?: CliKind): void {
     let watched = this.#terminals.get(sessionId)
     if (!watched) {
       watched = this.#watch(sessionId, 'cli', DEFAULT_SIZE)
       watched.isSizeKnown = false
       log.info(`created watcher on arm (${sessionId})`)
     }
-    watched.idle?.arm(taskId)
+    watched.idle?.arm(taskId, agent)
     this.#keepSampling()
   }
 
@@ -289,7 +293,7 @@ export class ScreenWatcher implements Sensing {
       reports,
       prompts,
       clock: this.#clock,
-      hooksInstalled: () => this.#hooksInstalled(),
+      hooksInstalled: (agent) => this.#hooksInstalled(agent),
       events: {
         stateChanged: (id, state) => this.#stateListeners.emit(id, state),
         roundEnded: (id) => this.#roundListeners.emit(id),
@@ -303,11 +307,13 @@ export class ScreenWatcher implements Sensing {
     })
   }
 
-  /** Read at every arming, as the user may switch the hooks on and off. */
-  #hooksInstalled(): boolean {
+  /** Read at every arming, as the user may switch the hooks on and off. An unknown command may start any agent. */
+  #hooksInstalled(agent: CliKind | undefined): boolean {
     try {
       const { claudeHooksInstalled, codexNotifyInstalled } = this.#hookState()
-      return claudeHooksInstalled || codexNotifyInstalled
+      if (agent === 'claude') return claudeHooksInstalled
+      if (agent === 'codex') return codexNotifyInstalled
+      return agent === undefined && (claudeHooksInstalled || codexNotifyInstalled)
     } catch {
       // then the screen decides
       return false

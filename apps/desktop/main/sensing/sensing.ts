@@ -1,6 +1,7 @@
 import {
   amount,
   type CliIdleState,
+  type CliKind,
   type CliPermissionEvent,
   filledText,
   type HookInstallState,
@@ -71,7 +72,10 @@ export interface Sensing extends ScreenWatch {
   getArmedTaskId(sessionId: string): string
   getLastRoundDelta(sessionId: string): RoundDelta | undefined
   getCliOutputTail(sessionId: string, maxLines?: number, maxChars?: number): string
-  armCliTask(sessionId: string, taskId: string): void
+  /** Why the agent's last turn has failed, empty where it gives no reason; nothing when it hasn't. */
+  getCliFailure(sessionId: string): string | undefined
+  /** `agent`: the one that the terminal was opened for, where it is known. */
+  armCliTask(sessionId: string, taskId: string, agent?: CliKind): void
   disarmCliTask(sessionId: string): void
   setCliIdleEvents(consumer: TaskConsumer): void
   onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void

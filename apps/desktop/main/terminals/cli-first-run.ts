@@ -24,7 +24,9 @@ const RESUME_ERROR_RE = new RegExp(
   ].join('|'),
   'i',
 )
-const CLI_NOT_FOUND_RE = /is not recognized as the name of a cmdlet|不是内部或外部命令|command not found/i
+/** What shells say of a command that they don't know. */
+export const CLI_NOT_FOUND_RE =
+  /is not recognized as |不是内部或外部命令|command not found|未找到命令|unknown command|\bsh: (?:\d+: )?\S+: not found/i
 const CLI_COMPLAIN_RE = /\berror\b|exception|\bfailed\b|cannot |\bno\b.{0,30}?\bfound\b|失败|错误|无法|找不到/i
 
 export interface InitialCommandPlan {

@@ -80,7 +80,7 @@ function report(state) {
       `\x1b]7501;state=${state.replace(' ', `:app=${look.app}:`)}${state.includes(' ') ? '' : `:app=${look.app}`}\x07`,
     )
   if (kind !== 'gemini') return
-  const titles = { idle: '◇  Ready', done: '◇  Ready', working: '✦  Working…' }
+  const titles = { idle: '◇  Ready', done: '◇  Ready', error: '◇  Ready', working: '✦  Working…' }
   process.stdout.write(`\x1b]0;${titles[state] ?? '✋  Action Required'} (${path.basename(cwd)})\x07`)
 }
 
@@ -194,12 +194,14 @@ async function take(prompt, hadPastes) {
   }, 100)
   let answer = ''
   let stopped = false
+  let failure
   try {
     await records.turnBegan(prompt, hadPastes)
     answer = await work(prompt, directives(`${prompt} ${script.shift() ?? ''}`), abort.signal)
     print(...look.ended(Math.round((Date.now() - startedAt) / 1000)))
   } catch (error) {
     stopped = abort.signal.aborted || error.message === 'refused'
+    if (!stopped) failure = error.message
     print(partial ?? '', stopped ? '  ⎿  Interrupted · What should it do instead?' : `  ⎿  ${error.message}`)
     partial = undefined
   }
@@ -208,7 +210,8 @@ async function take(prompt, hadPastes) {
   clearInterval(spinner)
   turn = undefined
   log({ did: stopped ? 'stopped' : 'finished' })
-  report(stopped ? 'idle' : 'done')
+  if (failure) report(kind === 'claude' ? `error msg=${Buffer.from(failure).toString('base64')}` : 'error')
+  else report(stopped ? 'idle' : 'done')
   paint()
   const next = waiting.shift()
   if (next) take(next.prompt, next.hadPastes)
