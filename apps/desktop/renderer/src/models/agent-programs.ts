@@ -12,6 +12,8 @@ export class AgentPrograms {
   readonly #store: ModelsStore
   readonly #onInstalling: () => void
   #looking: ReturnType<typeof setInterval> | undefined
+  /** A command was started that brings a program, and may end at any time. */
+  #isInstalling = false
 
   /** `onInstalling` shows the terminals, where the commands run. */
   constructor(store: ModelsStore, onInstalling: () => void) {
@@ -29,6 +31,11 @@ export class AgentPrograms {
     const answer = await callBridge('cliProviderRuntimes', { refresh: anew })
     if (answer) this.#store.change({ runtimes: answer })
     return answer
+  }
+
+  /** When the user comes back to the screen. */
+  detectChanges(): Promise<unknown> {
+    return this.detect(this.#isInstalling)
   }
 
   /** For the button that says: it is installed now. */
@@ -68,8 +75,10 @@ export class AgentPrograms {
     return this.#store.press(async () => {
       const options = { kind: 'local', initialCommand, label, group: '环境准备' } as const
       const { answer, failure } = await askBridge('shellSpawn', '', options)
-      if (answer?.sessionId) this.#onInstalling()
-      else {
+      if (answer?.sessionId) {
+        this.#isInstalling = true
+        this.#onInstalling()
+      } else {
         const reason = answer ? `打开终端失败：${answer.error || '未知错误'}` : `安装失败：${bridgeErrorText(failure)}`
         this.#store.say({ tone: 'bad', text: reason })
       }

@@ -29,7 +29,7 @@ export function useProviders(active: boolean, onGotoTerminal: () => void) {
   useEffect(() => {
     if (active && !wasActive.current) {
       void actions.refresh()
-      void programs.detect(false)
+      void programs.detectChanges()
     }
     wasActive.current = active
   }, [active, actions, programs])
