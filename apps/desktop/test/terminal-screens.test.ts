@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { TestVendor } from '../main/providers/test-vendor.ts'
 import type { AppWindow } from './support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
@@ -171,4 +172,64 @@ test('after its menu and a new name the terminal has the keyboard again', async 
   await enter('echo "name $((1+1))"')
   await shows('\nname 2')
   expect((await tabs()).at(-1)).toBe('新名字*')
+})
+
+test('a new model provider is tested, put into its agent with a press, and taken out again', async () => {
+  const vendor = await new TestVendor().open()
+  onTestFinished(() => vendor.close())
+  vendor.reply = ({ method, path, headers }) => {
+    if (headers.authorization !== 'Bearer sk-mine') return { status: 401 }
+    if (method === 'POST') return path === '/v1/messages' ? { body: '{}' } : { status: 404 }
+    return { body: '{"data":[{"id":"large"},{"id":"small"}]}' }
+  }
+  const settings = join(folder, '.claude/settings.json')
+  const own = readFileSync(settings, 'utf8')
+  const field = async (label: string, text: string) => {
+    await page.click(label)
+    await page.press('Control+a')
+    await page.type(text)
+  }
+  const says = (text: string) =>
+    waitFor(
+      async () => (await page.text()).includes(text),
+      () => `"${text}" on the page`,
+    )
+
+  await page.click('[data-view="model"]')
+  await page.evaluate(() =>
+    window.kelvaron.cliProviderSave({ cli: 'claude', name: '备用', baseUrl: 'https://relay.example', model: 'm' }),
+  )
+  await page.click('添加供应商')
+  await page.type('网关')
+  await page.press('Space')
+  await page.type('主力')
+  await field('Base URL *', vendor.url)
+  await field('API Key', 'sk-wrong')
+  await page.click('测试连接')
+  await says('密钥被拒（HTTP 401）')
+  await field('API Key', ' sk-mine ')
+  await page.click('获取模型')
+  await says('large')
+  await page.click('测试连接')
+  await says('连通成功')
+  await page.click('保存', { count: 2 })
+
+  await page.until(() => document.querySelectorAll('.provider').length === 2)
+  expect(readFileSync(settings, 'utf8')).toBe(own)
+  await page.click('.provider:last-child .provider__acts > button')
+  await says('预检通过：模型「large」可调用')
+  expect(JSON.parse(readFileSync(settings, 'utf8')).env).toMatchObject({
+    ANTHROPIC_BASE_URL: vendor.url,
+    ANTHROPIC_AUTH_TOKEN: 'sk-mine',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: 'large',
+  })
+  expect(await page.evaluate(() => document.querySelector('.provider.is-live h3')?.textContent)).toBe('网关 · 主力')
+
+  await page.click('模型设置：恢复官方配置 · 终端编码感知')
+  await page.click('选择要恢复的 CLI…')
+  await page.click('恢复选中的 1 项')
+  await page.click('完成')
+  await page.until(() => document.querySelector('.provider') !== null && document.querySelector('.is-live') === null)
+  expect(readFileSync(settings, 'utf8')).toBe(own)
+  expect(app.output() + app.log()).not.toContain('sk-mine')
 })
