@@ -1,8 +1,15 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf, withSwitch } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { logOf } from '../kit/log.ts'
 import { claudeTargetEnv } from './claude-target-env.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
+
+const log = logOf('CliProviders')
+
+/** In the data folder. */
+export const SESSION_SETTINGS_FOLDER = 'cli-provider-sessions'
 
 export type SessionSettings =
   | { readonly ok: true; readonly path: string; readonly providerName: string; readonly model: string }
@@ -33,6 +40,17 @@ export function materializeClaudeSessionSettings(
     return { ok: true, path, providerName: name, model }
   } catch (error) {
     return refuse(`写入终端模型配置失败：${messageOf(error)}`)
+  }
+}
+
+/** A deleted entry's key would stay in its file. Comes at the start, when no terminal runs with it any more. */
+export function removeOrphanedSettings(store: CliProviderStore, folder: string): void {
+  try {
+    const known = new Set(store.providerList().map(({ id }) => settingsFileName(id)))
+    const files = existsSync(folder) ? readdirSync(folder) : []
+    for (const name of files.filter((file) => !known.has(file))) rmSync(join(folder, name), { force: true })
+  } catch (error) {
+    log.warn('settings of deleted providers stay:', error)
   }
 }
 

@@ -9,6 +9,8 @@ import { AgentPrograms } from './cli-install.ts'
 import {
   injectClaudeSettingsArg,
   materializeClaudeSessionSettings,
+  removeOrphanedSettings,
+  SESSION_SETTINGS_FOLDER,
   type SessionSettings,
 } from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
@@ -48,6 +50,7 @@ export async function openProviders(options: {
   const store = new CliProviderStore(join(dataFolder, 'cli-providers.json'), crypto)
   const providerSwitch = new CliProviderSwitch(store, { home, environment })
   const localConfigs = new LocalConfigs(store, providerSwitch.paths)
+  removeOrphanedSettings(store, join(dataFolder, SESSION_SETTINGS_FOLDER))
   const requests = new VendorRequests()
   const templates = providerTemplates(readEnv(['QUESSA_KEY_URL']))
   const services = { store, providerSwitch, localConfigs, requests, templates }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, statSync } from 'node:fs'
 import { type CliKind, isClaudeCommand } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
@@ -156,6 +156,17 @@ describe('one terminal with a provider of its own', () => {
       CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
     })
     expect(statSync(settings.path).mode & 0o777).toBe(0o600)
+  })
+
+  test('a deleted provider’s key doesn’t stay behind', async () => {
+    const [kept, deleted] = [1, 2].map(() => addProvider(providers, 'claude', { model: 'm' }))
+    const files = [kept!, deleted!].map((id) => {
+      const settings = providers.materializeClaudeSessionSettings(id, home.path('data/cli-provider-sessions'))
+      return settings.ok ? settings.path : ''
+    })
+    providers.store.providerRemove(deleted!)
+    await home.open()
+    expect(files.map((file) => existsSync(file))).toEqual([true, false])
   })
 
   test('what can’t work is refused before the terminal starts', () => {

@@ -18,6 +18,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
+import { SESSION_SETTINGS_FOLDER } from '../providers/cli-provider-session.ts'
 import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
@@ -160,7 +161,7 @@ export class ShellBridge implements Terminals {
     const folder = typedFolder(cwd, home) || (kind === 'ssh' ? '' : process.cwd())
     const cols = options.cols ?? DEFAULT_COLS
     const rows = options.rows ?? DEFAULT_ROWS
-    const provided = applyProvider(options, providers, join(dataFolder, 'cli-provider-sessions'))
+    const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
     const { command, providerId, effectiveProviderId } = provided
     if (options.replaces) this.shellStreamKill(options.replaces)
 
