@@ -5,7 +5,7 @@ import {
   type TaskDoneNotice,
   type TaskItem,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine } from '../kit/log-file.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
@@ -38,6 +38,7 @@ export interface CompletionNoticesDeps {
 export class CompletionNotices {
   readonly #deps: CompletionNoticesDeps
   readonly #clock: Clock
+  readonly #steady: Clock
   readonly #previousState = new Map<string, CliIdleState>()
   readonly #busySince = new Map<string, number>()
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
@@ -47,6 +48,7 @@ export class CompletionNotices {
   constructor(deps: CompletionNoticesDeps) {
     this.#deps = deps
     this.#clock = deps.clock ?? systemClock
+    this.#steady = deps.clock ?? steadyClock
   }
 
   dispose(): void {
@@ -61,13 +63,13 @@ export class CompletionNotices {
     if (state === 'busy') {
       clearTimeout(this.#settleTimers.get(sessionId))
       this.#settleTimers.delete(sessionId)
-      if (!this.#busySince.has(sessionId)) this.#busySince.set(sessionId, this.#clock.now())
+      if (!this.#busySince.has(sessionId)) this.#busySince.set(sessionId, this.#steady.now())
       return
     }
     const since = this.#busySince.get(sessionId)
     this.#busySince.delete(sessionId)
     if (state !== 'idle' || since === undefined || this.#settleTimers.has(sessionId)) return
-    const busyMs = this.#clock.now() - since
+    const busyMs = this.#steady.now() - since
     if (busyMs < CLI_DONE_NOTIFY_MIN_BUSY_MS) return
     const timer = setTimeout(() => {
       this.#settleTimers.delete(sessionId)
@@ -89,7 +91,7 @@ export class CompletionNotices {
       !terminals.shellStreamGetDoneNotify(sessionId) ||
       sensing.getArmedTaskId(sessionId) !== '' ||
       queue.taskQueuePeek(sessionId)?.status === 'running' ||
-      (queueDoneAt !== undefined && this.#clock.now() - queueDoneAt < QUEUE_NOTICE_WINDOW_MS)
+      (queueDoneAt !== undefined && this.#steady.now() - queueDoneAt < QUEUE_NOTICE_WINDOW_MS)
     ) {
       return
     }
@@ -102,7 +104,7 @@ export class CompletionNotices {
 
   queuedTaskDone(sessionId: string, task: TaskItem, remaining: number): void {
     if (!this.#deps.terminals.shellStreamGetDoneNotify(sessionId)) return
-    this.#lastQueueDoneAt.set(sessionId, this.#clock.now())
+    this.#lastQueueDoneAt.set(sessionId, this.#steady.now())
     const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'
     this.#fire(sessionId, `「${task.title}」已完成，${rest}`, 'queue')
   }

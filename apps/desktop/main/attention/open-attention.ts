@@ -1,6 +1,6 @@
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { systemClock } from '../kit/clock.ts'
+import { steadyClock } from '../kit/clock.ts'
 import { CompletionNotices, type CompletionNoticesDeps } from './completion-notices.ts'
 import { PromptRouting, type PromptRoutingDeps } from './prompt-routing.ts'
 
@@ -31,7 +31,7 @@ export function openAttention(options: {
       if (!windows.isMainFocused()) host.notify({ title, body, onClick: () => windows.reveal() })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
-    clock: systemClock,
+    clock: steadyClock,
   })
   const notices = new CompletionNotices({
     terminals,

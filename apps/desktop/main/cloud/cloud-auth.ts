@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type AuthUser, authUser, maybe, read, record, text } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
 import { type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
@@ -43,7 +43,7 @@ export class CloudAuth implements CloudAccess {
   #token: string | undefined
   #user: AuthUser | undefined
 
-  constructor({ config, openExternal, clock = systemClock, wait = waitQuietly }: CloudAuthOptions) {
+  constructor({ config, openExternal, clock = steadyClock, wait = waitQuietly }: CloudAuthOptions) {
     this.#config = config
     this.#openExternal = openExternal
     this.#clock = clock

@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CLI_KINDS, type CliKind, type CliRuntime } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { extendSearchPath, type SearchPathHolder, searchFolders } from '../kit/search-path.ts'
 
@@ -43,7 +43,7 @@ export class AgentPrograms {
   constructor(options: AgentProgramsOptions) {
     this.#options = options
     this.#platform = options.platform ?? process.platform
-    this.#clock = options.clock ?? systemClock
+    this.#clock = options.clock ?? steadyClock
   }
 
   /** `refresh` looks again. Whoever asks while somebody is looking gets the same answer. */

@@ -1,5 +1,5 @@
 import { anything, listOf, type NodeDownloadInfo, otherwise, read, record, text } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 
 const NODE_SITE = 'https://nodejs.org'
@@ -25,7 +25,7 @@ export class NodeDownload {
 
   constructor(options: NodeDownloadOptions) {
     const { platform, arch } = process
-    this.#options = { platform, arch, site: NODE_SITE, clock: systemClock, ...options }
+    this.#options = { platform, arch, site: NODE_SITE, clock: steadyClock, ...options }
   }
 
   async resolveNodeDownload(): Promise<NodeDownloadInfo> {

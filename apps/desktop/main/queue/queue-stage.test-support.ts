@@ -1,4 +1,5 @@
 import type { CliIdleState, CliPermissionEvent, PermMode, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import { steadyClock } from '../kit/clock.ts'
 import type { TaskConsumer } from '../sensing/sensing.ts'
 import { type QueueSensing, type QueueTerminals, TaskQueue } from './task-queue.ts'
 
@@ -14,7 +15,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   hasWorked?: boolean
   isBareShell?: boolean
   foreground?: string
-  userTypedAt?: number
+  /** The user types at this moment. */
+  types?: boolean
   output?: string
   failure?: string
   permMode?: PermMode
@@ -22,6 +24,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
 
 export function queueStage(storePath = '', eventFolder = '') {
   const open = new Map<string, StageTerminal>()
+  const typedAt = new Map<string, number>()
   const written: string[] = []
   const armed = new Map<string, string>()
   const published: TaskQueueState[] = []
@@ -52,7 +55,7 @@ export function queueStage(storePath = '', eventFolder = '') {
       })),
     shellStreamGetKind: (sessionId) => open.get(sessionId) && (open.get(sessionId)?.kind ?? 'cli'),
     shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
-    shellStreamLastUserStdinAt: (sessionId) => open.get(sessionId)?.userTypedAt ?? 0,
+    shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
@@ -109,6 +112,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
       const before = open.get(sessionId)?.agent
+      if (change.types) typedAt.set(sessionId, steadyClock.now())
       open.set(sessionId, { agent: 'idle', ...open.get(sessionId), ...change })
       if (before && change.agent && change.agent !== before) onAgentState(sessionId, change.agent)
     },

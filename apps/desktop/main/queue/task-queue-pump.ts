@@ -7,7 +7,7 @@ import {
   type TaskItem,
   type TaskQueueState,
 } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -86,7 +86,7 @@ export class TaskPump {
     this.#submissions = new TaskSubmissions({
       terminals,
       sensing,
-      clock,
+      clock: steadyClock,
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
       onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing, sessionId)),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
@@ -148,7 +148,7 @@ export class TaskPump {
   /** Looked at rarely: some systems take long to name the program in front. */
   #hasAgentLeft(sessionId: string): boolean {
     const runtime = this.#table.runtime(sessionId)
-    const now = this.#clock.now()
+    const now = steadyClock.now()
     if (now < (runtime.agentCheckAt ?? 0)) return false
     const wasGone = runtime.isAgentGone === true
     runtime.agentCheckAt = now + AGENT_GONE_MS
@@ -159,7 +159,7 @@ export class TaskPump {
   /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */
   #mayWrite(state: TaskQueueState, next: TaskItem): boolean {
     const { sessionId } = state
-    const now = this.#clock.now()
+    const now = steadyClock.now()
     const runtime = this.#table.runtime(sessionId)
     const kind = this.#terminals.shellStreamGetKind(sessionId)
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
@@ -243,6 +243,7 @@ export class TaskPump {
     // whoever heard of it may have stopped it already
     if (this.#current(sessionId)?.id !== task.id) return
 
+    this.#table.runtime(sessionId).taskBegunAt = steadyClock.now()
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
@@ -285,7 +286,7 @@ export class TaskPump {
     if (resultDetail) {
       log.info(`记下执行输出：${taskId}（来源 ${answer.source}，${resultDetail.length} 字）`)
     }
-    this.#table.runtime(sessionId).settleUntil = this.#clock.now() + NEXT_TASK_SETTLE_MS
+    this.#table.runtime(sessionId).settleUntil = steadyClock.now() + NEXT_TASK_SETTLE_MS
     const next = { ...replaceTask(state, done), currentTaskId: undefined, blockedReason: undefined }
     this.#table.emit(next)
     this.#reportDone(sessionId, done, next.items.filter(isWaiting).length)
@@ -301,7 +302,7 @@ export class TaskPump {
   }
 
   onAgentState(sessionId: string, state: CliIdleState): void {
-    if (state === 'idle') this.#table.runtime(sessionId).firstReadyAt ??= this.#clock.now()
+    if (state === 'idle') this.#table.runtime(sessionId).firstReadyAt ??= steadyClock.now()
   }
 
   onPermissionDetected(event: CliPermissionEvent): void {
@@ -309,7 +310,7 @@ export class TaskPump {
     const state = this.#table.peek(sessionId)
     if (state?.status !== 'running') return
     if (this.#terminals.shellStreamGetPermMode(sessionId) === 'auto') {
-      this.#table.runtime(sessionId).autoGraceUntil = this.#clock.now() + AUTO_APPROVE_GRACE_MS
+      this.#table.runtime(sessionId).autoGraceUntil = steadyClock.now() + AUTO_APPROVE_GRACE_MS
       return
     }
     const current = currentTask(state)
@@ -318,7 +319,7 @@ export class TaskPump {
 
   /** Shows that a running task waits for the user's answer. The answer itself is given elsewhere. */
   #holdOnPermission(state: TaskQueueState, task: TaskItem): void {
-    const now = this.#clock.now()
+    const now = steadyClock.now()
     const { sessionId } = state
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
       if (task.status === 'needs_review') {
@@ -327,7 +328,7 @@ export class TaskPump {
       return
     }
     if (now < this.#table.runtime(sessionId).autoGraceUntil) return
-    if (now - (task.startedAt ?? 0) < PERMISSION_GRACE_MS) return
+    if (now - this.#table.runtime(sessionId).taskBegunAt < PERMISSION_GRACE_MS) return
     if (task.status === 'needs_review' && state.blockedReason === 'permission') return
     this.#table.emit({ ...replaceTask(state, { ...task, status: 'needs_review' }), blockedReason: 'permission' })
   }

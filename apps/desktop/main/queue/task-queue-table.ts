@@ -3,10 +3,12 @@ import type { Clock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { makeEmpty } from './task-queue-rules.ts'
 
-/** What only this run needs to know of a queue. */
+/** What only this run needs to know of a queue. Its moments are those of the steady clock. */
 export interface QueueRuntime {
   /** Until then a prompt is about to be answered by the application itself. */
   autoGraceUntil: number
+  /** When the current task was handed to the agent. */
+  taskBegunAt: number
   /** Since when the agent has not drawn anything that could be judged. */
   bootWaitSince?: number | undefined
   /** When the agent was seen ready for the first time. */
@@ -81,7 +83,7 @@ export class QueueTable {
   runtime(sessionId: string): QueueRuntime {
     let runtime = this.#runtimes.get(sessionId)
     if (!runtime) {
-      runtime = { autoGraceUntil: 0, settleUntil: 0 }
+      runtime = { autoGraceUntil: 0, taskBegunAt: 0, settleUntil: 0 }
       this.#runtimes.set(sessionId, runtime)
     }
     return runtime

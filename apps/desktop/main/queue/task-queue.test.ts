@@ -92,7 +92,7 @@ describe('feeding', () => {
     ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission'],
     ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy'],
     ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy'],
-    ['a typing user', { userTypedAt: 1_000_000_000 }, {}, undefined],
+    ['a typing user', { types: true }, {}, undefined],
   ])('waits for %s', async (_what, before, after, reason) => {
     const { queue, terminal, written, list } = started()
     terminal(T, before)
@@ -104,6 +104,17 @@ describe('feeding', () => {
     await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:executing'])
     expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+  })
+
+  test('goes on when the system’s clock is set back', async () => {
+    const { terminal, finish, written, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(2000)
+    terminal(T, { types: true })
+    finish(T)
+    vi.setSystemTime(Date.now() - 3_600_000)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:done', 'b:executing'])
+    expect(written).toHaveLength(4)
   })
 
   test('writes nothing into an agent that looks ready for a moment before its first question', async () => {
@@ -236,7 +247,7 @@ describe('Enter', () => {
 
   test('does not send the half-written message of a user who is thinking', async () => {
     const { queue, terminal, written, list } = started()
-    terminal(T, { hasUnsentInput: true, userTypedAt: Date.now() })
+    terminal(T, { hasUnsentInput: true, types: true })
     queue.taskQueueAdd(T, { title: 'a' })
     await vi.advanceTimersByTimeAsync(600_000)
     expect((await queue.taskQueueRunCommand(T, '/clear')).ok).toBe(false)
@@ -260,7 +271,7 @@ describe('Enter', () => {
   test('is left to the user who has typed since', async () => {
     const { terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { hasUnsentInput: true, userTypedAt: Date.now() })
+    terminal(T, { hasUnsentInput: true, types: true })
     await vi.advanceTimersByTimeAsync(30_000)
     expect(written.slice(1)).toEqual([ENTER])
   })

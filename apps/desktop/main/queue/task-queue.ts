@@ -1,5 +1,5 @@
 import type { Outcome, TaskInput, TaskItem, TaskMigrateAnswer, TaskPatch, TaskQueueState } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -284,11 +284,11 @@ export class TaskQueue {
 
   /** Answers whether an agent that was just started takes input. */
   async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_TIMEOUT_MS): Promise<boolean> {
-    const since = this.#clock.now()
+    const since = steadyClock.now()
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
       if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
-      if (!this.taskQueueSessionAlive(sessionId) || this.#clock.now() - since >= timeoutMs) return false
+      if (!this.taskQueueSessionAlive(sessionId) || steadyClock.now() - since >= timeoutMs) return false
     }
   }
 

@@ -13,7 +13,7 @@ import {
 import { WebSocket } from 'ws'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
 import type { DeviceIdentity } from '../cloud/device-identity.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import { parseFault } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -74,7 +74,7 @@ export class BridgeClient {
   /** The cloud may be away for days: until the next registration, nothing is said twice. */
   readonly #saidWhileAway = new Set<string>()
 
-  constructor(access: CloudAccess, device: DeviceIdentity, clock: Clock = systemClock) {
+  constructor(access: CloudAccess, device: DeviceIdentity, clock: Clock = steadyClock) {
     this.#access = access
     this.#device = device
     this.#clock = clock

@@ -1,5 +1,5 @@
 import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
+import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { AgentView } from './cli-agent-view.ts'
 import { RoundReader } from './cli-idle-detect-round.ts'
@@ -306,7 +306,7 @@ export class IdleWatch {
     this.#state = state
     this.#events.stateChanged(this.#sessionId, state)
     if (before !== 'busy' || state !== 'idle') return
-    this.#lastRound = this.#rounds.takeRound(this.#clock.now())
+    this.#lastRound = this.#rounds.takeRound(systemClock.now())
     this.#events.roundEnded(this.#sessionId)
   }
 }

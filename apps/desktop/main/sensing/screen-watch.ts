@@ -1,5 +1,5 @@
 import type { CliIdleState, CliKind, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
@@ -51,7 +51,7 @@ export class ScreenWatcher implements Sensing {
 
   constructor(options: ScreenWatcherOptions) {
     this.#hookState = options.hookState
-    this.#clock = options.clock ?? systemClock
+    this.#clock = options.clock ?? steadyClock
   }
 
   feed(

@@ -1,5 +1,5 @@
 import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 import { hasCliHistory } from './cli-history.ts'
@@ -87,7 +87,7 @@ export class ResumeFallbacks {
   readonly #armed = new Map<string, ArmedFallback>()
   readonly #clock: Clock
 
-  constructor(clock: Clock = systemClock) {
+  constructor(clock: Clock = steadyClock) {
     this.#clock = clock
   }
 

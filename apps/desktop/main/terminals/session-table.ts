@@ -111,12 +111,10 @@ export class SessionTable {
     session.lastActivity = now
   }
 
-  stats(session: Session): TerminalSessionStats {
-    const now = this.#clock.now()
+  stats(session: Session): Omit<TerminalSessionStats, 'now'> {
     return {
       ...profileOf(session),
-      now,
-      activeMs: session.activeMs + activeStretch(session.lastActivity, now),
+      activeMs: session.activeMs + activeStretch(session.lastActivity, this.#clock.now()),
       outputBytes: session.outputBytes,
     }
   }

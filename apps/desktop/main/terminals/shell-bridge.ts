@@ -13,7 +13,7 @@ import {
 } from '@kelvaron/shared'
 import { spawn } from '@lydell/node-pty'
 import { sendTo } from '../host/send.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
@@ -99,6 +99,7 @@ export class ShellBridge implements Terminals {
 
   readonly #options: ShellBridgeOptions
   readonly #clock: Clock
+  readonly #steady: Clock
   readonly #sessions: SessionTable
   readonly #ended: EndedTerminals
   readonly #reaper: IdleReaper
@@ -115,14 +116,15 @@ export class ShellBridge implements Terminals {
   constructor(options: ShellBridgeOptions) {
     this.#options = options
     this.#clock = options.clock ?? systemClock
-    this.#sessions = new SessionTable(this.#clock)
+    this.#steady = options.clock ?? steadyClock
+    this.#sessions = new SessionTable(this.#steady)
     this.termOrderSubscribers = this.#sessions.orderListeners
     this.#ended = new EndedTerminals(this.#clock)
     this.termEndedSubscribers = this.#ended.listeners
-    this.#fallbacks = new ResumeFallbacks(this.#clock)
-    this.#reaper = new IdleReaper(this.#sessions, this.#clock, (session) => this.#closeIdle(session))
+    this.#fallbacks = new ResumeFallbacks(this.#steady)
+    this.#reaper = new IdleReaper(this.#sessions, this.#steady, (session) => this.#closeIdle(session))
     this.#redraws = new ForcedRedraws((session, cols, rows) => this.#resize(session, cols, rows))
-    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#clock, (session) =>
+    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#steady, (session) =>
       this.#redraws.start(session),
     )
   }
@@ -198,7 +200,7 @@ export class ShellBridge implements Terminals {
       ...optional('projectId', options.projectId || undefined),
       cols,
       rows,
-      lastActivity: now,
+      lastActivity: this.#steady.now(),
       lastUserStdinAt: 0,
       activeMs: 0,
       outputBytes: 0,
@@ -247,7 +249,7 @@ export class ShellBridge implements Terminals {
     tapes.tapeFeed(id, data)
     this.#sessions.noteActivity(session)
     session.outputBytes += data.length
-    session.lastOutputAt = this.#clock.now()
+    session.lastOutputAt = this.#steady.now()
     session.window.add(data)
     this.sseSubscribers.emit(id, data)
     this.outputSubscribers.emit(id, data)
@@ -360,7 +362,7 @@ export class ShellBridge implements Terminals {
 
   #noteTyping(session: Session, data: string): void {
     this.#sessions.noteActivity(session)
-    session.lastUserStdinAt = this.#clock.now()
+    session.lastUserStdinAt = this.#steady.now()
     session.ssh?.userTyped()
     if (session.kind !== 'cli') return
     const { screens } = this.#options
@@ -384,7 +386,7 @@ export class ShellBridge implements Terminals {
     const session = this.#sessions.get(sessionId)
     if (!session) return false
     this.#sessions.noteActivity(session)
-    session.lastUserStdinAt = this.#clock.now()
+    session.lastUserStdinAt = this.#steady.now()
     session.ssh?.userTyped()
     if (session.kind !== 'cli') {
       session.writer.write(`${command}\r`)
@@ -458,13 +460,13 @@ export class ShellBridge implements Terminals {
   // The table
 
   shellStreamList(): TerminalSessionInfo[] {
-    const now = this.#clock.now()
+    const now = this.#steady.now()
     return this.#sessions.live().map((session) => describeSession(session, now, this.#options.screens))
   }
 
   shellStreamGetStats(sessionId: string): TerminalSessionStats | null {
     const session = this.#sessions.get(sessionId)
-    return session ? this.#sessions.stats(session) : null
+    return session ? { ...this.#sessions.stats(session), now: this.#clock.now() } : null
   }
 
   shellStreamListByProject(projectId: string): Pick<TerminalSessionInfo, 'sessionId' | 'kind' | 'presetId'>[] {

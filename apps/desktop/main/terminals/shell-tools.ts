@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { killChildren, killNow } from './process-tree.ts'
@@ -47,7 +47,7 @@ export class PipeShells {
   readonly #clock: Clock
   readonly #sweeping: NodeJS.Timeout
 
-  constructor(environment: NodeJS.ProcessEnv, clock: Clock = systemClock) {
+  constructor(environment: NodeJS.ProcessEnv, clock: Clock = steadyClock) {
     this.#environment = environment
     this.#clock = clock
     this.#sweeping = setInterval(() => this.sweep(), SWEEP_INTERVAL_MS)

@@ -59,7 +59,7 @@ export class StallWatchdog {
 
   #wakeIfStalled(session: Session): void {
     const now = this.#clock.now()
-    const silence = now - (session.lastOutputAt ?? session.createdAt)
+    const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
     this.#wokenAt.set(session.id, now)

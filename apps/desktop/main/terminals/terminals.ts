@@ -112,7 +112,7 @@ export interface Terminals {
   shellStreamGetDoneNotify(sessionId: string): boolean
   shellStreamGetKind(sessionId: string): TerminalKind | undefined
   shellStreamGetTaskSummary(sessionId: string): string | undefined
-  /** 0: the user never typed here. */
+  /** By the steady clock; 0: the user never typed here. */
   shellStreamLastUserStdinAt(sessionId: string): number
   /** Linux and macOS name the program in front; elsewhere there is no answer. */
   shellStreamForegroundProgram(sessionId: string): string | undefined

@@ -119,8 +119,8 @@ export class BrowserProcess {
 
 /** Answers a profile that no other browser uses; instances that run beside each other have one each. */
 async function findProfile(folder: string): Promise<string> {
-  const deadline = Date.now() + PROFILE_RELEASE_MS
-  while (isProfileInUse(folder) && Date.now() < deadline) await wait(25)
+  const deadline = performance.now() + PROFILE_RELEASE_MS
+  while (isProfileInUse(folder) && performance.now() < deadline) await wait(25)
   let profile = folder
   for (let number = 2; isProfileInUse(profile); number++) profile = `${folder}-${number}`
   // the lock of a browser that is gone

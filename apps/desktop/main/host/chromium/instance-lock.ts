@@ -77,7 +77,7 @@ export class InstanceLock {
 
   async #handOver(): Promise<void> {
     const path = socketPath(this.#folder)
-    for (const deadline = Date.now() + HAND_OVER_MS; Date.now() < deadline; await wait(50)) {
+    for (const deadline = performance.now() + HAND_OVER_MS; performance.now() < deadline; await wait(50)) {
       if (await tell(path)) return
     }
   }

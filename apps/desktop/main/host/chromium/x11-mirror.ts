@@ -52,7 +52,7 @@ export class X11Mirror implements FrameMirror {
 
   apply(event: FrameEvent): void {
     if (this.#observing || this.#disposed) return
-    this.#quietUntil = Date.now() + SETTLE_MS
+    this.#quietUntil = performance.now() + SETTLE_MS
     if (event === 'show') this.#show()
     else if (event === 'hide') this.#hide()
     else if (event === 'minimize') this.#minimize()
@@ -83,10 +83,10 @@ export class X11Mirror implements FrameMirror {
 
   observeSoon(): void {
     if (this.#timer || this.#disposed) return
-    const pause = Math.max(this.#quietUntil - Date.now(), OBSERVE_MS)
+    const pause = Math.max(this.#quietUntil - performance.now(), OBSERVE_MS)
     this.#timer = setTimeout(() => {
       this.#timer = undefined
-      if (Date.now() < this.#quietUntil) this.observeSoon()
+      if (performance.now() < this.#quietUntil) this.observeSoon()
       else this.#observe().catch(() => {}) // the window has just gone
     }, pause)
     this.#timer.unref()
@@ -99,7 +99,7 @@ export class X11Mirror implements FrameMirror {
   async #observe(): Promise<void> {
     const states = await this.#desk.numbers(this.#id, '_NET_WM_STATE')
     const bounds = await this.#desk.bounds(this.#id)
-    if (this.#disposed || !this.#mapped || Date.now() < this.#quietUntil) return
+    if (this.#disposed || !this.#mapped || performance.now() < this.#quietUntil) return
     const has = (name: AtomName) => states.includes(this.#desk.atom(name))
     const minimized = has('_NET_WM_STATE_HIDDEN')
     const maximized = has('_NET_WM_STATE_MAXIMIZED_HORZ') && has('_NET_WM_STATE_MAXIMIZED_VERT')
