@@ -65,7 +65,7 @@ export type PlanPatch = ReadBy<typeof planPatch>
 
 /** How the latest run of a plan ended. */
 export const planRun = record({
-  at: amountOrZero,
+  at: amount,
   summary: textOrEmpty,
   done: amountOrZero,
   aborted: amountOrZero,
@@ -108,7 +108,8 @@ export type ScheduledPlan = ReadBy<typeof scheduledPlan>
 export interface PlanNotice {
   readonly title: string
   readonly body: string
-  readonly clickNav?: string
+  /** The view that explains it. */
+  readonly clickNav: 'schedule' | 'terminal'
 }
 
 /** Milliseconds, or a date as text. */

@@ -11,7 +11,7 @@ import {
   text,
   textOrEmpty,
 } from './readers.ts'
-import { permMode } from './terminals.ts'
+import { permMode, type TerminalKind } from './terminals.ts'
 
 export const projectPresetRef = openRecord({
   id: filledText,
@@ -49,3 +49,36 @@ export const projectPatch = record({
   profile: maybe(anything),
 })
 export type ProjectPatch = ReadBy<typeof projectPatch>
+
+/** One saved terminal as a way to a project. */
+export interface SessionGroupRow {
+  /** Missing for projects that no saved terminal leads to. */
+  readonly presetId?: string
+  readonly name: string
+  readonly kind: TerminalKind | 'project'
+  readonly cwd: string
+  readonly cliCmd?: string
+  readonly projectId?: string
+  readonly projectName?: string
+  readonly selectable: boolean
+  /** Why it leads to no project. */
+  readonly reason?: string
+}
+
+export interface SessionGroup<Row extends SessionGroupRow = SessionGroupRow> {
+  readonly label: string
+  readonly count: number
+  readonly rows: readonly Row[]
+}
+
+/** A row with what its terminals are doing now. */
+export interface LiveSessionGroupRow extends SessionGroupRow {
+  /** Open agent terminals. */
+  readonly terminals: number
+  /** Of those, how many work on a task. */
+  readonly running: number
+  /** Of those, how many wait for the user. */
+  readonly blocked: number
+  /** The project's folder is still there. */
+  readonly exists: boolean
+}

@@ -1,17 +1,103 @@
+import { join } from 'node:path'
+import { cutText, filledText, type PlanNotice, read, type TaskQueueState } from '@kelvaron/shared'
+import type { CloudAuth } from '../cloud/cloud-auth.ts'
+import type { Host } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
+import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
+import type { LlmChat } from '../llm/llm-chat.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { TermPresetStore } from '../terminals/term-preset-store.ts'
+import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
+import { ConversationApi } from './conversation-api.ts'
+import { PlanCloudSync } from './plan-cloud-sync.ts'
+import { planHandlers } from './plan-handlers.ts'
 import { projectHandlers } from './project-handlers.ts'
 import { ProjectStore } from './project-store.ts'
+import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
+import { ScheduledPlans } from './scheduled-plans.ts'
 
-/** The user's projects. */
+const log = logOf('ScheduledPlans')
+
+const RECONCILE_DELAY_MS = 3000
+const NOTIFICATION_LENGTH = 200
+
+/** The user's projects, and the plans: work that starts by itself. */
 export function openPlans(options: {
-  readonly file: string
+  readonly host: Host
+  readonly dataFolder: string
   readonly settings: SettingAccess
   readonly presets: TermPresetStore
   readonly getDeviceId: () => string
+  readonly terminals: Terminals
+  readonly queue: TaskQueue
+  readonly auth: CloudAuth
+  readonly relay: BridgeClient
+  readonly llm: LlmChat
+  readonly mainWindow: () => TerminalOwner | undefined
+  /** Brings the main window forward on one of its views. */
+  readonly showView: (view: PlanNotice['clickNav']) => void
 }) {
-  const { file, settings, presets, getDeviceId } = options
-  const projects = new ProjectStore({ file, settings, getDeviceId })
-  projects.migrateProjectsFromPresets(() => presets.termPresetGroupsGet())
-  return { projects, handlers: projectHandlers(projects, presets), dispose: () => projects.flush() }
+  const { host, dataFolder, settings, presets, getDeviceId, terminals, queue, auth, relay, llm } = options
+  const presetGroups = () => presets.termPresetGroupsGet()
+  const projects = new ProjectStore({ file: join(dataFolder, 'projects.json'), settings, getDeviceId })
+  projects.migrateProjectsFromPresets(presetGroups)
+
+  const plans = new ScheduledPlans(join(dataFolder, 'scheduled-plans.json'))
+  const notify = (notice: PlanNotice) => {
+    const { title, body, clickNav } = notice
+    log.info(`通知: ${title} | ${body}`)
+    sendToAll(host, 'onPlanNotify', notice)
+    host.notify({ title, body: cutText(body, NOTIFICATION_LENGTH), onClick: () => options.showView(clickNav) })
+  }
+  const engine = new ScheduledPlanEngine({
+    plans,
+    terminals,
+    queue,
+    presetGroups,
+    projectOf: (cwd, command) => projects.deriveProjectId(cwd, 'cli', command),
+    mainWindow: options.mainWindow,
+    notify,
+  })
+  const api = new ConversationApi(auth)
+  const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId() })
+
+  plans.changed.add(oncePerTurn(() => sendToAll(host, 'onPlanState', plans.scheduledPlanList())))
+  relay.onRegistered(({ deviceId }) => sync.setPlanDeviceOwner(deviceId))
+  relay.afterRegistration(RECONCILE_DELAY_MS, () => void sync.planCloudPullAndMerge())
+  relay.onFrame('plan:created', ({ plan }) => sync.scheduledPlanMergeRemote(plan))
+  relay.onFrame('plan:updated', ({ plan }) => sync.scheduledPlanMergeRemote(plan))
+  relay.onFrame('plan:deleted', ({ planId }) => sync.scheduledPlanRemoveRemote(read(filledText, planId) ?? ''))
+
+  return {
+    projects,
+    handlers: planHandlers({ plans, engine, api, llm }),
+    projectHandlers: projectHandlers({ projects, presets, terminals, queue }),
+    queueChanged: (sessionId: string, state: TaskQueueState) => engine.scheduledPlanHandleQueueState(sessionId, state),
+    /** From now on plans run. */
+    start() {
+      engine.initScheduledPlans()
+      sync.initPlanCloudSync()
+    },
+    dispose() {
+      engine.dispose()
+      sync.dispose()
+      plans.dispose()
+      projects.flush()
+    },
+  }
+}
+
+/** One operation often changes several plans; the pages get the list once. */
+function oncePerTurn(deliver: () => void): () => void {
+  let isWaiting = false
+  return () => {
+    if (isWaiting) return
+    isWaiting = true
+    queueMicrotask(() => {
+      isWaiting = false
+      deliver()
+    })
+  }
 }

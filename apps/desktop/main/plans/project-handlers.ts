@@ -1,8 +1,15 @@
 import type { Handlers } from '../host/handlers.ts'
 import type { TermPresetStore } from '../terminals/term-preset-store.ts'
 import type { ProjectStore } from './project-store.ts'
+import { type ProjectViewDeps, projectSessions } from './project-view.ts'
 
-export function projectHandlers(projects: ProjectStore, presets: TermPresetStore): Handlers<'projects'> {
+export function projectHandlers(
+  deps: Pick<ProjectViewDeps, 'terminals' | 'queue'> & {
+    readonly projects: ProjectStore
+    readonly presets: TermPresetStore
+  },
+): Handlers<'projects'> {
+  const { projects, presets } = deps
   return {
     presetList: () => ({ groups: presets.termPresetGroupsGet(), serverTime: new Date().toISOString() }),
     presetReplace: (groups) => {
@@ -11,6 +18,7 @@ export function projectHandlers(projects: ProjectStore, presets: TermPresetStore
       return true
     },
     projectList: () => ({ projects: projects.projectList(), serverTime: new Date().toISOString() }),
+    projectSessions: () => projectSessions({ ...deps, presetGroups: () => presets.termPresetGroupsGet() }),
     projectCreate: ({ root, name = '', defaultCli = '' }) => {
       const project = projects.projectCreate({ root, name: name.trim(), defaultCli: defaultCli.trim() })
       return project ? { ok: true, project } : { ok: false, error: '需要项目目录' }

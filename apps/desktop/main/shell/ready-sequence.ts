@@ -80,8 +80,16 @@ export async function runReadySequence(run: Run): Promise<App> {
     }),
   )
   const { queue } = tasks
-  const plans = rooms.add(openPlans({ file: inDataFolder('projects.json'), settings, presets, getDeviceId }))
   const windows = rooms.add(openWindows(run, { settings, terminals, queue }))
+  const plans = rooms.add(
+    openPlans({
+      ...run,
+      ...{ settings, presets, getDeviceId, terminals, queue, relay, llm },
+      auth: cloud.auth,
+      mainWindow: () => windows.main.window,
+      showView: (view) => windows.showView(view),
+    }),
+  )
   const noticeLog = inDataFolder('task-done-notify.log')
   const { prompts, notices } = rooms.add(
     openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog }),
@@ -106,8 +114,12 @@ export async function runReadySequence(run: Run): Promise<App> {
   screens.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
+  const showTaskState = showTaskStates(windows, relay)
   queue.setTaskQueueHandlers({
-    onState: showTaskStates(windows, relay),
+    onState: (sessionId, state) => {
+      plans.queueChanged(sessionId, state)
+      showTaskState(sessionId, state)
+    },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
   })
   relay.setCliPermDecideHandler((decision) => prompts.resolveCliPerm(decision))
@@ -143,9 +155,9 @@ export async function runReadySequence(run: Run): Promise<App> {
     }),
     tasks: tasks.handlers,
     taskWindows: windows.taskHandlers,
-    projects: plans.handlers,
+    projects: plans.projectHandlers,
     providers: providers.handlers,
-    plans: undefined,
+    plans: plans.handlers,
     providerTools: providers.toolHandlers,
     agentPrograms: providers.programHandlers,
     attachments: attachments.handlers,
@@ -157,6 +169,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   // Everybody listens: now the outside may speak
   void cloud.accountSettings.initAccountSettingsSync(settings.texts, (name) => settings.runEffects(name))
   rounds.start()
+  plans.start()
   relay.startBridgeClient()
 
   return {

@@ -20,8 +20,8 @@ interface PlanAnswer {
 /** Work that starts by itself. */
 export const planRows = {
   planList: request<{ plans: readonly ScheduledPlan[] }>()(),
-  planCreate: request<PlanAnswer>()(newPlanInput),
-  planUpdate: request<PlanAnswer>()(planId, planPatch),
+  planCreate: request<PlanAnswer>({ plan: null, error: '创建失败' })(newPlanInput),
+  planUpdate: request<PlanAnswer>({ plan: null, error: '更新失败' })(planId, planPatch),
   planDelete: request<Outcome>()(planId),
   planToggle: request<PlanAnswer>()(planId, flag),
   planRunNow: request<Outcome>()(planId),

@@ -1,0 +1,66 @@
+import type { PlanRun, TaskItem, TaskQueueState, TaskStatus } from '@kelvaron/shared'
+
+export type PlanRunEnd = Omit<PlanRun, 'at'>
+
+/** Tells from the states of a terminal's queue how far the tasks of one run are. The user's own tasks never count. */
+export class PlanRunTracker {
+  readonly sessionId: string
+  readonly #earlier: ReadonlySet<string>
+  /** The run's tasks, as they were last seen. Finished ones may have been cleared away since. */
+  readonly #seen = new Map<string, TaskStatus>()
+  #isQueued = false
+  #hasSeenRunning = false
+
+  /** `earlier`: what stood in the queue before the run's tasks. */
+  constructor(sessionId: string, earlier: readonly TaskItem[]) {
+    this.sessionId = sessionId
+    this.#earlier = new Set(earlier.map(({ id }) => id))
+  }
+
+  /** All tasks of the run are in this queue. What is added from now on is the user's. */
+  queued(state: TaskQueueState): void {
+    this.#note(state)
+    this.#isQueued = true
+  }
+
+  /** Answers how the run ended, once it has. */
+  see(state: TaskQueueState): PlanRunEnd | undefined {
+    const present = this.#note(state)
+    if (present.length === 0) return this.#isQueued ? this.stopped() : undefined
+    this.#hasSeenRunning ||= state.status === 'running'
+    // the first states that come from queueing the tasks say nothing of their end
+    if (!this.#hasSeenRunning) return undefined
+    const isOver = state.status === 'idle' || state.status === 'stopped'
+    if (!isOver && !present.every(({ status }) => isFinal(status))) return undefined
+
+    const ids = new Set(present.map(({ id }) => id))
+    const total = [...this.#seen].filter(([id, status]) => ids.has(id) || isFinal(status)).length
+    return this.#end(total, state.status === 'stopped')
+  }
+
+  /** Its terminal or its tasks are gone. */
+  stopped(): PlanRunEnd {
+    return this.#end(this.#seen.size, true)
+  }
+
+  #note(state: TaskQueueState): readonly TaskItem[] {
+    const own = state.items.filter(({ id }) => (this.#isQueued ? this.#seen.has(id) : !this.#earlier.has(id)))
+    for (const { id, status } of own) this.#seen.set(id, status)
+    return own
+  }
+
+  #end(total: number, isStopped: boolean): PlanRunEnd {
+    const statuses = [...this.#seen.values()]
+    const done = statuses.filter((status) => status === 'done').length
+    const aborted = statuses.filter((status) => status === 'aborted').length
+    const counts = `${done}/${total}`
+    const rest = aborted > 0 ? `，中止 ${aborted}` : ''
+    return isStopped
+      ? { summary: `已停止（${counts} 完成${rest}）`, done, aborted, total, stopped: true }
+      : { summary: `完成 ${counts}${rest}`, done, aborted, total }
+  }
+}
+
+function isFinal(status: TaskStatus): boolean {
+  return status === 'done' || status === 'aborted'
+}

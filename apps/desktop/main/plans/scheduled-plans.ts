@@ -1,0 +1,169 @@
+import {
+  filledText,
+  listOf,
+  type NewPlanInput,
+  openRecord,
+  type PlanPatch,
+  type ReadBy,
+  read,
+  type ScheduledPlan,
+  scheduledPlan,
+  textOrEmpty,
+} from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { JsonStore, storedList } from '../kit/json-store.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
+import { makePlan, patchPlan, taskOfNotice } from './plan-rules.ts'
+
+const log = logOf('ScheduledPlans')
+
+const storedPlan = openRecord({ ...scheduledPlan.entries, kind: textOrEmpty })
+const idList = listOf(filledText)
+
+interface PlanBook {
+  readonly plans: readonly ScheduledPlan[]
+  /** Deleted here, while the cloud still has them. */
+  readonly deleted: readonly string[]
+  /** Due, and on their way into a terminal. */
+  readonly firing: readonly string[]
+}
+
+/**
+ * All plans of this computer. They are never changed in place, so everybody may keep what was handed out; whoever has
+ * waited for something looks the plan up again by its id.
+ */
+export class ScheduledPlans {
+  /** After each change of the list. */
+  readonly changed = new Listeners<[]>('[ScheduledPlans] change')
+  /** A plan has changed on this computer, and others want to know. */
+  readonly changedHere = new Listeners<[plan: ScheduledPlan, isNew: boolean]>('[ScheduledPlans] change here')
+  readonly deletedHere = new Listeners<[id: string]>('[ScheduledPlans] deletion')
+  readonly #clock: Clock
+  readonly #store: JsonStore<PlanBook>
+  #isClosed = false
+
+  constructor(file: string, clock: Clock = systemClock) {
+    this.#clock = clock
+    this.#store = new JsonStore<PlanBook>({
+      file,
+      name: '[ScheduledPlans]',
+      parse: readBook,
+      toFile: ({ plans, deleted, firing }) => ({
+        version: 1,
+        plans,
+        ...(deleted.length > 0 && { deleted }),
+        ...(firing.length > 0 && { firing }),
+      }),
+      clock,
+    })
+    log.info(`loaded ${this.scheduledPlanList().length} plan(s) from ${file}`)
+  }
+
+  scheduledPlanList(): readonly ScheduledPlan[] {
+    return this.#store.value.plans
+  }
+
+  get(id: string): ScheduledPlan | undefined {
+    return this.scheduledPlanList().find((plan) => plan.id === id)
+  }
+
+  scheduledPlanCreate(input: NewPlanInput): ScheduledPlan {
+    const plan = makePlan(input, this.#clock.now())
+    this.put(plan)
+    this.changedHere.emit(plan, true)
+    return plan
+  }
+
+  scheduledPlanUpdate(id: string, patch: PlanPatch): ScheduledPlan | undefined {
+    const old = this.get(id)
+    return old && this.putChanged(patchPlan(old, patch, this.#clock.now()))
+  }
+
+  scheduledPlanToggle(id: string, enabled: boolean): ScheduledPlan | undefined {
+    return this.scheduledPlanUpdate(id, { enabled })
+  }
+
+  scheduledPlanDelete(id: string): boolean {
+    if (!this.get(id)) return false
+    this.remove(id)
+    this.#change({ deleted: [...this.#store.value.deleted, id] })
+    this.deletedHere.emit(id)
+    return true
+  }
+
+  /** At its place, or at the end. */
+  put(plan: ScheduledPlan): void {
+    const plans = this.scheduledPlanList()
+    const index = plans.findIndex(({ id }) => id === plan.id)
+    this.#change({ plans: index < 0 ? [...plans, plan] : plans.with(index, plan) })
+  }
+
+  /** Also tells whoever wants to know what happens to plans on this computer. */
+  putChanged(plan: ScheduledPlan): ScheduledPlan {
+    this.put(plan)
+    this.changedHere.emit(plan, false)
+    return plan
+  }
+
+  /** Without a word to the cloud, which knows already. */
+  remove(id: string): void {
+    this.#change({ plans: this.scheduledPlanList().filter((plan) => plan.id !== id) })
+  }
+
+  /** Deleted by the user, so no cloud brings it back. */
+  isDeleted(id: string): boolean {
+    return this.#store.value.deleted.includes(id)
+  }
+
+  /** The cloud has deleted it too. */
+  forgetDeleted(id: string): void {
+    if (this.isDeleted(id)) this.#change({ deleted: this.#store.value.deleted.filter((other) => other !== id) })
+  }
+
+  isFiring(id: string): boolean {
+    return this.#store.value.firing.includes(id)
+  }
+
+  /** Lies in the file too: a crash on the way into the terminal must not lose the run without a trace. */
+  setFiring(id: string, isFiring: boolean): void {
+    const others = this.#store.value.firing.filter((other) => other !== id)
+    this.#change({ firing: isFiring ? [...others, id] : others })
+  }
+
+  /** Writes at once what has changed. */
+  flush(): void {
+    this.#store.flush()
+  }
+
+  /** What happens to terminals from now on is the end of the application, not of a plan. */
+  dispose(): void {
+    this.#store.flush()
+    this.#isClosed = true
+  }
+
+  #change(change: Partial<PlanBook>): void {
+    if (this.#isClosed) return
+    this.#store.set({ ...this.#store.value, ...change })
+    if (change.plans) this.changed.emit()
+  }
+}
+
+function readBook(content: unknown): PlanBook {
+  const { deleted, firing } = (content ?? {}) as Readonly<Record<string, unknown>>
+  return {
+    plans: storedList(content, 'plans', storedPlan).map(fromStore),
+    deleted: read(idList, deleted) ?? [],
+    firing: read(idList, firing) ?? [],
+  }
+}
+
+/** Plans that only said something no longer exist. What they said isn't lost. */
+function fromStore({ kind, ...plan }: ReadBy<typeof storedPlan>): ScheduledPlan {
+  const isNotice = kind === 'notify' && plan.tasks.length === 0
+  return {
+    ...plan,
+    kind: kind === 'cli_run' ? kind : 'chat',
+    ...(isNotice && { tasks: taskOfNotice(plan.notifyText?.trim() || plan.name) }),
+  }
+}
