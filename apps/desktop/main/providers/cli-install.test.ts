@@ -40,6 +40,15 @@ describe.skipIf(process.platform === 'win32')('the agents’ programs', () => {
     expect(home.environment.PATH).toBe(`${home.path('elsewhere')}:/nowhere:${home.path('bin')}`)
   })
 
+  test('are found where only the user’s shell looks, and its choice of versions stays', async () => {
+    const programs = openPrograms()
+    const { PATH } = home.environment
+    install('.nvm/versions/node/v24.1.0/bin/codex')
+    const { runtimes } = await programs.detectCliRuntimesAsync()
+    expect(runtimes[1]?.via).toBe(home.path('.nvm/versions/node/v24.1.0/bin/codex'))
+    expect(home.environment.PATH).toBe(PATH)
+  })
+
   test('are looked for again only when asked, and once for all who ask', async () => {
     const programs = openPrograms()
     const [first, second] = [programs.detectCliRuntimesAsync(), programs.detectCliRuntimesAsync({ refresh: true })]

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { access, stat } from 'node:fs/promises'
+import { access, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CLI_KINDS, type CliKind, type CliRuntime } from '@kelvaron/shared'
 import { type Clock, steadyClock } from '../kit/clock.ts'
@@ -81,15 +81,24 @@ export class AgentPrograms {
 
   /** On the search path, else where installers put programs: an application started from a menu may not know of it. */
   async #find(command: string): Promise<string | undefined> {
-    const { environment, fallbackFolders = standardFolders(this.#platform, this.#options) } = this.#options
-    const known = searchFolders(environment, this.#platform)
-    for (const folder of [...known, ...fallbackFolders]) {
-      for (const name of this.#fileNames(command)) {
-        const file = join(folder, name)
-        if (!(await isProgram(file))) continue
-        extendSearchPath(environment, folder, this.#platform)
-        return file
-      }
+    const { home, environment, fallbackFolders = standardFolders(this.#platform, this.#options) } = this.#options
+    for (const folder of [...searchFolders(environment, this.#platform), ...fallbackFolders]) {
+      const file = await this.#findIn(folder, command)
+      if (!file) continue
+      extendSearchPath(environment, folder, this.#platform)
+      return file
+    }
+    for (const folder of await shellFolders(home)) {
+      const file = await this.#findIn(folder, command)
+      if (file) return file
+    }
+    return undefined
+  }
+
+  async #findIn(folder: string, command: string): Promise<string | undefined> {
+    for (const name of this.#fileNames(command)) {
+      const file = join(folder, name)
+      if (await isProgram(file)) return file
     }
     return undefined
   }
@@ -107,6 +116,24 @@ async function isProgram(file: string): Promise<boolean> {
   } catch {
     return false
   }
+}
+
+/**
+ * Folders of version managers and the like, which the start file of the user's shell puts on the search path. Terminals
+ * find them without us; from us they could get another version than the user has chosen.
+ */
+async function shellFolders(home: string): Promise<string[]> {
+  const nvm = join(home, '.nvm', 'versions', 'node')
+  const versions = await readdir(nvm).catch(() => [])
+  const others = [
+    '.volta/bin',
+    '.asdf/shims',
+    '.local/share/mise/shims',
+    '.bun/bin',
+    '.npm-global/bin',
+    '.claude/local',
+  ]
+  return [...versions.map((version) => join(nvm, version, 'bin')), ...others.map((folder) => join(home, folder))]
 }
 
 function standardFolders(platform: NodeJS.Platform, options: AgentProgramsOptions): string[] {
