@@ -191,6 +191,23 @@ test('the next question takes the place of the card, and the window grows with i
   await isGone(popup)
 })
 
+test('of many questions only those are shown that can be read whole', { timeout: 60_000 }, async () => {
+  const names = ['many-1', 'many-2', 'many-3', 'many-4']
+  const agents = await Promise.all(names.map((name) => askingAgent(name)))
+  const popup = await app.window('/perm-popup')
+  const tops = () =>
+    popup.evaluate(() =>
+      [...document.querySelectorAll('.popup')]
+        .filter((card) => getComputedStyle(card).visibility === 'visible')
+        .map((card) => card.getBoundingClientRect().top),
+    )
+  await popup.until(() => document.querySelectorAll('.popup').length === 4)
+  await waitFor(async () => (await tops()).length === 3, 'the last card that has no room')
+  expect(Math.min(...(await tops()))).toBeGreaterThanOrEqual(0)
+  for (const _ of agents) await popup.click('拒绝')
+  await isGone(popup)
+})
+
 test('a task whose agent lets somebody choose waits, and the user hears of it once', { timeout: 60_000 }, async () => {
   const agent = await askingAgent('choice')
   const popup = await popupWithCard('choice')

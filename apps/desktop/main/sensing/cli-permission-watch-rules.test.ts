@@ -62,6 +62,7 @@ test('only a menu at the end of the screen surely waits for a key', () => {
   expect(isAtEnd('\n[0] 0:claude*                   "here" 12:00 31-Dec-26')).toBe(true)
   expect(isAtEnd('\n\nand the text goes on')).toBe(false)
   expect(isAtEnd('\n:')).toBe(false)
+  expect(isAtEnd('root@1f3a:/work# ')).toBe(false)
 })
 
 test('a plain shell and a terminal without prompts keep their questions', () => {

@@ -126,8 +126,9 @@ const MENU_ENTRY = /^[\s│❯›●→]*\d[.)]\s/
 export const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 const LAYOUT_LETTER = /[\s\u2500-\u257f]/
-/** What stands below a menu: the keys that it takes, and the status line of a program around the agent. */
-const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b|^[↑↓]$/i
+/** The keys that a menu takes, below it. A shell that has only printed them goes on behind them. */
+const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b.*[^$#%>❯\s]$|^[↑↓]$/i
+/** The status line of a program around the agent. */
 const MULTIPLEXER_LINE = /^\[[^\]]+\]\s*\d+:/
 
 export interface PromptScope {

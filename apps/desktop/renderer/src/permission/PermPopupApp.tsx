@@ -9,6 +9,8 @@ import { TaskDoneCards } from './TaskDoneCards.tsx'
 const INSET_PX = 8
 /** A press that was meant for what stood here before the cards changed comes within this time. */
 const SETTLE_MS = 600
+/** A card that arrives comes from a few pixels below. */
+const ARRIVAL_PX = 8
 
 /** The cards at the corner of the screen. The window is as tall as they are, and there only while there are any. */
 export function PermPopupApp() {
@@ -32,10 +34,19 @@ export function PermPopupApp() {
     const element = stack.current
     if (!element) return
     element.inert = true
+    const hideCut = () => hideCutCards(element.children)
     const timer = setTimeout(() => {
       element.inert = false
+      hideCut()
     }, SETTLE_MS)
-    return () => clearTimeout(timer)
+    addEventListener('resize', hideCut)
+    // it is the list around the cards that scrolls, and its events don't bubble
+    addEventListener('scroll', hideCut, true)
+    return () => {
+      clearTimeout(timer)
+      removeEventListener('resize', hideCut)
+      removeEventListener('scroll', hideCut, true)
+    }
   }, [cards])
 
   // effects of the lists run first: both listen before the waiting cards are asked for
@@ -54,4 +65,12 @@ export function PermPopupApp() {
       </div>
     </div>
   )
+}
+
+/** Nobody may allow a command that is cut off: its card waits until there is room, or until it is scrolled to. */
+function hideCutCards(cards: Iterable<Element>): void {
+  for (const card of cards) {
+    const { top, bottom } = card.getBoundingClientRect()
+    card.classList.toggle('is-cut', top < 0 || bottom > innerHeight + ARRIVAL_PX)
+  }
 }
