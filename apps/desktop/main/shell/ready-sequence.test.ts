@@ -81,7 +81,7 @@ test('a setting is stored, reaches every window and takes effect at once', async
   expect(told).not.toContainEqual({ key: 'cloud.auth.token', value: 'stolen' })
   expect(state.isQuitting).toBe(false)
   await ask('closeMainWindow')
-  expect(state.isQuitting).toBe(true)
+  await vi.waitFor(() => expect(state.isQuitting).toBe(true))
 
   app?.shutDown()
   const again = await open()
