@@ -72,8 +72,12 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
     await waitFor(async () => (await focused(main)) === '使用飞书登录', 'the focus at the login button')
     await main.press('Enter')
     const address = await waitFor(() => app.opened()[0], 'the login page in the browser')
+    const body = { settings: { 'ui.theme': 'light' }, updatedAt: 5 }
+    cloud.disturb('GET /api/v1/user-settings', { status: 200, body })
     await fetch(address, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
     await main.until(() => document.querySelector('nav') !== null)
+    // the user's own choice on another computer
+    await main.until(() => document.documentElement.classList.contains('theme-light'))
 
     await choose(main, '任务')
     expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('定时任务')

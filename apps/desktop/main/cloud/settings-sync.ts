@@ -31,12 +31,16 @@ const PUSH_DELAY_MS = 2000
 const cloudCopy = record({ settings: otherwise(tableOf(text), {}), updatedAt: amountOrZero })
 const pushed = record({ ok: maybe(flag), updatedAt: maybe(amount) })
 
+/** Runs the immediate effects of a setting that comes from the cloud. */
+type Apply = (name: SettingName, text: string) => unknown
+
 /** Carries the account settings to the user's other computers. The local store stays the working copy. */
 export class AccountSettingsSync {
   readonly #auth: CloudAuth
   readonly #cloud: CloudClient
   readonly #device: DeviceIdentity
   #settings: SettingTexts | undefined
+  #apply: Apply = () => undefined
   #pushTimer: NodeJS.Timeout | undefined
 
   constructor(auth: CloudAuth, device: DeviceIdentity) {
@@ -46,15 +50,20 @@ export class AccountSettingsSync {
   }
 
   /**
-   * Once, after the login was restored. `apply` runs the immediate effects of each key that comes from the cloud. The
-   * answered promise ends when both sides have been compared; nobody has to wait for it.
+   * Once, after the login was restored. The answered promise ends when both sides have been compared; nobody has to wait
+   * for it.
    */
-  async initAccountSettingsSync(
-    settings: SettingTexts,
-    apply: (name: SettingName, text: string) => unknown,
-  ): Promise<void> {
+  async initAccountSettingsSync(settings: SettingTexts, apply: Apply): Promise<void> {
     if (this.#settings) return
     this.#settings = settings
+    this.#apply = apply
+    await this.compareWithCloud()
+  }
+
+  /** Takes over what the account has newer. Also whenever another user logs in. */
+  async compareWithCloud(): Promise<void> {
+    const settings = this.#settings
+    if (!settings) return
     const userId = this.#auth.getEffectiveUserId()
     const answer = await this.#cloud.json(SETTINGS_PATH, cloudCopy, { timeoutMs: GET_TIMEOUT_MS })
     // the answer of an account that has been left meanwhile is nobody's business any more
@@ -62,7 +71,7 @@ export class AccountSettingsSync {
 
     const { updatedAt } = answer
     if (updatedAt > this.#syncedAt(settings)) {
-      await this.#takeOver(settings, answer.settings, apply)
+      await this.#takeOver(settings, answer.settings)
       this.#remember(settings, updatedAt, userId)
       log.info('bootstrapped from cloud (account keys)')
     } else if (updatedAt === 0 && Object.keys(snapshot(settings)).length > 0) {
@@ -89,17 +98,13 @@ export class AccountSettingsSync {
     this.#settings = undefined
   }
 
-  async #takeOver(
-    settings: SettingTexts,
-    cloud: Readonly<Record<string, string>>,
-    apply: (name: SettingName, text: string) => unknown,
-  ): Promise<void> {
+  async #takeOver(settings: SettingTexts, cloud: Readonly<Record<string, string>>): Promise<void> {
     for (const key of accountSettings) {
       const value = cloud[key]
       if (value === undefined) continue
       settings.setSetting(key, value)
       try {
-        await apply(key, value)
+        await this.#apply(key, value)
       } catch (error) {
         log.warn(`${key} not applied:`, error)
       }

@@ -97,10 +97,11 @@ export async function runReadySequence(run: Run): Promise<App> {
 
   // What one room tells another
   cloud.deviceChanged.add(() => relay.reconnectBridge())
-  cloud.session.identityChanged.add(({ token, userId }) => {
+  cloud.session.identityChanged.add(({ token, userId, isOtherUser }) => {
     audit.record(cloud.auth.isLoggedIn() ? 'login' : 'logout')
     storeSync.setAuth(token, userId)
     relay.reconnectBridge()
+    if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
@@ -167,7 +168,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   })
 
   // Everybody listens: now the outside may speak
-  void cloud.accountSettings.initAccountSettingsSync(settings.texts, (name) => settings.runEffects(name))
+  void cloud.accountSettings.initAccountSettingsSync(settings.texts, (name, text) => settings.announce(name, text))
   rounds.start()
   plans.start()
   relay.startBridgeClient()

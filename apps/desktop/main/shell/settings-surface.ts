@@ -59,8 +59,11 @@ export class SettingsSurface implements SettingAccess {
     effects.add(effect)
   }
 
-  runEffects(name: SettingName): void {
-    this.#effects.get(name)?.emit(this.getSetting(name) as never)
+  /** A setting was written, by a page or from the user's account: the pages show it, and what follows from it happens. */
+  announce(key: string, text: string): void {
+    this.#broadcastUiTheme(themePatchOf(key, text))
+    sendToAll(this.#host, 'onSettingChanged', text.length > LONGEST_TOLD ? { key } : { key, value: text })
+    if (settingOf(key)) this.#runEffects(key as SettingName)
   }
 
   listAuditEntries(limit: number): readonly unknown[] {
@@ -79,10 +82,12 @@ export class SettingsSurface implements SettingAccess {
     if (settingOf(key)?.pages) return
     const text = settingText(value)
     this.#write(key, text)
-    this.#broadcastUiTheme(themePatchOf(key, text))
-    sendToAll(this.#host, 'onSettingChanged', text.length > LONGEST_TOLD ? { key } : { key, value })
+    this.announce(key, text)
     this.written.emit(key)
-    if (settingOf(key)) this.runEffects(key as SettingName)
+  }
+
+  #runEffects(name: SettingName): void {
+    this.#effects.get(name)?.emit(this.getSetting(name) as never)
   }
 
   #write(key: string, text: string): void {
