@@ -1,24 +1,19 @@
 import type { AuthState } from '@kelvaron/shared'
-import { useCallback, useEffect, useState } from 'react'
-import { callBridge } from '../base/bridge.ts'
+import { useEffect, useState } from 'react'
 import { themeShellClass } from '../base/theme-manager.ts'
 import { useAppearance } from '../base/use-appearance.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { Frame } from './Frame.tsx'
 import { LoginScreen } from './LoginScreen.tsx'
-
-const LOGGED_OUT: AuthState = { loggedIn: false, user: null }
+import { checkLogin } from './login-check.ts'
 
 /** First the login, then everything else. */
 export function MainWindow() {
   const appearance = useAppearance()
   const [login, setLogin] = useState<AuthState | null>(null)
 
-  const checkLogin = useCallback(async () => {
-    setLogin((await callBridge('authGetState')) ?? LOGGED_OUT)
-  }, [])
-  useEffect(() => void checkLogin(), [checkLogin])
+  useEffect(() => void checkLogin(setLogin), [])
 
   const { themeId, bgImage } = appearance
   return (
@@ -31,7 +26,7 @@ export function MainWindow() {
       ) : login.loggedIn ? (
         <Frame appearance={appearance} user={login.user} />
       ) : (
-        <LoginScreen onLoggedIn={checkLogin} />
+        <LoginScreen onLoggedIn={() => void checkLogin(setLogin)} />
       )}
     </div>
   )
