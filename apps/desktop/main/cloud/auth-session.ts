@@ -30,6 +30,7 @@ export class AuthSession {
   readonly #cloud: CloudClient
   readonly #settings: SettingAccess
   readonly #secrets: HostSecrets
+  #login: Promise<AuthUser> | undefined
   /** Whom the listeners know of. */
   #knownUserId: string
 
@@ -61,7 +62,20 @@ export class AuthSession {
     return this.#auth.isLoggedIn()
   }
 
+  /** Asked again while a login waits for the user, it opens the page in the browser again: that may be closed by now. */
   async login(deviceName: string): Promise<AuthUser> {
+    const running = this.#login
+    if (running) {
+      await this.#auth.reopenLoginPage()
+      return running
+    }
+    this.#login = this.#logIn(deviceName).finally(() => {
+      this.#login = undefined
+    })
+    return this.#login
+  }
+
+  async #logIn(deviceName: string): Promise<AuthUser> {
     const result = await this.#auth.startFeishuLogin(deviceName)
     await this.applyAuthSession(result)
     return result.user

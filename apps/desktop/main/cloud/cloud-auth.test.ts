@@ -59,7 +59,7 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true })
 })
 
-function newAuth(): CloudAuth {
+function newAuth(untilDecided?: Promise<void>): CloudAuth {
   return new CloudAuth({
     config: new CloudApiConfig((keys) => keys.map((key) => environment[key]).find(Boolean)),
     openExternal: async (url) => void opened.push(url),
@@ -67,6 +67,7 @@ function newAuth(): CloudAuth {
     async wait(ms) {
       waited.push(ms)
       now += ms
+      await untilDecided
     },
   })
 }
@@ -122,6 +123,19 @@ test.each<[string, string, Answer[], string]>([
   await expect(auth.startFeishuLogin('my-pc')).rejects.toThrow(text)
   expect(auth.isLoggedIn()).toBe(false)
   expect(opened).toHaveLength(path === 'poll' ? 1 : 0)
+})
+
+test('whoever has closed the login page gets it again, for the same login', async () => {
+  answers['/api/v1/auth/poll'] = [{ body: { status: 'completed', token: 'mine', user } }]
+  const { promise: decision, resolve: decide } = Promise.withResolvers<void>()
+  const session = newSession(newAuth(decision))
+  const first = session.login('my-pc')
+  await vi.waitFor(() => expect(waited).toHaveLength(1))
+  const second = session.login('my-pc')
+  decide()
+  expect(await Promise.all([first, second])).toEqual([user, user])
+  expect(opened).toEqual(['https://login.test/?x=1', 'https://login.test/?x=1'])
+  expect(asked.filter(({ path }) => path.endsWith('/login'))).toHaveLength(1)
 })
 
 test('only a start without any answer is tried again', async () => {

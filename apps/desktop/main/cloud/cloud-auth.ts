@@ -42,6 +42,8 @@ export class CloudAuth implements CloudAccess {
   readonly #wait: (ms: number) => Promise<unknown>
   #token: string | undefined
   #user: AuthUser | undefined
+  /** Where the user decides on the login that is under way. */
+  #loginPage: string | undefined
 
   constructor({ config, openExternal, clock = steadyClock, wait = waitQuietly }: CloudAuthOptions) {
     this.#config = config
@@ -85,10 +87,19 @@ export class CloudAuth implements CloudAccess {
     // the system's opener also starts programs, and this address came over the network
     if (!answer?.authUrl || !/^https?:\/\//i.test(answer.authUrl)) throw new Error('登录服务返回的地址无效')
     await this.#openExternal(answer.authUrl)
+    this.#loginPage = answer.authUrl
+    try {
+      const state = encodeURIComponent(answer.state ?? '')
+      const result = await this.#poll(cloudUrl(base, `/api/v1/auth/poll?state=${state}`))
+      this.setAuthState(result.token, result.user)
+      return result
+    } finally {
+      this.#loginPage = undefined
+    }
+  }
 
-    const result = await this.#poll(cloudUrl(base, `/api/v1/auth/poll?state=${encodeURIComponent(answer.state ?? '')}`))
-    this.setAuthState(result.token, result.user)
-    return result
+  async reopenLoginPage(): Promise<void> {
+    if (this.#loginPage) await this.#openExternal(this.#loginPage)
   }
 
   async #start(base: string, deviceName: string): Promise<Response> {
