@@ -109,6 +109,13 @@ export class CompletionNotices {
     this.#fire(sessionId, `「${task.title}」已完成，${rest}`, 'queue')
   }
 
+  tasksNotSaved(): void {
+    this.#deps.notify(
+      '任务暂时无法保存',
+      '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
+    )
+  }
+
   #fire(sessionId: string, body: string, source: 'queue' | 'free-cli'): void {
     this.fireTaskDoneNotification(
       sessionId,

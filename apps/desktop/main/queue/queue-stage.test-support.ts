@@ -102,13 +102,18 @@ export function queueStage(storePath = '', eventFolder = '') {
   }
   const queue = new TaskQueue(terminals, sensing)
   queue.initTaskQueue(storePath, eventFolder)
-  queue.setTaskQueueHandlers({ onState: (_sessionId, state) => published.push(state) })
+  const trouble: string[] = []
+  queue.setTaskQueueHandlers({
+    onState: (_sessionId, state) => published.push(state),
+    onSaveFailing: () => trouble.push('not saved'),
+  })
 
   return {
     queue,
     written,
     armed,
     published,
+    trouble,
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
       const before = open.get(sessionId)?.agent

@@ -250,6 +250,31 @@ test.each([
   expect(rowIds()).toEqual(['tsh_b', 'tsh_x'])
 })
 
+test('one notice tells that tasks can’t be stored, and the next only after they could', async () => {
+  vi.useFakeTimers()
+  try {
+    const { queue, terminal, trouble } = nextRun()
+    terminal('tsh_a', { agent: 'busy' })
+    queue.taskQueueAdd('tsh_a', { title: 'kept' })
+    queue.flushTaskQueue()
+    const disk = new DatabaseSync(store)
+    for (const expected of [1, 2]) {
+      disk.exec('BEGIN IMMEDIATE')
+      queue.taskQueueAdd('tsh_a', { title: 'one' })
+      await vi.advanceTimersByTimeAsync(3000)
+      expect(trouble).toHaveLength(expected - 1)
+      await vi.advanceTimersByTimeAsync(12_000)
+      expect(trouble).toHaveLength(expected)
+      disk.exec('ROLLBACK')
+      await vi.advanceTimersByTimeAsync(3000)
+      expect(stored('tsh_a')).toHaveLength(expected + 1)
+    }
+    disk.close()
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test.each([
   ['before the start', (queue: () => void) => [damage(), queue()]],
   ['while the application runs', (queue: () => void) => [queue(), damage()]],

@@ -28,6 +28,9 @@ const SAVE_DELAY_MAX_MS = 2000
 /** After a save or a read that another program's lock has stopped. */
 const RETRY_DELAY_MS = 3000
 
+/** Another program's lock has gone by then; a full disk hasn't. */
+const FAILURES_TO_TELL = 3
+
 /** Everything waits while we wait for a lock, so only the last save and the first read may take their time. */
 const LOCK_PATIENCE_MS = 100
 const LOCK_PATIENCE_AT_THE_ENDS_MS = 2000
@@ -37,20 +40,25 @@ export class QueueArchive {
   readonly #table: QueueTable
   readonly #identity: QueueIdentity
   readonly #clock: Clock
+  readonly #onFailing: () => void
   #path = ''
   #legacyPath = ''
   #isRead = false
   #timer: NodeJS.Timeout | undefined
   #dueAt = 0
   #saveDelay = SAVE_DELAY_MS
+  /** How often saving has failed since it last worked. */
+  #failures = 0
   /** What the file holds, as far as this run has read or written it. Rows of others are never touched. */
   #savedStates = new Map<string, TaskQueueState>()
   #savedOwners = new Map<string, string>()
 
-  constructor(table: QueueTable, identity: QueueIdentity, clock: Clock) {
+  /** `onFailing`: what the user does isn't kept at the moment; told once until it is kept again. */
+  constructor(table: QueueTable, identity: QueueIdentity, clock: Clock, onFailing: () => void) {
     this.#table = table
     this.#identity = identity
     this.#clock = clock
+    this.#onFailing = onFailing
     table.changed.add(() => this.scheduleSave())
   }
 
@@ -89,7 +97,12 @@ export class QueueArchive {
     }
     this.#identity.tidyUp()
     this.dispose()
-    if (!this.#write(patienceMs) || !this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
+    if (this.#write(patienceMs) && this.#isRead) {
+      this.#failures = 0
+      return
+    }
+    this.scheduleSave(RETRY_DELAY_MS)
+    if (++this.#failures === FAILURES_TO_TELL) this.#onFailing()
   }
 
   #write(patienceMs: number): boolean {

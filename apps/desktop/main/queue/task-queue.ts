@@ -33,6 +33,8 @@ export interface TaskQueueHandlers {
   onState(sessionId: string, state: TaskQueueState): void
   /** `remaining`: how many tasks still wait. */
   onTaskDone?: TaskDoneHandler
+  /** Changes can't be stored at the moment, as on a full disk. Told once until they can. */
+  onSaveFailing?(): void
 }
 
 export type QueueTerminals = PumpTerminals & Pick<Terminals, 'shellStreamList'>
@@ -59,7 +61,7 @@ export class TaskQueue {
     this.#clock = clock
     this.#table = new QueueTable(clock)
     this.#identity = new QueueIdentity(this.#table, terminals, clock)
-    this.#archive = new QueueArchive(this.#table, this.#identity, clock)
+    this.#archive = new QueueArchive(this.#table, this.#identity, clock, () => this.#handlers?.onSaveFailing?.())
     this.#pump = new TaskPump(this.#table, terminals, sensing, clock, (sessionId, task, remaining) =>
       this.#handlers?.onTaskDone?.(sessionId, task, remaining),
     )

@@ -122,6 +122,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       showTaskState(sessionId, state)
     },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
+    onSaveFailing: () => notices.tasksNotSaved(),
   })
   relay.setCliPermDecideHandler((decision) => prompts.resolveCliPerm(decision))
 
