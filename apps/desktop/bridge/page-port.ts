@@ -23,6 +23,7 @@ export type HostWord =
   | { readonly kind: 'answer'; readonly id: number; readonly value?: unknown }
   | { readonly kind: 'failure'; readonly id: number; readonly error: string }
   | { readonly kind: 'event'; readonly event: string; readonly value?: unknown }
+  | { readonly kind: 'rest'; readonly isAtRest: boolean }
   /** A long word comes as pieces of its JSON text. */
   | { readonly kind: 'part'; readonly text: string; readonly isLast: boolean }
 

@@ -1,5 +1,6 @@
 import { createPageBridge, type PageTransport } from './page-bridge.ts'
 import { type HostWord, type PageWord, PORT_BINDING, PORT_RECEIVER, packArgs } from './page-port.ts'
+import { setAtRest } from './rest.ts'
 
 interface Waiting {
   resolve(value: unknown): void
@@ -22,6 +23,7 @@ function createTransport(say: (word: PageWord) => void): PageTransport & { recei
   function hear(word: HostWord): void {
     if (word.kind === 'answer') settle(word.id, (request) => request.resolve(word.value))
     else if (word.kind === 'failure') settle(word.id, (request) => request.reject(new Error(word.error)))
+    else if (word.kind === 'rest') setAtRest(word.isAtRest)
     else if (word.kind === 'part') {
       parts.push(word.text)
       if (!word.isLast) return

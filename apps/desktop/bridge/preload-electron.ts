@@ -1,6 +1,7 @@
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
 import { createPageBridge } from './page-bridge.ts'
 import { RECEIPT_CHANNEL } from './receipt.ts'
+import { REST_CHANNEL, setAtRest } from './rest.ts'
 
 const bridge = createPageBridge({
   invoke: (method, args) => ipcRenderer.invoke(method, ...args),
@@ -15,6 +16,7 @@ const bridge = createPageBridge({
 })
 
 contextBridge.exposeInMainWorld('kelvaron', bridge)
+ipcRenderer.on(REST_CHANNEL, (_event, isAtRest: boolean) => setAtRest(isAtRest))
 ipcRenderer.on(RECEIPT_CHANNEL, () => ipcRenderer.send(RECEIPT_CHANNEL))
 // a page that was here before can't give the one it was asked for any more
 ipcRenderer.send(RECEIPT_CHANNEL)

@@ -1,5 +1,6 @@
 import type { TaskDetailPayload } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { REST_CHANNEL } from '../bridge/rest.ts'
 import { startOnElectron } from './support/electron-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
@@ -89,6 +90,7 @@ describe.each(['linux', 'win32', 'darwin'] as const)('on %s', (platform) => {
     await ask('hideMainWindow')
     await settle()
     expect(main.experience().isOnScreen).toBe(false)
+    expect(main.webContents.received.findLast(({ channel }) => channel === REST_CHANNEL)?.args).toEqual([true])
     running.app.startAgain()
     await waitFor(() => main.experience().isOnScreen && isBeside(), 'both windows again')
   })

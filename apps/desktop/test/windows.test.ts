@@ -84,6 +84,21 @@ test('the pet shows and hides the main window, and stays where it is dragged', a
   })
 })
 
+test('nothing moves in a window that nobody sees', async () => {
+  const moves = (isWanted: boolean) =>
+    pet.until(
+      (wanted) => document.getAnimations().some(({ playState }) => playState === 'running') === wanted,
+      isWanted,
+    )
+  const show = (isShown: string) =>
+    main.evaluate((value) => window.kelvaron.setSetting('ui.showFloatingPet', value), isShown)
+  await moves(true)
+  await show('false')
+  await moves(false)
+  await show('true')
+  await moves(true)
+})
+
 test('closing the main window quits, once the user has chosen that', async () => {
   await main.evaluate(() => window.kelvaron.setSetting('ui.closeBehavior', 'quit'))
   await main.pressButton('close').catch(() => undefined) // it may end before it answers

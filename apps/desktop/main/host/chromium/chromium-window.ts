@@ -1,10 +1,11 @@
 import type { Rect, WindowRoute } from '@kelvaron/shared'
-import type { BridgeReceiver, ConsoleMessage, HostWindow, SchemeAnswer, WindowEvents, WindowOptions } from '../host.ts'
+import type { BridgeReceiver, HostWindow, SchemeAnswer, WindowEvents, WindowOptions } from '../host.ts'
 import type { PageAddresses } from '../page-address.ts'
 import { type FrameEvent, type VirtualDesk, VirtualFrame } from '../virtual-frame.ts'
 import { WindowListeners } from '../window-listeners.ts'
-import type { DevTools, DevToolsEvent, DevToolsEvents, RemoteObject } from './devtools.ts'
+import type { DevTools, DevToolsEvent, DevToolsEvents } from './devtools.ts'
 import { PageLink } from './page-link.ts'
+import { consoleLevelOf, describe, errorCodeOf } from './page-reports.ts'
 import { PAGE_ORIGIN } from './page-server.ts'
 
 /** A page that the browser has opened for a window. */
@@ -35,26 +36,7 @@ export interface WindowSurroundings {
   serve(url: string): Promise<SchemeAnswer> | undefined
 }
 
-/** Codes of the load failures that people meet; the others count as a general failure. */
-const NET_ERRORS: Readonly<Record<string, number>> = {
-  'net::ERR_ABORTED': -3,
-  'net::ERR_TIMED_OUT': -7,
-  'net::ERR_CONNECTION_RESET': -101,
-  'net::ERR_CONNECTION_REFUSED': -102,
-  'net::ERR_NAME_NOT_RESOLVED': -105,
-  'net::ERR_INTERNET_DISCONNECTED': -106,
-  'net::ERR_ADDRESS_UNREACHABLE': -109,
-  'net::ERR_CONNECTION_TIMED_OUT': -118,
-}
-const GENERAL_FAILURE = -2
-
-const CONSOLE_LEVELS: Readonly<Record<string, ConsoleMessage['level']>> = {
-  debug: 'debug',
-  verbose: 'debug',
-  warning: 'warning',
-  error: 'error',
-  assert: 'error',
-}
+const VISIBILITY_EVENTS: ReadonlySet<FrameEvent> = new Set(['show', 'hide', 'minimize', 'restore'])
 
 let lastWindowId = 0
 
@@ -81,6 +63,7 @@ export class ChromiumWindow implements HostWindow {
     this.#around = around
     this.frame = new VirtualFrame(around.desk, options, (event) => {
       this.#page?.mirror.apply(event)
+      if (VISIBILITY_EVENTS.has(event)) this.#tellWhetherSeen()
       this.#listeners.emit(event)
     })
     if (options.show) this.frame.showInactive()
@@ -333,15 +316,20 @@ export class ChromiumWindow implements HostWindow {
     // a browser asks a page before it closes it only after the user has touched it
     page.devtools.tell('Runtime.evaluate', { expression: '0', userGesture: true }, page.sessionId)
     this.#isLoaded = true
+    this.#tellWhetherSeen()
     this.#listeners.emit('loaded')
     if (this.#wasReady) return
     this.#wasReady = true
     this.#listeners.emit('readyToShow')
   }
 
+  #tellWhetherSeen(): void {
+    this.#link?.setAtRest(!this.frame.isVisible() || this.frame.isMinimized())
+  }
+
   #loadFailed(description: string, url: string): void {
     if (this.#destroyed) return
-    const code = NET_ERRORS[description] ?? GENERAL_FAILURE
+    const code = errorCodeOf(description)
     this.#listeners.emit('loadFailed', { code, description: description.replace('net::', ''), url, topFrame: true })
   }
 
@@ -382,11 +370,6 @@ export class ChromiumWindow implements HostWindow {
   }
 
   #console(level: string, text: string, source = '', line = 0): void {
-    this.#listeners.emit('console', { level: CONSOLE_LEVELS[level] ?? 'info', text, source, line: line + 1 })
+    this.#listeners.emit('console', { level: consoleLevelOf(level), text, source, line: line + 1 })
   }
-}
-
-function describe(object: RemoteObject): string {
-  if (object.value !== undefined) return typeof object.value === 'string' ? object.value : JSON.stringify(object.value)
-  return object.description ?? object.unserializableValue ?? object.type
 }

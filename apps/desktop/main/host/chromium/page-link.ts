@@ -80,6 +80,10 @@ export class PageLink {
     if (this.#listening.has(event)) this.#say({ kind: 'event', event, value })
   }
 
+  setAtRest(isAtRest: boolean): void {
+    this.#say({ kind: 'rest', isAtRest })
+  }
+
   /** Undefined while the page keeps up. */
   catchingUp(): Promise<void> | undefined {
     return this.#caughtUp?.promise

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Rect, WindowRoute } from '@kelvaron/shared'
 import { app, BrowserWindow, type BrowserWindowConstructorOptions, type WebContents } from 'electron'
 import { RECEIPT_CHANNEL } from '../../../bridge/receipt.ts'
+import { REST_CHANNEL } from '../../../bridge/rest.ts'
 import { appFolder } from '../app-folder.ts'
 import type { HostWindow, WindowEvents, WindowOptions } from '../host.ts'
 import type { PageAddresses } from '../page-address.ts'
@@ -174,6 +175,15 @@ export class ElectronWindow implements HostWindow {
     window.on('unmaximize', () => listeners.emit('unmaximize'))
     window.on('move', () => listeners.emit('move'))
     window.on('resize', () => listeners.emit('resize'))
+    const tellWhetherSeen = () => {
+      // a page may finish loading when its window has just gone
+      if (!window.isDestroyed()) page.send(REST_CHANNEL, !window.isVisible() || window.isMinimized())
+    }
+    window.on('show', tellWhetherSeen)
+    window.on('hide', tellWhetherSeen)
+    window.on('minimize', tellWhetherSeen)
+    window.on('restore', tellWhetherSeen)
+    page.on('did-finish-load', tellWhetherSeen)
     window.on('close', (event) => {
       if (!listeners.mayClose()) event.preventDefault()
     })
