@@ -21,6 +21,7 @@ export function searchFolders(environment: SearchPathHolder, platform = process.
 export function extendSearchPath(environment: SearchPathHolder, folder: string, platform = process.platform): void {
   const keyOf = (path: string) => (platform === 'win32' ? resolve(path).toLowerCase() : resolve(path))
   const known = searchFolders(environment, platform)
-  if (known.some((path) => keyOf(path) === keyOf(folder))) return
+  // without any, programs start with the system's own, which one folder must not replace
+  if (known.length === 0 || known.some((path) => keyOf(path) === keyOf(folder))) return
   environment[nameOfPath(environment, platform)] = [folder, ...known].join(separatorOf(platform))
 }

@@ -97,15 +97,14 @@ describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
     expect(home.read(FILES[cli])).toBe(before)
   })
 
-  test.skipIf(cli === 'claude').each(forms)(
-    '%s: says the same, and keeps what came to it meanwhile',
-    (_form, before) => {
-      home.write(FILES[cli], before)
-      switchTwiceAndBack(() => appendFileSync(home.path(FILES[cli]), cli === 'gemini' ? 'NEW=1\n' : '\n[new]\na = 1\n'))
-      const added = cli === 'gemini' ? { NEW: '1' } : { new: { a: 1 } }
-      expect(parseAs(cli, home.read(FILES[cli]))).toEqual({ ...(parseAs(cli, before) as object), ...added })
-    },
-  )
+  // JSON can't be added to at its end; it has a test of its own below
+  if (cli === 'claude') return
+  test.each(forms)('%s: says the same, and keeps what came to it meanwhile', (_form, before) => {
+    home.write(FILES[cli], before)
+    switchTwiceAndBack(() => appendFileSync(home.path(FILES[cli]), cli === 'gemini' ? 'NEW=1\n' : '\n[new]\na = 1\n'))
+    const added = cli === 'gemini' ? { NEW: '1' } : { new: { a: 1 } }
+    expect(parseAs(cli, home.read(FILES[cli]))).toEqual({ ...(parseAs(cli, before) as object), ...added })
+  })
 })
 
 test('comments in JSON come back too, and hooks that came meanwhile stay', () => {
