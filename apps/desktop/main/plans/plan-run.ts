@@ -26,7 +26,8 @@ export class PlanRunTracker {
   /** Answers how the run ended, once it has. */
   see(state: TaskQueueState): PlanRunEnd | undefined {
     const present = this.#note(state)
-    if (present.length === 0) return this.#isQueued ? this.stopped() : undefined
+    // taken away by the user
+    if (present.length === 0) return this.#isQueued ? this.#end(this.#seen.size, true) : undefined
     this.#hasSeenRunning ||= state.status === 'running'
     // the first states that come from queueing the tasks say nothing of their end
     if (!this.#hasSeenRunning) return undefined
@@ -38,8 +39,11 @@ export class PlanRunTracker {
     return this.#end(total, state.status === 'stopped')
   }
 
-  /** Its terminal or its tasks are gone. */
-  stopped(): PlanRunEnd {
+  /** The terminal has closed, and with it the agent that was at work. */
+  closed(): PlanRunEnd {
+    for (const [id, status] of this.#seen) {
+      if (status === 'executing' || status === 'needs_review') this.#seen.set(id, 'aborted')
+    }
     return this.#end(this.#seen.size, true)
   }
 

@@ -280,7 +280,7 @@ export class ScheduledPlanEngine {
   /** Nobody else would tell how they ended. */
   #endRunsOfClosedTerminals(): void {
     for (const [planId, run] of this.#runs) {
-      if (!this.#deps.queue.taskQueueSessionAlive(run.sessionId)) this.#endRun(planId, run.stopped())
+      if (!this.#deps.queue.taskQueueSessionAlive(run.sessionId)) this.#endRun(planId, run.closed())
     }
   }
 

@@ -1,0 +1,246 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Fault, type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import type { NewPlanInput, ScheduledPlan } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ConversationApi } from './conversation-api.ts'
+import { PlanCloudSync } from './plan-cloud-sync.ts'
+import { ScheduledPlans } from './scheduled-plans.ts'
+
+const LIST = 'GET /api/v1/planner/tasks'
+const nightly: NewPlanInput = {
+  name: 'nightly',
+  kind: 'cli_run',
+  trigger: { kind: 'daily', time: '03:00' },
+  cli: { cmd: 'claude' },
+  presetId: 's1',
+  tasks: [{ title: 'tidy up', detail: '', parts: [{ kind: 'text', text: 'tidy\n' }] }],
+}
+
+let folder: string
+let cloud: LocalCloud
+let user: string
+let desktops: PlanCloudSync[]
+
+beforeEach(async () => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'plan-sync-'))
+  cloud = await startLocalCloud()
+  user = 'anna'
+  desktops = []
+})
+afterEach(async () => {
+  for (const sync of desktops) sync.dispose()
+  await cloud.close()
+  rmSync(folder, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+/** `whileListing` happens between the cloud's answer and its arrival. */
+function desktop(name: string, { now = () => Date.now(), isNamed = true } = {}) {
+  const clock = { now: () => now() }
+  const { url } = cloud
+  const plans = new ScheduledPlans(join(folder, `${name}.json`), clock)
+  const api = new ConversationApi({
+    getCloudApiBase: () => url,
+    getEffectiveToken: () => cloud.loginToken(user),
+  })
+  const slow: { whileListing: () => unknown } = { whileListing: () => {} }
+  const apiListPlans = async () => {
+    const list = await api.apiListPlans()
+    await slow.whileListing()
+    return list
+  }
+  const deps = {
+    apiListPlans,
+    apiCreatePlan: api.apiCreatePlan.bind(api),
+    apiUpdatePlan: api.apiUpdatePlan.bind(api),
+    apiDeletePlan: api.apiDeletePlan.bind(api),
+  }
+  const sync = new PlanCloudSync({ plans, api: deps, getUserId: () => user, clock })
+  sync.initPlanCloudSync()
+  if (isNamed) sync.setPlanDeviceOwner(name)
+  desktops.push(sync)
+  return { plans, sync, slow, names: () => plans.scheduledPlanList().map((plan) => plan.name) }
+}
+
+const inCloud = async () =>
+  (await new ConversationApi({
+    getCloudApiBase: () => cloud.url,
+    getEffectiveToken: () => cloud.loginToken(user),
+  }).apiListPlans()) as readonly ScheduledPlan[]
+
+const ask = (method: string, path: string, body?: object) =>
+  fetch(`${cloud.url}/api/v1/planner/tasks${path}`, {
+    method,
+    headers: { authorization: `Bearer ${cloud.loginToken(user)}`, 'content-type': 'application/json' },
+    ...(body && { body: JSON.stringify(body) }),
+  })
+
+/** The phone deletes the plan while this desktop hears nothing; then one thing more happens. */
+const afterDeletion: readonly [string, string[], (at: ReturnType<typeof desktop>, id: string) => void][] = [
+  ['and nothing else happens', [], () => {}],
+  [
+    'but the plan was changed here since',
+    ['night'],
+    ({ plans }, id) => plans.scheduledPlanUpdate(id, { name: 'night' }),
+  ],
+  [
+    'but somebody else logs in',
+    ['nightly'],
+    () => {
+      user = 'hong'
+    },
+  ],
+  [
+    'but somebody else logs in while the list is on its way',
+    ['nightly'],
+    ({ slow }) => {
+      slow.whileListing = () => {
+        user = 'hong'
+      }
+    },
+  ],
+  [
+    'and another plan is made while the list is on its way',
+    ['new'],
+    ({ slow, plans }) => {
+      slow.whileListing = async () => {
+        plans.scheduledPlanCreate({ ...nightly, name: 'new' })
+        const said = expect.stringContaining('已上行新建: new')
+        await vi.waitFor(() => expect(console.log).toHaveBeenCalledWith(said))
+      }
+    },
+  ],
+  ...(
+    [
+      ['is away', 'refuse'],
+      ['refuses', 401],
+      ['answers something else', { status: 200, body: {} }],
+      ['answers no list', { status: 200, body: { plans: 'none' } }],
+      ['has an entry without an id', { status: 200, body: { plans: [null] } }],
+    ] satisfies [string, Fault][]
+  ).map(([name, fault]): (typeof afterDeletion)[number] => [
+    `but the cloud ${name}`,
+    ['nightly'],
+    () => void cloud.disturb(LIST, fault),
+  ]),
+]
+
+test.each(afterDeletion)('a plan is deleted in the cloud, %s', async (_, left, happen) => {
+  const here = desktop('a')
+  const { id } = here.plans.scheduledPlanCreate(nightly)
+  await here.sync.planCloudPullAndMerge()
+  expect((await ask('DELETE', `/${id}`)).ok).toBe(true)
+  happen(here, id)
+  await here.sync.planCloudPullAndMerge()
+  expect(here.names()).toEqual(left)
+})
+
+test('a plan that the cloud lists in a form that nobody understands stays', async () => {
+  const here = desktop('a')
+  const { id, tasks } = here.plans.scheduledPlanCreate(nightly)
+  await here.sync.planCloudPullAndMerge()
+  const sent = { id, name: 'x', trigger: nightly.trigger, kind: 'cli_run', updatedAt: Date.now() + 1000, deviceId: 'a' }
+  for (const entry of [{ id, name: 7 }, { id }, { ...sent, tasks: 'many' }]) {
+    cloud.disturb(LIST, { status: 200, body: { plans: [entry] } })
+    await here.sync.planCloudPullAndMerge()
+    expect(here.plans.get(id)?.tasks).toEqual(tasks)
+  }
+})
+
+test('after a week without the cloud, both sides have what was done on either', async () => {
+  let now = Date.now()
+  const here = desktop('a', { now: () => now })
+  const [edited, run] = ['edited', 'run'].map((name) => here.plans.scheduledPlanCreate({ ...nightly, name }))
+  await here.sync.planCloudPullAndMerge()
+
+  const away = ['GET', 'POST'].map((method) => cloud.disturb(`${method} /api/v1/planner/tasks`, 'refuse'))
+  away.push(...['PATCH', 'DELETE'].map((method) => cloud.disturb(`${method} /api/v1/planner/tasks/:id`, 'refuse')))
+  // the clock was wrong when the last comparison was made
+  now -= 86_400_000
+  here.plans.scheduledPlanCreate({ ...nightly, name: 'made' })
+  now += 2 * 86_400_000
+  here.plans.scheduledPlanUpdate(edited!.id, { name: 'changed' })
+  here.plans.putChanged({ ...run!, lastRun: { at: now, summary: '完成 1/1', done: 1, aborted: 0, total: 1 } })
+  for (let day = 0; day < 2; day++) await here.sync.planCloudPullAndMerge()
+  for (const end of away) end()
+
+  await here.sync.planCloudPullAndMerge()
+  await vi.waitFor(async () => {
+    const plans = (await inCloud()).map(({ name, lastRun }) => [name, lastRun?.summary])
+    expect(plans.toSorted()).toEqual([
+      ['changed', undefined],
+      ['made', undefined],
+      ['run', '完成 1/1'],
+    ])
+  })
+  expect(here.names()).toEqual(['changed', 'run', 'made'])
+})
+
+test('a plan deleted without the cloud stays deleted after a restart, and goes there too', async () => {
+  const first = desktop('a')
+  const { id } = first.plans.scheduledPlanCreate(nightly)
+  await first.sync.planCloudPullAndMerge()
+  const end = cloud.disturb('DELETE /api/v1/planner/tasks/:id', 'refuse')
+  first.plans.scheduledPlanDelete(id)
+  await first.sync.planCloudPullAndMerge()
+  const deletions = () => cloud.requests.filter(({ method }) => method === 'DELETE')
+  await vi.waitFor(() => expect(deletions()).toHaveLength(2))
+  first.plans.dispose()
+
+  const next = desktop('a')
+  next.sync.scheduledPlanMergeRemote((await inCloud())[0])
+  end()
+  await next.sync.planCloudPullAndMerge()
+  await vi.waitFor(async () => expect(await inCloud()).toEqual([]))
+  expect(next.names()).toEqual([])
+  await vi.waitFor(() => expect(next.plans.isDeleted(id)).toBe(false))
+})
+
+test('a plan belongs to one computer, and goes to the one that the cloud names', async () => {
+  const [a, b] = [desktop('a'), desktop('b')]
+  const unnamed = desktop('c', { isNamed: false })
+  const { id } = a.plans.scheduledPlanCreate(nightly)
+  await a.sync.planCloudPullAndMerge()
+  await b.sync.planCloudPullAndMerge()
+  await unnamed.sync.planCloudPullAndMerge()
+  expect([a.names(), b.names(), unnamed.names()]).toEqual([['nightly'], [], []])
+
+  await ask('PATCH', `/${id}`, { ...(await inCloud())[0], deviceId: 'b', updatedAt: Date.now() + 1 })
+  await a.sync.planCloudPullAndMerge()
+  await b.sync.planCloudPullAndMerge()
+  expect([a.names(), b.names()]).toEqual([[], ['nightly']])
+  expect(b.plans.get(id)).toMatchObject({ tasks: nightly.tasks, nextFireAt: expect.any(Number) })
+})
+
+test('the phone changes a plan: the newer content stays, a run goes on, and what is due stays due', () => {
+  const now = new Date(2026, 4, 4, 12).getTime()
+  const { plans, sync } = desktop('a', { now: () => now })
+  const made = plans.scheduledPlanCreate(nightly)
+  const lastRun = { at: now, summary: '完成 1/1', done: 1, aborted: 0, total: 1 }
+  const due = now - 1000
+  plans.put({ ...made, activeRunSessionId: 't1', nextFireAt: due, lastRun })
+  const { presetId: _, ...sent } = { ...made, deviceId: 'a', name: 'by phone' }
+
+  sync.scheduledPlanMergeRemote(sent)
+  sync.scheduledPlanMergeRemote({ nonsense: true })
+  expect(plans.get(made.id)).toMatchObject({ name: 'nightly', presetId: 's1' })
+  const newer = { ...sent, updatedAt: now + 1, lastRun: { ...lastRun, at: now - 5 } }
+  sync.scheduledPlanMergeRemote(newer)
+  expect(plans.get(made.id)).toMatchObject({ name: 'by phone', activeRunSessionId: 't1', nextFireAt: due, lastRun })
+  sync.scheduledPlanMergeRemote({ ...newer, updatedAt: now + 2, trigger: { kind: 'daily', time: '15:00' } })
+  expect(plans.get(made.id)?.nextFireAt).toBe(new Date(2026, 4, 4, 15).getTime())
+  sync.scheduledPlanRemoveRemote(made.id)
+  expect(plans.scheduledPlanList()).toEqual([])
+})
+
+test('a plan deleted right after it was made does not come back', async () => {
+  const here = desktop('a')
+  const { id } = here.plans.scheduledPlanCreate(nightly)
+  here.plans.scheduledPlanDelete(id)
+  await vi.waitFor(() => expect(here.plans.isDeleted(id)).toBe(false))
+  expect(cloud.requests.map(({ method }) => method)).toEqual(['POST', 'DELETE'])
+  expect(await inCloud()).toEqual([])
+})

@@ -1,0 +1,285 @@
+import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { NewPlanInput, PlanNotice, TerminalSpawnRequest, TermPresetGroup } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { queueStage, type StageTerminal, statuses } from '../queue/queue-stage.test-support.ts'
+import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
+import { ScheduledPlans } from './scheduled-plans.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+const preset = { id: 's1', name: 'Web', type: 'cli', cwd: '/tmp/', cliCmd: 'claude' } as const
+const groups: TermPresetGroup[] = [{ id: 'g1', name: 'Work', sessions: [preset] }]
+const tasks = ['one', 'two', 'three'].map((title) => ({ title, detail: '' }))
+const nine: NewPlanInput = {
+  name: 'nine',
+  kind: 'cli_run',
+  trigger: { kind: 'daily', time: '09:00' },
+  cli: { cmd: 'claude' },
+  cwd: tmpdir(),
+  tasks,
+}
+
+let folder: string
+const timeZone = process.env.TZ
+
+beforeEach(() => {
+  process.env.TZ = 'Europe/Berlin'
+  // a Monday; the next Sunday is one hour shorter
+  vi.useFakeTimers({ now: new Date(2026, 2, 23, 8, 59, 50) })
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'plans-'))
+})
+afterEach(() => {
+  if (timeZone === undefined) delete process.env.TZ
+  else process.env.TZ = timeZone
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+const localTime = (at = Date.now()) =>
+  new Date(at).toLocaleString('en-GB', { weekday: 'short', timeStyle: undefined, hour: '2-digit', minute: '2-digit' })
+
+/** Pelora with real plans and queues. Agents need two seconds to start, and `taskMs` for each task. */
+function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWindow = true } = {}) {
+  const stage = queueStage()
+  const open = new Map<string, StageTerminal>()
+  const asked: TerminalSpawnRequest[] = []
+  const notices: (PlanNotice & { readonly at: string })[] = []
+  const window = { id: 1, isDestroyed: () => false, send: () => {}, catchingUp: () => undefined }
+  const plans = new ScheduledPlans(join(folder, file))
+  const terminal = (id: string, change: StageTerminal) => {
+    open.set(id, { ...open.get(id), ...change })
+    stage.terminal(id, change)
+  }
+  const close = (id: string) => {
+    stage.close(id)
+    return open.delete(id)
+  }
+  const engine = new ScheduledPlanEngine({
+    plans,
+    queue: stage.queue,
+    presetGroups: () => groups,
+    projectOf: () => 'pj_1',
+    mainWindow: () => (hasWindow ? window : undefined),
+    notify: (notice) => notices.push({ ...notice, at: localTime() }),
+    terminals: {
+      shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
+      spawnFromRequest: (_window, request) => {
+        const sessionId = `t${asked.push(request)}`
+        if (request.meta?.cmd === 'broken') throw new Error('no more terminals')
+        const { presetId, meta } = request
+        terminal(sessionId, { agent: 'unknown', ...(presetId && { presetId }), ...(meta && { meta }) })
+        if (boots) setTimeout(() => open.has(sessionId) && terminal(sessionId, { agent: 'idle' }), 2 * SECOND)
+        return { sessionId, cwd: '' }
+      },
+      shellStreamKill: close,
+    },
+  })
+  stage.queue.setTaskQueueHandlers({
+    onState: (sessionId, state) => {
+      engine.scheduledPlanHandleQueueState(sessionId, state)
+      const task = state.items.find(({ status }) => status === 'executing')
+      if (!task || state.currentTaskId !== task.id) return
+      const isStillAt = () => stage.queue.taskQueuePeek(sessionId)?.currentTaskId === task.id
+      setTimeout(() => isStillAt() && stage.finish(sessionId), taskMs)
+    },
+  })
+  engine.initScheduledPlans()
+  return {
+    ...stage,
+    ...{ engine, plans, open, asked, notices, terminal, close },
+    /** When work began, and on which plan. */
+    starts: () =>
+      notices.flatMap(({ title, at }) => (title.startsWith('定时任务已开始：') ? [`${at} ${title.slice(8)}`] : [])),
+    lastRun: (id: string) => plans.get(id)?.lastRun?.summary,
+    /** What a power cut leaves. */
+    cutOff(): string {
+      const left = join(folder, 'left.json')
+      if (existsSync(join(folder, file))) copyFileSync(join(folder, file), left)
+      engine.dispose()
+      plans.dispose()
+      stage.queue.dispose()
+      return 'left.json'
+    },
+  }
+}
+
+test('a week: summer time begins, a night is slept through, and the clock is set', async () => {
+  const { plans, starts, lastRun, asked } = pelora()
+  const { id } = plans.scheduledPlanCreate(nine)
+  const once = plans.scheduledPlanCreate({
+    ...nine,
+    name: 'once',
+    trigger: { kind: 'once', time: '10:00', date: '2026-03-25' },
+  })
+  plans.scheduledPlanCreate({ ...nine, name: 'weekend', trigger: { kind: 'weekly', time: '02:30', days: [0, 6] } })
+
+  await vi.advanceTimersByTimeAsync(2 * DAY + 4 * HOUR) // Wednesday, 12:59
+  vi.setSystemTime(Date.now() + 22 * HOUR) // asleep until Thursday, 10:59
+  await vi.advanceTimersByTimeAsync(DAY) // Friday, 10:59
+  vi.setSystemTime(Date.now() - 3 * HOUR)
+  await vi.advanceTimersByTimeAsync(3 * DAY)
+  expect(starts()).toEqual([
+    'Mon 09:00 nine',
+    'Tue 09:00 nine',
+    'Wed 09:00 nine',
+    'Wed 10:00 once',
+    'Thu 11:00 nine',
+    'Fri 09:00 nine',
+    'Sat 02:30 weekend',
+    'Sat 09:00 nine',
+    'Sun 03:30 weekend',
+    'Sun 09:00 nine',
+  ])
+  expect(lastRun(id)).toBe('完成 3/3')
+  expect(plans.get(once.id)).toMatchObject({ enabled: false, lastRun: { done: 3, total: 3 } })
+  // all of them belong to the one saved terminal, which stays open
+  expect(asked).toHaveLength(1)
+})
+
+test('a clock that was a year ahead for a moment costs no run', async () => {
+  const { plans, starts } = pelora()
+  plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  vi.setSystemTime(Date.now() + 365 * DAY)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  vi.setSystemTime(Date.now() - 365 * DAY)
+  await vi.advanceTimersByTimeAsync(2 * DAY)
+  expect(starts().slice(2)).toEqual(['Tue 09:00 nine', 'Wed 09:00 nine'])
+})
+
+/** The plan is due ten seconds after the start; its terminal is ready some two seconds later. */
+test.each([
+  ['before its time', 5 * SECOND, 20 * SECOND, '完成 3/3', 0, 1],
+  ['as soon as it fired', 10 * SECOND + 100, 60 * SECOND, '完成 3/3', 0, 1],
+  ['while its terminal started', 11 * SECOND, 60 * SECOND, '中断（应用重启）', 0, 0],
+  ['just as its tasks were handed over', 13 * SECOND, 60 * SECOND, '中断（应用重启）', 1, 0],
+  ['in the middle of its tasks', 30 * SECOND, 60 * SECOND, '中断（应用重启）', 1, 0],
+  ['before its time, for too long', 5 * SECOND, 3 * MINUTE, '错过（应用未运行，不补跑）', 0, 0],
+])('a power cut %s', async (_, cutAfter, pause, summary, startsBefore, startsAfter) => {
+  const first = pelora()
+  const { id } = first.plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(cutAfter)
+  const file = first.cutOff()
+  expect(first.starts()).toHaveLength(startsBefore)
+  await vi.advanceTimersByTimeAsync(pause)
+
+  const next = pelora({ file })
+  await vi.advanceTimersByTimeAsync(5 * MINUTE)
+  expect([next.starts().length, next.lastRun(id)]).toEqual([startsAfter, summary])
+  expect(next.notices.some(({ title }) => title === '错过的定时计划')).toBe(summary.startsWith('错过'))
+  await vi.advanceTimersByTimeAsync(DAY)
+  expect(next.starts().slice(startsAfter)).toEqual(['Tue 09:00 nine'])
+})
+
+test('a power cut right after an open terminal got its tasks does not hand them out again', async () => {
+  const first = pelora()
+  first.terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  const { id } = first.plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(10 * SECOND + 100)
+  expect(first.starts()).toHaveLength(1)
+  const next = pelora({ file: first.cutOff() })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect([next.starts(), next.lastRun(id)]).toEqual([[], '中断（应用重启）'])
+})
+
+/** Two tasks of the user stand in the terminal already. */
+const disturbances: readonly [string, string, (at: ReturnType<typeof pelora>, ids: readonly string[]) => unknown][] = [
+  ['nobody interferes', '完成 3/3', () => {}],
+  ['the user adds another task', '完成 3/3', ({ queue }) => queue.taskQueueAdd('u1', { title: 'mine too' })],
+  ['the user stops the queue', '已停止（1/3 完成，中止 1）', ({ queue }) => queue.taskQueueStop('u1')],
+  ['the user clears what is finished', '完成 3/3', ({ queue }, [first = '']) => queue.taskQueueRemove('u1', first)],
+  ['the user removes what waits', '完成 2/2', ({ queue }, [, , third = '']) => queue.taskQueueRemove('u1', third)],
+  [
+    'the user takes all of it away',
+    '已停止（1/3 完成）',
+    ({ queue }, [, second = '', third = '']) => {
+      queue.taskQueueRemove('u1', third)
+      queue.taskQueueClearFinished('u1')
+      queue.taskQueueRemove('u1', second)
+    },
+  ],
+  ['the terminal is closed', '已停止（1/3 完成，中止 1）', ({ close }) => close('u1')],
+]
+
+test.each(disturbances)('in an open terminal, %s: %s', async (_, summary, disturb) => {
+  const app = pelora()
+  const { plans, queue, terminal, asked, lastRun, starts } = app
+  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'Claude ' } })
+  await vi.advanceTimersByTimeAsync(3 * SECOND)
+  queue.taskQueueAddBulk('u1', [{ title: 'mine' }, { title: 'mine as well' }])
+  const { id } = plans.scheduledPlanCreate(nine)
+  const own = () => queue.taskQueuePeek('u1')?.items.filter(({ origin }) => origin === 'plan') ?? []
+  while (own()[1]?.status !== 'executing') await vi.advanceTimersByTimeAsync(SECOND)
+  expect(plans.get(id)).toMatchObject({ activeRunSessionId: 'u1' })
+  disturb(
+    app,
+    own().map((task) => task.id),
+  )
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect(lastRun(id)).toBe(summary)
+  expect(asked).toEqual([])
+  await vi.advanceTimersByTimeAsync(DAY)
+  expect(starts()).toEqual(['Mon 09:00 nine', 'Tue 09:00 nine'])
+})
+
+test('a run that still goes on is not started again', async () => {
+  const { plans, lastRun, starts, engine } = pelora({ taskMs: 13 * HOUR })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(DAY + MINUTE)
+  expect(lastRun(id)).toBe('上一轮仍在执行，本次到点跳过')
+  expect(engine.scheduledPlanRunNow(id)).toEqual({ ok: false, error: '上一轮任务还在执行中' })
+  await vi.advanceTimersByTimeAsync(DAY)
+  expect([lastRun(id), starts()]).toEqual(['完成 3/3', ['Mon 09:00 nine', 'Wed 09:00 nine']])
+})
+
+test.each([
+  [
+    'is of a kind that no longer exists',
+    { kind: 'chat' },
+    {},
+    '会话任务（chat）类型已随对话功能下线，请改成终端任务',
+    0,
+  ],
+  ['has nothing to do', { tasks: [] }, {}, '计划配置不完整（缺 CLI 或任务为空）', 0],
+  ['finds no window', {}, { hasWindow: false }, '主窗口不可用（应用可能已退到托盘且窗口已销毁）', 0],
+  ['has lost its folder', { cwd: '/no/such' }, {}, '目录不存在：/no/such', 0],
+  ['gets no terminal', { cli: { cmd: 'broken' } }, {}, 'no more terminals', 1],
+  [
+    'has an agent that never gets ready',
+    {},
+    { boots: false },
+    'CLI claude 启动超时/失败（120s 未就绪），已关闭终端',
+    1,
+  ],
+])('a plan that %s says so', async (_, change, situation, summary, terminals) => {
+  const { plans, engine, notices, open, asked } = pelora(situation)
+  const { id } = plans.scheduledPlanCreate({ ...nine, ...change })
+  const { nextFireAt } = plans.scheduledPlanToggle(id, false)!
+  expect(engine.scheduledPlanRunNow(id)).toEqual({ ok: true })
+  await vi.advanceTimersByTimeAsync(3 * MINUTE)
+  expect(notices).toMatchObject([{ title: '定时任务失败：nine', body: summary, clickNav: 'schedule' }])
+  expect(plans.get(id)).toMatchObject({ enabled: false, nextFireAt, lastRun: { summary, done: 0 } })
+  expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
+})
+
+test('while its agent starts, a plan is replaced or deleted', async () => {
+  const { plans, engine, open, queue, notices } = pelora()
+  const elsewhere = { ...nine, cwd: folder }
+  const [replaced, deleted] = [plans.scheduledPlanCreate(elsewhere), plans.scheduledPlanCreate(elsewhere)]
+  for (const { id } of [replaced, deleted]) engine.scheduledPlanRunNow(id)
+  expect(engine.scheduledPlanRunNow(deleted.id)).toEqual({ ok: false, error: '正在触发中，请稍候' })
+  await vi.advanceTimersByTimeAsync(SECOND)
+  plans.put({ ...replaced, name: 'new', tasks: [{ title: 'other', detail: '' }] })
+  plans.scheduledPlanDelete(deleted.id)
+  await vi.advanceTimersByTimeAsync(3 * SECOND)
+  expect([...open.keys()]).toEqual(['t1'])
+  expect(statuses(queue.taskQueueGet('t1'))).toEqual(['other:executing'])
+  expect(notices.map(({ title }) => title)).toEqual(['定时任务已开始：new'])
+})
