@@ -101,25 +101,25 @@ export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps)
         ) : null}
       </div>
       <div className="provider__acts">
-        {isLive ? (
-          <span
-            className="btn btn--quiet provider__on"
-            title="该 CLI 的配置文件现在用的就是它；要换只需在别的条目上点「启用」"
-          >
-            <Icon name="check" />
-            启用中
-          </span>
-        ) : (
-          <Button
-            className={isActivating ? 'is-busy' : undefined}
-            busy={isActivating}
-            disabled={busy}
-            title="写入该 CLI 的配置文件，并用条目主模型发一次真实请求做预检（新开会话生效）"
-            onClick={() => onAction('activate', entry)}
-          >
-            <span>启用</span>
-          </Button>
-        )}
+        {/* One button in both states, so that whoever pressed it keeps the focus. */}
+        <Button
+          look={isLive ? 'quiet' : 'default'}
+          icon={isLive ? 'check' : undefined}
+          className={classNames(isLive && 'provider__on', isActivating && 'is-busy')}
+          busy={isActivating}
+          disabled={busy && !isLive}
+          aria-disabled={isLive || undefined}
+          title={
+            isLive
+              ? '该 CLI 的配置文件现在用的就是它；要换只需在别的条目上点「启用」'
+              : '写入该 CLI 的配置文件，并用条目主模型发一次真实请求做预检（新开会话生效）'
+          }
+          onClick={() => {
+            if (!isLive) onAction('activate', entry)
+          }}
+        >
+          <span>{isLive ? '启用中' : '启用'}</span>
+        </Button>
         {hasKey ? (
           <Button
             look="quiet"

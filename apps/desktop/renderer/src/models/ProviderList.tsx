@@ -19,6 +19,7 @@ export function ProviderList({ providers, answer, entries, onEdit }: ProviderLis
   const [deleting, setDeleting] = useState<ProviderPublicView>()
   const [draggedId, setDraggedId] = useState('')
   const isMoved = useRef(false)
+  const list = useRef<HTMLUListElement>(null)
 
   const act = useStableCallback((action: CardAction, entry: ProviderPublicView) => {
     if (action === 'activate') void actions.activate(entry)
@@ -50,10 +51,21 @@ export function ProviderList({ providers, answer, entries, onEdit }: ProviderLis
     if (neighbour && actions.move(id, neighbour.id)) void actions.saveOrder()
   })
 
+  /** Whoever works with the keyboard goes on at the next card. */
+  async function remove(entry: ProviderPublicView) {
+    const at = entries.indexOf(entry)
+    await actions.remove(entry)
+    requestAnimationFrame(() => {
+      const grips = [...(list.current?.querySelectorAll<HTMLElement>('.provider__grip') ?? [])]
+      if (document.activeElement === document.body) (grips[at] ?? grips.at(-1))?.focus()
+    })
+  }
+
   const isInUse = deleting && (isLive(answer, deleting) || answer.state[deleting.cli].activeId === deleting.id)
   return (
     <>
       <ul
+        ref={list}
         onDragOver={(event) => {
           if (draggedId) event.preventDefault()
         }}
@@ -86,7 +98,7 @@ export function ProviderList({ providers, answer, entries, onEdit }: ProviderLis
           danger
           onConfirm={() => {
             setDeleting(undefined)
-            void actions.remove(deleting)
+            void remove(deleting)
           }}
           onClose={() => setDeleting(undefined)}
         >

@@ -102,7 +102,7 @@ export class ModelsStore {
       await change()
     } finally {
       this.#changes -= 1
-      this.change({ busy: this.#changes > 0 })
+      if (this.#changes === 0) this.change({ busy: false, activatingId: undefined })
     }
   }
 

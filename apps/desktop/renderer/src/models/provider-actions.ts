@@ -36,7 +36,6 @@ export class ProviderActions {
       const answer = await this.#activate(id, cli)
       if (answer) this.#store.say(describeActivation(answer))
       await this.refresh()
-      this.#store.change({ activatingId: undefined })
     })
   }
 
