@@ -6,6 +6,7 @@ import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
 import { build } from './build.ts'
+import { addProviders, shootModels } from './shot-models.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -60,6 +61,8 @@ async function shootWork(): Promise<void> {
   const agentsAtWork = await openTerminals(app, main)
   const windows = await openWindows(app, main, agentsAtWork.weather)
 
+  await addProviders(main)
+
   const views = await main.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>('[data-view]')].map((button) => button.dataset.view),
   )
@@ -70,6 +73,7 @@ async function shootWork(): Promise<void> {
       await main.click(`[data-view="${view}"]`)
       await shootSizes(main, `${view}-${look.name}`)
     }
+    await shootModels(main, (name) => shootSizes(main, `${name}-${look.name}`))
     const popup = await app.window('/perm-popup')
     await finishTask(main, popup, agentsAtWork.quick)
     for (const [name, window] of windows) await shoot(window, `${name}-${look.name}`)
