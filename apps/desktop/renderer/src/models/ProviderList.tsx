@@ -3,7 +3,7 @@ import { type DragEvent, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { type CardAction, ProviderCard } from './ProviderCard.tsx'
-import { isLive, isOverridden } from './provider-rules.ts'
+import { isLive, isOverridden, restorableKinds } from './provider-rules.ts'
 import type { Providers } from './use-providers.ts'
 
 interface ProviderListProps {
@@ -62,6 +62,7 @@ export function ProviderList({ providers, answer, entries, onEdit }: ProviderLis
   }
 
   const isInUse = deleting && (isLive(answer, deleting) || answer.state[deleting.cli].activeId === deleting.id)
+  const isRestored = isInUse && restorableKinds(answer).includes(deleting.cli)
   return (
     <>
       <ul
@@ -103,7 +104,7 @@ export function ProviderList({ providers, answer, entries, onEdit }: ProviderLis
           onClose={() => setDeleting(undefined)}
         >
           <p>删除供应商「{deleting.name}」？</p>
-          {isInUse ? <p>该供应商正在生效，会先恢复官方配置再删除。</p> : null}
+          {isRestored ? <p>该供应商正在生效，会先恢复官方配置再删除。</p> : null}
         </ConfirmDialog>
       ) : null}
     </>

@@ -4,7 +4,7 @@ import { askBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Dialog } from '../widgets/Dialog.tsx'
-import { bridgeErrorText, CLI_TABS, labelOf, restorableKinds } from './provider-rules.ts'
+import { bridgeErrorText, CLI_TABS, hasForeign, labelOf, restorableKinds } from './provider-rules.ts'
 
 /** The files that a restore touches. */
 const CLI_CONFIG_TARGETS: Readonly<Record<CliKind, ReactNode>> = {
@@ -91,7 +91,7 @@ export function RestoreOfficialDialog({ data, onClose, onRestored }: RestoreOffi
       <div className="options">
         {CLI_TABS.map(({ key, label }) => {
           const isRestorable = restorable.includes(key)
-          const { activeId, status } = data.state[key]
+          const isForeign = hasForeign(data, key)
           return (
             <label key={key} className={classNames('option', !isRestorable && 'is-empty')}>
               <input
@@ -106,11 +106,11 @@ export function RestoreOfficialDialog({ data, onClose, onRestored }: RestoreOffi
               <div>
                 <span className="line">
                   {label}
-                  {isRestorable ? BADGES[status] : null}
+                  {isRestorable ? BADGES[data.state[key].status] : null}
                 </span>
                 <p className="hint">
-                  {isRestorable ? CLI_CONFIG_TARGETS[key] : '无启用配置'}
-                  {isRestorable && activeId === null ? ' · 这套配置不是应用写的，会直接清掉' : null}
+                  {isRestorable || isForeign ? CLI_CONFIG_TARGETS[key] : '无启用配置'}
+                  {isForeign ? ` · 这套配置不是应用写的，${isRestorable ? '会直接清掉' : '恢复不会改动它'}` : null}
                 </p>
               </div>
             </label>

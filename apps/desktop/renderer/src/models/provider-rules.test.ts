@@ -2,7 +2,15 @@ import type { ProviderListAnswer, ProviderPublicView, ProviderSwitchAnswer } fro
 import { expect, it } from 'vitest'
 import { answerOf, entryOf } from './answers.test-support.ts'
 import { logoLetter, logoMarkOf } from './provider-logo.ts'
-import { describeActivation, isLive, isOverridden, movedOnto, splitNameRemark, withOrder } from './provider-rules.ts'
+import {
+  describeActivation,
+  isLive,
+  isOverridden,
+  movedOnto,
+  restorableKinds,
+  splitNameRemark,
+  withOrder,
+} from './provider-rules.ts'
 
 const preflight = (detail: string, ok = false, transient = false): ProviderSwitchAnswer => ({
   ok: true,
@@ -43,6 +51,12 @@ it('names an entry that another program has pushed aside', () => {
   const answer = answerOf([entry], { state })
   expect(isOverridden(answer, entry)).toBe(true)
   expect(isOverridden({ ...answer, liveProviderId: { ...answer.liveProviderId, claude: 'one' } }, entry)).toBe(false)
+})
+
+it('promises to restore only what will be restored', () => {
+  const live = { claude: 'https://other.example', codex: 'https://other.example' }
+  const state = { ...answerOf([]).state, kimi: { activeId: 'k', status: 'external' } as const }
+  expect(restorableKinds(answerOf([], { live, state }))).toEqual(['claude', 'kimi'])
 })
 
 it('splits a remark from a name', () => {

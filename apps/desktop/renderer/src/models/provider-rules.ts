@@ -53,9 +53,17 @@ export function isOverridden(answer: ProviderListAnswer, entry: ProviderPublicVi
   return state.activeId === entry.id && state.status === 'external' && !isLive(answer, entry)
 }
 
-/** The agents that use something else than their own settings, by our hand or another's. */
+/**
+ * The agents that can get their own settings back. What others have written is cleared for Claude Code alone: the other
+ * agents' files don't tell it from what the user wants there.
+ */
 export function restorableKinds(answer: ProviderListAnswer): CliKind[] {
-  return CLI_KINDS.filter((cli) => answer.state[cli].activeId !== null || Boolean(answer.live[cli]?.trim()))
+  return CLI_KINDS.filter((cli) => answer.state[cli].activeId !== null || (cli === 'claude' && hasForeign(answer, cli)))
+}
+
+/** The agent uses an endpoint that was not put there by us. */
+export function hasForeign(answer: ProviderListAnswer, cli: CliKind): boolean {
+  return answer.state[cli].activeId === null && Boolean(answer.live[cli]?.trim())
 }
 
 /** A gateway that stumbles, or an address that only the agent reaches through its proxy, is no fault of the entry. */
