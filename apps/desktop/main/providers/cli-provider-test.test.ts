@@ -87,6 +87,12 @@ describe('a connection test', () => {
     expect(vendor.paths).toEqual(['GET /v1/models'])
   })
 
+  test('a host that says nothing is not asked for its models too', async () => {
+    vendor.reply = () => undefined
+    await testProvider(requests, { cli: 'claude', baseUrl: `${vendor.url}/anthropic`, model: 'm', apiKey: KEY })
+    expect(vendor.paths).toEqual(['POST /anthropic/v1/messages', 'POST /anthropic/messages'])
+  })
+
   test('the key stands in no answer, whatever a gateway or the network says', async () => {
     vendor.reply = ({ path, headers }) => json({ error: `no ${path} with ${headers.authorization}` }, 403)
     const results = await Promise.all([

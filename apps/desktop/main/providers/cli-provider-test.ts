@@ -39,8 +39,11 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
     attempts.push(attempt)
     if (!isElsewhere(attempt)) break
   }
-  const models = given.withModels === false ? undefined : await probeModels(requests, endpoint)
-  return { ...verdictOf(attempts.at(-1), model), attempts, ...(models && { models }) }
+  const last = attempts.at(-1)
+  // who waits for a host that says nothing has waited long enough
+  const isSilent = last?.status === null
+  const models = given.withModels === false || isSilent ? undefined : await probeModels(requests, endpoint)
+  return { ...verdictOf(last, model), attempts, ...(models && { models }) }
 }
 
 /** The interface may be at the next address. */
