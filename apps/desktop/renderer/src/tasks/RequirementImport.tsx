@@ -1,26 +1,12 @@
 import { cutText, type TaskDraft, type TaskQueueState } from '@kelvaron/shared'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
+import { RequirementFile } from '../compose/RequirementFile.tsx'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 
-const TYPES = '.txt,.md,.markdown,.json,.yaml,.yml,.csv,.log,.py,.js,.ts,.tsx,.java'
 const DETAIL_MAX = 120
-
-/** More than is ever accepted, so that the answer to a huge log is still that it is too long. */
-const READ_MAX_BYTES = 256 * 1024
-
-/** Editors on Chinese Windows still save in the old national encoding. */
-async function readText(file: File): Promise<string> {
-  const bytes = await file.slice(0, READ_MAX_BYTES).arrayBuffer()
-  try {
-    // `stream` allows a last letter that was cut in half.
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
-}
 
 interface RequirementImportProps {
   readonly sessionId: string
@@ -32,45 +18,25 @@ interface RequirementImportProps {
 
 /** Splits a requirements document into tasks and adds them all at once. */
 export function RequirementImport({ sessionId, disabled, onAdded, onError }: RequirementImportProps) {
-  const input = useRef<HTMLInputElement>(null)
-  const [parsing, setParsing] = useState(false)
   const [drafts, setDrafts] = useState<readonly TaskDraft[]>([])
-
-  async function parse(file: File) {
-    setParsing(true)
-    onError('')
-    const content = await readText(file).catch(() => undefined)
-    const answer = content === undefined ? undefined : await callBridge('taskParseContent', content)
-    setParsing(false)
-    if (!answer || answer.error) onError(answer?.error ?? '文件读取失败')
-    else setDrafts(answer.drafts ?? [])
-  }
 
   return (
     <>
-      <Button
-        size="s"
-        look="quiet"
-        icon="file-up"
-        busy={parsing}
-        disabled={disabled}
-        title={parsing ? '解析中…' : '上传需求文件，自动拆解为多个待办任务'}
-        onClick={() => input.current?.click()}
-      >
-        上传需求
-      </Button>
-      <input
-        ref={input}
-        type="file"
-        accept={TYPES}
-        hidden
-        onChange={({ currentTarget }) => {
-          const file = currentTarget.files?.[0]
-          // The same file can be chosen again.
-          currentTarget.value = ''
-          if (file) void parse(file)
-        }}
-      />
+      <RequirementFile onDrafts={setDrafts} onError={onError}>
+        {({ busy, onClick }) => (
+          <Button
+            size="s"
+            look="quiet"
+            icon="file-up"
+            busy={busy}
+            disabled={disabled}
+            title={busy ? '解析中…' : '上传需求文件，自动拆解为多个待办任务'}
+            onClick={onClick}
+          >
+            上传需求
+          </Button>
+        )}
+      </RequirementFile>
       {drafts.length > 0 ? (
         <DraftsDialog
           drafts={drafts}

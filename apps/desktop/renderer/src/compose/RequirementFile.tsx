@@ -1,0 +1,62 @@
+import type { TaskDraft } from '@kelvaron/shared'
+import { type ReactNode, useRef, useState } from 'react'
+import { callBridge } from '../base/bridge.ts'
+
+const TYPES = '.txt,.md,.markdown,.json,.yaml,.yml,.csv,.log,.py,.js,.ts,.tsx,.java'
+
+/** More than is ever accepted, so that the answer to a huge log is still that it is too long. */
+const READ_MAX_BYTES = 256 * 1024
+
+/** Editors on Chinese Windows still save in the old national encoding. */
+async function readText(file: File): Promise<string> {
+  const bytes = await file.slice(0, READ_MAX_BYTES).arrayBuffer()
+  try {
+    // `stream` allows a last letter that was cut in half.
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
+interface RequirementFileProps {
+  /** The button that asks for the file. */
+  readonly children: (button: { readonly busy: boolean; readonly onClick: () => void }) => ReactNode
+  readonly onDrafts: (drafts: readonly TaskDraft[]) => void
+  /** What went wrong with the last file; empty when a new one is chosen. */
+  readonly onError: (text: string) => void
+}
+
+/** Lets the language model split a requirements document into tasks. */
+export function RequirementFile({ children, onDrafts, onError }: RequirementFileProps) {
+  const input = useRef<HTMLInputElement>(null)
+  const [parsing, setParsing] = useState(false)
+
+  async function parse(file: File) {
+    setParsing(true)
+    onError('')
+    onDrafts([])
+    const content = await readText(file).catch(() => undefined)
+    const answer = content === undefined ? undefined : await callBridge('taskParseContent', content)
+    setParsing(false)
+    if (!answer || answer.error) onError(answer?.error ?? '文件读取失败')
+    else onDrafts(answer.drafts ?? [])
+  }
+
+  return (
+    <>
+      {children({ busy: parsing, onClick: () => input.current?.click() })}
+      <input
+        ref={input}
+        type="file"
+        accept={TYPES}
+        hidden
+        onChange={({ currentTarget }) => {
+          const file = currentTarget.files?.[0]
+          // The same file can be chosen again.
+          currentTarget.value = ''
+          if (file) void parse(file)
+        }}
+      />
+    </>
+  )
+}
