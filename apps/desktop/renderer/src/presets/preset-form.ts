@@ -83,12 +83,16 @@ export function formOfDraft(draft: PresetDraft, groups: readonly PresetGroup[]):
   }
 }
 
-/** Until it has a name of its own, a login is named after its user and host. */
+/** Until the user gives it a name of its own, a login is called after its user and host. */
 export function withLogin(form: PresetForm, change: { sshHost?: string; sshUser?: string }): PresetForm {
   const next = { ...form, ...change }
-  const [host, user] = [next.sshHost.trim(), next.sshUser.trim()]
-  if (form.name.trim() || !host || (change.sshUser !== undefined && !user)) return next
-  return { ...next, name: user ? `${user}@${host}` : host }
+  const isOwnName = form.name.trim() && form.name !== loginName(form)
+  return isOwnName ? next : { ...next, name: loginName(next) }
+}
+
+function loginName({ sshHost, sshUser }: PresetForm): string {
+  const [host, user] = [sshHost.trim(), sshUser.trim()]
+  return host && user ? `${user}@${host}` : host
 }
 
 export function isComplete(form: PresetForm): boolean {

@@ -80,11 +80,11 @@ describe('the form', () => {
     expect(presetOfForm({ ...form, type: 'local' }, 'ssh', login.ssh?.passwordEnc)).not.toHaveProperty('ssh')
   })
 
-  test('a login names itself until it has a name', () => {
-    const named = withLogin(newPresetForm('g'), { sshHost: 'dev.example' })
-    expect(named.name).toBe('dev.example')
-    expect(withLogin(named, { sshUser: 'root' }).name).toBe('dev.example')
-    expect(withLogin({ ...newPresetForm('g'), sshHost: 'h' }, { sshUser: 'root' }).name).toBe('root@h')
+  test('the name of a login follows what is typed, until the user gives it one', () => {
+    const typed = ['d', 'de', 'dev'].reduce((form, sshHost) => withLogin(form, { sshHost }), newPresetForm('g'))
+    expect(typed.name).toBe('dev')
+    expect(withLogin(typed, { sshUser: 'root' }).name).toBe('root@dev')
+    expect(withLogin({ ...typed, name: '开发机' }, { sshHost: 'other' }).name).toBe('开发机')
   })
 
   test('a running terminal becomes a form that lacks only its name', () => {
