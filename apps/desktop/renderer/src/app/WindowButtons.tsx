@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { taskPanelTarget } from './frame-rules.ts'
@@ -8,7 +9,16 @@ import { taskPanelTarget } from './frame-rules.ts'
 export function WindowButtons() {
   const [panelOpen, setPanelOpen] = useState(false)
   const [maximized, setMaximized] = useState(false)
+  const [hasAgent, setHasAgent] = useState(true)
   useBridgeEvent('onTaskWindowState', (state) => setPanelOpen(state.open))
+
+  const lookForAgents = useStableCallback(async () => {
+    setHasAgent(taskPanelTarget(await callBridge('taskWindowSessions')) !== null)
+  })
+  useEffect(() => void lookForAgents(), [lookForAgents])
+  useBridgeEvent('onShellCreated', lookForAgents)
+  useBridgeEvent('onShellKilled', lookForAgents)
+  useBridgeEvent('onShellExit', lookForAgents)
 
   async function togglePanel() {
     if (panelOpen) {
@@ -24,17 +34,21 @@ export function WindowButtons() {
     if (answer) setMaximized(answer.isMaximized)
   }
 
+  const isOff = !hasAgent && !panelOpen
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
     <div className="titlebar__win" onMouseDown={keepKeyboard}>
-      <IconButton
-        icon="panel-tasks"
-        label="编程任务面板"
-        title={panelOpen ? '关闭编程任务面板' : '打开编程任务面板'}
-        aria-pressed={panelOpen}
-        on={panelOpen}
-        onClick={togglePanel}
-      />
+      <span title={isOff ? '先打开一个 AI CLI 终端，才有任务面板' : undefined}>
+        <IconButton
+          icon="panel-tasks"
+          label="编程任务面板"
+          title={panelOpen ? '关闭编程任务面板' : '打开编程任务面板'}
+          aria-pressed={panelOpen}
+          on={panelOpen}
+          disabled={isOff}
+          onClick={togglePanel}
+        />
+      </span>
       <span className="sep" />
       <IconButton icon="minimize" label="最小化" onClick={() => callBridge('hideMainWindow')} />
       <IconButton icon={maximized ? 'restore' : 'maximize'} label={maximized ? '还原' : '最大化'} onClick={maximize} />
