@@ -63,7 +63,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           menuOpen && 'is-hover',
           dragged && 'is-dragged',
         )}
-        title={draggable ? '点击看详情；长按可拖动调序' : undefined}
+        title={draggable ? '点击看详情；长按可拖动调序，或按 Alt+↑ / Alt+↓' : undefined}
         onClick={({ target }) => {
           if (!props.form && target instanceof Element && !target.closest('[data-own-press]')) act('open')
         }}
@@ -90,7 +90,12 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
                   <Icon name="reply" size={14} />
                 </span>
               ) : null}
-              <button type="button" className="task__open cut" tabIndex={tabIndex}>
+              <button
+                type="button"
+                className="task__open cut"
+                tabIndex={tabIndex}
+                aria-keyshortcuts={draggable ? 'Alt+ArrowUp Alt+ArrowDown' : undefined}
+              >
                 {task.title}
               </button>
             </div>

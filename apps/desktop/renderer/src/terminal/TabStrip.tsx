@@ -112,7 +112,8 @@ export function TabStrip({ store, state }: TabStripProps) {
             role="tab"
             aria-selected={pane.sessionId === selectedId}
             tabIndex={pane.sessionId === selectedId ? 0 : -1}
-            title={pane.cwd}
+            title={[pane.cwd, 'Ctrl+Tab 切换终端'].filter(Boolean).join('\n')}
+            aria-keyshortcuts="Control+Tab"
             onPointerDown={(event) => startDrag(event, pane)}
             onClick={() => {
               if (!hasDragged.current) store.select(pane.sessionId)
