@@ -124,12 +124,46 @@ test('a restarted terminal stays one, in its place', async () => {
   await shows('\nnew 4')
 })
 
-test('a terminal that cannot be opened says why', async () => {
+test('a terminal that cannot be opened says why, and its folder can be mended', async () => {
   await page.click('新建')
   await page.press('Control+a')
   await page.type(join(folder, 'gone'))
   await page.press('Enter')
   await page.until((name) => document.querySelector('.toast')?.textContent?.includes(name), join(folder, 'gone'))
+  await page.click('普通终端')
+  await page.click('工作路径')
+  await page.press('Control+a')
+  await page.type('~/four')
+  await page.click('开启')
+  await haveTabs('Gemini', 'three', 'four', 'four*')
+  await enter('echo "mended $((2+2))"')
+  await shows('\nmended 4')
+  await page.click('.pane:not([hidden]) [aria-label="关闭"]')
+})
+
+test('terminals that were all taken out of the grid come back with one press', async () => {
+  for (const name of ['Gemini', 'three', 'four']) {
+    await page.click(name)
+    await page.click('终端设置')
+    await page.click('点击后多窗布局跳过本终端')
+    await page.press('Escape')
+  }
+  await page.click('4窗')
+  await page.click('全部恢复显示')
+  await page.until(() => document.querySelectorAll('.pane:not([hidden])').length === 3)
+  await page.click('4窗')
+  await haveTabs('Gemini', 'three', 'four*')
+})
+
+test('an agent gets the key for pasting when there is only a picture to paste', async () => {
+  await page.click('Gemini')
+  await page.evaluate(async () => {
+    const canvas = document.createElement('canvas')
+    const picture = await new Promise<Blob | null>((done) => canvas.toBlob(done))
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture! })])
+  })
+  await page.press('Control+v')
+  await waitFor(() => readFileSync(join(folder, 'received'), 'latin1').endsWith('\x16'), 'the key in the agent')
 })
 
 test('an agent with a question is marked until it has its answer', async () => {
@@ -166,7 +200,7 @@ test('after its menu and a new name the terminal has the keyboard again', async 
   await page.press('Escape')
   await enter('echo "menu $((1+1))"')
   await shows('\nmenu 2')
-  await page.click('重命名')
+  await page.click('.pane:not([hidden]) .pane__title button')
   await page.type('新名字')
   await page.press('Enter')
   await enter('echo "name $((1+1))"')

@@ -1,5 +1,6 @@
 import { CLI_COMMAND_PRESETS, CLI_KINDS } from '@kelvaron/shared'
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { callBridge } from '../base/bridge.ts'
 import { readPageValue, writePageValue } from '../base/page-storage.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -40,6 +41,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
     const last = readPageValue(AGENT_KEY)?.split(' ')[0] ?? ''
     return AGENTS.some(({ command }) => command === last) ? last : 'claude'
   })
+  const [isOpening, setIsOpening] = useState(false)
   const isMissing = (command: string) => installed !== undefined && !installed.has(command)
   const chosen = wanted !== PLAIN_SHELL && isMissing(wanted) ? '' : wanted
 
@@ -60,15 +62,18 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
     if (answer?.path) changeFolder(answer.path)
   }
 
-  function launch(choice: string) {
-    if (!choice) return
-    onClose()
-    if (choice === PLAIN_SHELL) {
-      void store.openLocalTerminal(folder)
-      return
-    }
-    writePageValue(AGENT_KEY, choice)
-    void store.openCliTerminal(choice, folder)
+  /** A folder that isn't there can be mended here: the dialog stays until the terminal stands. */
+  async function launch(choice: string) {
+    if (!choice || isOpening) return
+    const isShell = choice === PLAIN_SHELL
+    if (!isShell) writePageValue(AGENT_KEY, choice)
+    setIsOpening(true)
+    const sessionId = await (isShell ? store.openLocalTerminal(folder) : store.openCliTerminal(choice, folder))
+    setIsOpening(false)
+    if (!sessionId) return
+    flushSync(onClose)
+    // while the dialog was open, the terminal could not take the keyboard
+    store.select(sessionId)
   }
 
   /** A click chooses. A double click starts it at once, and so does Enter. */
@@ -77,11 +82,11 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
     on: chosen === name,
     'aria-pressed': chosen === name,
     onClick: () => setWanted(name),
-    onDoubleClick: () => launch(name),
+    onDoubleClick: () => void launch(name),
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key !== 'Enter') return
       event.preventDefault()
-      launch(name)
+      void launch(name)
     },
   })
 
@@ -89,10 +94,11 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
     <Dialog
       title="新建终端"
       width={440}
+      locked={isOpening}
       onClose={onClose}
       footer={
         <>
-          <Button size="l" onClick={onClose}>
+          <Button size="l" disabled={isOpening} onClick={onClose}>
             取消
           </Button>
           <Button
@@ -101,6 +107,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
             type="submit"
             form={formId}
             title="启动选中的项（双击面板也可以）"
+            busy={isOpening}
             disabled={!chosen}
           >
             开启
@@ -113,7 +120,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
         className="form"
         onSubmit={(event: FormEvent) => {
           event.preventDefault()
-          launch(chosen)
+          void launch(chosen)
         }}
       >
         <TextField

@@ -1,4 +1,5 @@
 import { findPreset, groupOfPreset } from '@kelvaron/shared'
+import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { Lines } from '../widgets/Lines.tsx'
 import { type PanelState, statusOf } from './panel-state.ts'
@@ -62,7 +63,8 @@ export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup }: Term
       {visible.length === 0 ? (
         <div className="start start--out">
           <Icon name="ban" size={24} />
-          <p>所有终端都被设为「不参与多屏显示」——点终端标题栏的方格图标恢复</p>
+          <p>所有终端都被设为「不参与多屏显示」</p>
+          <Button onClick={() => store.includeAllInGrid()}>全部恢复显示</Button>
         </div>
       ) : null}
     </div>

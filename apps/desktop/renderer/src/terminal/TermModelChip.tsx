@@ -23,6 +23,8 @@ interface TermModelChipProps {
   readonly busy: boolean
   readonly configPending: boolean
   readonly onApply: (providerId: string | null, restartNow: boolean) => void
+  readonly isOpen: boolean
+  readonly onOpen: (isOpen: boolean) => void
 }
 
 interface Choice {
@@ -37,10 +39,10 @@ export function TermModelChip({ cliCmd = '', ...props }: TermModelChipProps) {
 }
 
 function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
-  const { providerId, busy, onApply } = props
-  const chip = useRef<HTMLButtonElement>(null)
+  const { providerId, busy, onApply, isOpen, onOpen } = props
+  /** Keeps its place also in a narrow pane, which has no room for the chip. */
+  const place = useRef<HTMLSpanElement>(null)
   const [answer, setAnswer] = useState(lastProviderList)
-  const [isOpen, setIsOpen] = useState(false)
   const [isLoading, setIsLoading] = useState(false)
   const [choice, setChoice] = useState<Choice | null>(null)
   const { text, tooltip, isPending } = describeChip(answer, props)
@@ -52,13 +54,14 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
     if (isMissing) void getProviderListCached().then((found) => found && setAnswer(found))
   }, [isMissing])
 
-  async function open() {
-    setIsOpen(true)
+  useEffect(() => {
+    if (!isOpen) return
     setIsLoading(true)
-    const found = await getProviderListCached(true)
-    if (found) setAnswer(found)
-    setIsLoading(false)
-  }
+    void getProviderListCached(true).then((found) => {
+      if (found) setAnswer(found)
+      setIsLoading(false)
+    })
+  }, [isOpen])
 
   function choose(wanted: Choice) {
     if (wanted.providerId !== providerId) setChoice(wanted)
@@ -71,28 +74,29 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
 
   return (
     <>
-      <button
-        ref={chip}
-        type="button"
-        className={classNames('modelchip', isPending && 'is-pending')}
-        title={tooltip}
-        aria-haspopup="menu"
-        aria-expanded={isOpen}
-        onClick={() => (isOpen ? setIsOpen(false) : void open())}
-      >
-        <i />
-        <span className="cut">{text}</span>
-        {isPending ? <Icon name="refresh" size={12} /> : null}
-        <Icon name="chevron-down" size={12} />
-      </button>
+      <span ref={place} className="modelplace">
+        <button
+          type="button"
+          className={classNames('modelchip', isPending && 'is-pending')}
+          title={tooltip}
+          aria-haspopup="menu"
+          aria-expanded={isOpen}
+          onClick={() => onOpen(!isOpen)}
+        >
+          <i />
+          <span className="cut">{text}</span>
+          {isPending ? <Icon name="refresh" size={12} /> : null}
+          <Icon name="chevron-down" size={12} />
+        </button>
+      </span>
       {isOpen ? (
         <Menu
           label="本终端模型"
           className="modelmenu"
-          anchorRef={chip}
-          onClose={() => setIsOpen(false)}
+          anchorRef={place}
+          onClose={() => onOpen(false)}
           placeAt={(anchor) => {
-            const area = chip.current?.closest('.panes')?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight }
+            const area = place.current?.closest('.panes')?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight }
             const { up, maxHeight } = placeChipMenu(anchor, area, innerHeight)
             const edge = up ? { bottom: innerHeight - anchor.top + 6 } : { top: anchor.bottom + 6 }
             return { ...edge, right: innerWidth - anchor.right, maxHeight }
@@ -100,7 +104,7 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
         >
           <div className="quick__head">
             <span className="grow">本终端模型</span>
-            <IconButton size="s" icon="close" iconSize={12} label="收起" onClick={() => setIsOpen(false)} />
+            <IconButton size="s" icon="close" iconSize={12} label="收起" onClick={() => onOpen(false)} />
           </div>
           <MenuItem
             checked={providerId === null}

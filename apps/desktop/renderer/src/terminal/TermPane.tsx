@@ -1,5 +1,5 @@
 import '@xterm/xterm/css/xterm.css'
-import type { PermMode } from '@kelvaron/shared'
+import { isClaudeCommand, type PermMode } from '@kelvaron/shared'
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
@@ -9,8 +9,10 @@ import { Icon } from '../widgets/Icon.tsx'
 import { useFocusReturn } from '../widgets/layers.ts'
 import { MenuButton, MenuItem } from '../widgets/Menu.tsx'
 import { StatusDot, type TerminalStatus } from '../widgets/StatusDot.tsx'
+import { describeChip } from './model-chip.ts'
 import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, paneTitle } from './panes.ts'
+import { lastProviderList } from './provider-list.ts'
 import { TermModelChip } from './TermModelChip.tsx'
 import { shellExitText } from './terminal-rules.ts'
 import { TerminalView } from './terminal-view.ts'
@@ -39,6 +41,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
   const body = useRef<HTMLDivElement>(null)
   const view = useRef<TerminalView>(null)
   const [phoneWidth, setPhoneWidth] = useState(false)
+  const [areModelsOpen, setAreModelsOpen] = useState(false)
   const latest = useRef({ pane, groupLabel, focusTurn })
   latest.current = { pane, groupLabel, focusTurn }
 
@@ -92,6 +95,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
     <section
       className={classNames('pane', selected && 'is-selected', status === 'asking' && 'pane--wait')}
       aria-label={paneTitle(pane)}
+      aria-keyshortcuts="Control+Tab Control+F6"
       hidden={!visible}
       onMouseDownCapture={({ currentTarget }) => {
         if (!currentTarget.contains(document.activeElement)) store.select(sessionId)
@@ -123,6 +127,8 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
             busy={status === 'busy'}
             configPending={props.configPending}
             onApply={(providerId, now) => store.applyPaneProvider(sessionId, providerId, now)}
+            isOpen={areModelsOpen}
+            onOpen={setAreModelsOpen}
           />
           <IconButton
             size="s"
@@ -137,6 +143,8 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
             pane={pane}
             phoneWidth={phoneWidth}
             onPhoneWidth={(isOn) => view.current?.setPhoneWidth(isOn)}
+            configPending={props.configPending}
+            onModels={() => setAreModelsOpen(true)}
           />
           <IconButton size="s" icon="close" label="关闭" onClick={() => store.closePane(sessionId)} />
         </div>
@@ -178,7 +186,7 @@ function PaneTitle({ pane, groupLabel, onRename }: PaneTitleProps) {
   return (
     <>
       <h2 className="pane__title" hidden={isEditing}>
-        <button type="button" title="重命名" onClick={() => setDraft(title)}>
+        <button type="button" title="重命名（在终端里按 Ctrl+F6 可到标题栏）" onClick={() => setDraft(title)}>
           {groupLabel ? <span className="cut">{groupLabel} &gt; </span> : null}
           <span className="cut">{title}</span>
           <Icon name="pencil" size={12} />
@@ -214,16 +222,28 @@ interface PaneMenuProps {
   readonly pane: PaneRecord
   readonly phoneWidth: boolean
   readonly onPhoneWidth: (isOn: boolean) => void
+  readonly configPending: boolean
+  readonly onModels: () => void
 }
 
-function PaneMenu({ store, pane, phoneWidth, onPhoneWidth }: PaneMenuProps) {
+function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onModels }: PaneMenuProps) {
   const { sessionId, permMode, idleTimeoutMs, doneNotify, gridExcluded = false } = pane
+  const hasModels = pane.kind === 'cli' && isClaudeCommand(pane.meta?.cmd ?? '')
   return (
     <MenuButton
       icon="settings"
       label="终端设置"
       title="终端设置 — 屏幕模式 / 授权 / 多屏显示 / 闲置超时 / 执行完提示 / 重启终端"
     >
+      {hasModels ? (
+        <MenuItem
+          icon="model"
+          note={describeChip(lastProviderList(), { ...pane, configPending }).text}
+          onSelect={onModels}
+        >
+          本终端模型
+        </MenuItem>
+      ) : null}
       <p className="menu__head">屏幕模式</p>
       <MenuItem stay icon="desktop" checked={!phoneWidth} onSelect={() => onPhoneWidth(false)}>
         桌面屏宽

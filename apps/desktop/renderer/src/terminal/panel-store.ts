@@ -194,14 +194,15 @@ export class PanelStore {
     for (const preset of presets) await this.openPreset(preset)
   }
 
-  async openLocalTerminal(folder: string): Promise<void> {
-    await this.#open({ cwd: folder.trim(), opts: { kind: 'local' } })
+  openLocalTerminal(folder: string): Promise<string> {
+    return this.#open({ cwd: folder.trim(), opts: { kind: 'local' } })
   }
 
-  async openCliTerminal(command: string, folder: string): Promise<void> {
-    await this.#open(requestForAgent(command, folder, this.#state.presets))
+  openCliTerminal(command: string, folder: string): Promise<string> {
+    return this.#open(requestForAgent(command, folder, this.#state.presets))
   }
 
+  /** Answers the new terminal's id. Empty when there is none; the user then knows why. */
   async #open(request: OpenRequest): Promise<string> {
     const answer = await callBridge('shellSpawn', request.cwd, request.opts)
     if (!answer?.sessionId) {
@@ -283,6 +284,10 @@ export class PanelStore {
 
   toggleGridExcluded(sessionId: string): void {
     this.#changePane(sessionId, { gridExcluded: !this.#pane(sessionId)?.gridExcluded })
+  }
+
+  includeAllInGrid(): void {
+    this.#set({ panes: this.#state.panes.map((pane) => ({ ...pane, gridExcluded: false })) })
   }
 
   /** Which model provider the terminal uses; null follows the settings. Takes effect at its next start. */

@@ -9,6 +9,9 @@ import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.
 
 const SCROLLBACK_LINES = 5000
 
+/** What Ctrl+V sends. */
+const PASTE_KEY = '\x16'
+
 /** A held or bouncing key pastes once. */
 const PASTE_PAUSE_MS = 250
 
@@ -268,16 +271,17 @@ export class TerminalView {
   }
 
   async #pasteClipboard(): Promise<void> {
-    try {
-      this.#paste(await navigator.clipboard.readText())
-    } catch {
-      // the desktop gives no text, as for a picture
-    }
+    // some desktops refuse where there is no text, as for a picture
+    this.#paste(await navigator.clipboard.readText().catch(() => ''))
   }
 
   #paste(text: string): void {
-    if (!text) return
     const { isAgent, send } = this.#options
+    if (!text) {
+      // an agent that gets the key fetches the picture itself
+      if (isAgent) send(PASTE_KEY)
+      return
+    }
     const isBracketed = this.#terminal.modes.bracketedPasteMode
     const isWrapped = isBracketed || isAgent
     const size = (text.length / 1024).toFixed(1)
