@@ -120,5 +120,5 @@ export const reportConfig = record({ enabled: maybe(flag), autoTime: maybe(text)
 export type ReportConfig = ReadBy<typeof reportConfig>
 
 /** A unit's day. */
-export const reportDayRef = record({ cwd: textOrEmpty, cliCmd: textOrEmpty, date: text })
+export const reportDayRef = record({ cwd: textOrEmpty, cliCmd: textOrEmpty, date: textOrEmpty })
 export type ReportDayRef = ReadBy<typeof reportDayRef>

@@ -1,5 +1,7 @@
-import { amount, flag, listOf, maybe, record, text, textOrEmpty } from '../readers.ts'
+import { amount, flag, listOf, maybe, otherwise, record, text, textOrEmpty } from '../readers.ts'
 import { type DayReport, type ReportConfig, type ReportRecord, type ReportUnit, reportDayRef } from '../reports.ts'
+import type { TaskItem } from '../tasks.ts'
+import type { PublicTerminalMeta, TerminalKind } from '../terminals.ts'
 import { type Outcome, request } from './rows.ts'
 
 const sessionId = text
@@ -7,8 +9,23 @@ const folder = textOrEmpty
 const agentCommand = maybe(text)
 
 interface TerminalReport {
-  /** Missing for a terminal that has ended. */
-  readonly stats: { readonly cwd: string; readonly cliCmd: string } | null
+  /** null for a terminal that has ended. */
+  readonly stats: {
+    readonly sessionId: string
+    readonly kind: TerminalKind
+    readonly cwd: string
+    readonly label: string
+    /** With the agent's command line. */
+    readonly meta?: PublicTerminalMeta
+    readonly group?: string
+    readonly lastTaskSummary?: string
+    readonly createdAt: number
+    /** When the figures were read. */
+    readonly now: number
+    readonly activeMs: number
+    readonly outputBytes: number
+  } | null
+  readonly tasks: readonly Pick<TaskItem, 'title' | 'status' | 'result' | 'startedAt' | 'finishedAt'>[]
   /** Of the terminal's folder and agent, today, in all terminals that run. */
   readonly todayRounds: number
 }
@@ -35,7 +52,9 @@ export const reportRows = {
   reportOpenDay: request<OpenedReport>()(reportDayRef),
   reportList: request<readonly ReportUnit[] | null>()(maybe(amount)),
   reportDays: request<readonly DayReport[] | null>()(folder, agentCommand),
-  reportDeleteDays: request<Outcome & { readonly deleted?: number; readonly failed?: number }>()(listOf(amount)),
+  reportDeleteDays: request<Outcome & { readonly deleted?: number; readonly failed?: number }>()(
+    otherwise(listOf(amount), []),
+  ),
   reportDeleteProject: request<Outcome>()(folder, agentCommand),
   /** Of the last days. */
   reportRecords: request<readonly ReportRecord[] | null>()(maybe(amount)),
