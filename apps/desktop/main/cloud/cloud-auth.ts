@@ -147,6 +147,9 @@ function waitQuietly(ms: number): Promise<unknown> {
   return sleep(ms, undefined, { ref: false })
 }
 
+/** What `netErrText` says when nobody answered in time. */
+export const TIMED_OUT = '连接超时'
+
 /** Why no answer came, in the user's words. */
 export function netErrText(error: unknown): string {
   // fetch wraps the system's failure
@@ -158,7 +161,7 @@ export function netErrText(error: unknown): string {
   const isTimeout = failure instanceof Error && ['TimeoutError', 'AbortError'].includes(failure.name)
 
   const text = `${code} ${message}`
-  if (isTimeout || /aborted|timeout/i.test(message)) return '连接超时'
+  if (isTimeout || /aborted|timeout/i.test(message)) return TIMED_OUT
   if (/ENOTFOUND|EAI_AGAIN/.test(text)) return '域名解析失败（DNS）'
   if (/ECONNRESET|ECONNREFUSED|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH/.test(text)) {
     return `网络连接失败（${code || 'ECONNRESET'}）`

@@ -10,6 +10,7 @@ import { openPlans } from '../plans/open-plans.ts'
 import { openProviders } from '../providers/open-providers.ts'
 import { openQueue } from '../queue/open-queue.ts'
 import { BridgeClient } from '../relay/bridge-client.ts'
+import { openReports } from '../reports/open-reports.ts'
 import { openRounds, openScreens } from '../sensing/open-sensing.ts'
 import { openTerminals } from '../terminals/open-terminals.ts'
 import { openUpdates } from '../updates/open-updates.ts'
@@ -90,6 +91,14 @@ export async function runReadySequence(run: Run): Promise<App> {
       showView: (view) => windows.showView(view),
     }),
   )
+  const reports = rooms.add(
+    openReports({
+      ...run,
+      ...{ getDeviceId, providers, terminals, queue },
+      auth: cloud.auth,
+      attachments: attachments.store,
+    }),
+  )
   const noticeLog = inDataFolder('task-done-notify.log')
   const { prompts, notices } = rooms.add(
     openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog }),
@@ -163,7 +172,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     providerTools: providers.toolHandlers,
     agentPrograms: providers.programHandlers,
     attachments: attachments.handlers,
-    reports: undefined,
+    reports: reports.handlers,
     deployment: undefined,
     updates: undefined,
   })

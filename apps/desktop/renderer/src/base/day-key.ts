@@ -1,14 +1,9 @@
+import { dayKeyOf, twoDigits } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
-export const twoDigits = (value: number) => String(value).padStart(2, '0')
-
-/** The local date as `2026-03-09`; such keys sort like their days. */
-export function dayKeyOf(time: number | Date): string {
-  const date = new Date(time)
-  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
-}
+export { dayKeyOf, twoDigits }
 
 /** Today's key. Moves on at midnight; a machine that slept through it notices when the window is looked at again. */
 export function useLocalDayKey(): string {
