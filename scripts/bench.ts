@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
@@ -8,11 +8,11 @@ import { type IPty, spawn } from '@lydell/node-pty'
 import xterm from '@xterm/headless'
 import { TaskQueue } from '../apps/desktop/main/queue/task-queue.ts'
 import { deliverDesktopTaskState, newestState } from '../apps/desktop/main/queue/task-state-delivery.ts'
-import { ScreenWatcher } from '../apps/desktop/main/sensing/screen-watch.ts'
-import { ShellBridge } from '../apps/desktop/main/terminals/shell-bridge.ts'
-import { TermTape } from '../apps/desktop/main/terminals/term-tape.ts'
-
-const fakeAgents = join(import.meta.dirname, '../apps/desktop/test/fake-agent/bin')
+import { measureMemory, measureRest, measureStart } from './bench-app.ts'
+import { measurePlainOutput } from './bench-output.ts'
+import { type Result, Stage } from './bench-stage.ts'
+import { build } from './build.ts'
+import { provideBrowser } from './window-program.ts'
 
 const FLOOD_MEGABYTES = 100
 /** The best of several rounds is the one that other programs disturbed least. */
@@ -24,21 +24,15 @@ const IDLE_MS = 5000
 const TASKS = 2000
 const MEGABYTE = 1024 * 1024
 
-interface Result {
-  readonly name: string
-  readonly value: number
-  readonly unit: string
-  readonly limit: { readonly atLeast: number } | { readonly below: number }
-  /** What it was measured against. */
-  readonly beside?: string
-}
-
 /** Measures speed and size against their limits, beside the bare parts in the same run. */
 export async function run(): Promise<void> {
+  provideBrowser()
+  if (!(await build())) process.exit(1)
   const folder = mkdtempSync(join(tmpdir(), 'pelora-bench-'))
   const { log } = console
+  const application = [measureStart, measureRest, measureMemory]
   try {
-    for (const measure of [measureIdleAgents, measureFlood, measureQueue]) {
+    for (const measure of [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, ...application]) {
       // the modules tell of every terminal that they open
       console.log = () => undefined
       const results = await measure(folder)
@@ -59,52 +53,6 @@ function report({ name, value, unit, limit, beside }: Result): void {
   console.log(
     `${isFine ? 'ok  ' : 'MISS'} ${name}: ${value.toFixed(1)} ${unit} (${wanted}${beside ? `; ${beside}` : ''})`,
   )
-}
-
-/** Everything that takes part in a terminal, with a stand-in for the window that takes records as text. */
-class Stage {
-  readonly screens = new ScreenWatcher({
-    hookState: () => ({
-      scriptsInstalled: false,
-      claudeHooksInstalled: false,
-      codexNotifyInstalled: false,
-      detail: '',
-    }),
-  })
-  readonly bridge: ShellBridge
-  readonly window = {
-    id: 1,
-    isDestroyed: () => false,
-    catchingUp: () => undefined,
-    send: (event: string, value: unknown) => void JSON.stringify({ event, value }),
-  }
-
-  constructor(folder: string) {
-    const home = join(folder, 'home')
-    mkdirSync(home, { recursive: true })
-    this.bridge = new ShellBridge({
-      dataFolder: folder,
-      home,
-      environment: { PATH: [fakeAgents, dirname(process.execPath), process.env.PATH].join(delimiter), HOME: home },
-      agentEnvironment: {},
-      screens: this.screens,
-      providers: {
-        materializeClaudeSessionSettings: () => ({ ok: false }),
-        injectClaudeSettingsArg: (command) => command,
-        resolveLiveProviderId: () => null,
-      },
-      tapes: new TermTape(join(folder, 'term-tapes'), {}),
-      sshClients: { openSsh: () => undefined, plink: () => undefined },
-      presetGroups: () => [],
-      broadcast: () => undefined,
-    })
-    this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data))
-  }
-
-  [Symbol.dispose](): void {
-    this.bridge.dispose()
-    this.screens.dispose()
-  }
 }
 
 /** One program prints as fast as it can, while somebody types in another terminal. */

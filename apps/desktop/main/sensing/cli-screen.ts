@@ -1,4 +1,5 @@
 import xterm, { type IMarker } from '@xterm/headless'
+import { newestLines } from './newest-lines.ts'
 
 /** Agents' answers are read from here, however long they are. Five thousand lines take some 7 MB. */
 const SCROLLBACK = 5000
@@ -22,6 +23,7 @@ export function modelSize(cols: number, rows: number): ScreenSize {
  */
 export class ScreenModel {
   readonly #terminal: InstanceType<typeof xterm.Terminal>
+  readonly #scrollback: number
   #backlog = 0
   #waiting: { promise: Promise<void>; resolve: () => void } | undefined
   #revision = 0
@@ -29,14 +31,16 @@ export class ScreenModel {
 
   /** `scrollback`: lines above the screen that somebody will read. */
   constructor(size: ScreenSize, scrollback = SCROLLBACK) {
+    this.#scrollback = scrollback
     this.#terminal = new xterm.Terminal({ ...size, scrollback, allowProposedApi: true })
   }
 
   feed(data: string): void {
-    this.#backlog += data.length
-    this.#terminal.write(data, () => {
+    const visible = newestLines(data, this.#terminal.rows + this.#scrollback)
+    this.#backlog += visible.length
+    this.#terminal.write(visible, () => {
       this.#revision++
-      this.#backlog -= data.length
+      this.#backlog -= visible.length
       if (this.#backlog < BACKLOG_LENGTH / 2) this.#release()
     })
   }

@@ -1,0 +1,62 @@
+import { mkdirSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { ScreenWatcher } from '../apps/desktop/main/sensing/screen-watch.ts'
+import { ShellBridge } from '../apps/desktop/main/terminals/shell-bridge.ts'
+import { TermTape } from '../apps/desktop/main/terminals/term-tape.ts'
+
+const fakeAgents = join(import.meta.dirname, '../apps/desktop/test/fake-agent/bin')
+
+export interface Result {
+  readonly name: string
+  readonly value: number
+  readonly unit: string
+  readonly limit: { readonly atLeast: number } | { readonly below: number }
+  /** What it was measured against. */
+  readonly beside?: string
+}
+
+/** Everything that takes part in a terminal, with a stand-in for the window that takes records as text. */
+export class Stage {
+  readonly screens = new ScreenWatcher({
+    hookState: () => ({
+      scriptsInstalled: false,
+      claudeHooksInstalled: false,
+      codexNotifyInstalled: false,
+      detail: '',
+    }),
+  })
+  readonly bridge: ShellBridge
+  readonly window = {
+    id: 1,
+    isDestroyed: () => false,
+    catchingUp: () => undefined,
+    send: (event: string, value: unknown) => void JSON.stringify({ event, value }),
+  }
+
+  constructor(folder: string) {
+    const home = join(folder, 'home')
+    mkdirSync(home, { recursive: true })
+    this.bridge = new ShellBridge({
+      dataFolder: folder,
+      home,
+      environment: { PATH: [fakeAgents, dirname(process.execPath), process.env.PATH].join(delimiter), HOME: home },
+      agentEnvironment: {},
+      screens: this.screens,
+      providers: {
+        materializeClaudeSessionSettings: () => ({ ok: false }),
+        injectClaudeSettingsArg: (command) => command,
+        resolveLiveProviderId: () => null,
+      },
+      tapes: new TermTape(join(folder, 'term-tapes'), {}),
+      sshClients: { openSsh: () => undefined, plink: () => undefined },
+      presetGroups: () => [],
+      broadcast: () => undefined,
+    })
+    this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data))
+  }
+
+  [Symbol.dispose](): void {
+    this.bridge.dispose()
+    this.screens.dispose()
+  }
+}
