@@ -1,10 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { ScreenWatcher } from '../apps/desktop/main/sensing/screen-watch.ts'
 import { ShellBridge } from '../apps/desktop/main/terminals/shell-bridge.ts'
 import { TermTape } from '../apps/desktop/main/terminals/term-tape.ts'
 
 const fakeAgents = join(import.meta.dirname, '../apps/desktop/test/fake-agent/bin')
+
+const IDLE_MS = 5000
 
 export interface Result {
   readonly name: string
@@ -59,4 +62,25 @@ export class Stage {
     this.bridge.dispose()
     this.screens.dispose()
   }
+}
+
+/** With what the work leaves for the end of its turn, such as telling the windows. */
+export async function timeOf(work: () => unknown): Promise<number> {
+  const startedAt = performance.now()
+  work()
+  await undefined
+  return performance.now() - startedAt
+}
+
+export function percentile(values: readonly number[], percent: number): number {
+  const sorted = values.toSorted((a, b) => a - b)
+  return sorted[Math.min(sorted.length - 1, Math.floor((sorted.length * percent) / 100))] ?? Number.NaN
+}
+
+/** How much of one core this process takes while nobody asks it for anything, in percent. */
+export async function shareOfIdleTime(): Promise<number> {
+  const before = process.cpuUsage()
+  await wait(IDLE_MS)
+  const { user, system } = process.cpuUsage(before)
+  return ((user + system) / 1000 / IDLE_MS) * 100
 }

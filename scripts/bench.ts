@@ -10,7 +10,8 @@ import { TaskQueue } from '../apps/desktop/main/queue/task-queue.ts'
 import { deliverDesktopTaskState, newestState } from '../apps/desktop/main/queue/task-state-delivery.ts'
 import { measureMemory, measureRest, measureStart } from './bench-app.ts'
 import { measurePlainOutput } from './bench-output.ts'
-import { type Result, Stage } from './bench-stage.ts'
+import { measurePlans } from './bench-plans.ts'
+import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
 import { build } from './build.ts'
 import { provideBrowser } from './window-program.ts'
 
@@ -20,7 +21,6 @@ const ROUNDS = 3
 /** What the bare screen model takes fastest; twice as much at a time takes it twice as long. */
 const CHUNK_LENGTH = 32_768
 const IDLE_AGENTS = 10
-const IDLE_MS = 5000
 const TASKS = 2000
 const MEGABYTE = 1024 * 1024
 
@@ -32,7 +32,8 @@ export async function run(): Promise<void> {
   const { log } = console
   const application = [measureStart, measureRest, measureMemory]
   try {
-    for (const measure of [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, ...application]) {
+    const rooms = [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, measurePlans]
+    for (const measure of [...rooms, ...application]) {
       // the modules tell of every terminal that they open
       console.log = () => undefined
       const results = await measure(folder)
@@ -175,12 +176,7 @@ async function measureIdleAgents(folder: string): Promise<Result[]> {
   queue.initTaskQueue(join(folder, 'idle', 'task-queues.sqlite3'))
   while (agents.some(({ sessionId }) => screens.idleState(sessionId) !== 'idle')) await wait(100)
   const shares: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
-    const before = process.cpuUsage()
-    await wait(IDLE_MS)
-    const { user, system } = process.cpuUsage(before)
-    shares.push(((user + system) / 1000 / IDLE_MS) * 100)
-  }
+  for (let round = 0; round < ROUNDS; round++) shares.push(await shareOfIdleTime())
   queue.dispose()
   return [
     { name: `${IDLE_AGENTS} idle agents`, value: Math.min(...shares), unit: '% of one core', limit: { below: 1 } },
@@ -213,19 +209,6 @@ async function measureQueue(folder: string): Promise<Result[]> {
     { name: `Operation on ${TASKS} tasks`, value: percentile(operations, 50), unit: 'ms', limit: { below: 5 } },
     { name: `Save of ${TASKS} tasks`, value: percentile(saves, 50), unit: 'ms', limit: { below: 50 } },
   ]
-}
-
-/** With what the work leaves for the end of its turn, such as telling the windows. */
-async function timeOf(work: () => unknown): Promise<number> {
-  const startedAt = performance.now()
-  work()
-  await undefined
-  return performance.now() - startedAt
-}
-
-function percentile(values: readonly number[], percent: number): number {
-  const sorted = values.toSorted((a, b) => a - b)
-  return sorted[Math.min(sorted.length - 1, Math.floor((sorted.length * percent) / 100))] ?? Number.NaN
 }
 
 /** What is really in use, in megabytes. */

@@ -63,7 +63,7 @@ export function openPlans(options: {
   const api = new ConversationApi(auth)
   const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId() })
 
-  plans.changed.add(oncePerTurn(() => sendToAll(host, 'onPlanState', plans.scheduledPlanList())))
+  plans.changed.add(() => sendToAll(host, 'onPlanState', plans.scheduledPlanList()))
   relay.onRegistered(({ deviceId }) => sync.setPlanDeviceOwner(deviceId))
   relay.afterRegistration(RECONCILE_DELAY_MS, () => void sync.planCloudPullAndMerge())
   relay.onFrame('plan:created', ({ plan }) => sync.scheduledPlanMergeRemote(plan))
@@ -86,18 +86,5 @@ export function openPlans(options: {
       plans.dispose()
       projects.flush()
     },
-  }
-}
-
-/** One operation often changes several plans; the pages get the list once. */
-function oncePerTurn(deliver: () => void): () => void {
-  let isWaiting = false
-  return () => {
-    if (isWaiting) return
-    isWaiting = true
-    queueMicrotask(() => {
-      isWaiting = false
-      deliver()
-    })
   }
 }

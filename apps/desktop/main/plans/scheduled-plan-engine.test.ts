@@ -157,7 +157,6 @@ test('a clock that was a year ahead for a moment costs no run', async () => {
 /** The plan is due ten seconds after the start; its terminal is ready some two seconds later. */
 test.each([
   ['before its time', 5 * SECOND, 20 * SECOND, '完成 3/3', 0, 1],
-  ['as soon as it fired', 10 * SECOND + 100, 60 * SECOND, '完成 3/3', 0, 1],
   ['while its terminal started', 11 * SECOND, 60 * SECOND, '中断（应用重启）', 0, 0],
   ['just as its tasks were handed over', 13 * SECOND, 60 * SECOND, '中断（应用重启）', 1, 0],
   ['in the middle of its tasks', 30 * SECOND, 60 * SECOND, '中断（应用重启）', 1, 0],

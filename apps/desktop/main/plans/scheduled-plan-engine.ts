@@ -104,15 +104,17 @@ export class ScheduledPlanEngine {
     this.#lastTickAt = now
     this.#endRunsOfClosedTerminals()
     const due = this.#plans.scheduledPlanList().filter((plan) => isDue(plan, now))
-    // first of all they get their next time: whatever follows may take long
+    if (due.length === 0) return
     for (const plan of due) {
       log.info(`tick 到点触发: ${plan.name} (${plan.kind}) due=${new Date(plan.nextFireAt ?? now).toLocaleString()}`)
       this.#plans.put(advanceAfterFire(plan, now))
     }
-    for (const { id } of due) {
-      if (this.#runs.has(id)) this.#skip(id)
-      else void this.#fire(id)
-    }
+    const starting = due.filter(({ id }) => !this.#runs.has(id) && !this.#plans.isFiring(id))
+    for (const { id } of starting) this.#plans.setFiring(id, true)
+    // from here on a crash must not let them run again
+    this.#plans.flush()
+    for (const { id } of due) if (this.#runs.has(id)) this.#skip(id)
+    for (const { id } of starting) void this.#start(id)
   }
 
   /** Also for a plan that is switched off. What comes of it is told later. */
@@ -121,7 +123,8 @@ export class ScheduledPlanEngine {
     if (this.#plans.isFiring(id)) return { ok: false, error: '正在触发中，请稍候' }
     this.#endRunsOfClosedTerminals()
     if (this.#runs.has(id)) return { ok: false, error: '上一轮任务还在执行中' }
-    void this.#fire(id)
+    this.#plans.setFiring(id, true)
+    void this.#start(id)
     return { ok: true }
   }
 
@@ -166,9 +169,7 @@ export class ScheduledPlanEngine {
   }
 
   /** Only the plan's id outlives a wait: meanwhile the cloud may replace the plan, or the user delete it. */
-  async #fire(id: string): Promise<void> {
-    if (this.#plans.isFiring(id)) return
-    this.#plans.setFiring(id, true)
+  async #start(id: string): Promise<void> {
     try {
       await this.#bringIntoTerminal(id)
     } catch (error) {
@@ -260,8 +261,6 @@ export class ScheduledPlanEngine {
     const run = new PlanRunTracker(sessionId, queue.taskQueuePeek(sessionId)?.items ?? [])
     this.#runs.set(plan.id, run)
     this.#plans.put({ ...plan, activeRunSessionId: sessionId })
-    // from here on a crash must not let it run again
-    this.#plans.flush()
     const tasks = plan.tasks.map(({ title, detail, images, parts }) => ({
       title,
       detail,

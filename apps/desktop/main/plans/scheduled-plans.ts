@@ -34,7 +34,7 @@ interface PlanBook {
  * waited for something looks the plan up again by its id.
  */
 export class ScheduledPlans {
-  /** After each change of the list. */
+  /** The list has changed. One operation often changes several plans, so this comes once, when it is over. */
   readonly changed = new Listeners<[]>('[ScheduledPlans] change')
   /** A plan has changed on this computer, and others want to know. */
   readonly changedHere = new Listeners<[plan: ScheduledPlan, isNew: boolean]>('[ScheduledPlans] change here')
@@ -42,6 +42,7 @@ export class ScheduledPlans {
   readonly #clock: Clock
   readonly #store: JsonStore<PlanBook>
   #isClosed = false
+  #isAnnounced = false
 
   constructor(file: string, clock: Clock = systemClock) {
     this.#clock = clock
@@ -145,7 +146,16 @@ export class ScheduledPlans {
   #change(change: Partial<PlanBook>): void {
     if (this.#isClosed) return
     this.#store.set({ ...this.#store.value, ...change })
-    if (change.plans) this.changed.emit()
+    if (change.plans) this.#announce()
+  }
+
+  #announce(): void {
+    if (this.#isAnnounced) return
+    this.#isAnnounced = true
+    queueMicrotask(() => {
+      this.#isAnnounced = false
+      this.changed.emit()
+    })
   }
 }
 
