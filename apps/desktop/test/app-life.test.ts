@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
-import { launchApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, type LaunchOptions, launchApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** Starting and ending, with everything that has to survive it. */
@@ -26,7 +26,7 @@ function computer(name: string) {
   const home = join(folder, name)
   const dataFolder = join(home, 'data')
   mkdirSync(dataFolder, { recursive: true })
-  const start = (options: { loggedIn?: boolean } = {}) =>
+  const start = (options: Pick<LaunchOptions, 'loggedIn' | 'path'> = {}) =>
     launchApp({ home, dataFolder, cloud, loggedIn: false, ...options })
   return { home, dataFolder, start }
 }
@@ -133,6 +133,53 @@ describe.concurrent('the application', { timeout: 120_000 }, () => {
     await showsFrame(main)
     expect(await main.evaluate(() => window.kelvaron.getSetting('ui.theme'))).toBe('paper')
     expect(await titles(main, await openTerminal(main, home))).toEqual(['写好的任务'])
+  })
+
+  test('runs a plan that is due, and says how it went, also after a hard end', async () => {
+    const { home, dataFolder, start } = computer('plans')
+    // the agent writes its log beside this
+    writeFileSync(join(home, 'fake-agent.txt'), '')
+    const told = () => {
+      const log = readFileSync(join(home, 'fake-agent.txt.log'), 'utf8').split('\n')
+      return log.flatMap((line) => /"took".*【任务内容】(\w+)/.exec(line)?.[1] ?? [])
+    }
+    const plan = {
+      id: 'sp_1',
+      name: 'nightly',
+      enabled: true,
+      kind: 'cli_run',
+      trigger: { kind: 'daily', time: '00:00' },
+      cli: { cmd: 'claude' },
+      cwd: home,
+      tasks: [{ title: 'first' }, { title: 'second' }],
+      nextFireAt: Date.now(),
+    }
+    writeFileSync(join(dataFolder, 'scheduled-plans.json'), JSON.stringify({ version: 1, plans: [plan] }))
+    const planIn = async (main: AppWindow) => (await main.evaluate(() => window.kelvaron.planList())).plans[0]
+    const ends = (main: AppWindow, summary: string) =>
+      waitFor(async () => (await planIn(main))?.lastRun?.summary === summary, `the plan: ${summary}`, 60_000)
+    const runNow = (main: AppWindow, title: string) =>
+      main.evaluate(async (title) => {
+        await window.kelvaron.planUpdate('sp_1', { tasks: [{ title, detail: '' }] })
+        return window.kelvaron.planRunNow('sp_1')
+      }, title)
+    {
+      await using app = await start({ path: [FAKE_AGENTS] })
+      const main = await app.window('/main')
+      await ends(main, '完成 2/2')
+      expect((await planIn(main))?.nextFireAt).toBeGreaterThan(Date.now())
+      const notices = (await app.notifications()).map(({ title }) => title)
+      expect(notices).toEqual(expect.arrayContaining(['定时任务已开始：nightly', '定时任务完成：nightly']))
+      await runNow(main, 'third [slow 60]')
+      await waitFor(() => told().includes('third'), 'the agent at its work')
+      await app.kill()
+    }
+    await using app = await start({ path: [FAKE_AGENTS] })
+    const main = await app.window('/main')
+    await ends(main, '中断（应用重启）')
+    await runNow(main, 'fourth')
+    await ends(main, '完成 1/1')
+    expect(told()).toEqual(['first', 'second', 'third', 'fourth'])
   })
 
   test('says so when the settings are damaged, leaves them alone and can be started again', async () => {
