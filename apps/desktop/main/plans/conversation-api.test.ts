@@ -1,0 +1,56 @@
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ConversationApi } from './conversation-api.ts'
+
+const LIST = 'GET /api/v1/scheduler/tasks'
+const CREATE = 'POST /api/v1/scheduler/tasks'
+const DELETE = 'DELETE /api/v1/scheduler/tasks/:id'
+
+let cloud: LocalCloud
+let api: ConversationApi
+
+beforeEach(async () => {
+  cloud = await startLocalCloud()
+  const token = cloud.loginToken()
+  api = new ConversationApi({ getCloudApiBase: () => cloud.url, getEffectiveToken: () => token })
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  const body = JSON.stringify({ cron: '0 9 * * *', prompt: 'old', recurring: true })
+  await fetch(`${cloud.url}/api/v1/scheduler/tasks`, { method: 'POST', headers, body })
+})
+afterEach(() => cloud.close())
+
+const morning = '0 10 * * *'
+
+test.each([
+  ['works', morning, [], { ok: true, left: ['new'] }],
+  ['loses its answers', morning, [DELETE, CREATE], { ok: true, left: ['new'] }],
+  ['refuses the new one', 'every morning', [], { ok: false, error: '更新失败，原提醒已保留', left: ['old'] }],
+] as const)('an edited reminder, when the cloud %s', async (_, cron, lost, result) => {
+  const [old] = await api.apiListTasks()
+  for (const route of lost) cloud.disturb(route, 'drop')
+  const outcome = await api.changeReminder(old!.id, { cron, prompt: 'new' })
+  expect({ ...outcome, left: (await api.apiListTasks()).map(({ prompt }) => prompt) }).toEqual(result)
+})
+
+test.each([LIST, DELETE])('a reminder stays as it is while %s fails', async (route) => {
+  const before = await api.apiListTasks()
+  const end = cloud.disturb(route, 500)
+  const outcome = await api.changeReminder(before[0]!.id, { cron: morning, prompt: 'new' })
+  expect(outcome).toEqual({ ok: false, error: '删除旧任务失败' })
+  end()
+  expect(await api.apiListTasks()).toEqual(before)
+})
+
+test('a plan counts as stored only when the cloud says so, and an unreadable list is not an empty one', async () => {
+  const plan = { id: 'sp/1', name: 'x' } as never
+  expect(await api.apiUpdatePlan(plan)).toBe(false)
+  expect(await api.apiCreatePlan(plan)).toBe(true)
+  expect(await api.apiUpdatePlan(plan)).toBe(true)
+  const end = cloud.disturb('PATCH /api/v1/planner/tasks/:id', { status: 200, body: { ok: true } })
+  expect(await api.apiUpdatePlan(plan)).toBe(false)
+  end()
+  expect(await api.apiDeletePlan('sp/1')).toBe(true)
+  expect(await api.apiListPlans()).toEqual([])
+  cloud.disturb('GET /api/v1/planner/tasks', 401)
+  expect(await api.apiListPlans()).toBeUndefined()
+})
