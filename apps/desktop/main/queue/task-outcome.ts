@@ -63,6 +63,11 @@ export function whyUnfinished(
 
 /** Why a shell stands where a task was to be given to an agent. */
 export function whyGone(sensing: OutcomeSensing, sessionId: string): string {
+  return isNotInstalled(sensing, sessionId) ? NOT_INSTALLED : AGENT_GONE
+}
+
+/** The shell has just said that it doesn't know the agent's command. */
+export function isNotInstalled(sensing: OutcomeSensing, sessionId: string): boolean {
   const shown = sensing.getCliOutputTail(sessionId).split('\n').slice(-SHELL_ANSWER_LINES).join('\n')
-  return CLI_NOT_FOUND_RE.test(shown) ? NOT_INSTALLED : AGENT_GONE
+  return CLI_NOT_FOUND_RE.test(shown)
 }

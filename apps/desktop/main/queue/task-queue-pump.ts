@@ -12,7 +12,7 @@ import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking } from './agent-presence.ts'
-import { type OutcomeSensing, readAnswer, whyGone, whyUnfinished } from './task-outcome.ts'
+import { isNotInstalled, type OutcomeSensing, readAnswer, whyGone, whyUnfinished } from './task-outcome.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
@@ -170,6 +170,9 @@ export class TaskPump {
 
     const agent = this.#sensing.getCliIdleState(sessionId)
     if (agent === 'unknown') {
+      if (isNotInstalled(this.#sensing, sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+        return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+      }
       runtime.bootWaitSince ??= now
       if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'cli_busy')
       return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
