@@ -61,7 +61,8 @@ export function patchPlan(plan: ScheduledPlan, patch: PlanPatch, now: number): S
     ...(patch.idleTimeoutMs !== undefined && { idleTimeoutMs: patch.idleTimeoutMs }),
     ...(patch.tasks && { tasks: sanitizeTasks(patch.tasks) }),
     ...(patch.enabled !== undefined && { enabled: patch.enabled }),
-    updatedAt: now,
+    // also newer than before when the clock was set back, or the cloud's older copy would win
+    updatedAt: Math.max(now, plan.updatedAt + 1),
   }
   return patched.enabled ? { ...patched, nextFireAt: nextTimeOf(patched, plan, now) } : patched
 }

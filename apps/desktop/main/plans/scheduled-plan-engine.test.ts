@@ -79,6 +79,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
         return { sessionId, cwd: '' }
       },
       shellStreamKill: close,
+      shellStreamLastUserStdinAt: (id) => (open.get(id)?.types ? 1 : 0),
     },
   })
   stage.queue.setTaskQueueHandlers({
@@ -266,6 +267,15 @@ test.each([
   expect(notices).toMatchObject([{ title: '定时任务失败：nine', body: summary, clickNav: 'schedule' }])
   expect(plans.get(id)).toMatchObject({ enabled: false, nextFireAt, lastRun: { summary, done: 0 } })
   expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
+})
+
+test('an agent that needs the user’s help to start keeps its terminal', async () => {
+  const { plans, open, terminal, lastRun } = pelora({ boots: false })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  terminal('t1', { types: true })
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect([lastRun(id), open.size]).toEqual(['CLI claude 启动超时/失败（120s 未就绪）', 1])
 })
 
 test('while its agent starts, a plan is replaced or deleted', async () => {

@@ -32,7 +32,10 @@ const INCOMPLETE = '计划配置不完整（缺 CLI 或任务为空）'
 
 export interface PlanEngineDeps {
   readonly plans: ScheduledPlans
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill'>
+  readonly terminals: Pick<
+    Terminals,
+    'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
+  >
   readonly queue: Pick<
     TaskQueue,
     | 'taskQueueAdoptForSession'
@@ -180,7 +183,7 @@ export class ScheduledPlanEngine {
 
   /** Throws with a text for the user. */
   async #bringIntoTerminal(id: string): Promise<void> {
-    const { terminals, queue, presetGroups, mainWindow } = this.#deps
+    const { queue, presetGroups, mainWindow } = this.#deps
     const plan = this.#planToRun(id)
     if (!plan) return
     const window = mainWindow()
@@ -202,14 +205,20 @@ export class ScheduledPlanEngine {
     try {
       const isReady = await queue.waitCliReady(sessionId, CLI_BOOT_TIMEOUT_MS)
       if (this.#isOver) return
-      if (!isReady) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪），已关闭终端`)
+      if (!isReady) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)
       const current = this.#planToRun(id)
       if (current) this.#enqueue(current, sessionId, `${label} · ${current.tasks.length} 项任务，可到终端查看进度`)
-      else if (!match?.isBound) terminals.shellStreamKill(sessionId)
+      else this.#closeUnused(sessionId)
     } catch (error) {
-      terminals.shellStreamKill(sessionId)
-      throw error
+      const isClosed = this.#closeUnused(sessionId)
+      throw new Error(`${messageOf(error)}${isClosed ? '，已关闭终端' : ''}`)
     }
+  }
+
+  /** The user may have come to help, as with a login that the agent asked for. */
+  #closeUnused(sessionId: string): boolean {
+    const { terminals } = this.#deps
+    return terminals.shellStreamLastUserStdinAt(sessionId) === 0 && terminals.shellStreamKill(sessionId)
   }
 
   /** Nothing when it is gone; throws when it can't run. */

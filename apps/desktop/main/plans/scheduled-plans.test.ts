@@ -56,7 +56,10 @@ test('a plan that has come due is not skipped by an edit, but by another time', 
   expect(plans.scheduledPlanToggle(id, false)?.nextFireAt).toBe(nine)
   expect(plans.scheduledPlanToggle(id, true)?.nextFireAt).toBe(nine + DAY)
   const trigger = { kind: 'daily', time: '10:00' } as const
-  expect(plans.scheduledPlanUpdate(id, { trigger })?.nextFireAt).toBe(nine + 3_600_000)
+  const moved = plans.scheduledPlanUpdate(id, { trigger })!
+  expect(moved.nextFireAt).toBe(nine + 3_600_000)
+  now -= DAY
+  expect(plans.scheduledPlanUpdate(id, {})?.updatedAt).toBeGreaterThan(moved.updatedAt)
 })
 
 test('a broken file is kept beside the new one', () => {
