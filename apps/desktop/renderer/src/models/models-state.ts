@@ -89,20 +89,28 @@ export class ModelsStore {
   }
 
   /** For the user's presses: another one while something is changing does nothing. */
-  async press(change: () => Promise<void>): Promise<void> {
+  async press(change: () => Promise<void>, patienceMs?: number): Promise<void> {
     if (this.#state.busy) return
     this.hush()
-    await this.work(change)
+    await this.work(change, patienceMs)
   }
 
-  async work(change: () => Promise<void>): Promise<void> {
+  /** After `patienceMs` the user may go on, although the end of this work is still to come. */
+  async work(change: () => Promise<void>, patienceMs?: number): Promise<void> {
+    let isHeld = true
+    const release = () => {
+      if (isHeld) this.#changes -= 1
+      isHeld = false
+      this.change({ busy: this.#changes > 0 })
+    }
     this.#changes += 1
     this.change({ busy: true })
+    const timer = patienceMs === undefined ? undefined : setTimeout(release, patienceMs)
     try {
       await change()
     } finally {
-      this.#changes -= 1
-      if (this.#changes === 0) this.change({ busy: false, activatingId: undefined })
+      clearTimeout(timer)
+      release()
     }
   }
 

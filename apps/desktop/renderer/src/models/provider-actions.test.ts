@@ -90,6 +90,34 @@ it('does nothing at a second press, and keeps the reason of a failed test on the
   expect([...store.state().faults]).toEqual([])
 })
 
+it('lets the user go on while a silent gateway is asked for its model', async () => {
+  vi.useFakeTimers()
+  try {
+    list = answerOf([entryOf('silent'), entryOf('b')])
+    const { store, actions } = start()
+    await actions.refresh()
+    const answers = new Map<string, (answer: object) => void>()
+    bridge.cliProviderActivate?.mockImplementation(({ id }) => new Promise((resolve) => answers.set(id, resolve)))
+
+    void actions.activate(entryOf('silent'))
+    list = { ...list, liveProviderId: { ...list.liveProviderId, claude: 'silent' } }
+    await vi.advanceTimersByTimeAsync(2_000)
+    expect(store.state()).toMatchObject({ busy: false, activatingId: 'silent', answer: list })
+
+    void actions.activate(entryOf('b'))
+    answers.get('silent')?.({ ok: true, detail: '旧的' })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(store.state()).toMatchObject({ busy: true, activatingId: 'b' })
+    answers.get('b')?.({ ok: true, detail: '新的' })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(store.state()).toMatchObject({ busy: false, activatingId: undefined })
+    expect(listToasts().map(({ text }) => text)).toContain('新的')
+    expect(listToasts().map(({ text }) => text)).not.toContain('旧的')
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 it('takes over what was found, names what was refused, and offers nothing that was waved away', async () => {
   const found = (id: string) => ({
     source: { tool: 'cc-switch', appType: 'claude', id } as const,

@@ -7,6 +7,12 @@ import { bridgeErrorText, describeActivation, isPassing, movedOnto, onlyEntries,
 const ONLY_ENTRIES_KEY = 'kelvaron-provider-single-auto'
 const MOST_ONLY_ENTRIES = 100
 
+/**
+ * An entry is in the agent's files at once. What may take long is asking whether its model answers, and nobody has to
+ * wait for that.
+ */
+const PREFLIGHT_PATIENCE_MS = 1_500
+
 /** What can be done with the entries: from their cards, after an edit, and by itself. */
 export class ProviderActions {
   readonly #store: ModelsStore
@@ -14,6 +20,7 @@ export class ProviderActions {
   readonly #tried = new Set<string>()
   #isActivatingOnly = false
   #orders = 0
+  #activations = 0
 
   constructor(store: ModelsStore) {
     this.#store = store
@@ -30,13 +37,18 @@ export class ProviderActions {
     await this.refresh()
   }
 
-  activate({ id, cli }: ProviderPublicView): Promise<void> {
-    return this.#store.press(async () => {
+  async activate({ id, cli }: ProviderPublicView): Promise<void> {
+    let turn = 0
+    const isLatest = () => turn === this.#activations
+    await this.#store.press(async () => {
+      turn = ++this.#activations
       this.#store.change({ activatingId: id })
       const answer = await this.#activate(id, cli)
-      if (answer) this.#store.say(describeActivation(answer))
+      // Whoever has switched to another entry meanwhile needs no word on this one.
+      if (answer && isLatest()) this.#store.say(describeActivation(answer))
       await this.refresh()
-    })
+    }, PREFLIGHT_PATIENCE_MS)
+    if (isLatest()) this.#store.change({ activatingId: undefined })
   }
 
   duplicate({ id, name }: ProviderPublicView): Promise<void> {
@@ -133,7 +145,7 @@ export class ProviderActions {
         const { tone, text } = describeActivation(applied)
         this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
         await this.refresh()
-      })
+      }, PREFLIGHT_PATIENCE_MS)
       if (!applied) return
       isRewritten = applied.ok
     }
@@ -171,11 +183,13 @@ export class ProviderActions {
 
   async #activate(id: string, cli: CliKind): Promise<ProviderSwitchAnswer | undefined> {
     const isClaude = cli === 'claude'
+    const written = setTimeout(() => void this.refresh(), PREFLIGHT_PATIENCE_MS)
     const { answer, failure } = await askBridge('cliProviderActivate', {
       id,
       stripAliasModels: isClaude || undefined,
       preflight: isClaude,
     })
+    clearTimeout(written)
     if (!answer) console.warn('switching a provider on failed:', failure)
     const { preflight } = answer ?? {}
     if (preflight && (preflight.ok || !isPassing(preflight))) this.noteTest(id, preflight.ok ? '' : preflight.detail)
