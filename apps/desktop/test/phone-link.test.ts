@@ -64,6 +64,19 @@ describe('the link to cloud and phone', { timeout: 60_000 }, () => {
     expect(await cloud.relay.request('foo')).toMatchObject({ ok: false })
   })
 
+  test('a plan that the phone makes belongs to this desktop, until the phone deletes it', async () => {
+    const { deviceId } = await cloud.relay.desktop()
+    const address = `${cloud.url}/api/v1/planner/tasks`
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    const body = JSON.stringify({ id: 'sp_1', name: '晨检', trigger: { kind: 'daily', time: '09:00' } })
+    await fetch(address, { method: 'POST', headers, body })
+    const ownerInCloud = async () => (await (await fetch(address, { headers })).json()).plans[0]?.deviceId
+    await waitFor(async () => (await ownerInCloud()) === deviceId, 'the desktop to claim the plan')
+    await main.until(async () => (await window.kelvaron.planList()).plans[0]?.name === '晨检')
+    await fetch(`${address}/sp_1`, { method: 'DELETE', headers })
+    await main.until(async () => (await window.kelvaron.planList()).plans.length === 0)
+  })
+
   test('another user is connected at once and keeps settings of their own', async () => {
     await main.evaluate(() => window.kelvaron.authLogout())
     // the next try would come a minute after this refusal
