@@ -19,6 +19,8 @@ export interface JsonStoreOptions<Value> {
   readonly parse: (content: unknown) => Value
   /** What stands in the file, where that is not the value itself. */
   readonly toFile?: (value: Value) => unknown
+  /** For large files that nobody reads. */
+  readonly isCompact?: boolean
   /** Rights of a new file; 0o600 for one with secrets. */
   readonly mode?: number
   readonly clock?: Clock
@@ -73,11 +75,11 @@ export class JsonStore<Value> {
   /** Writes at once and throws what goes wrong. */
   saveNow(): void {
     clearTimeout(this.#timer)
-    const { file, toFile, mode } = this.#options
+    const { file, toFile, isCompact, mode } = this.#options
     const value = this.value
     this.#isChanged = true
     if (this.#isBroken) this.#moveAside()
-    atomicWrite(file, `${JSON.stringify(toFile ? toFile(value) : value, null, 2)}\n`, mode)
+    atomicWrite(file, `${JSON.stringify(toFile ? toFile(value) : value, null, isCompact ? 0 : 2)}\n`, mode)
     this.#isChanged = false
   }
 

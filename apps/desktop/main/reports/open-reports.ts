@@ -2,44 +2,110 @@ import { join } from 'node:path'
 import type { AttachmentStore } from '../attachments/attachment-store.ts'
 import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import type { Host } from '../host/host.ts'
-import type { Providers } from '../providers/open-providers.ts'
+import type { SettingAccess } from '../kit/setting-access.ts'
+import type { LlmChat } from '../llm/llm-chat.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
+import type { BridgeClient } from '../relay/bridge-client.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { TermSense } from '../sensing/term-sense.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { ReportApi } from './report-api.ts'
+import { ReportConfigPush } from './report-config.ts'
 import { enrichReportRecords } from './report-enrich.ts'
 import { reportHandlers } from './report-handlers.ts'
 import { ReportPages } from './report-html.ts'
+import { providerInfos, type ReportProviders } from './report-providers.ts'
+import { logFailure, ReportPush } from './report-push.ts'
+import { ReportRecorder } from './report-recorder.ts'
+import { ReportRecords } from './report-records.ts'
+import { ReportUploads } from './report-uploads.ts'
 import { TranscriptFolders } from './transcript-spans.ts'
+import { UnsentReports } from './unsent-reports.ts'
 
-/** What the agents have done: recorded here, kept by the cloud, read as pages. */
-export function openReports(options: {
-  readonly host: Host
+/** After a registration, so that not everything asks the cloud at once. */
+const RECORDS_DELAY_MS = 6000
+const CONFIG_DELAY_MS = 6500
+
+export interface ReportsOptions {
+  readonly host: Pick<Host, 'openPath' | 'openExternal'>
   readonly home: string
   readonly dataFolder: string
-  readonly auth: CloudAuth
+  readonly settings: Pick<SettingAccess, 'getSetting'>
+  readonly auth: Pick<CloudAuth, 'getCloudApiBase' | 'getEffectiveToken' | 'getEffectiveUserId'>
   readonly getDeviceId: () => string
-  readonly attachments: AttachmentStore
-  readonly providers: Pick<Providers, 'store'>
-  readonly terminals: Terminals
-  readonly queue: TaskQueue
-}) {
-  const { host, home, dataFolder, auth, getDeviceId, attachments, providers, terminals, queue } = options
+  readonly relay: Pick<BridgeClient, 'afterRegistration'>
+  readonly attachments: Pick<AttachmentStore, 'taskFileOf'>
+  readonly llm: Pick<LlmChat, 'summarizeCodingSession' | 'summarizeRoundCompletion' | 'distillRoundRequirement'>
+  readonly providers: ReportProviders
+  readonly terminals: Pick<
+    Terminals,
+    | 'sessionCreatedSubscribers'
+    | 'sessionEndSubscribers'
+    | 'onCliInstruction'
+    | 'shellStreamList'
+    | 'shellStreamGetStats'
+    | 'shellStreamGetKind'
+    | 'shellStreamGetTaskSummary'
+  >
+  readonly screens: Pick<Sensing, 'getCliOutputTail'>
+  readonly rounds: Pick<TermSense, 'onTermSenseRound' | 'onTermSenseRoundUpsert'>
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+}
+
+/** What the agents have done: recorded here, kept by the cloud, read as pages. */
+export function openReports(options: ReportsOptions) {
+  const { host, home, dataFolder, settings, auth, getDeviceId, relay, llm, providers } = options
+  const { terminals, screens, rounds, queue } = options
+  const isEnabled = () => settings.getSetting('feishu.report.enabled')
+  const getUserId = () => auth.getEffectiveUserId()
+  const providerInfoOf = providerInfos(terminals, providers)
+
+  const recorder = new ReportRecorder({
+    ...{ terminals, queue, providerInfoOf, isEnabled, getUserId },
+    summaries: {
+      summarizeRound: (answer) => llm.summarizeRoundCompletion(answer),
+      distillRequirement: (question, context) => llm.distillRoundRequirement(question, context),
+    },
+  })
+  const records = new ReportRecords({ recorder, terminals, queue, providerInfoOf })
+  const push = new ReportPush({
+    ...{ recorder, records, terminals, screens, isEnabled },
+    uploads: new ReportUploads({ access: auth, getUserId, getDeviceId }),
+    running: new UnsentReports(join(dataFolder, 'report-records-running.json')),
+    pending: new UnsentReports(join(dataFolder, 'report-records-pending.json')),
+    summarize: (material) => llm.summarizeCodingSession(material),
+  })
+  const config = new ReportConfigPush({ file: join(dataFolder, 'report-config-pending.json'), access: auth, getUserId })
+
+  terminals.sessionCreatedSubscribers.add(({ sessionId }) => recorder.openSession(sessionId))
+  terminals.sessionEndSubscribers.add((_sessionId, snapshot) => void push.handleSessionEnd(snapshot).catch(logFailure))
+  terminals.onCliInstruction((sessionId, text) => recorder.handleInstruction(sessionId, text))
+  rounds.onTermSenseRound((round) => recorder.handleSenseRound(round))
+  rounds.onTermSenseRoundUpsert((roundId, patch) => recorder.handleSenseUpsert(roundId, patch))
+  relay.afterRegistration(RECORDS_DELAY_MS, () => void push.flushPendingReportRecords())
+  relay.afterRegistration(CONFIG_DELAY_MS, () => void config.flushPendingReportConfig())
+  push.start()
+
   const transcripts = new TranscriptFolders(home)
   const api = new ReportApi({
     access: auth,
     getDeviceId,
-    enrich: (records) => enrichReportRecords(records, { providers: providers.store.providerList(), transcripts }),
+    enrich: (found) => enrichReportRecords(found, { providers: providers.store.providerList(), transcripts }),
   })
   const pages = new ReportPages({
     folder: join(dataFolder, 'reports'),
     host,
-    fileOfAttachment: (url) => attachments.taskFileOf(url),
+    fileOfAttachment: (url) => options.attachments.taskFileOf(url),
   })
   return {
     handlers: reportHandlers({
       ...{ api, pages, host, terminals, queue },
-      pushLiveSessionRecord: async () => false,
-      roundsTodayFor: () => 0,
+      pushLiveSessionRecord: (sessionId) => push.pushLiveSessionRecord(sessionId),
+      roundsTodayFor: (cwd, cliCmd) => records.roundsTodayFor(cwd, cliCmd),
     }),
+    queueChanged: (sessionId: string) => recorder.queueChanged(sessionId),
+    /** The user has chosen whether, or when, day reports are made. */
+    pushReportConfig: config.pushReportConfig.bind(config),
+    dispose: () => push.dispose(),
   }
 }

@@ -94,9 +94,10 @@ export async function runReadySequence(run: Run): Promise<App> {
   const reports = rooms.add(
     openReports({
       ...run,
-      ...{ getDeviceId, providers, terminals, queue },
+      ...{ settings, getDeviceId, relay, llm, providers, terminals, screens, queue },
       auth: cloud.auth,
       attachments: attachments.store,
+      rounds: rounds.rounds,
     }),
   )
   const noticeLog = inDataFolder('task-done-notify.log')
@@ -115,6 +116,8 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
+  settings.onChosen('feishu.report.enabled', (enabled) => void reports.pushReportConfig({ enabled }))
+  settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
   screens.setAgentInFront((sessionId) => terminals.shellStreamAgentInFront(sessionId))
   screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
@@ -128,6 +131,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   queue.setTaskQueueHandlers({
     onState: (sessionId, state) => {
       plans.queueChanged(sessionId, state)
+      reports.queueChanged(sessionId)
       showTaskState(sessionId, state)
     },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),

@@ -1,0 +1,97 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { maybe, type ReadBy, type ReportConfig, read, record, reportConfig, text } from '@kelvaron/shared'
+import { type CloudAccess, CloudClient } from '../cloud/cloud-request.ts'
+import { atomicWrite } from '../kit/atomic-write.ts'
+import { logOf } from '../kit/log.ts'
+import { maySendAs } from './report-owner.ts'
+
+const log = logOf('Report')
+
+const TIMEOUT_MS = 8000
+const DEFAULT_TIME_ZONE = 'Asia/Shanghai'
+
+const { enabled, autoTime } = reportConfig.entries
+const waitingKeys = record({ enabled, autoTime, userId: maybe(text) })
+type Waiting = ReadBy<typeof waitingKeys>
+
+export type ReportConfigPatch = Pick<ReportConfig, 'enabled' | 'autoTime'>
+
+export interface ReportConfigPushDeps {
+  readonly file: string
+  readonly access: CloudAccess
+  readonly getUserId: () => string
+}
+
+/** Tells the cloud whether and when to make day reports by itself. What it hasn't taken waits in a file. */
+export class ReportConfigPush {
+  readonly #deps: ReportConfigPushDeps
+  readonly #cloud: CloudClient
+  /** One after the other, or an older choice could arrive last. */
+  #sending: Promise<unknown> = Promise.resolve()
+
+  constructor(deps: ReportConfigPushDeps) {
+    this.#deps = deps
+    this.#cloud = new CloudClient(deps.access)
+  }
+
+  async pushReportConfig(patch: ReportConfigPatch): Promise<void> {
+    const userId = this.#deps.getUserId()
+    this.#write({ ...this.#waiting(), ...patch, userId })
+    await this.#send(() => (maySendAs(this.#deps.getUserId(), userId) ? patch : {}))
+  }
+
+  async flushPendingReportConfig(): Promise<void> {
+    await this.#send(() => this.#waiting())
+  }
+
+  #send(read: () => ReportConfigPatch): Promise<unknown> {
+    this.#sending = this.#sending.then(async () => {
+      const { enabled, autoTime } = read()
+      if (enabled === undefined && autoTime === undefined) return
+      if (!(await this.#put({ enabled, autoTime }))) return
+      // chosen anew meanwhile, it has a push of its own
+      const waiting = this.#waiting()
+      this.#write({
+        ...waiting,
+        ...(waiting.enabled === enabled && { enabled: undefined }),
+        ...(waiting.autoTime === autoTime && { autoTime: undefined }),
+      })
+    })
+    return this.#sending
+  }
+
+  async #put(config: ReportConfigPatch): Promise<boolean> {
+    const { access } = this.#deps
+    if (!access.getEffectiveToken()) return false
+    const tz = Intl.DateTimeFormat().resolvedOptions().timeZone || DEFAULT_TIME_ZONE
+    const call = { method: 'PUT', body: { tz, ...config }, timeoutMs: TIMEOUT_MS } as const
+    try {
+      const response = await this.#cloud.send('/api/v1/report/config', call)
+      await response.body?.cancel()
+      return response.ok
+    } catch {
+      return false // it goes out after the next registration
+    }
+  }
+
+  /** Of whoever is logged in. Somebody else's choice is none of his. */
+  #waiting(): Waiting {
+    try {
+      const waiting = read(waitingKeys, JSON.parse(readFileSync(this.#deps.file, 'utf8'))) ?? {}
+      return maySendAs(this.#deps.getUserId(), waiting.userId ?? '') ? waiting : {}
+    } catch {
+      return {} // nothing waits
+    }
+  }
+
+  #write(waiting: Waiting): void {
+    const { file } = this.#deps
+    const isEmpty = waiting.enabled === undefined && waiting.autoTime === undefined
+    try {
+      if (isEmpty) rmSync(file, { force: true })
+      else atomicWrite(file, JSON.stringify(waiting))
+    } catch (error) {
+      log.warn('config persist failed:', error)
+    }
+  }
+}

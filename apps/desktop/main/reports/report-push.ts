@@ -1,0 +1,248 @@
+import { setImmediate as pendingEvents } from 'node:timers/promises'
+import { messageOf } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
+import { SentEntries } from './report-fingerprints.ts'
+import type { ReportRecorder } from './report-recorder.ts'
+import { isWorthReporting, type OwnedRecord, type ReportRecords } from './report-records.ts'
+import { summaryMaterial } from './report-text.ts'
+import type { ReportUploads } from './report-uploads.ts'
+import { type PushOutcome, SendSlots } from './send-slots.ts'
+import type { UnsentReports } from './unsent-reports.ts'
+
+const log = logOf('Report')
+
+/** Tries again what has failed. Where everything has arrived, it sends nothing. */
+const LIVE_PUSH_INTERVAL_MS = 5 * 60 * 1000
+
+export interface ReportPushDeps {
+  readonly recorder: ReportRecorder
+  readonly records: ReportRecords
+  readonly uploads: ReportUploads
+  /** Of terminals that run: what the cloud doesn't have yet. */
+  readonly running: UnsentReports
+  /** Of terminals that have ended. */
+  readonly pending: UnsentReports
+  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats' | 'shellStreamGetTaskSummary'>
+  readonly screens: Pick<Sensing, 'getCliOutputTail'>
+  readonly summarize: (material: string) => Promise<string>
+  readonly isEnabled: () => boolean
+}
+
+/**
+ * Brings the records to the cloud: while a terminal runs, what has changed; at its end, all of it. What the cloud hasn't
+ * taken lies in a file before it is sent, so neither a crash nor a week without the cloud loses it.
+ */
+export class ReportPush {
+  readonly #deps: ReportPushDeps
+  readonly #slots = new SendSlots()
+  readonly #sent = new Map<string, SentEntries>()
+  readonly #timers = new Map<string, NodeJS.Timeout>()
+  /** How many rounds the last whole record had, where the cloud takes no others. */
+  readonly #wholeRounds = new Map<string, number>()
+  #loop: NodeJS.Timeout | undefined
+  #isFlushing = false
+  #isFlushWanted = false
+
+  constructor(deps: ReportPushDeps) {
+    this.#deps = deps
+  }
+
+  start(): void {
+    const { recorder, running, pending } = this.#deps
+    // their terminals ended with the last run
+    const left = running.list()
+    pending.putMissing(left)
+    pending.flush()
+    running.remove(left)
+    recorder.changed.add((sessionId, delayMs) => this.scheduleDeltaPush(sessionId, delayMs))
+    this.#loop = setInterval(() => void this.#pushAll(), LIVE_PUSH_INTERVAL_MS).unref()
+  }
+
+  /** The terminals end with the application, and nobody will be there to tell of it. */
+  dispose(): void {
+    const { records, running, pending, terminals, isEnabled } = this.#deps
+    clearInterval(this.#loop)
+    for (const timer of this.#timers.values()) clearTimeout(timer)
+    this.#timers.clear()
+    const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
+    for (const { sessionId } of agents) {
+      const stats = terminals.shellStreamGetStats(sessionId)
+      if (stats) running.put(records.sharesOf(stats).filter(({ record }) => isWorthReporting(record)))
+    }
+    running.flush()
+    pending.flush()
+  }
+
+  /** Soon, together with what else happens until then. */
+  scheduleDeltaPush(sessionId: string, delayMs: number): void {
+    if (!this.#deps.isEnabled()) return
+    clearTimeout(this.#timers.get(sessionId))
+    const push = () => {
+      this.#timers.delete(sessionId)
+      void this.pushSessionDeltaNow(sessionId)
+    }
+    this.#timers.set(sessionId, setTimeout(push, delayMs).unref())
+  }
+
+  async pushSessionDeltaNow(sessionId: string): Promise<PushOutcome> {
+    const { recorder, records, isEnabled } = this.#deps
+    if (!isEnabled() || recorder.isEnded(sessionId)) return 'skip'
+    return this.#slots.enqueueSessionPush(sessionId, 'delta', async () => {
+      const owned = isEnabled() ? records.ofRunning(sessionId) : undefined
+      const isEmpty = !owned?.record.rounds.length && !owned?.record.tasks.length
+      return owned && !isEmpty ? this.#sendChanges(owned) : 'skip'
+    })
+  }
+
+  /** The whole record with a summary, for a report that is made now. False when the cloud didn't take it. */
+  async pushLiveSessionRecord(sessionId: string): Promise<boolean> {
+    const { recorder, records, screens } = this.#deps
+    if (recorder.isEnded(sessionId)) return false
+    const outcome = await this.#slots.enqueueSessionPush(sessionId, 'full', async () => {
+      const before = records.ofRunning(sessionId)
+      const summary = before && (await this.#summaryOf(before, screens.getCliOutputTail(sessionId)))
+      // with the rounds that came meanwhile
+      const owned = records.ofRunning(sessionId)
+      if (!owned || summary === undefined || owned.userId !== before?.userId) return 'skip'
+      return this.#sendWhole({ ...owned, record: { ...owned.record, summary } })
+    })
+    return outcome === 'ok'
+  }
+
+  async handleSessionEnd(snapshot: TerminalEndSnapshot): Promise<void> {
+    const { recorder, records, running, screens, isEnabled } = this.#deps
+    const { sessionId, lastTaskSummary } = snapshot
+    const isWanted = isEnabled() && snapshot.kind === 'cli'
+    // both are gone soon: the screen after this turn, the tasks when another terminal goes on with them
+    const tail = isWanted ? screens.getCliOutputTail(sessionId) : ''
+    const tasks = records.tasksOf(snapshot)
+    const begun = isWanted ? records.sharesOf(snapshot, tasks).filter(({ record }) => isWorthReporting(record)) : []
+    if (begun.length === 0) {
+      this.#forget(sessionId)
+      return
+    }
+    running.put(begun)
+
+    // the sensing may still hand out the round that it held back
+    await pendingEvents()
+    await recorder.settled(sessionId)
+    const summaries = new Map<string, string>()
+    for (const owned of records.sharesOf(snapshot, tasks)) {
+      // what stands on the screen is the work of whoever is there now
+      const own = owned.userId === recorder.currentUserId() ? { tail, lastTaskSummary } : { tail: '' }
+      summaries.set(owned.userId, await this.#summaryOf(owned, own.tail, own.lastTaskSummary))
+    }
+    const shares = records.sharesOf(snapshot, tasks).map(({ userId, record }) => {
+      return { userId, record: { ...record, summary: summaries.get(userId) ?? '' } }
+    })
+    recorder.endSession(sessionId)
+    for (const owned of shares) await this.#deliver(owned)
+    this.#forget(sessionId)
+  }
+
+  /** What waits, oldest first. Asked for again meanwhile, it goes round once more: somebody else may have logged in. */
+  async flushPendingReportRecords(): Promise<void> {
+    this.#isFlushWanted = true
+    if (this.#isFlushing) return
+    this.#isFlushing = true
+    const { pending } = this.#deps
+    while (this.#isFlushWanted) {
+      this.#isFlushWanted = false
+      for (const owned of pending.list()) {
+        if (await this.#sendWaiting(owned)) pending.remove([owned])
+      }
+    }
+    this.#isFlushing = false
+  }
+
+  async #sendWaiting(owned: OwnedRecord): Promise<boolean> {
+    const { uploads } = this.#deps
+    if (!uploads.maySend(owned)) return false
+    if (owned.record.summary) return uploads.pushRecord(owned)
+    // its terminal ended with the application: the cloud may already know more than the file
+    const complete = { ...owned, record: { ...owned.record, summary: await this.#summaryOf(owned, '') } }
+    const outcome = await uploads.pushPartialRecord(complete)
+    return outcome === 'unsupported' ? uploads.pushRecord(complete) : outcome === 'ok'
+  }
+
+  async #deliver(owned: OwnedRecord): Promise<void> {
+    const { project, tasks, activeMs, sessionId } = owned.record
+    const outcome = await this.#slots.enqueueSessionPush(sessionId, 'final', async () => {
+      const changes = await this.#sendChanges(owned, { force: true })
+      return changes === 'ok' ? 'ok' : this.#sendWhole(owned)
+    })
+    if (outcome === 'ok') {
+      log.info(`编程记录已上报：${project} / ${tasks.length} 任务 / ${Math.round(activeMs / 60_000)}min`)
+      return
+    }
+    const { pending } = this.#deps
+    pending.put([owned])
+    pending.flush()
+    log.info(`记录已落本地待补推（${project}，${pending.list().length} 条待推）`)
+  }
+
+  async #sendChanges(owned: OwnedRecord, { force = false } = {}): Promise<PushOutcome> {
+    const { uploads, running } = this.#deps
+    const sent = this.#sentOf(owned)
+    const changes = sent.changedOf(owned.record)
+    if (!force && changes.rounds.length === 0 && changes.tasks.length === 0) return 'skip'
+    running.put([owned])
+    const arrived = sent.sending(changes)
+    const outcome = await uploads.pushPartialRecord({ ...owned, record: { ...owned.record, ...changes } })
+    if (outcome === 'ok') {
+      arrived()
+      running.remove([owned])
+    }
+    return outcome
+  }
+
+  async #sendWhole(owned: OwnedRecord): Promise<PushOutcome> {
+    const { uploads, running } = this.#deps
+    const arrived = this.#sentOf(owned).sending(owned.record)
+    if (!(await uploads.pushRecord(owned))) return 'fail'
+    arrived()
+    running.remove([owned])
+    return 'ok'
+  }
+
+  #sentOf({ record }: OwnedRecord): SentEntries {
+    const sent = this.#sent.get(record.sessionId) ?? new SentEntries()
+    this.#sent.set(record.sessionId, sent)
+    return sent
+  }
+
+  #summaryOf({ record }: OwnedRecord, outputTail: string, taskLabel?: string): Promise<string> {
+    const { terminals, summarize } = this.#deps
+    const label = taskLabel ?? terminals.shellStreamGetTaskSummary(record.sessionId)
+    return summarize(summaryMaterial({ ...record, taskLabel: label, outputTail }))
+  }
+
+  /** One terminal after the other. */
+  async #pushAll(): Promise<void> {
+    const { recorder, terminals, isEnabled } = this.#deps
+    const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
+    for (const { sessionId } of agents) {
+      const rounds = recorder.session(sessionId)?.rounds.length
+      if (!rounds || (await this.pushSessionDeltaNow(sessionId)) !== 'unsupported') continue
+      const isNew = rounds !== this.#wholeRounds.get(sessionId)
+      if (isNew && (await this.pushLiveSessionRecord(sessionId))) this.#wholeRounds.set(sessionId, rounds)
+    }
+  }
+
+  #forget(sessionId: string): void {
+    const { recorder, running } = this.#deps
+    recorder.endSession(sessionId)
+    running.removeSession(sessionId)
+    this.#sent.delete(sessionId)
+    this.#wholeRounds.delete(sessionId)
+    clearTimeout(this.#timers.get(sessionId))
+    this.#timers.delete(sessionId)
+  }
+}
+
+/** For whoever can't wait for it. */
+export function logFailure(error: unknown): void {
+  log.warn(`record failed: ${messageOf(error)}`)
+}

@@ -1,0 +1,258 @@
+import { type ReportRound, splitModelDecl } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { TerminalSenseRound } from '../sensing/sensing.ts'
+import type { RoundPatch } from '../sensing/term-sense.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { type Owner, Owners } from './report-owner.ts'
+import type { ProviderInfoOf } from './report-providers.ts'
+import { timeOfTask } from './report-tasks.ts'
+import {
+  cleanCliChrome,
+  cleanQuestionText,
+  clipTitle,
+  cutAnswer,
+  cutInstruction,
+  extractSentinelTaskId,
+  isShortQuestion,
+  stripSentinelLine,
+} from './report-text.ts'
+
+const MAX_ROUNDS = 200
+/** A screen that shows less than this after a round shows no answer. */
+const MIN_ROUND_CHARS = 20
+/** Nothing more comes of a terminal that ended this long ago. */
+const ENDED_MEMORY_MS = 60 * 60 * 1000
+
+/** A new round is worth a push of its own, before its summary is there. */
+const NEW_ROUND_DELAY_MS = 200
+const CHANGE_DELAY_MS = 700
+/** A queue that moves on changes several times. */
+const QUEUE_CHANGE_DELAY_MS = 1500
+
+/** What the agent and the language model say only after a while is filled in where it is held. */
+type HeldRound = { -readonly [Field in keyof ReportRound]: ReportRound[Field] }
+
+export interface RecordedSession {
+  /** Oldest first. */
+  rounds: HeldRound[]
+  /** What the user typed and no round has answered yet. */
+  readonly instructions: string[]
+  /** Summaries under way. */
+  readonly jobs: Set<Promise<unknown>>
+  readonly openedBy: Owner
+  /** Who was logged in, by the id of the round or task. */
+  readonly owners: Map<string, Owner>
+}
+
+/** Each answers a text also without a language model. */
+export interface RoundSummaries {
+  summarizeRound(answer: string): Promise<string>
+  distillRequirement(question: string, context: string): Promise<string>
+}
+
+export interface RecorderDeps {
+  readonly terminals: Pick<Terminals, 'shellStreamGetStats' | 'shellStreamGetKind' | 'shellStreamGetTaskSummary'>
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+  readonly providerInfoOf: ProviderInfoOf
+  readonly summaries: RoundSummaries
+  readonly isEnabled: () => boolean
+  readonly getUserId: () => string
+  readonly clock?: Clock
+}
+
+/** Keeps the rounds of each agent terminal for as long as it runs. */
+export class ReportRecorder {
+  /** There is something new to send, after that time. */
+  readonly changed = new Listeners<[sessionId: string, delayMs: number]>('[Report] changed')
+  readonly #deps: RecorderDeps
+  readonly #clock: Clock
+  readonly #owners: Owners
+  readonly #sessions = new Map<string, RecordedSession>()
+  /** When they ended. */
+  readonly #ended = new Map<string, number>()
+
+  constructor(deps: RecorderDeps) {
+    this.#deps = deps
+    this.#clock = deps.clock ?? systemClock
+    this.#owners = new Owners(deps.getUserId)
+  }
+
+  /** After a restart agents' reports are read again: those of terminals that were never opened here are not kept. */
+  openSession(sessionId: string): RecordedSession {
+    const session: RecordedSession = {
+      rounds: [],
+      instructions: [],
+      jobs: new Set(),
+      openedBy: this.#owners.current(),
+      owners: new Map(),
+    }
+    this.#sessions.set(sessionId, session)
+    return session
+  }
+
+  /** Nothing for a terminal that this run never had, and for one whose end was handled. */
+  session(sessionId: string): RecordedSession | undefined {
+    if (this.isEnded(sessionId)) return undefined
+    const isLive = this.#deps.terminals.shellStreamGetKind(sessionId) === 'cli'
+    return this.#sessions.get(sessionId) ?? (isLive ? this.openSession(sessionId) : undefined)
+  }
+
+  isEnded(sessionId: string): boolean {
+    return this.#ended.has(sessionId)
+  }
+
+  /** Waits for the summaries that are under way. */
+  async settled(sessionId: string): Promise<void> {
+    const jobs = this.#sessions.get(sessionId)?.jobs
+    while (jobs?.size) await Promise.all(jobs)
+  }
+
+  /** What the terminals' agents still report afterwards is dropped. */
+  endSession(sessionId: string): void {
+    const now = this.#clock.now()
+    this.#sessions.delete(sessionId)
+    this.#ended.set(sessionId, now)
+    for (const [id, endedAt] of this.#ended) if (now - endedAt > ENDED_MEMORY_MS) this.#ended.delete(id)
+  }
+
+  currentUserId(): string {
+    return this.#owners.current().userId
+  }
+
+  /** Whose a round or task is: of the one who was logged in when it was first seen. */
+  ownerOf(session: RecordedSession, id: string): string {
+    const owner = session.owners.get(id) ?? this.#owners.current()
+    session.owners.set(id, owner)
+    return owner.userId
+  }
+
+  handleSenseRound(sensed: TerminalSenseRound): void {
+    const { sessionId, roundId, at, tokens } = sensed
+    const session = this.#deps.isEnabled() ? this.session(sessionId) : undefined
+    const answer = answerOf(sensed.detail, sensed.source)
+    const isTooShort = isFromScreen(sensed.source) && answer.length < MIN_ROUND_CHARS
+    if (!session || answer === '' || isTooShort) return
+
+    const typed = session.instructions.shift() ?? ''
+    const command = this.#deps.terminals.shellStreamGetStats(sessionId)?.meta?.cmd
+    const { model, ...provider } = this.#deps.providerInfoOf(sessionId, undefined, command)
+    const round: HeldRound = {
+      roundId,
+      at,
+      question: cleanQuestionText(sensed.question || typed) || undefined,
+      requirement: this.#taskLabel(sessionId),
+      summary: '',
+      detail: cutAnswer(answer),
+      ...provider,
+      model: splitModelDecl(sensed.model || model || '').base || undefined,
+      tokens,
+      source: sourceOf(sensed.source),
+    }
+    this.#linkTask(sessionId, round, answer)
+    const previous = session.rounds.at(-1)
+    session.rounds = [...session.rounds, round].slice(-MAX_ROUNDS)
+    this.ownerOf(session, roundId)
+    this.changed.emit(sessionId, NEW_ROUND_DELAY_MS)
+
+    this.#track(sessionId, session, summarize(round, this.#deps.summaries))
+    const before = previous?.requirement || previous?.question
+    const context = [round.requirement && `当前任务标签：${round.requirement}`, before && `上一轮在做：${before}`]
+    this.#track(sessionId, session, distill(round, context, this.#deps.summaries))
+  }
+
+  /** The agent itself reports a round that its screen has already told of. */
+  handleSenseUpsert(roundId: string, patch: RoundPatch): void {
+    const sessionId = roundId.slice(0, roundId.lastIndexOf(':'))
+    const round = this.#sessions.get(sessionId)?.rounds.find((held) => held.roundId === roundId)
+    if (!round || !this.#deps.isEnabled()) return
+    const { question, detail, model, tokens, source = round.source } = patch
+    const { summaries } = this.#deps
+    if (detail !== undefined) {
+      const answer = answerOf(detail, source)
+      round.detail = cutAnswer(answer)
+      this.#linkTask(sessionId, round, answer)
+      void summarize(round, summaries).catch(ignore)
+    }
+    if (question !== undefined) {
+      round.question = cleanQuestionText(question) || undefined
+      void distill(round, [round.requirement && `当前任务标签：${round.requirement}`], summaries).catch(ignore)
+    }
+    if (model !== undefined) round.model = splitModelDecl(model).base || undefined
+    if (tokens) round.tokens = tokens
+    round.source = sourceOf(source)
+    round.requirement ||= this.#taskLabel(sessionId)
+    this.changed.emit(sessionId, CHANGE_DELAY_MS)
+  }
+
+  handleInstruction(sessionId: string, text: string): void {
+    const session = this.#deps.isEnabled() ? this.session(sessionId) : undefined
+    session?.instructions.push(cutInstruction(text))
+    if (session && session.instructions.length > MAX_ROUNDS) session.instructions.shift()
+  }
+
+  queueChanged(sessionId: string): void {
+    const session = this.session(sessionId)
+    if (!session) return
+    const items = this.#deps.queue.taskQueuePeek(sessionId)?.items ?? []
+    for (const item of items) if (timeOfTask(item) > 0) this.ownerOf(session, item.id)
+    this.changed.emit(sessionId, QUEUE_CHANGE_DELAY_MS)
+  }
+
+  #taskLabel(sessionId: string): string | undefined {
+    return this.#deps.terminals.shellStreamGetTaskSummary(sessionId)?.trim() || undefined
+  }
+
+  /** An answer that closes with a task's marker belongs to that task, however long it is. */
+  #linkTask(sessionId: string, round: HeldRound, answer: string): void {
+    const taskId = extractSentinelTaskId(answer)
+    const task = taskId && this.#deps.queue.taskQueuePeek(sessionId)?.items.find(({ id }) => id === taskId)
+    if (!task) return
+    round.taskId = task.id
+    round.detail = cutAnswer(stripSentinelLine(answer))
+    round.question = task.detail.trim() || task.title
+    round.requirement = clipTitle(task.title) || round.requirement
+  }
+
+  #track(sessionId: string, session: RecordedSession, work: Promise<unknown>): void {
+    const job = work.catch(ignore).then(() => {
+      session.jobs.delete(job)
+      this.changed.emit(sessionId, CHANGE_DELAY_MS)
+    })
+    session.jobs.add(job)
+  }
+}
+
+async function summarize(round: HeldRound, { summarizeRound }: RoundSummaries): Promise<void> {
+  const { detail } = round
+  const summary = await summarizeRound(detail)
+  // meanwhile the agent's own, better words may have come
+  if (round.detail === detail) round.summary = summary
+}
+
+/** A few words such as "继续" say what was wanted only together with what was done before. */
+async function distill(
+  round: HeldRound,
+  context: readonly (string | undefined)[],
+  { distillRequirement }: RoundSummaries,
+): Promise<void> {
+  if (!round.question || !isShortQuestion(round.question)) return
+  const requirement = await distillRequirement(round.question, context.filter(Boolean).join('\n'))
+  if (requirement) round.requirement = requirement
+}
+
+function isFromScreen(source: string): boolean {
+  return sourceOf(source) === 'l1-watermark'
+}
+
+function sourceOf(source: string): ReportRound['source'] {
+  return source === 'l2-claude' || source === 'l2-codex' ? source : 'l1-watermark'
+}
+
+function answerOf(detail: string, source: string): string {
+  return isFromScreen(source) ? cleanCliChrome(detail) : detail.trim()
+}
+
+/** The record is as good without it. */
+function ignore(): void {}

@@ -1,0 +1,55 @@
+import type { ReportFile, ReportTask, TaskItem } from '@kelvaron/shared'
+
+/** The clocks of a task and of its terminal aren't read at the same moment. */
+const WINDOW_MARGIN_MS = 60_000
+
+/** The tasks that were worked on in that time, in the order of the queue. */
+export function tasksBetween(items: readonly TaskItem[], start: number, end: number): ReportTask[] {
+  return items
+    .filter((item) => {
+      const time = timeOfTask(item)
+      return time > 0 && time >= start - WINDOW_MARGIN_MS && time <= end + WINDOW_MARGIN_MS
+    })
+    .map(reportTaskOf)
+}
+
+/** 0 for a task that nobody has begun, and for what was typed straight into the agent: that is in the rounds. */
+export function timeOfTask({ status, finishedAt, startedAt }: TaskItem): number {
+  return status === 'logged' ? 0 : finishedAt || startedAt || 0
+}
+
+function reportTaskOf(item: TaskItem): ReportTask {
+  const { id, title, detail, status, result, resultDetail, startedAt, finishedAt } = item
+  const attachments = taskAttachments(item)
+  const imageAnchors = taskImageAnchors(item)
+  return {
+    ...{ id, title, detail, status, result, resultDetail, startedAt, finishedAt },
+    ...(attachments.length > 0 && { attachments }),
+    ...(imageAnchors.length > 0 && { imageAnchors }),
+  }
+}
+
+/** Every file once, pictures included. */
+function taskAttachments({ images = [], parts = [], sourceFile }: TaskItem): readonly ReportFile[] {
+  const files = new Map<string, ReportFile>()
+  const source = sourceFile ? [{ name: sourceFile.split(/[/\\]/).at(-1)!, filePath: sourceFile }] : []
+  for (const file of [...images, ...parts.filter((part) => part.kind === 'img'), ...source].map(fileOf)) {
+    const key = file.filePath || file.fileUrl || file.name
+    if (file.name && !files.has(key)) files.set(key, file)
+  }
+  return [...files.values()]
+}
+
+/** Where each picture stands in the text. */
+function taskImageAnchors({ parts = [] }: TaskItem): readonly (ReportFile & { readonly at: number })[] {
+  let at = 0
+  return parts.flatMap((part) => {
+    if (part.kind === 'img') return part.name ? [{ at, ...fileOf(part) }] : []
+    at += part.text.length
+    return []
+  })
+}
+
+function fileOf({ name, fileUrl, filePath }: ReportFile): ReportFile {
+  return { name, ...(fileUrl && { fileUrl }), ...(filePath && { filePath }) }
+}

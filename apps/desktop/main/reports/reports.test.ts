@@ -1,0 +1,299 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import type { ReportRecord, TaskItem, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { LlmChat } from '../llm/llm-chat.ts'
+import type { TerminalSenseRound } from '../sensing/sensing.ts'
+import type { RoundPatch } from '../sensing/term-sense.ts'
+import type { TerminalEndSnapshot, TerminalSessionStats } from '../terminals/terminals.ts'
+import { openReports } from './open-reports.ts'
+
+/** From the agents' rounds to the cloud's records, with everything that can come between. */
+
+const PARTS = 'POST /api/v1/report/records/partial'
+const WHOLE = 'POST /api/v1/report/records'
+const MINUTE = 60_000
+
+let folder: string
+let cloud: LocalCloud
+let user: string
+let open: { dispose(): void }[]
+
+beforeEach(async () => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'reports-'))
+  cloud = await startLocalCloud()
+  user = 'anna'
+  open = []
+})
+afterEach(async () => {
+  for (const desktop of open) desktop.dispose()
+  await cloud.close()
+  rmSync(folder, { recursive: true })
+  vi.restoreAllMocks()
+})
+
+/** One run of the application on this computer. */
+function start() {
+  const live = new Map<string, TerminalSessionStats>()
+  const figures = new Map<string, TerminalSessionStats>()
+  const screens = new Map<string, string>()
+  const queues = new Map<string, TaskItem[]>()
+  const sensed = new Listeners<[round: TerminalSenseRound]>('round')
+  const upserted = new Listeners<[roundId: string, patch: RoundPatch]>('upsert')
+  const typed = new Listeners<[sessionId: string, text: string]>('typed')
+  const created = new Listeners<[{ sessionId: string; cwd: string; label: string }]>('created')
+  const ended = new Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>('ended')
+  const registered: (() => void)[] = []
+  const llm = new LlmChat(() => undefined)
+  const reports = openReports({
+    host: { openPath: async () => '', openExternal: async () => {} },
+    home: folder,
+    dataFolder: folder,
+    settings: { getSetting: () => true as never },
+    auth: {
+      getCloudApiBase: () => cloud.url,
+      getEffectiveToken: () => (user === LOCAL_USER_ID ? '' : cloud.loginToken(user)),
+      getEffectiveUserId: () => user,
+    },
+    getDeviceId: () => 'desktop-here',
+    relay: {
+      afterRegistration: (_delay, work) => {
+        registered.push(work)
+        return () => {}
+      },
+    },
+    attachments: { taskFileOf: () => undefined },
+    llm: {
+      summarizeCodingSession: (material) => llm.summarizeCodingSession(material),
+      summarizeRoundCompletion: (answer) => llm.summarizeRoundCompletion(answer),
+      distillRoundRequirement: (question, context) => llm.distillRoundRequirement(question, context),
+    },
+    providers: { store: { providerGet: () => null, providerList: () => [] }, resolveLiveProviderId: () => null },
+    terminals: {
+      sessionCreatedSubscribers: created,
+      sessionEndSubscribers: ended,
+      onCliInstruction: (listener) => typed.add(listener),
+      shellStreamList: () => [...live.values()] as unknown as TerminalSessionInfo[],
+      shellStreamGetStats: (id) => live.get(id) ?? null,
+      shellStreamGetKind: (id) => live.get(id)?.kind,
+      shellStreamGetTaskSummary: () => undefined,
+    },
+    screens: { getCliOutputTail: (id) => screens.get(id) ?? '' },
+    rounds: {
+      onTermSenseRound: (listener) => sensed.add(listener),
+      onTermSenseRoundUpsert: (listener) => upserted.add(listener),
+    },
+    queue: {
+      taskQueuePeek: (id) => {
+        const items = queues.get(id)
+        return items ? ({ sessionId: id, items } as unknown as TaskQueueState) : null
+      },
+    },
+  })
+  open.push(reports)
+
+  const round = (sessionId: string, number: number, answer: string, more: Partial<TerminalSenseRound> = {}) =>
+    sensed.emit({
+      ...{ roundId: `${sessionId}:${number}`, sessionId, at: Date.now(), detail: answer, source: 'l2-claude' },
+      ...more,
+    })
+  return {
+    round,
+    upsert: (roundId: string, patch: RoundPatch) => upserted.emit(roundId, patch),
+    type: (sessionId: string, text: string) => typed.emit(sessionId, text),
+    openTerminal(sessionId: string, activeMs = MINUTE) {
+      created.emit({ sessionId, cwd: '/work/shop', label: 'shop' })
+      const times = { createdAt: Date.now() - activeMs, now: Date.now(), activeMs }
+      const terminal = { cwd: '/work/shop', label: 'shop', meta: { cmd: 'claude' }, outputBytes: 1000 }
+      live.set(sessionId, { sessionId, kind: 'cli', ...terminal, ...times })
+      figures.set(sessionId, live.get(sessionId)!)
+      screens.set(sessionId, 'everything is done')
+    },
+    setTasks(sessionId: string, ...items: Partial<TaskItem>[]) {
+      queues.set(
+        sessionId,
+        items.map((item) => ({ detail: '', status: 'done', startedAt: Date.now(), ...item }) as TaskItem),
+      )
+      reports.queueChanged(sessionId)
+    },
+    /** `meanwhile` happens when others are told of the end. */
+    endTerminal(sessionId: string, meanwhile = () => {}) {
+      const { now: endedAt, ...terminal } = figures.get(sessionId)!
+      ended.emit(sessionId, { ...terminal, endedAt, providerId: null, effectiveProviderId: null, exitCode: 0 })
+      meanwhile()
+      for (const gone of [live, screens, queues]) gone.delete(sessionId)
+    },
+    kill: (sessionId: string) => live.delete(sessionId),
+    register() {
+      for (const work of registered) work()
+    },
+    quit() {
+      open = open.filter((desktop) => desktop !== reports)
+      reports.dispose()
+    },
+    reports,
+  }
+}
+
+async function inCloud(id = user): Promise<ReportRecord[]> {
+  const answer = await fetch(`${cloud.url}/api/v1/report/records?days=3`, {
+    headers: { authorization: `Bearer ${cloud.loginToken(id)}` },
+  })
+  return (await answer.json()).items
+}
+
+const answersInCloud = async (id?: string) =>
+  (await inCloud(id)).flatMap(({ rounds }) => rounds.map(({ detail }) => detail)).sort()
+
+const eventually = (check: () => Promise<void> | void) => vi.waitFor(check, { timeout: 10_000, interval: 50 })
+
+const pushes = (route: string) => cloud.requests.filter(({ method, path }) => `${method} ${path}` === route)
+
+/** While the cloud is away nothing comes in, whatever is asked. */
+const takeCloudAway = (fault: 'refuse' | 502 = 'refuse') => {
+  const back = [PARTS, WHOLE].map((route) => cloud.disturb(route, fault))
+  return () => {
+    for (const end of back) end()
+  }
+}
+
+test('a task’s round and the terminal’s end reach the cloud as one record', async () => {
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  desktop.setTasks('tsh_a', { id: 't_1', title: 'mend the login', detail: 'mend the login\nand test it' })
+  const long = 'much was done. '.repeat(200)
+  desktop.round('tsh_a', 1, `${long}\nTASK_DONE_t_1 mended`, { tokens: { input: 5, output: 7 } })
+  desktop.type('tsh_a', 'and now the logout')
+  desktop.round('tsh_a', 2, 'the logout works too')
+  await eventually(async () => {
+    const [record] = await inCloud()
+    expect(record).toMatchObject({
+      exitCode: -1,
+      summary: '',
+      project: 'shop',
+      cliCmd: 'claude',
+      tasks: [{ id: 't_1' }],
+    })
+    expect(record?.rounds).toMatchObject([
+      { taskId: 't_1', requirement: 'mend the login', question: 'mend the login\nand test it', tokens: { output: 7 } },
+      { question: 'and now the logout', summary: 'the logout works too' },
+    ])
+    expect(record?.rounds[0]?.detail).not.toContain('TASK_DONE')
+  })
+
+  // the sensing hands out what it held back while the end is told
+  desktop.endTerminal('tsh_a', () => desktop.round('tsh_a', 3, 'one last answer'))
+  await eventually(async () => {
+    const records = await inCloud()
+    expect(records).toMatchObject([
+      { exitCode: 0, rounds: [{}, {}, { detail: 'one last answer', summary: 'one last answer' }] },
+    ])
+    expect(records[0]?.summary).toContain('【任务清单】 1. mend the login')
+  })
+})
+
+test('a week without the cloud, with a crash and a quit, loses and doubles nothing', async () => {
+  const comeBack = takeCloudAway()
+  const first = start()
+  for (const id of ['tsh_a', 'tsh_b']) first.openTerminal(id)
+  first.round('tsh_a', 1, 'ended while the cloud was away')
+  first.endTerminal('tsh_a')
+  first.round('tsh_b', 1, 'running at the crash')
+  const onDisk = () =>
+    ['pending', 'running'].map((name) => readFileSync(join(folder, `report-records-${name}.json`), 'utf8'))
+  await eventually(() =>
+    expect(onDisk()).toEqual([expect.stringContaining('ended while'), expect.stringContaining('at the crash')]),
+  )
+  open = []
+
+  const second = start()
+  second.openTerminal('tsh_c')
+  second.round('tsh_c', 1, 'running at the quit')
+  second.register()
+  second.quit()
+
+  const third = start()
+  comeBack()
+  third.register()
+  const answers = ['ended while the cloud was away', 'running at the crash', 'running at the quit']
+  await eventually(async () => expect(await answersInCloud()).toEqual(answers))
+  expect((await inCloud()).every(({ summary }) => summary !== '')).toBe(true)
+  third.quit()
+
+  const sent = pushes(WHOLE).length
+  const fourth = start()
+  fourth.register()
+  fourth.openTerminal('tsh_d')
+  fourth.round('tsh_d', 1, 'the next day')
+  await eventually(async () => expect(await answersInCloud()).toContain('the next day'))
+  expect(pushes(WHOLE)).toHaveLength(sent)
+})
+
+test('what one user did never reaches another one’s account', async () => {
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  const comeBack = takeCloudAway()
+  desktop.round('tsh_a', 1, 'anna’s answer')
+  await eventually(() => expect(pushes(PARTS)).toHaveLength(1))
+  user = 'bert'
+  comeBack()
+  desktop.round('tsh_a', 2, 'bert’s answer')
+  desktop.endTerminal('tsh_a')
+  await eventually(async () => expect((await inCloud('bert'))[0]).toMatchObject({ exitCode: 0 }))
+
+  user = LOCAL_USER_ID
+  desktop.openTerminal('tsh_b')
+  desktop.round('tsh_b', 1, 'nobody’s answer')
+  desktop.endTerminal('tsh_b')
+  desktop.register()
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  user = 'anna'
+  desktop.register()
+  await eventually(async () => expect(await answersInCloud('anna')).toEqual(['anna’s answer', 'nobody’s answer']))
+  expect(await answersInCloud('bert')).toEqual(['bert’s answer'])
+  expect(JSON.stringify(await inCloud('bert'))).not.toContain('anna')
+})
+
+test('answers that get lost on their way double nothing', async () => {
+  const desktop = start()
+  const ends = [PARTS, WHOLE].map((route) => cloud.disturb(route, 'drop'))
+  desktop.openTerminal('tsh_a')
+  desktop.round('tsh_a', 1, 'one')
+  desktop.endTerminal('tsh_a')
+  await eventually(() => expect(pushes(WHOLE)).toHaveLength(1))
+  for (const end of ends) end()
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  desktop.register()
+  await eventually(() => expect(pushes(WHOLE)).toHaveLength(2))
+  expect(await answersInCloud()).toEqual(['one'])
+})
+
+test('only terminals of this run are recorded, and of a killed one the last round too', async () => {
+  const desktop = start()
+  desktop.round('tsh_old', 1, 'read again after the restart')
+  desktop.openTerminal('tsh_idle', 14_999)
+  desktop.endTerminal('tsh_idle')
+  desktop.round('tsh_idle', 1, 'after its end')
+  desktop.openTerminal('tsh_a')
+  desktop.kill('tsh_a')
+  desktop.round('tsh_a', 1, 'handed out after the kill')
+  desktop.endTerminal('tsh_a')
+  await eventually(async () => expect(await answersInCloud()).toEqual(['handed out after the kill']))
+})
+
+test('a cloud that takes whole records only gets those', async () => {
+  const desktop = start()
+  cloud.disturb(PARTS, 404)
+  desktop.openTerminal('tsh_a')
+  desktop.round('tsh_a', 1, 'one')
+  await eventually(() => expect(pushes(PARTS)).toHaveLength(1))
+  desktop.round('tsh_a', 2, 'two')
+  desktop.endTerminal('tsh_a')
+  await eventually(async () => expect(await answersInCloud()).toEqual(['one', 'two']))
+  expect(pushes(PARTS)).toHaveLength(1)
+})
