@@ -79,9 +79,7 @@ export class PromptWatch {
     if (this.#open || this.#answered) {
       this.#goneCheck ??= setTimeout(() => {
         this.#goneCheck = undefined
-        const signature = this.#signature
-        if (!signature) this.#rearm()
-        else if (signature !== this.#open?.signature) this.#close()
+        if (this.#signature !== this.#open?.signature) this.#rearm()
       }, GONE_CHECK_MS).unref()
     }
   }
@@ -133,6 +131,7 @@ export class PromptWatch {
     clearTimeout(this.#analysis)
     clearTimeout(this.#askedAnalysis)
     clearTimeout(this.#goneCheck)
+    this.#close()
   }
 
   /** The question that an agent asks now. A screen may show anything: a text, a log, an old prompt. */
@@ -190,6 +189,8 @@ export class PromptWatch {
     }
     // an agent that was killed can't take back its last word
     if (isAtShell(this.#screen)) this.#reports.forget()
+    // and nothing more may be drawn after its end
+    this.#inFront = undefined
     const hit = this.#find()
     if (!hit) {
       this.#debug('no-match')

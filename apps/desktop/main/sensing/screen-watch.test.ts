@@ -309,6 +309,30 @@ describe('a prompt', () => {
     expect(events.filter((event) => event === 'prompt')).toHaveLength(3)
   })
 
+  test('goes with its agent, its terminal, or for the next one', async () => {
+    const gone: string[] = []
+    watcher.onCliPromptGone((_, promptId) => gone.push(promptId))
+    const asked: string[] = []
+    watcher.onCliPermissionDetected(({ promptId }) => asked.push(promptId))
+    print(asks('one'))
+    await wait(3)
+    print(asks('two'))
+    await wait(0.2)
+    expect(gone).toEqual(asked)
+    await wait(3)
+    watcher.setAgentInFront(() => 'no')
+    print('\r\n❯ ')
+    await wait(0.5)
+    expect(gone).toEqual(asked)
+    watcher.setAgentInFront(() => 'yes')
+    print(asks('three'))
+    await wait(3)
+    expect(gone).toHaveLength(2)
+    watcher.unwatch('a')
+    expect(gone).toEqual(asked)
+    expect(asked).toHaveLength(3)
+  })
+
   test('that was answered isn’t reported again for half a minute', async () => {
     print(asks('one'))
     await wait(0.4)

@@ -34,18 +34,20 @@ export function PermPopupApp() {
     const element = stack.current
     if (!element) return
     element.inert = true
-    const hideCut = () => hideCutCards(element.children)
+    // the window may still be growing; what has room now is shown at once, and takes no press yet
+    const arrange = () => showWholeCards(element.children, !element.inert)
+    arrange()
     const timer = setTimeout(() => {
       element.inert = false
-      hideCut()
+      arrange()
     }, SETTLE_MS)
-    addEventListener('resize', hideCut)
+    addEventListener('resize', arrange)
     // it is the list around the cards that scrolls, and its events don't bubble
-    addEventListener('scroll', hideCut, true)
+    addEventListener('scroll', arrange, true)
     return () => {
       clearTimeout(timer)
-      removeEventListener('resize', hideCut)
-      removeEventListener('scroll', hideCut, true)
+      removeEventListener('resize', arrange)
+      removeEventListener('scroll', arrange, true)
     }
   }, [cards])
 
@@ -68,9 +70,10 @@ export function PermPopupApp() {
 }
 
 /** Nobody may allow a command that is cut off: its card waits until there is room, or until it is scrolled to. */
-function hideCutCards(cards: Iterable<Element>): void {
+function showWholeCards(cards: Iterable<Element>, hidesOthers: boolean): void {
   for (const card of cards) {
     const { top, bottom } = card.getBoundingClientRect()
-    card.classList.toggle('is-cut', top < 0 || bottom > innerHeight + ARRIVAL_PX)
+    const isWhole = top >= 0 && bottom <= innerHeight + ARRIVAL_PX
+    if (isWhole || hidesOthers) card.classList.toggle('is-cut', !isWhole)
   }
 }
