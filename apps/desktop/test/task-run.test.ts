@@ -169,7 +169,7 @@ test('a task that fails is not done, and none that would fail as well follows it
     expect(status).toBe('stopped')
     expect(items[0]!.result).toContain('500 the model is not available')
   }
-  await Promise.all(['claude', 'codex'].map(run))
+  await Promise.all(['claude', 'codex', 'gemini'].map(run))
 }, 90_000)
 
 test('a task for an agent that is not installed says so', async () => {

@@ -54,11 +54,17 @@ export function whyUnfinished(
   if (answer.isMarked) return undefined
   if (isAgentGone(terminals, sensing, sessionId)) return AGENT_ENDED
   if (sensing.wasStopped(sessionId)) return STOPPED
-  const failure = sensing.getCliFailure(sessionId)
+  const failure = sensing.getCliFailure(sessionId) ?? shownFailure(answer.text)
   if (failure === undefined) return undefined
   // some put a sign before it
   const reason = collapseSpace(failure || answer.text).replace(/^[^\p{L}\p{N}]+/u, '')
   return `CLI 执行出错：${cutText(reason, FAILURE_MAX) || '没有说明原因'}`
+}
+
+/** Gemini calls itself ready after a failure, and only shows it. Nothing but its advice may stand below. */
+function shownFailure(text: string): string | undefined {
+  const shown = /(?:^|\n)\s*✕ \[API Error: ([\s\S]*)\]\s*(?:ℹ[\s\S]*)?$/.exec(text)?.[1]
+  return shown && (/"message":\s*"([^"]+)"/.exec(shown)?.[1] ?? shown)
 }
 
 /** Why a shell stands where a task was to be given to an agent. */

@@ -202,7 +202,13 @@ async function take(prompt, hadPastes) {
   } catch (error) {
     stopped = abort.signal.aborted || error.message === 'refused'
     if (!stopped) failure = error.message
-    print(partial ?? '', stopped ? '  ⎿  Interrupted · What should it do instead?' : `  ⎿  ${error.message}`)
+    if (failure && kind === 'gemini') {
+      print(
+        `✕ [API Error: {"error":{"code":500,"message":"${failure}"}}]`,
+        '',
+        'ℹ This request failed. Press F12 for diagnostics.',
+      )
+    } else print(partial ?? '', stopped ? '  ⎿  Interrupted · What should it do instead?' : `  ⎿  ${error.message}`)
     partial = undefined
   }
   // an interrupted turn ends without a word to the hooks
