@@ -1,4 +1,10 @@
-import type { CliKind, ProviderListAnswer, ProviderPublicView, ProviderTestResult } from '@kelvaron/shared'
+import {
+  type CliKind,
+  type ProviderListAnswer,
+  type ProviderPublicView,
+  type ProviderTestResult,
+  splitModelDecl,
+} from '@kelvaron/shared'
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
@@ -65,7 +71,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
   const template = templates.find(({ key }) => key === form.templateKey)
   const endpoint = endpointOf(form, cli, entry?.id)
   const names = models !== 'running' && models?.ok ? models.models : []
-  const declared = /\[[^\]]+\]$/.exec(form.model.trim())?.[0] ?? ''
+  const { decl } = splitModelDecl(form.model)
 
   function chooseTemplate(key: string) {
     const chosen = templates.find((row) => row.key === key)
@@ -195,7 +201,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
           <div className="line">
             <ModelChoice
               id={modelId}
-              names={names.map((name) => name + declared)}
+              names={names.map((name) => name + decl)}
               value={form.model}
               unlisted={
                 form.model.trim() ? `当前：${form.model}（不在列表里）` : `选一个模型（共 ${names.length} 个）…`
