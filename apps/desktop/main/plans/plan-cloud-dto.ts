@@ -26,12 +26,8 @@ export type PlanCloudDto = Omit<ScheduledPlan, 'presetId' | 'notifyText' | 'next
 
 /** `owner` is this computer, as soon as the cloud has told its id. A new plan is claimed that way. */
 export function toCloudDto(plan: ScheduledPlan, owner: string | undefined): PlanCloudDto {
-  const { id, name, enabled, kind, trigger, cli, cwd, permMode, idleTimeoutMs, tasks, labelPrefix } = plan
-  const { source, lastRun, deviceId = owner, createdAt, updatedAt } = plan
-  return {
-    ...{ id, name, enabled, kind, trigger, cli, cwd, permMode, idleTimeoutMs, tasks, labelPrefix },
-    ...{ source, lastRun, deviceId, createdAt, updatedAt },
-  }
+  const { presetId: _preset, notifyText: _notice, nextFireAt: _next, activeRunSessionId: _run, ...sent } = plan
+  return { ...sent, deviceId: plan.deviceId ?? owner }
 }
 
 /** Nothing for what is no plan. `local` is the same plan here, which keeps its tasks when none can be read. */

@@ -229,6 +229,30 @@ test.each(disturbances)('in an open terminal, %s: %s', async (_, summary, distur
   expect(starts()).toEqual(['Mon 09:00 nine', 'Tue 09:00 nine'])
 })
 
+test('an open terminal whose agent has left stops the run at once, and nothing starts it again', async () => {
+  const { plans, queue, terminal, lastRun } = pelora()
+  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  queue.taskQueueAdd('u1', { title: 'mine' })
+  queue.taskQueueMarkDone('u1', queue.taskQueueStop('u1').items[0]!.id)
+  terminal('u1', { isBareShell: true })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(lastRun(id)).toBe('已停止（0/3 完成，中止 1）')
+  expect(statuses(queue.taskQueueGet('u1'))).toEqual(['mine:done', 'one:aborted', 'two:queued', 'three:queued'])
+})
+
+test('what the saved terminal had left behind goes on as well, but is none of the plan’s', async () => {
+  const { plans, queue, terminal, close, lastRun } = pelora()
+  terminal('u1', { agent: 'busy', presetId: 's1', meta: { cmd: 'claude' } })
+  queue.taskQueueAddBulk('u1', [{ title: 'mine' }, { title: 'mine too' }])
+  queue.taskQueuePause('u1')
+  close('u1')
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(3 * MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
+  expect(statuses(queue.taskQueueGet('t1'))).toHaveLength(5)
+})
+
 test('a run that still goes on is not started again', async () => {
   const { plans, lastRun, starts, engine } = pelora({ taskMs: 13 * HOUR })
   const { id } = plans.scheduledPlanCreate(nine)
