@@ -1,0 +1,132 @@
+import type {
+  DeployProgressEvent,
+  DeployQuestion,
+  DeployQuestionAnswer,
+  DeployServer,
+  DeployStepKind,
+  DeployTarget,
+} from '@kelvaron/shared'
+
+/** Each line that a user may want to see, without anything that steers a terminal. */
+export type LineListener = (line: string) => void
+
+/** What one run carries through all of its steps. */
+export interface DeployRunContext {
+  readonly targetId: string
+  /** Fires when the run is stopped. Whatever waits then ends at once; whoever waited looks here before going on. */
+  readonly signal: AbortSignal
+  emit(event: DeployProgressEvent): void
+  /** Stops the run, as the user's own button does. */
+  stop(): void
+  /** `abort` without a question when the run is stopped. */
+  askUser(question: Omit<DeployQuestion, 'qid'>): Promise<DeployQuestionAnswer>
+}
+
+/** The live runs: brings answers and stops to the right one. */
+export interface DeployRunContexts {
+  /** 0: questions stay open for ever. */
+  newRunCtx(targetId: string, emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number): DeployRunContext
+  /** False: no such question is open any more. */
+  deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean
+  /** Without a target every run stops. */
+  deployAbort(targetId?: string): void
+  deployReleaseRuns(targetId: string): void
+}
+
+export interface CommandResult {
+  /** It has ended well, or it is a service that now runs in the foreground. */
+  readonly ok: boolean
+  /** Without the typed command, the prompt, colours and the like. */
+  readonly output: string
+  /** What the user should know about how it ended. */
+  readonly note?: string
+  /** It has not ended. Nothing may start it again by itself; the user's own retry calls `interrupt` first. */
+  readonly isRunning: boolean
+}
+
+export interface CommandOptions {
+  readonly onLine?: LineListener
+  /** 90 s when not given; backups may take 15 min. */
+  readonly limitMs?: number
+  /** Of the step that the command belongs to. */
+  readonly kind?: DeployStepKind
+}
+
+/**
+ * The shell in which the commands of a run follow each other. It logs in at the first command, asks the user what the
+ * server asks, and goes on in a fresh login, in the same folder, when the old one is lost or still busy.
+ */
+export interface MainSession {
+  sshExec(command: string, options?: CommandOptions): Promise<CommandResult>
+  /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
+  interrupt(): Promise<void>
+  dispose(): void
+}
+
+export interface OneShotResult {
+  readonly ok: boolean
+  readonly output: string
+  /** It did not run, or not to its end. */
+  readonly error?: string
+}
+
+export interface TransferResult {
+  readonly ok: boolean
+  readonly error?: string
+}
+
+/** `how`: one line for the user. */
+export interface CheckResult {
+  readonly ok: boolean
+  readonly how: string
+}
+
+export interface ReadyResult extends CheckResult {
+  /** Of the last probe. */
+  readonly output: string
+}
+
+export interface ServiceStart {
+  readonly server: DeployServer
+  readonly target: DeployTarget
+  readonly command: string
+  /** The absolute folder of the run, when it is known. */
+  readonly folder: string
+  readonly limitMs: number
+  readonly artifact?: { readonly kind: 'file' | 'dir'; readonly name?: string }
+  readonly onLine: LineListener
+}
+
+/** How a run reaches its server and builds on this computer. Nothing here throws, and every session ends with its job. */
+export interface DeployTransport {
+  openMainSession(run: DeployRunContext, server: DeployServer): MainSession
+  /** One command in a login of its own, 40 s unless told otherwise. */
+  sshOnce(
+    run: DeployRunContext,
+    server: DeployServer,
+    command: string,
+    options?: { readonly limitMs?: number; readonly onLine?: LineListener },
+  ): Promise<OneShotResult>
+  /** Copies a file, or what is in a folder. */
+  runScp(
+    run: DeployRunContext,
+    server: DeployServer,
+    copy: { readonly localPath: string; readonly remotePath: string; readonly isFolder: boolean },
+    onLine: LineListener,
+  ): Promise<TransferResult>
+  verifyDirUpload(
+    run: DeployRunContext,
+    server: DeployServer,
+    localFolder: string,
+    remoteFolder: string,
+  ): Promise<CheckResult>
+  /** The build command on this computer. `code` is null when it was ended or never began. */
+  runLocal(
+    run: DeployRunContext,
+    folder: string,
+    command: string,
+    onLine: LineListener,
+  ): Promise<{ readonly ok: boolean; readonly code: number | null }>
+  /** Starts a service in a login of its own and waits until it is ready. */
+  startService(run: DeployRunContext, start: ServiceStart): Promise<ReadyResult>
+}
