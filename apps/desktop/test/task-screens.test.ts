@@ -1,7 +1,11 @@
-import { mkdirSync } from 'node:fs'
+import { execFile } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from '../main/host/chromium/find-browser.ts'
 import type { AppWindow } from './support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
@@ -179,3 +183,51 @@ test('a closed terminal takes no tasks, and what was being written stays', { tim
   expect(box).toEqual({ text: '写到一半', canSend: false })
   expect(await storedTitles()).toEqual([])
 })
+
+test('what an agent did becomes a day report with its picture in it', { timeout: 120_000 }, async () => {
+  const picture = readFileSync(join(import.meta.dirname, '../assets/icon.png'), 'base64')
+  await main.evaluate(
+    async (id, base64) => {
+      const { url: fileUrl, filePath } = await window.kelvaron.saveAttachment({ base64, mimeType: 'image/png' })
+      const image = { name: 'logo.png', fileUrl, filePath }
+      const parts = [{ kind: 'text', text: '换成这个图标：' } as const, { kind: 'img', ...image } as const]
+      await window.kelvaron.taskAddBulk(id, [
+        { title: '换图标', detail: '换成这个图标：', images: [image], parts },
+        { title: '修复时区' },
+      ])
+    },
+    sessionId,
+    picture,
+  )
+  await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
+
+  const records = await main.until(async () => {
+    const found = await window.kelvaron.reportRecords(1)
+    return found?.[0]?.rounds.length === 2 && found
+  })
+  expect(records[0]).toMatchObject({
+    ...{ sessionId, project: 'weather', model: 'claude-scripted' },
+    tasks: [{ title: '换图标' }, { title: '修复时区' }],
+    rounds: [{ requirement: '换图标', detail: expect.stringContaining('scripted answer') }, { question: '修复时区' }],
+  })
+
+  const { filePath = '' } = await main.evaluate((id) => window.kelvaron.reportSessionDoc(id), sessionId)
+  expect(app.opened()).toContain(filePath)
+  const page = await openInBrowser(filePath)
+  expect(page).toMatchObject({ text: expect.stringContaining('换图标'), pictureWidths: [512] })
+  expect(page.text).not.toContain('TASK_DONE')
+})
+
+/** What the user's browser makes of a saved page. */
+async function openInBrowser(file: string): Promise<{ text: string; pictureWidths: number[] }> {
+  const frame = join(app.home, 'frame.html')
+  writeFileSync(
+    frame,
+    `<iframe src="${pathToFileURL(file)}" onload="const page = this.contentDocument; document.title = JSON.stringify({
+      text: page.body.innerText, pictureWidths: [...page.images].map((image) => image.naturalWidth) })"></iframe>`,
+  )
+  const options = ['--headless', '--no-sandbox', '--allow-file-access-from-files', '--dump-dom']
+  const profile = `--user-data-dir=${join(app.home, 'browser')}`
+  const { stdout } = await promisify(execFile)(findBrowser()!, [...options, profile, pathToFileURL(frame).href])
+  return JSON.parse(/<title>(.*?)<\/title>/s.exec(stdout)![1]!)
+}

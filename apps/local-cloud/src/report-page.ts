@@ -162,7 +162,7 @@ const STYLE = `
   ol { margin: 0; padding: 0; list-style: none; counter-reset: n; } li { position: relative; padding: 14px 0 14px 32px; counter-increment: n; break-inside: avoid; } li + li { border-top: 1px solid var(--line); }
   li::before { content: counter(n); position: absolute; left: 0; color: var(--text-2); font-size: 12px; } .said { color: var(--text-2); }
   .chart svg { display: block; width: 100%; height: 96px; } rect { fill: var(--accent); } .chart path { stroke: var(--line); vector-effect: non-scaling-stroke; }
-  .chart p { position: relative; height: 20px; } .chart span { position: absolute; transform: translateX(-50%); }
+  .chart p { position: relative; height: 20px; } .chart span { position: absolute; transform: translateX(-50%); white-space: nowrap; }
   .files { display: flex; flex-wrap: wrap; gap: 8px 16px; margin-top: 8px; } .rp-att-img { width: 320px; max-width: 100%; margin: 8px 0; } .rp-att-img img { display: block; width: 100%; border-radius: 6px; box-shadow: 0 0 0 1px var(--line); }
   a { color: var(--accent); } .att-missing, .att-missing a { color: var(--text-2); text-decoration: none; } .rp-att-img.att-missing img { width: auto; box-shadow: none; } .att-missing::after { content: "（文件不在这台电脑上）"; font-size: 12px; }
   footer { margin-top: 40px; padding-top: 12px; border-top: 1px solid var(--line); }

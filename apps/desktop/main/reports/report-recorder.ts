@@ -1,4 +1,4 @@
-import { type ReportRound, splitModelDecl } from '@kelvaron/shared'
+import { collapseSpace, type ReportRound, splitModelDecl } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
@@ -238,8 +238,11 @@ async function distill(
   { distillRequirement }: RoundSummaries,
 ): Promise<void> {
   if (!round.question || !isShortQuestion(round.question)) return
-  const requirement = await distillRequirement(round.question, context.filter(Boolean).join('\n'))
-  if (requirement) round.requirement = requirement
+  const { question } = round
+  const requirement = await distillRequirement(question, context.filter(Boolean).join('\n'))
+  // without a language model the question itself comes back, which says less than any label
+  const isNew = requirement !== collapseSpace(question)
+  if (requirement && (isNew || !round.requirement)) round.requirement = requirement
 }
 
 function isFromScreen(source: string): boolean {

@@ -1,4 +1,4 @@
-import type { ReportFile, ReportTask, TaskItem } from '@kelvaron/shared'
+import { type ReportFile, type ReportTask, type TaskItem, withoutMarkers } from '@kelvaron/shared'
 
 /** The clocks of a task and of its terminal aren't read at the same moment. */
 const WINDOW_MARGIN_MS = 60_000
@@ -19,7 +19,9 @@ export function timeOfTask({ status, finishedAt, startedAt }: TaskItem): number 
 }
 
 function reportTaskOf(item: TaskItem): ReportTask {
-  const { id, title, detail, status, result, resultDetail, startedAt, finishedAt } = item
+  const { id, title, detail, status, startedAt, finishedAt } = item
+  // people read the reports, and send them on
+  const [result, resultDetail] = [item.result, item.resultDetail].map((text) => text && withoutMarkers(text))
   const attachments = taskAttachments(item)
   const imageAnchors = taskImageAnchors(item)
   return {
