@@ -1,0 +1,119 @@
+import type { DeployStep } from '@kelvaron/shared'
+
+/** Brings a service up. It may never give the prompt back, so it gets a session of its own. */
+const START_CMD_RE =
+  /(?:restart|start|run)[\w.-]*\.sh\b|systemctl\s+(?:start|restart)\b|pm2\s+(?:start|restart|reload)\b|docker(?:\s+compose)?\s+(?:up|restart)\b|supervisorctl\s+(?:start|restart)\b|nohup\b/
+/** These only handle a start script as a file, unless something follows them. */
+const FILE_CMD_RE = /^(?:cp|mv|rm|ln|ls|cat|chmod|chown|mkdir|tar|zip|unzip|sed|grep|test|touch|tail|head)\s[^;&|]*$/
+
+export function isStartCommand(command: string): boolean {
+  return START_CMD_RE.test(command) && !FILE_CMD_RE.test(command.trim())
+}
+
+const DEFAULT_WAIT_SECONDS = 600
+const SHORTEST_WAIT_SECONDS = 30
+const LONGEST_WAIT_SECONDS = 1800
+
+/** How long the step's service may take to come up. */
+export function stepWaitMs({ waitSec = 0 }: Pick<DeployStep, 'waitSec'>): number {
+  if (!(waitSec > 0)) return DEFAULT_WAIT_SECONDS * 1000
+  return Math.min(LONGEST_WAIT_SECONDS, Math.max(SHORTEST_WAIT_SECONDS, waitSec)) * 1000
+}
+
+/** The folder that a command changes to first, or undefined. */
+export function cdTargetOf(command: string): string | undefined {
+  return /^cd\s+(?:(["'])([^"'`;&|]+)\1|([^\s"'`;&|]+))/.exec(command)?.slice(2).find(Boolean)
+}
+
+export interface HardenedCommand {
+  readonly cmd: string
+  /** Where a backup copy goes now. */
+  readonly backupFile?: string
+}
+
+const OLD_STAMP = /-v\d{8}-\d{4}/g
+
+/** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
+export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): HardenedCommand {
+  const cmd = command.trim().replace(/^mkdir\s+(?=[^\s-])/, 'mkdir -p ')
+  // a stamp behind a redirection or a second command would hit the wrong word
+  if (kind !== 'backup' || !/^cp\s/.test(cmd) || /[|;&<>]/.test(cmd)) return { cmd }
+  const target = /\S+$/.exec(cmd)?.[0] ?? ''
+  const operands = cmd.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
+  // into a folder: that one has its time in its own name, and several files need it to be there
+  if (target.endsWith('/') || operands.length !== 2) return { cmd }
+  const backupFile = stamped(target.replace(OLD_STAMP, ''), stamp)
+  const copy = cmd.slice(0, -target.length) + backupFile
+  return { cmd: copy.replace(/^cp\s+(?!-)/, 'cp -f '), backupFile }
+}
+
+/** `app.jar` → `app-v20261020-1103.jar` */
+function stamped(path: string, stamp: string): string {
+  const extension = /\.[^./\\]+$/.exec(path)?.[0] ?? ''
+  return `${path.slice(0, path.length - extension.length)}-${stamp}${extension}`
+}
+
+const SAMPLE_WORDS = /示例|示意|当前时间|当天|动态|自动生成|每次生成/
+const DATE = /(?<!\d)20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?:-\d+)?(?!\d)/
+
+export interface StampedCommands {
+  readonly cmds: readonly string[]
+  /** The date that was only an example. */
+  readonly from: string
+}
+
+/** The step's commands with this run's time, where its notes say that the date in them is an example. */
+export function stampFromNotes(
+  { notes }: Pick<DeployStep, 'notes'>,
+  commands: readonly string[],
+  stamp: string,
+): StampedCommands | undefined {
+  const from = SAMPLE_WORDS.test(notes.join('\n')) && DATE.exec(commands.join('\n'))?.[0]
+  const now = stamp.replace(/^v/, '')
+  if (!from || from === now) return undefined
+  return { cmds: commands.map((command) => command.replaceAll(from, now)), from }
+}
+
+/** What runs once wrote into the notes, up to its closing bracket. */
+const WRITTEN_BACK = /执行中修正（原：[^）]*）/g
+const ENDS = /^[\s，,。；;：:]+|[\s，,。；;：:]+$/g
+
+/** The notes as the user wrote them, each at its place. */
+export function stripExperienceNotes(notes: readonly string[] = []): string[] {
+  return notes.map((note) => {
+    const own = note.replace(WRITTEN_BACK, '').replace(ENDS, '')
+    return own === '执行中修正的健康检查' ? '' : own
+  })
+}
+
+const ASKING_WORDS = /时间|日期|当前|今天|本次|每次|动态|自动|示例|示意|命名|生成|替换|修正|按|根据|注意/
+
+/** Do the notes ask for something, or do they only describe? */
+export function notesLookInstructive(notes: readonly string[] = []): boolean {
+  return stripExperienceNotes(notes).some((note) => ASKING_WORDS.test(note))
+}
+
+/** There was nothing to back up, as before the first publish. */
+export const NON_CRITICAL_BACKUP_RE = /cannot stat|cannot access/i
+
+/** Names the backups of each run. */
+export class RunStamps {
+  readonly #used = new Map<string, Set<string>>()
+
+  /** `v20261020-1103`. Two runs of a target never share one, or the second would mix its files into the first backup. */
+  next(targetId: string, now: number): string {
+    const used = this.#used.get(targetId) ?? new Set()
+    this.#used.set(targetId, used)
+    let at = now
+    while (used.has(stampOf(at))) at += 60_000
+    used.add(stampOf(at))
+    return stampOf(at)
+  }
+}
+
+function stampOf(at: number): string {
+  const date = new Date(at)
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = `${date.getFullYear()}${two(date.getMonth() + 1)}${two(date.getDate())}`
+  return `v${day}-${two(date.getHours())}${two(date.getMinutes())}`
+}

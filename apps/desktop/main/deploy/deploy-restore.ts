@@ -1,0 +1,35 @@
+/** A word as it is typed, quotes included. An option is none. */
+const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
+const COPY = new RegExp(`^((?:cp|mv)\\s+(?:-[a-zA-Z]+\\s+)*)(${WORD})\\s+(${WORD})$`)
+const RESTORE = new RegExp(`^(cd\\s+${WORD}\\s+&&\\s+)?(.*)$`, 's')
+
+/** The command that undoes a backup, for the version's record. Only a plain copy or move can be turned round. */
+export function backupRestoreOf(command: string): string | undefined {
+  const text = command.trim()
+  if (/[|;&<>]/.test(text)) return undefined
+  const [, copy, source = '', target = ''] = COPY.exec(text) ?? []
+  if (!copy) return undefined
+  const backup = target.replace(/\/+$/, '')
+  if (source.endsWith('/*')) return `${copy}${backup}/* ${source.slice(0, -2)}`
+  if (source.endsWith('/.')) return `${copy}${backup}/. ${source.slice(0, -2)}/`
+  return `${copy}${target} ${source}`
+}
+
+/**
+ * How a recorded command is really run. Turned round literally, a move stops at each folder that the new version has as
+ * well, and a copy of a folder lands inside it. A copy in place of a move also leaves the backup for another time.
+ */
+export function safeRestore(recorded: string): string {
+  const [, folder = '', command = ''] = RESTORE.exec(recorded.trim()) ?? []
+  const [, copy, backup = '', live = ''] = COPY.exec(command) ?? []
+  if (!copy) return recorded
+  if (/\/[*.]$/.test(backup)) return `${folder}cp -af ${backup.slice(0, -1)}. ${live.replace(/\/+$/, '')}/`
+  if (!backup.endsWith('/')) return `${folder}cp -af -T ${backup} ${live}`
+  const [, parent = '', name = ''] = /^(.*\/)?([^/]+)\/*$/.exec(live) ?? []
+  // the shell would look for such names among those of the new version
+  if (/[*?[]/.test(name)) return `${folder}cp -af ${backup}${name} ${parent || './'}`
+  return `${folder}cp -af -T ${backup}${name} ${live}`
+}
+
+/** `cp` and `mv` say what they left out, and in many more words than the usual ones. */
+export const COPY_ERROR_RE = /^(?:cp|mv): /m
