@@ -205,11 +205,8 @@ test('what an agent did becomes a day report with its picture in it', { timeout:
     const found = await window.kelvaron.reportRecords(1)
     return found?.[0]?.rounds.length === 2 && found
   })
-  expect(records[0]).toMatchObject({
-    ...{ sessionId, project: 'weather', model: 'claude-scripted' },
-    tasks: [{ title: '换图标' }, { title: '修复时区' }],
-    rounds: [{ requirement: '换图标', detail: expect.stringContaining('scripted answer') }, { question: '修复时区' }],
-  })
+  const rounds = [{ tokens: { input: 100, output: 20 } }, { model: 'claude-scripted' }]
+  expect(records[0]).toMatchObject({ sessionId, project: 'weather', model: 'claude-scripted', rounds })
 
   const { filePath = '' } = await main.evaluate((id) => window.kelvaron.reportSessionDoc(id), sessionId)
   expect(app.opened()).toContain(filePath)

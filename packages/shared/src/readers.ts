@@ -79,7 +79,12 @@ export function openRecord<const Fields extends v.ObjectEntries>(fields: Fields)
 function realRecord(object: v.GenericSchema<unknown, Readonly<Record<string, unknown>>>): unknown {
   const reader = v.pipe(
     object,
-    v.transform((fields) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))),
+    v.transform((fields) => {
+      const values = Object.values(fields)
+      // mostly all are there, and lists may be long
+      if (!values.includes(undefined)) return fields
+      return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+    }),
   )
   const run: (typeof reader)['~run'] = (dataset, config) =>
     reader['~run'](Array.isArray(dataset.value) ? { value: undefined } : dataset, config)

@@ -87,6 +87,16 @@ export const reportRecord = openRecord({
 })
 export type ReportRecord = ReadBy<typeof reportRecord>
 
+const { roundId, at, providerId, providerName, model, tokens } = reportRound.entries
+const { tasks: _tasks, summary: _summary, exitCode: _exitCode, group: _group, ...figures } = reportRecord.entries
+/** A record without its texts, which are nearly all of it: for a year of statistics they would be a hundred megabytes. */
+export const reportFigures = record({
+  ...figures,
+  rounds: otherwise(listOf(record({ roundId, at, providerId, providerName, model, tokens })), []),
+})
+export type ReportFigures = ReadBy<typeof reportFigures>
+export type RoundFigures = ReportFigures['rounds'][number]
+
 /** A folder with an agent command: what a day report is about. */
 export const reportUnit = openRecord({
   cwd: textOrEmpty,

@@ -14,12 +14,12 @@ import {
   type ReadBy,
   type Reader,
   type ReportConfig,
-  type ReportRecord,
+  type ReportFigures,
   type ReportUnit,
   read,
   record,
   reportConfig,
-  reportRecord,
+  reportFigures,
   reportUnit,
   sameFolder,
   text,
@@ -87,7 +87,7 @@ export interface ReportApiDeps {
   readonly access: CloudAccess
   readonly getDeviceId: () => string
   /** Fills in what older records don't say. */
-  readonly enrich: (records: readonly ReportRecord[]) => Promise<readonly ReportRecord[]>
+  readonly enrich: (records: readonly ReportFigures[]) => Promise<readonly ReportFigures[]>
 }
 
 /** What is asked of the cloud about the reports. Nothing here throws; a list is null when there was no answer. */
@@ -157,7 +157,7 @@ export class ReportApi {
     return all
   }
 
-  async listReportRecordsRange(days: number): Promise<readonly ReportRecord[] | null> {
+  async listReportRecordsRange(days: number): Promise<readonly ReportFigures[] | null> {
     const records = await this.#records(days)
     if (!records) return null
     try {
@@ -239,9 +239,9 @@ export class ReportApi {
     return (await this.#cloud.json(`${BASE}/config`, reportConfig, { timeoutMs: 8000 })) ?? null
   }
 
-  #records(days: number): Promise<readonly ReportRecord[] | null> {
+  #records(days: number): Promise<readonly ReportFigures[] | null> {
     const wanted = Math.min(Math.max(Math.round(days), 1), MOST_DAYS)
-    return this.#list(`/records?days=${wanted}&deviceId=${this.#device()}`, reportRecord, RECORDS_TIMEOUT_MS)
+    return this.#list(`/records?days=${wanted}&deviceId=${this.#device()}`, reportFigures, RECORDS_TIMEOUT_MS)
   }
 
   #device(): string {

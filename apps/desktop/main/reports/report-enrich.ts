@@ -1,10 +1,10 @@
-import { type CliKind, type ReportRecord, splitModelDecl } from '@kelvaron/shared'
+import { type CliKind, type ReportFigures, splitModelDecl } from '@kelvaron/shared'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
 import { overlapOf, type Transcript, type TranscriptFolders } from './transcript-spans.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 
-type Found = Pick<ReportRecord, 'providerId' | 'providerName' | 'model'>
+type Found = Pick<ReportFigures, 'providerId' | 'providerName' | 'model'>
 
 export interface EnrichSources {
   readonly providers: readonly ProviderEntry[]
@@ -16,10 +16,10 @@ export interface EnrichSources {
  * filled in; nothing is guessed.
  */
 export async function enrichReportRecords(
-  records: readonly ReportRecord[],
+  records: readonly ReportFigures[],
   sources: EnrichSources,
-): Promise<readonly ReportRecord[]> {
-  const enriched: ReportRecord[] = []
+): Promise<readonly ReportFigures[]> {
+  const enriched: ReportFigures[] = []
   for (const record of records) {
     const isKnown = record.providerName || record.providerId || record.model
     const command = record.cliCmd?.toLowerCase() ?? ''
@@ -40,7 +40,7 @@ function onlyProvider(command: string, providers: readonly ProviderEntry[]): Fou
   return { providerId: provider.id, providerName: provider.name, ...(model && { model }) }
 }
 
-async function ofClaude(record: ReportRecord, { providers, transcripts }: EnrichSources): Promise<Found> {
+async function ofClaude(record: ReportFigures, { providers, transcripts }: EnrichSources): Promise<Found> {
   const { startedAt, endedAt, activeMs } = record
   if (!startedAt) return {}
   const span = { first: startedAt, last: endedAt || startedAt + (activeMs > 0 ? activeMs : HOUR_MS) }

@@ -1,5 +1,5 @@
 import { amount, flag, listOf, maybe, otherwise, record, text, textOrEmpty } from '../readers.ts'
-import { type DayReport, type ReportConfig, type ReportRecord, type ReportUnit, reportDayRef } from '../reports.ts'
+import { type DayReport, type ReportConfig, type ReportFigures, type ReportUnit, reportDayRef } from '../reports.ts'
 import type { TaskItem } from '../tasks.ts'
 import type { PublicTerminalMeta, TerminalKind } from '../terminals.ts'
 import { type Outcome, request } from './rows.ts'
@@ -57,7 +57,7 @@ export const reportRows = {
   ),
   reportDeleteProject: request<Outcome>()(folder, agentCommand),
   /** Of the last days. */
-  reportRecords: request<readonly ReportRecord[] | null>()(maybe(amount)),
+  reportRecords: request<readonly ReportFigures[] | null>()(maybe(amount)),
   /** How many rounds each of the last days saw, by its date. */
   reportRoundCountsByDay: request<Readonly<Record<string, number>> | null>()(
     maybe(amount),
