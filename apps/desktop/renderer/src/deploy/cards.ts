@@ -1,0 +1,76 @@
+import { type DeployStep, type DeployStepParams, readShellWords, shellWord } from '@kelvaron/shared'
+import type { StepCommands } from './deploy-model.ts'
+import { normalizeRemotePath } from './remote-path.ts'
+
+export const WORK_FOLDER_NOTE = '进入工作目录（后续命令在此目录执行）'
+
+export function workDirStepCommands({ dir = '', cmdsText = '' }: DeployStepParams): StepCommands {
+  const lines = cmdsText
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+  const folder = dir.trim()
+  if (!folder) return { commands: lines, notes: lines.map(() => '') }
+  return { commands: [`cd ${shellWord(folder)}`, ...lines], notes: [WORK_FOLDER_NOTE, ...lines.map(() => '')] }
+}
+
+export function parseWorkDirStep({ commands }: Pick<DeployStep, 'commands'>): DeployStepParams | undefined {
+  const lines = commands.map((command) => command.trim())
+  const [name, folder, ...more] = readShellWords(lines[0] ?? '') ?? []
+  const entersFolder = name?.text === 'cd' && folder?.isLiteral && more.length === 0
+  const rest = entersFolder ? lines.slice(1) : lines
+  if (lines.length > 0 && rest.length === 0) return undefined
+  return { dir: entersFolder ? folder.text : '', cmdsText: rest.join('\n') }
+}
+
+/** Without an address there is nothing to ask, and a start would wait in vain for the answer. */
+export function healthStepCommands({ url = '', expect = '' }: DeployStepParams): StepCommands {
+  const address = url.trim()
+  if (!address) return { commands: [], notes: [] }
+  const wanted = expect.trim().replace(/\s*[\r\n]\s*/g, '；')
+  return {
+    commands: [`curl -s -m 10 ${shellWord(address)}`],
+    notes: [`健康检查：${wanted ? `预期 ${wanted}` : '预期正常响应（HTTP 200 / ok / UP）'}`],
+  }
+}
+
+/** `curl` options that change what is asked. The form has no place for them. */
+const ASKS_OTHERWISE = /\s-(?:[a-zA-Z]*[XHdubkF]\b|-(?:request|header|data|user|insecure|cookie))/
+
+export function parseHealthStep({
+  commands,
+  notes,
+}: Pick<DeployStep, 'commands' | 'notes'>): DeployStepParams | undefined {
+  const [command = '', ...others] = commands.map((line) => line.trim()).filter(Boolean)
+  const url = /^(?:curl|wget)\b.*?(https?:\/\/[^\s'"]+)/.exec(command)?.[1]
+  if (!url || others.length > 0 || url.includes('$') || ASKS_OTHERWISE.test(command)) return undefined
+  const expectation = notes.find((note) => note.includes('预期')) ?? ''
+  return { url, expect: expectation.replace(/^[\s\S]*?预期\s*/, '') }
+}
+
+/**
+ * Deletes old versions. The deletion enters the folder itself: where that fails, nothing may be deleted, whichever
+ * folder the shell is in.
+ */
+export function gcStepCommands({ root = '', mode, count, days }: DeployStepParams): StepCommands {
+  const folder = root.trim()
+  if (!folder || /^(?:\/|~[^/]*)$/.test(normalizeRemotePath(folder))) return { commands: [], notes: [] }
+  const enter = `cd ${shellWord(folder)}`
+  const [clean, note] =
+    mode === 'days'
+      ? [
+          `find . -maxdepth 1 -mindepth 1 -mtime +${atLeastOne(days)} -print0 | xargs -0 -r rm -rf --`,
+          `清理 ${atLeastOne(days)} 天前的旧版本（只清理该目录第一层，不影响部署目录）`,
+        ]
+      : [
+          `ls -1dt ./* 2>/dev/null | tail -n +${atLeastOne(count) + 1} | tr '\\n' '\\0' | xargs -0 -r rm -rf --`,
+          `删除旧版本：只保留最近 ${atLeastOne(count)} 个（按修改时间，最旧的先删）`,
+        ]
+  // entering a relative folder twice would lead elsewhere
+  if (!/^[/~$]/.test(folder)) return { commands: [`${enter} && ${clean}`], notes: [note] }
+  return { commands: [enter, `${enter} && ${clean}`], notes: ['进入历史版本目录', note] }
+}
+
+function atLeastOne(value: number | undefined): number {
+  return Math.max(1, Math.trunc(Number(value)) || 1)
+}

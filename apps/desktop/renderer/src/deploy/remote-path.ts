@@ -1,0 +1,26 @@
+import { readShellWords } from '@kelvaron/shared'
+
+/** Without `.`, `..` and doubled slashes. `..` leads out of neither the root nor a home folder. */
+export function normalizeRemotePath(path: string): string {
+  const segments = path.split('/')
+  const home = path.startsWith('~') ? segments.shift() : ''
+  const kept: string[] = []
+  for (const segment of segments) {
+    if (segment === '..') kept.pop()
+    else if (segment && segment !== '.') kept.push(segment)
+  }
+  return kept.length > 0 || !home ? [home, ...kept].join('/') || '/' : home
+}
+
+/** The folder that a line does nothing but enter. */
+export function parseCdTarget(line: string): string | undefined {
+  const [name, ...folder] = readShellWords(line) ?? []
+  return name?.text === 'cd' && folder.length > 0 ? folder.map(({ text }) => text).join(' ') : undefined
+}
+
+/** Undefined: it can't be known. */
+export function resolveCdFolder(current: string | undefined, target: string): string | undefined {
+  if (!target || target === '-') return current
+  if (target.startsWith('/') || target.startsWith('~')) return normalizeRemotePath(target)
+  return current === undefined ? undefined : normalizeRemotePath(`${current}/${target}`)
+}

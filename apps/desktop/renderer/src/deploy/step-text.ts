@@ -1,0 +1,111 @@
+import { shellWord } from '@kelvaron/shared'
+import { WORK_FOLDER_NOTE } from './cards.ts'
+import type { StepCommands } from './deploy-model.ts'
+import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
+
+/** Each command under its note. */
+export function stepCommandsToText(commands: readonly string[], notes: readonly string[]): string {
+  return commands
+    .map((command, index) => {
+      // a second line of a note would be read back as a command
+      const note = notes[index]?.trim().replace(/\s*[\r\n]\s*/g, '；')
+      return note ? `# ${note}\n${command}` : command
+    })
+    .join('\n')
+}
+
+export function stepTextToCommands(text: string): StepCommands {
+  const written: StepCommands = { commands: [], notes: [] }
+  let note = ''
+  for (const line of text.split('\n').map((written) => written.trim())) {
+    if (line.startsWith('#')) {
+      note = line.replace(/^#+\s*/, '')
+    } else if (line) {
+      written.commands.push(line)
+      written.notes.push(note)
+      note = ''
+    }
+  }
+  return written
+}
+
+/** The first that matches says what a typed command is for. */
+const NOTES: readonly (readonly [RegExp, string])[] = [
+  [/^cd\s/, WORK_FOLDER_NOTE],
+  [/^(?:ls|ll)\b/, '查看目录内容（人工确认用，可删）'],
+  [/^pwd\b/, '显示当前目录（可删）'],
+  [/^rm\s/, '删除文件（清理旧日志/旧版本）'],
+  [/^sh\s|^\.\/.*\.sh\b|bash\s/, '执行脚本'],
+  [/systemctl\s+stop/, '停止服务，避免更新时文件被占用'],
+  [/systemctl\s+(?:re)?start/, '重启服务，加载新版本'],
+  [/pm2\s+(?:restart|start|reload)/, '重启 Node 进程（pm2）'],
+  [/docker\s+compose\s+up/, '重建并启动容器'],
+  [/git\s+pull/, '拉取最新代码'],
+  [/\b(?:mvn|gradle)\b/, '构建 Java 制品'],
+  [/(?:npm|yarn)\s+(?:run\s+)?build/, '构建前端制品'],
+  [/ln\s+-s/, '切换软链指向新版本（回滚 = 切回）'],
+  [/(?:^cp\s|cp\s+-).*(?:releases|backup|bak)|(?:releases|backup|bak).*cp\s+-/, '复制备份当前版本'],
+  [/^cp\s|cp\s+-/, '复制文件到发布目录'],
+  [/^mv\s/, '移动文件（更新/归位）'],
+  [/rsync/, '同步文件到目标目录'],
+  [/tar\s+-|unzip/, '解压制品'],
+  [/mkdir/, '创建目录'],
+  [/^(?:curl|wget)\b/, '健康检查：确认服务正常响应'],
+  [/nginx\s+-s\s+reload/, '重载 Nginx 配置'],
+]
+
+export function autoNoteForCommand(command: string): string | undefined {
+  return NOTES.find(([pattern]) => pattern.test(command))?.[1]
+}
+
+const LOOKING_AROUND = /^(?:ls|ll|pwd|echo|cat|tail|head|vim|vi|nano|exit|logout|clear)(?![\w.-])/
+/** More than looking: another command follows, or a file is written. */
+const DOES_SOMETHING = /&&|;|>(?!\s*\/dev\/null|&)|\|\s*(?:sudo|tee|sh|bash|xargs)\b/
+
+export function isNavigationNoise(line: string): boolean {
+  return LOOKING_AROUND.test(line.trim()) && !DOES_SOMETHING.test(line)
+}
+
+/**
+ * The commands of a step out of all that was typed while it was tried out. Walking about folds into one `cd` before the
+ * next command; where the folder can't be known, the walk stays as it was typed, or commands would run elsewhere.
+ */
+export function extractRehearsalCommands(record: string): StepCommands {
+  const step: StepCommands = { commands: [], notes: [] }
+  let folder: string | undefined
+  let before: string | undefined
+  /** Where the written commands have led so far. */
+  let written: string | undefined
+  const write = (command: string, note = autoNoteForCommand(command) ?? '') => {
+    step.commands.push(command)
+    step.notes.push(note)
+  }
+  const writeFolder = () => {
+    if (folder !== undefined && folder !== written) write(`cd ${shellWord(folder)}`, WORK_FOLDER_NOTE)
+    written = folder
+  }
+
+  for (const line of record.split('\n').map((typed) => typed.trim())) {
+    if (!line || line.startsWith('#') || isNavigationNoise(line)) continue
+    const target = line === 'cd' ? '~' : parseCdTarget(line)
+    if (target === undefined) {
+      writeFolder()
+      write(line)
+      // `cd app && ./run.sh` leaves the shell in that folder
+      const entered = /^cd\s+([^|;&<>()]+)&&/.exec(line)?.[1]
+      if (entered) {
+        before = folder
+        folder = resolveCdFolder(folder, parseCdTarget(`cd ${entered}`) ?? '')
+        written = folder
+      }
+      continue
+    }
+    const next = target === '-' ? before : resolveCdFolder(folder, target)
+    if (next === undefined) write(line)
+    before = folder
+    folder = next
+    if (next === undefined) written = undefined
+  }
+  writeFolder()
+  return step
+}
