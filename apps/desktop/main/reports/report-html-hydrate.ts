@@ -24,6 +24,7 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = {
 
 /** A value may hold a `>`. */
 const FIGURE = /(<figure\b(?:"[^"]*"|[^">])*>)(.*?<\/figure\s*>)/gis
+const IMAGE = /<img\b(?:"[^"]*"|[^">])*>/i
 const LINK = /<a\s(?:"[^"]*"|[^">])*>/gi
 
 export interface PagePlace {
@@ -60,7 +61,7 @@ export async function hydrateReportHtml(html: string, place: PagePlace): Promise
     }
     counts.imagesInlined++
     const filled = (image: string) => setAttributes(withoutAttributes(image, 'data-placeholder'), { src: address })
-    return cleaned + content!.replace(/<img\b[^>]*>/i, filled)
+    return cleaned + content!.replace(IMAGE, filled)
   })
 
   const withFiles = await replaceEach(withPictures, LINK, async ([tag]) => {
