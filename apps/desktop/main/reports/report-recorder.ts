@@ -95,6 +95,7 @@ export class ReportRecorder {
   /** Nothing for a terminal that this run never had, and for one whose end was handled. */
   session(sessionId: string): RecordedSession | undefined {
     if (this.isEnded(sessionId)) return undefined
+    this.#owners.current() // somebody may have logged in since the last time
     const isLive = this.#deps.terminals.shellStreamGetKind(sessionId) === 'cli'
     return this.#sessions.get(sessionId) ?? (isLive ? this.openSession(sessionId) : undefined)
   }

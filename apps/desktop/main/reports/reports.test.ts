@@ -259,6 +259,27 @@ test('what one user did never reaches another one’s account', async () => {
   expect(JSON.stringify(await inCloud('bert'))).not.toContain('anna')
 })
 
+test('what was nobody’s stays with the one who logged in next, also through a crash', async () => {
+  user = LOCAL_USER_ID
+  const first = start()
+  first.openTerminal('tsh_a')
+  first.round('tsh_a', 1, 'nobody’s answer')
+  const onDisk = () => readFileSync(join(folder, 'report-records-running.json'), 'utf8')
+  await eventually(() => expect(onDisk()).toContain('nobody’s answer'))
+  user = 'anna'
+  first.round('tsh_a', 2, 'anna’s answer')
+  await eventually(() => expect(onDisk()).toBe('[]\n'))
+  expect(await answersInCloud('anna')).toEqual(['anna’s answer', 'nobody’s answer'])
+  first.quit()
+
+  user = 'bert'
+  const second = start()
+  second.register()
+  second.openTerminal('tsh_b')
+  second.round('tsh_b', 1, 'bert’s answer')
+  await eventually(async () => expect(await answersInCloud('bert')).toEqual(['bert’s answer']))
+})
+
 test('answers that get lost on their way double nothing', async () => {
   const desktop = start()
   const ends = [PARTS, WHOLE].map((route) => cloud.disturb(route, 'drop'))

@@ -1,5 +1,6 @@
 import { listOf, openRecord, read, reportRecord, textOrEmpty } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
+import { maySendAs } from './report-owner.ts'
 import type { OwnedRecord } from './report-records.ts'
 
 /** More than a week of work; each may have a megabyte. */
@@ -32,18 +33,18 @@ export class UnsentReports {
   /** They take the place of what waits of the same terminals. The oldest go when there are too many. */
   put(records: readonly OwnedRecord[]): void {
     if (records.length === 0) return
-    const others = this.#store.value.filter((waiting) => !records.some((record) => isSameWork(record, waiting)))
+    const others = this.#store.value.filter((waiting) => !records.some((record) => hasAllOf(record, waiting)))
     this.#store.set([...others, ...records].slice(-MOST_WAITING))
   }
 
   /** Leaves what waits already as it is. */
   putMissing(records: readonly OwnedRecord[]): void {
     const waiting = this.#store.value
-    this.put(records.filter((record) => !waiting.some((other) => isSameWork(record, other))))
+    this.put(records.filter((record) => !waiting.some((other) => hasAllOf(other, record))))
   }
 
   remove(records: readonly OwnedRecord[]): void {
-    this.#keep((waiting) => !records.some((record) => isSameWork(record, waiting)))
+    this.#keep((waiting) => !records.some((record) => hasAllOf(record, waiting)))
   }
 
   removeSession(sessionId: string): void {
@@ -60,6 +61,7 @@ export class UnsentReports {
   }
 }
 
-function isSameWork(a: OwnedRecord, b: OwnedRecord): boolean {
-  return a.userId === b.userId && a.record.sessionId === b.record.sessionId
+/** A terminal's record also holds what was nobody's before its user had logged in. */
+function hasAllOf(record: OwnedRecord, older: OwnedRecord): boolean {
+  return record.record.sessionId === older.record.sessionId && maySendAs(record.userId, older.userId)
 }
