@@ -1,0 +1,143 @@
+import { readFileSync } from 'node:fs'
+import type { DeployResult } from '@kelvaron/shared'
+import { type DeployServer, messageOf, type Outcome, type RemoteDirListing } from '@kelvaron/shared'
+import type { Handlers } from '../host/handlers.ts'
+import type { HostDialogs } from '../host/host.ts'
+import { atomicWrite } from '../kit/atomic-write.ts'
+import { parseFault } from '../kit/json.ts'
+import type { DeployCloud } from './deploy-cloud.ts'
+import type { DeployLlm } from './deploy-llm.ts'
+import type { LocalDeployState } from './deploy-local-state.ts'
+import { detectProjectProfile } from './deploy-project.ts'
+import type { DeployRuns, Launch } from './deploy-runs.ts'
+import type { FinishNotice } from './finish-notice.ts'
+import type { DeployRunContexts } from './transport.ts'
+
+/** A plan is reviewed without the server rather than late. */
+const REVIEW_LISTING_MS = 6000
+const CONFIG_FILE = [{ name: 'Pelora发布配置', extensions: ['json'] }]
+
+/** Looks at folders of a server, and makes new ones. */
+export interface RemoteFolders {
+  /** Without a path: the home folder of the login. */
+  sshListRemoteDir(server: DeployServer, path?: string): Promise<RemoteDirListing>
+  sshMkdirRemote(server: DeployServer, parent: string | undefined, name: string): Promise<Outcome>
+}
+
+export function deployHandlers(deps: {
+  readonly dialogs: HostDialogs
+  readonly state: LocalDeployState
+  readonly cloud: DeployCloud
+  readonly llm: DeployLlm
+  readonly runs: DeployRuns
+  readonly contexts: DeployRunContexts
+  readonly folders: RemoteFolders
+  readonly notice: FinishNotice
+}): Handlers<'deployment'> {
+  const { dialogs, state, cloud, llm, runs, contexts, folders, notice } = deps
+  return {
+    deployLocalStatePut: (next) => ({ ok: state.setLocalDeployState(next) }),
+    deployStateGet: () => cloud.deployStateGet(),
+    deployStateGetLegacy: () => cloud.deployStateGetLegacy(),
+    deployStatePut: (next) => cloud.deployStatePut(next),
+
+    deployExecute: async ({ target, server }, from) => {
+      const launch = runs.launchDeployRun(from, target, server, 'desktop')
+      const result = await resultOf(launch)
+      if (launch.ok) notice.published(target, server, result)
+      return result
+    },
+    deployRollback: ({ target, server, version }, from) =>
+      resultOf(runs.launchDeployRollback(from, target, server, version, 'desktop')),
+    deployRestart: ({ target, server }, from) => resultOf(runs.launchDeployRestart(from, target, server, 'desktop')),
+    deployAnswer: (qid, action, input) => ({ ok: contexts.deployAnswer(qid, { action, input }) }),
+    deployAbort: (targetId) => {
+      contexts.deployAbort(targetId || undefined)
+      return { ok: true }
+    },
+    deployActiveGet: () => ({ count: runs.getActiveDeployRunCount(), changed: false }),
+
+    deployProjectProfile: (folder) => detectProjectProfile(folder),
+    deployReviewPlan: async ({ plan, projectDir, buildCmd, server, dir = '', trusted }) => {
+      const folder = dir.trim()
+      const listing = server?.host && folder ? await listingInTime(folders.sshListRemoteDir(server, folder)) : undefined
+      const items = await llm.reviewPlanByLLM(plan, {
+        projectDir: projectDir?.trim(),
+        buildCmd: buildCmd?.trim(),
+        ...(listing && { serverListing: namesIn(listing).join('\n'), serverDir: listing.path || folder }),
+        trusted,
+      })
+      return items ? { items } : null
+    },
+    deploySuggestRestart: async ({ server, dir }) => {
+      if (!server.host) return { ok: false, error: '缺少服务器信息' }
+      const folder = dir.trim()
+      const listing = await folders.sshListRemoteDir(server, folder || undefined)
+      if (!listing.ok) return { ok: false, error: listing.error || '读取服务器目录失败' }
+      const suggestion = await llm.suggestRestartCmd({
+        host: server.host,
+        user: server.user || 'root',
+        dir: listing.path || folder || '~',
+        files: namesIn(listing),
+      })
+      if (!suggestion) return { ok: false, error: 'AI 暂不可用或没推断出重启方式——可点「模仿学习」亲自跑一遍' }
+      return { ok: true, ...suggestion }
+    },
+    deploySshListDir: async ({ server, path }) => {
+      if (!server.host) return { ok: false, error: '缺少服务器信息（host）' }
+      return folders.sshListRemoteDir(loginOf(server), path?.trim() || undefined)
+    },
+    deploySshMkdir: async ({ server, path, name }) => {
+      if (!server.host) return { ok: false, error: '缺少服务器信息（host）' }
+      return folders.sshMkdirRemote(loginOf(server), path, name)
+    },
+
+    deployExportFile: async (text, defaultPath, from) => {
+      const path = await dialogs.saveFile(from, { title: '导出发布配置', defaultPath, filters: CONFIG_FILE })
+      if (!path) return { ok: false, canceled: true }
+      try {
+        atomicWrite(path, text)
+        return { ok: true, path }
+      } catch (error) {
+        return { ok: false, error: messageOf(error) || '写入失败' }
+      }
+    },
+    deployImportFile: async (from) => {
+      const path = await dialogs.openFile(from, { title: '导入发布配置', filters: CONFIG_FILE })
+      if (!path) return { ok: false, canceled: true }
+      try {
+        return { ok: true, json: JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, '')) }
+      } catch (error) {
+        return { ok: false, error: `文件不是有效的 JSON：${parseFault(error)}` }
+      }
+    },
+  }
+}
+
+async function resultOf(launch: Launch): Promise<DeployResult> {
+  if (!launch.ok) return launch
+  try {
+    return await launch.outcome
+  } catch (error) {
+    return { ok: false, error: messageOf(error) || '执行异常' }
+  }
+}
+
+function loginOf(server: DeployServer): DeployServer {
+  return { ...server, port: server.port || 22, user: server.user || 'root' }
+}
+
+/** A listing that comes later ends by itself. */
+async function listingInTime(listing: Promise<RemoteDirListing>): Promise<RemoteDirListing | undefined> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<undefined>((resolve) => {
+    timer = setTimeout(() => resolve(undefined), REVIEW_LISTING_MS)
+  })
+  const found = await Promise.race([listing.catch(() => undefined), late])
+  clearTimeout(timer)
+  return found?.ok ? found : undefined
+}
+
+function namesIn({ entries = [] }: RemoteDirListing): string[] {
+  return entries.map(({ name, dir }) => (dir ? `${name}/` : name))
+}

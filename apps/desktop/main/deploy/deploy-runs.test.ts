@@ -1,0 +1,186 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type DeployResult, type DeployState, deployServer, deployTarget, read } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { MemoryHost } from '../host/memory/memory-host.ts'
+import type { BridgeMessage } from '../relay/bridge-client.ts'
+import { DeployCloud } from './deploy-cloud.ts'
+import { LocalDeployState } from './deploy-local-state.ts'
+import { DeployRuns, type RunOrder } from './deploy-runs.ts'
+import { RunHistory } from './run-history.ts'
+import type { DeployRunRecord } from './run-record.ts'
+
+const host = new MemoryHost()
+const window = host.createWindow({ title: '', width: 1, height: 1, frame: true, show: false })
+const server = read(deployServer, { id: 's-1', host: 'h' })!
+const target = (id: string, fields = {}) => read(deployTarget, { id, name: id, serverId: 's-1', ...fields })!
+
+let folder: string
+let toPhone: BridgeMessage[]
+/** Answers the cloud's posts, in order. */
+let posts: { readonly run: DeployRunRecord; readonly answer: (arrived: boolean) => void }[]
+let running: {
+  readonly order: RunOrder
+  readonly end: (result: DeployResult) => void
+  readonly fail: (error: Error) => void
+}[]
+let state: DeployState
+let history: RunHistory
+let runs: DeployRuns
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  folder = mkdtempSync(join(tmpdir(), 'deploy-runs-'))
+  toPhone = []
+  posts = []
+  running = []
+  state = { servers: [server], targets: [target('t-1'), target('t-2')] }
+  history = new RunHistory({
+    file: join(folder, 'deploy-runs.json'),
+    cloud: { postRun: (run) => new Promise((answer) => posts.push({ run, answer })) },
+    tellPhone: (frame) => toPhone.push(frame),
+  })
+  const execute = (order: RunOrder) => {
+    const { promise, resolve: end, reject: fail } = Promise.withResolvers<DeployResult>()
+    running.push({ order, end, fail })
+    return promise
+  }
+  runs = new DeployRuns({
+    executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
+    contexts: { deployReleaseRuns: () => {} },
+    state: { getLocalDeployState: () => state },
+    history,
+    tellPhone: (frame) => toPhone.push(frame),
+    mainWindow: () => window,
+  })
+})
+afterEach(() => {
+  history.dispose()
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const stored = () => JSON.parse(readFileSync(join(folder, 'deploy-runs.json'), 'utf8'))
+const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id)
+const publish = (id: string) => {
+  const launch = runs.launchDeployRun(window, target(id), server, 'desktop')
+  if (!launch.ok) throw new Error(launch.error)
+  return launch
+}
+
+test('a target has one run at a time, others go on beside it', async () => {
+  const counts: number[] = []
+  runs.onActiveDeployRunsChange((count) => counts.push(count))
+  const first = publish('t-1')
+  const version = { id: 'v1', note: '', restores: [] }
+  expect(runs.launchDeployRollback(window, target('t-1'), server, version, 'desktop')).toEqual({
+    ok: false,
+    error: '「t-1」正在发布中，等它结束（其它配置不受影响，可同时发）',
+  })
+  publish('t-2')
+  expect(runs.getActiveDeployRun()).toMatchObject({ targetId: 't-1', runId: first.runId })
+  running[0]?.end({ ok: true, backup: { restores: [] } })
+  // the cloud has not answered yet, and nobody waits for it
+  expect(await first.outcome).toEqual({ ok: true, backup: { restores: [] } })
+  publish('t-1')
+  expect(counts).toEqual([1, 2, 1, 2])
+})
+
+test('the record tells how each step went', async () => {
+  const { outcome } = publish('t-1')
+  const { order, end } = running[0]!
+  order.emit({ type: 'plan', steps: ['build', 'st_1', 'verify'].map((key) => ({ key, label: key.toUpperCase() })) })
+  order.emit({ type: 'step', key: 'build', status: 'running' })
+  for (let line = 1; line <= 250; line++) order.emit({ type: 'line', key: 'build', line: String(line) })
+  vi.advanceTimersByTime(1500)
+  order.emit({ type: 'step', key: 'build', status: 'fail' })
+  order.emit({ type: 'question', qid: 'q', text: '本地构建失败', detail: '', canSkip: false })
+  order.emit({ type: 'done', ok: false, error: 'stopped' })
+  end({ ok: false, error: 'stopped' })
+  await outcome
+  const [record] = stored().recent
+  expect(record).toMatchObject({ targetId: 't-1', ok: false, error: 'stopped', origin: 'desktop', durationMs: 1500 })
+  expect(record.steps).toMatchObject([
+    { status: 'fail', ms: 1500, lines: { length: 200, 0: '51', 199: '250' } },
+    { status: 'fail', lines: [] },
+    { status: 'fail', lines: ['❓ 等待处理：本地构建失败'] },
+  ])
+  expect(window.sent.at(-1)).toEqual({
+    event: 'onDeployProgress',
+    value: { type: 'done', ok: false, error: 'stopped', targetId: 't-1' },
+  })
+  expect(toPhone.at(-1)).toMatchObject({ type: 'deploy:progress', targetId: 't-1', event: { type: 'done' } })
+})
+
+test('a run that breaks down ends for everybody, and frees its target', async () => {
+  const { outcome } = publish('t-1')
+  running[0]?.fail(new Error('broken'))
+  await expect(outcome).rejects.toThrow('broken')
+  expect(window.sent.at(-1)?.value).toEqual({ type: 'done', ok: false, error: 'broken', targetId: 't-1' })
+  expect(stored().recent).toMatchObject([{ ok: false, error: 'broken' }])
+  publish('t-1')
+})
+
+test('records reach the cloud in the end, also those that came meanwhile', async () => {
+  const first = publish('t-1')
+  const second = publish('t-2')
+  running[0]?.end({ ok: true })
+  await first.outcome
+  running[1]?.end({ ok: true })
+  await second.outcome
+  posts[0]?.answer(true)
+  posts[1]?.answer(false)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(ids(stored().recent)).toEqual([second.runId, first.runId])
+  expect(ids(stored().pending)).toEqual([second.runId])
+
+  await vi.advanceTimersByTimeAsync(200_000)
+  toPhone = []
+  const flushed = history.flushPendingDeployRuns()
+  posts[2]?.answer(true)
+  await flushed
+  expect(stored().pending).toEqual([])
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(toPhone.map(({ runId }) => runId)).toEqual(Array(4).fill(second.runId))
+})
+
+test('the phone starts what is ready for it', () => {
+  const start = (id: string) => runs.launchDeployRunById(id)
+  state = {
+    ...state,
+    targets: [target('t-1'), target('draft', { draft: true }), target('lost', { serverId: 's-9' })],
+  }
+  expect(start('')).toEqual({ ok: false, error: '缺少 targetId' })
+  expect(start('t-9').error).toMatch(/^发布配置不存在/)
+  expect(start('draft').error).toMatch(/^草稿配置不能发布/)
+  expect(start('lost').error).toMatch(/^该配置未绑定服务器/)
+  expect(start('t-1')).toMatchObject({ ok: true, targetName: 't-1' })
+  expect(running[0]?.order.questionTimeoutMs).toBe(600_000)
+  expect(start('t-1').error).toMatch(/正在发布中/)
+  state = { servers: [], targets: [] }
+  expect(start('t-2').error).toMatch(/^电脑端还没有/)
+})
+
+describe('the mirror of servers and targets', () => {
+  test('is replaced whole and outlives the application', () => {
+    const file = join(folder, 'deploy-state.json')
+    const mirror = new LocalDeployState(file)
+    const next = { servers: [server], targets: [target('t-1')] }
+    expect(mirror.setLocalDeployState(next)).toBe(true)
+    expect(new LocalDeployState(file).getLocalDeployState()).toEqual(next)
+    writeFileSync(file, JSON.stringify({ servers: 'none', targets: [{ id: 7 }, next.targets[0]], versions: [] }))
+    expect(new LocalDeployState(file).getLocalDeployState()).toEqual({ servers: [], targets: next.targets })
+  })
+
+  test.each([
+    [500, JSON.stringify({ message: `${'x'.repeat(300)}${'y'.repeat(300)}` }), `HTTP 500：…${'y'.repeat(300)}`],
+    [502, '<html>'.repeat(100), `HTTP 502：${'<html>'.repeat(50)}`],
+    [500, '', 'HTTP 500'],
+  ])('says why the cloud refuses it: HTTP %i', async (status, body, error) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const cloud = new DeployCloud({ send: async () => new Response(body, { status }) }, () => 'd')
+    expect(await cloud.deployStatePut(state)).toEqual({ ok: false, error })
+    vi.restoreAllMocks()
+  })
+})

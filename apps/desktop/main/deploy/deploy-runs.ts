@@ -1,0 +1,202 @@
+import type { DeployResult } from '@kelvaron/shared'
+import {
+  type DeployProgressEvent,
+  type DeployServer,
+  type DeployTarget,
+  type DeployVersion,
+  messageOf,
+  type Outcome,
+} from '@kelvaron/shared'
+import type { HostWindow } from '../host/host.ts'
+import { sendTo } from '../host/send.ts'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import type { BridgeMessage } from '../relay/bridge-client.ts'
+import type { LocalDeployState } from './deploy-local-state.ts'
+import type { RunHistory } from './run-history.ts'
+import { type DeployOrigin, RunRecorder } from './run-record.ts'
+import type { DeployRunContexts } from './transport.ts'
+
+/** Nobody may be at the desktop, and the target would stay busy. */
+const PHONE_QUESTION_MS = 10 * 60_000
+
+export interface ActiveDeployRun {
+  readonly runId: string
+  readonly targetId: string
+  readonly targetName: string
+  readonly origin: DeployOrigin
+  readonly startedAt: number
+}
+
+/** What one run works on, and how it tells of it. */
+export interface RunOrder {
+  readonly target: DeployTarget
+  readonly server: DeployServer
+  /** Each event, `done` at the end. */
+  readonly emit: (event: DeployProgressEvent) => void
+  /** 0: questions stay open for ever. */
+  readonly questionTimeoutMs: number
+}
+
+export type RollbackVersion = Pick<DeployVersion, 'id' | 'note'> & { readonly restores: readonly string[] }
+
+export interface DeployExecutors {
+  deployExecute(order: RunOrder): Promise<DeployResult>
+  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult>
+  deployRestartExecute(order: RunOrder): Promise<DeployResult>
+}
+
+/** `outcome` fails when the run broke down; until then the target is busy. */
+export type Launch =
+  | { readonly ok: true; readonly runId: string; readonly outcome: Promise<DeployResult> }
+  | { readonly ok: false; readonly error: string }
+
+/** The gate through which each run goes: one at a time for a target, and everybody who looks on hears of it. */
+export class DeployRuns {
+  readonly #executors: DeployExecutors
+  readonly #contexts: Pick<DeployRunContexts, 'deployReleaseRuns'>
+  readonly #state: Pick<LocalDeployState, 'getLocalDeployState'>
+  readonly #history: Pick<RunHistory, 'add'>
+  readonly #tellPhone: (frame: BridgeMessage) => void
+  readonly #mainWindow: () => HostWindow | undefined
+  readonly #clock: Clock
+  readonly #active = new Map<string, ActiveDeployRun>()
+  readonly #changed = new Listeners<[count: number]>('[deploy-runs] count')
+
+  constructor(deps: {
+    readonly executors: DeployExecutors
+    readonly contexts: Pick<DeployRunContexts, 'deployReleaseRuns'>
+    readonly state: Pick<LocalDeployState, 'getLocalDeployState'>
+    readonly history: Pick<RunHistory, 'add'>
+    readonly tellPhone: (frame: BridgeMessage) => void
+    readonly mainWindow: () => HostWindow | undefined
+    readonly clock?: Clock
+  }) {
+    this.#executors = deps.executors
+    this.#contexts = deps.contexts
+    this.#state = deps.state
+    this.#history = deps.history
+    this.#tellPhone = deps.tellPhone
+    this.#mainWindow = deps.mainWindow
+    this.#clock = deps.clock ?? systemClock
+  }
+
+  launchDeployRun(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
+    return this.#launch(window, target, server, origin, (order) => this.#executors.deployExecute(order))
+  }
+
+  launchDeployRollback(
+    window: HostWindow,
+    target: DeployTarget,
+    server: DeployServer,
+    version: RollbackVersion,
+    origin: DeployOrigin,
+  ): Launch {
+    return this.#launch(window, target, server, origin, (order) => this.#executors.deployRollback(order, version))
+  }
+
+  launchDeployRestart(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
+    return this.#launch(window, target, server, origin, (order) => this.#executors.deployRestartExecute(order))
+  }
+
+  /** For the phone, which then follows the events. */
+  launchDeployRunById(targetId: string): Outcome & { readonly runId?: string; readonly targetName?: string } {
+    if (!targetId) return { ok: false, error: '缺少 targetId' }
+    const busy = this.#busyText(targetId)
+    if (busy) return { ok: false, error: busy }
+    const { servers, targets } = this.#state.getLocalDeployState()
+    if (targets.length === 0) {
+      return { ok: false, error: '电脑端还没有可用的发布配置（请在电脑端打开「发布中心」同步一次后重试）' }
+    }
+    const target = targets.find(({ id }) => id === targetId)
+    if (!target) return { ok: false, error: '发布配置不存在（可能已在电脑端删除），请刷新后重试' }
+    if (target.draft) return { ok: false, error: '草稿配置不能发布——请先在电脑端完善并取消草稿' }
+    const server = servers.find(({ id }) => id === target.serverId)
+    if (!server) return { ok: false, error: '该配置未绑定服务器——请在电脑端编辑配置' }
+    const window = this.#mainWindow()
+    if (!window) return { ok: false, error: '桌面窗口不可用' }
+
+    const launch = this.launchDeployRun(window, target, server, 'mobile')
+    if (!launch.ok) return launch
+    // the phone hears of a failure through the events
+    launch.outcome.catch(() => undefined)
+    return { ok: true, runId: launch.runId, targetName: target.name }
+  }
+
+  /** The one that began first. */
+  getActiveDeployRun(): ActiveDeployRun | undefined {
+    return this.#active.values().next().value
+  }
+
+  getActiveDeployRunCount(): number {
+    return this.#active.size
+  }
+
+  onActiveDeployRunsChange(listener: (count: number) => void): () => void {
+    return this.#changed.add(listener)
+  }
+
+  #busyText(targetId: string): string | undefined {
+    const run = [...this.#active.values()].find((active) => active.targetId === targetId)
+    return run && `「${run.targetName}」正在发布中，等它结束（其它配置不受影响，可同时发）`
+  }
+
+  #launch(
+    window: HostWindow,
+    target: DeployTarget,
+    server: DeployServer,
+    origin: DeployOrigin,
+    execute: (order: RunOrder) => Promise<DeployResult>,
+  ): Launch {
+    const busy = this.#busyText(target.id)
+    if (busy) return { ok: false, error: busy }
+    const startedAt = this.#clock.now()
+    const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0')
+    const run = {
+      runId: `run_${startedAt}_${random}`,
+      targetId: target.id,
+      targetName: target.name,
+      origin,
+      startedAt,
+    }
+    this.#active.set(run.runId, run)
+    this.#changed.emit(this.#active.size)
+    return { ok: true, runId: run.runId, outcome: this.#follow(run, window, target, server, execute) }
+  }
+
+  async #follow(
+    run: ActiveDeployRun,
+    window: HostWindow,
+    target: DeployTarget,
+    server: DeployServer,
+    execute: (order: RunOrder) => Promise<DeployResult>,
+  ): Promise<DeployResult> {
+    const { runId, targetId, targetName, origin, startedAt } = run
+    const recorder = new RunRecorder()
+    const emit = (event: DeployProgressEvent) => {
+      recorder.add(event, this.#clock.now())
+      const told = { ...event, targetId }
+      sendTo(window, 'onDeployProgress', told)
+      this.#tellPhone({ type: 'deploy:progress', runId, targetId, event: told })
+    }
+    try {
+      return await execute({ target, server, emit, questionTimeoutMs: origin === 'mobile' ? PHONE_QUESTION_MS : 0 })
+    } catch (error) {
+      // whoever looks on would wait for ever
+      if (!recorder.hasEnded) emit({ type: 'done', ok: false, error: messageOf(error) || '执行异常' })
+      throw error
+    } finally {
+      this.#active.delete(runId)
+      this.#changed.emit(this.#active.size)
+      this.#contexts.deployReleaseRuns(targetId)
+      const finishedAt = this.#clock.now()
+      // the answer doesn't wait for the cloud: the page notes the new version only when it has it
+      void this.#history.add({
+        ...{ id: runId, targetId, targetName, origin, startedAt, finishedAt },
+        via: target.source === 'git' ? 'git' : 'local',
+        durationMs: finishedAt - startedAt,
+        ...recorder.finish(),
+      })
+    }
+  }
+}

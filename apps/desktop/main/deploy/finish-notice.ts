@@ -1,0 +1,32 @@
+import type { DeployResult, DeployServer, DeployTarget, TaskDoneNotice } from '@kelvaron/shared'
+import { cutText } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('Deploy')
+
+const BODY_LENGTH = 200
+
+/** Publishing takes minutes: its user is elsewhere when it ends. */
+export class FinishNotice {
+  readonly #showCard: (card: TaskDoneNotice) => void
+  readonly #notify: (title: string, body: string) => void
+
+  /** `notify` stands in where no card can be shown. */
+  constructor(showCard: (card: TaskDoneNotice) => void, notify: (title: string, body: string) => void) {
+    this.#showCard = showCard
+    this.#notify = notify
+  }
+
+  published({ name }: DeployTarget, { host }: DeployServer, { ok, error }: DeployResult): void {
+    const title = `${ok ? '✅ 发布成功' : '❌ 发布失败'}：${name || '发布目标'}`
+    const text = ok ? `已发布到${host ? ` → ${host}` : '目标服务器'}` : error || '未知错误'
+    const body = cutText(text, BODY_LENGTH)
+    const id = `dp-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`
+    try {
+      this.#showCard({ id, title, body, nav: 'deploy', kind: ok ? 'done' : 'failed' })
+    } catch (fault) {
+      log.warn('应用内提示失败:', fault)
+      this.#notify(title, body)
+    }
+  }
+}
