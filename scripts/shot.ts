@@ -59,6 +59,7 @@ async function shootWork(): Promise<void> {
   })
   const main = await app.window('/main')
   const agentsAtWork = await openTerminals(app, main)
+  await shootCards(main, await app.window('/perm-popup'), agentsAtWork.quick)
   const windows = await openWindows(app, main, agentsAtWork.weather)
 
   await addProviders(main)
@@ -74,10 +75,7 @@ async function shootWork(): Promise<void> {
       await shootSizes(main, `${view}-${look.name}`)
     }
     await shootModels(main, (name) => shootSizes(main, `${name}-${look.name}`))
-    const popup = await app.window('/perm-popup')
-    await finishTask(main, popup, agentsAtWork.quick)
     for (const [name, window] of windows) await shoot(window, `${name}-${look.name}`)
-    await popup.click('.popup--done [aria-label="关闭"]')
   }
 }
 
@@ -144,7 +142,6 @@ async function openWindows(app: RunningApp, main: AppWindow, sessionId: string):
     'task-window': '/taskq-window',
     'task-detail': '/task-detail-window',
     'image-preview': '/image-preview',
-    popup: '/perm-popup',
     pet: '/floating',
   }
   const windows = new Map<string, AppWindow>()
@@ -152,13 +149,18 @@ async function openWindows(app: RunningApp, main: AppWindow, sessionId: string):
   return windows
 }
 
-/** The card of a finished task goes by itself after a while, so each picture of it gets a new one. */
-async function finishTask(main: AppWindow, popup: AppWindow, sessionId: string): Promise<void> {
-  await call(main, 'taskAddBulk', sessionId, [{ title: '写好本周的发布说明' }])
-  await popup.until(() => {
-    const cards = document.querySelector('#perm-popup-cards')
-    return cards?.querySelector('.popup--done') && cards.getBoundingClientRect().bottom <= innerHeight
-  })
+/** Cards go by themselves, the question after two minutes: their pictures come first, each with a newly finished task. */
+async function shootCards(main: AppWindow, popup: AppWindow, sessionId: string): Promise<void> {
+  for (const look of LOOKS) {
+    await dress(main, [popup], look)
+    await call(main, 'taskAddBulk', sessionId, [{ title: '写好本周的发布说明' }])
+    await popup.until(() => {
+      const cards = document.querySelector('#perm-popup-cards')
+      return cards?.querySelector('.popup--done') && cards.getBoundingClientRect().bottom <= innerHeight
+    })
+    await shoot(popup, `popup-${look.name}`)
+    await popup.evaluate(() => document.querySelector<HTMLElement>('.popup--done [aria-label="关闭"]')?.click())
+  }
 }
 
 async function dress(main: AppWindow, windows: readonly AppWindow[], look: Look): Promise<void> {
