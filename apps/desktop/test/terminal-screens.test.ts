@@ -136,6 +136,7 @@ test('a terminal that cannot be opened says why, and its folder can be mended', 
   await page.type('~/four')
   await page.click('开启')
   await haveTabs('Gemini', 'three', 'four', 'four*')
+  await shows('four> ')
   await enter('echo "mended $((2+2))"')
   await shows('\nmended 4')
   await page.click('.pane:not([hidden]) [aria-label="关闭"]')
