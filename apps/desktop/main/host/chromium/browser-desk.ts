@@ -68,17 +68,17 @@ export class BrowserDesk {
     const { sessionId, targetId } = await attached
     this.#sessionId = sessionId
     this.#targetId = targetId
-    const loaded = this.#devtools.send('Page.enable', {}, sessionId)
+    // the browser does them in this order; waiting for each answer would double the time until the first window
     await Promise.all([
-      loaded,
+      this.#devtools.send('Page.enable', {}, sessionId),
       this.#devtools.send('Fetch.enable', {}, sessionId),
       this.#devtools.send('Runtime.enable', {}, sessionId),
       this.#devtools.send('Runtime.addBinding', { name: DESK_BINDING }, sessionId),
       this.#devtools.send('Browser.grantPermissions', {
         permissions: ['windowManagement', 'notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
       }),
+      this.#devtools.send('Page.navigate', { url: DESK_PAGE }, sessionId),
     ])
-    await this.#devtools.send('Page.navigate', { url: DESK_PAGE }, sessionId)
     await this.#readDisplays()
   }
 
