@@ -144,6 +144,11 @@ export const deployVersion = openRecord({
   ok: otherwise(flag, true),
   steps: otherwise(listOf(deployRunStep), []),
   backup: maybe(deployBackup),
+  /**
+   * A run has since changed the server without leaving a version: a publish that failed, or one that was started
+   * elsewhere. It says how to bring this version back, as far as that run had saved it.
+   */
+  overrun: maybe(deployBackup),
 })
 export type DeployVersion = ReadBy<typeof deployVersion>
 
@@ -169,6 +174,7 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | ({ readonly type: 'question' } & DeployQuestion)
   /** A corrected command worked. `stepId` is `build` for the command on this computer. */
   | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
+  /** `backup` is there after a failed publish too, with what had been put aside until then. */
   | { readonly type: 'done'; readonly ok: boolean; readonly error?: string; readonly backup?: DeployBackup }
 )
 

@@ -19,7 +19,7 @@ export interface DeployActivity {
   readonly changed: boolean
 }
 
-/** After a publish, `backup` says how to undo it. */
+/** After a publish, `backup` says how to undo it, also when it failed half-way. */
 export interface DeployResult extends Outcome {
   readonly backup?: DeployBackup
 }
