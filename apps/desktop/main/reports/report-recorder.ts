@@ -1,6 +1,7 @@
 import { collapseSpace, type ReportRound, splitModelDecl } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { textBelowPrompt } from '../queue/task-prompt.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
 import type { RoundPatch } from '../sensing/term-sense.ts'
@@ -255,7 +256,7 @@ function sourceOf(source: string): ReportRound['source'] {
 }
 
 function answerOf(detail: string, source: string): string {
-  return isFromScreen(source) ? cleanCliChrome(detail) : detail.trim()
+  return isFromScreen(source) ? cleanCliChrome(textBelowPrompt(detail)) : detail.trim()
 }
 
 /** The record is as good without it. */

@@ -21,7 +21,7 @@ const CHROME_LINE_RES = [
   /^\s*…?\s*\+\d+\s*lines?\b/i,
   /^\s*[·⋅]?\s*(?:esc|ctrl\+[a-z])\s+to\s+(?:interrupt|stop|exit)/i,
   // lines and boxes
-  /^[\s╭╮╰╯─│┌┐└┘├┤═║╔╗╚╝]+$/,
+  /^[\s╭╮╰╯─│┌┐└┘├┤═║╔╗╚╝▀▄]+$/,
   /^\s*│.*│\s*$/,
 ]
 

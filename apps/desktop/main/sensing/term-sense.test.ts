@@ -106,6 +106,22 @@ describe('Claude Code', () => {
     expect(out).toEqual(['busy', 'idle', { 'tsh_1:1': { question: 'why?', ...answered('because') } }])
   })
 
+  test('a screen that comes to rest after the report tells of nothing new; the next one does', async () => {
+    armedTask = 't_1'
+    prompt('do it')
+    await stop('done\nTASK_DONE_t_1')
+    vi.advanceTimersByTime(1000)
+    screenRound('done')
+    vi.advanceTimersByTime(4000)
+    prompt('list it')
+    screenRound('a b c')
+    vi.advanceTimersByTime(4000)
+    const rounds = out
+      .filter((entry) => typeof entry === 'object')
+      .map((entry) => Object.values(entry as object)[0].detail)
+    expect(rounds).toEqual(['done\nTASK_DONE_t_1', 'a b c'])
+  })
+
   test('a later report improves the round, a much later one is a round of its own', async () => {
     prompt('a')
     screenRound('screen a')

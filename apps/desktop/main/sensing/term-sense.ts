@@ -40,6 +40,8 @@ interface TerminalRounds {
   lastNumber: number
   held?: { readonly round: TerminalSenseRound; readonly timer: NodeJS.Timeout }
   sent?: SentRound
+  /** When the agent reported a round that its screen has yet to tell of. */
+  reportedAt?: number
   /** The prompt that the next end of a turn answers; empty text for one of the task queue. */
   question?: { readonly text: string; readonly at: number }
   codexTokens?: { readonly rollout: string; readonly input: number; readonly output: number }
@@ -120,8 +122,10 @@ export class TermSense {
   }
 
   #onScreenRound(sessionId: string): void {
+    const { reportedAt = Number.NEGATIVE_INFINITY } = this.#of(sessionId)
+    delete this.#of(sessionId).reportedAt
     const delta = this.#options.sensing.getLastRoundDelta(sessionId)
-    if (!delta || delta.text.trim() === '') return
+    if (!delta || delta.text.trim() === '' || this.#clock.now() - reportedAt < LATE_REPORT_MS) return
     const round: TerminalSenseRound = {
       roundId: this.#nextId(sessionId),
       sessionId,
@@ -177,13 +181,14 @@ export class TermSense {
     const last = rounds.sent
 
     const isSameQuestion = agent === 'codex' && question !== undefined && question === last?.question
+    const held = this.#takeHeld(sessionId)
+    if (!held) rounds.reportedAt = this.#clock.now()
     if (last && (newPrompt === false || isSameQuestion)) {
-      this.#takeHeld(sessionId)
       this.#upgrade(sessionId, { ...asked, ...last, at, source }, { ...answer, source })
       return
     }
-    const held = this.#takeHeld(sessionId)
     if (!held && last?.source === 'l1-watermark' && this.#clock.now() - last.at < LATE_REPORT_MS) {
+      delete rounds.reportedAt
       this.#upgrade(sessionId, { roundId: last.roundId, at: last.at, source, ...asked }, { ...report, source })
       return
     }
@@ -204,6 +209,7 @@ export class TermSense {
   #onClaudePrompt(sessionId: string, at: number, event: SpoolEvent): void {
     const rounds = this.#of(sessionId)
     rounds.reports = true
+    delete rounds.reportedAt
     const text = promptText(event.prompt)
     if (text !== '') rounds.question = { text: text.includes(TASK_DONE_PREFIX) ? '' : text, at }
     this.#options.sensing.noteExternalBusy(sessionId)
