@@ -2,6 +2,7 @@ import type { AuthUser, ScheduleDraft } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
+import { PlanNoticeHost } from '../schedule/PlanNoticeHost.tsx'
 import { FrameView } from '../widgets/FrameView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
@@ -35,6 +36,7 @@ export function Frame({ appearance, user }: FrameProps) {
   const shownView = VIEWS.find((view) => view.id === shown)
   return (
     <div className="frame">
+      <PlanNoticeHost onGoto={setShown} />
       <Sidebar
         activeView={shown}
         onViewChange={choose}

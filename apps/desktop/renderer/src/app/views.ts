@@ -21,12 +21,13 @@ interface View<Id extends string> {
 const terminal = async () => (await import('../terminal/TerminalPanel.tsx')).TerminalPanel
 const settings = async () => (await import('../settings/SettingsPanel.tsx')).SettingsPanel
 const models = async () => (await import('../models/ModelProvidersSection.tsx')).ModelProvidersSection
+const schedule = async () => (await import('../schedule/SchedulePanel.tsx')).SchedulePanel
 const coming = async () => (await import('./ComingView.tsx')).ComingView
 
 /** The views of the main window in the order of the rail. Rail, title bar and pages are made from this table. */
 export const VIEWS = withScreens([
   { id: 'terminal', title: '编程', icon: 'terminal', manyTools: true, load: terminal },
-  { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: coming },
+  { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
   { id: 'deploy', title: '发布', icon: 'deploy', load: coming },
   { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: coming },
   { id: 'model', title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },

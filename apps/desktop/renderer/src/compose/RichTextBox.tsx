@@ -8,10 +8,11 @@ interface RichTextBoxProps {
   readonly placeholder: string
   readonly className?: string
   readonly onKeyDown?: (event: KeyboardEvent) => void
+  readonly onBlur?: () => void
 }
 
 /** The element that a `RichArea` takes over. React leaves its content alone. */
-export function RichTextBox({ ref, label, placeholder, className, onKeyDown }: RichTextBoxProps) {
+export function RichTextBox({ ref, label, placeholder, className, onKeyDown, onBlur }: RichTextBoxProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a text area cannot hold chips
     <div
@@ -26,6 +27,7 @@ export function RichTextBox({ ref, label, placeholder, className, onKeyDown }: R
       data-placeholder={placeholder}
       spellCheck={false}
       onKeyDown={onKeyDown}
+      onBlur={onBlur}
     />
   )
 }

@@ -26,6 +26,22 @@ export function makeInlineImageChip({ name, fileUrl, filePath }: TaskImageRef): 
   return chip
 }
 
+/** All that is known of the files whose chips carry only a name. Stored names never repeat. */
+const chipImageRegistry = new Map<string, TaskImageRef>()
+
+/** A chip that says no more than the page shows: where its file lies stands in the registry. */
+export function makeNamedImageChip(image: TaskImageRef): HTMLElement {
+  chipImageRegistry.set(image.name, image)
+  const chip = makeInlineImageChip(image)
+  delete chip.dataset.imgPath
+  if (fileKindOf(image.name) !== 'image') delete chip.dataset.imgUrl
+  return chip
+}
+
+export function registeredImage(name: string): TaskImageRef | undefined {
+  return chipImageRegistry.get(name)
+}
+
 /** Stands for a file until it is kept. */
 export function makeSavingChip(name: string, savingId: string): HTMLElement {
   const chip = makeChip(`token--${fileKindOf(name)}`, '正在保存附件…')
@@ -35,8 +51,12 @@ export function makeSavingChip(name: string, savingId: string): HTMLElement {
 }
 
 /** The chip stays the same element, and so the caret stays behind it. */
-export function finishSavingChip(chip: HTMLElement, image: TaskImageRef): void {
-  const finished = makeInlineImageChip(image)
+export function finishSavingChip(
+  chip: HTMLElement,
+  image: TaskImageRef,
+  make: (image: TaskImageRef) => HTMLElement,
+): void {
+  const finished = make(image)
   delete chip.dataset.saving
   Object.assign(chip.dataset, finished.dataset)
   chip.className = finished.className

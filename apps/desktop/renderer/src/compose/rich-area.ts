@@ -11,15 +11,26 @@ import {
   readCaret,
   restoreCaret,
 } from './caret.ts'
-import { finishSavingChip, makeInlineImageChip, makePasteChip, makeQuoteChip, makeSavingChip } from './chips.ts'
+import {
+  finishSavingChip,
+  makeInlineImageChip,
+  makeNamedImageChip,
+  makePasteChip,
+  makeQuoteChip,
+  makeSavingChip,
+  registeredImage,
+} from './chips.ts'
 import { filesOf, isLongPaste, isPictureOfText, readClipboard, saveFile, writeClipboard } from './clipboard.ts'
 import { ComposeHistory, type EditKind, editKindOf } from './history.ts'
 import { readArea } from './read-area.ts'
 import { type ComposeContent, type ComposeSegment, NO_CONTENT } from './segments.ts'
 
 interface RichAreaOptions {
-  /** Only attachments become chips: no quotes, and a long pasted text stays text. */
-  readonly imagesOnly?: boolean
+  /**
+   * `files`: only attachments become chips; no quotes, and a long pasted text stays text. `plain`: of what is pasted,
+   * only its words and new files come in, and nothing can be dropped.
+   */
+  readonly takes?: 'all' | 'files' | 'plain'
   /** After every change of the content. */
   readonly onChange?: () => void
   readonly onOpenPaste?: (text: string) => void
@@ -37,6 +48,7 @@ interface Snapshot {
 export class RichArea {
   readonly #root: HTMLElement
   readonly #options: RichAreaOptions
+  readonly #makeImageChip: (image: TaskImageRef) => HTMLElement
   readonly #listening = new AbortController()
   /** A quote chip carries only its task's id. */
   readonly #quotes = new Map<string, TaskQuote>()
@@ -48,6 +60,7 @@ export class RichArea {
   constructor(root: HTMLElement, options: RichAreaOptions = {}) {
     this.#root = root
     this.#options = options
+    this.#makeImageChip = options.takes === 'plain' ? makeNamedImageChip : makeInlineImageChip
     this.#history = new ComposeHistory(this.#snapshot())
     this.#showWhetherEmpty()
     this.#listen('beforeinput', (event) => this.#onBeforeInput(event))
@@ -72,7 +85,9 @@ export class RichArea {
   }
 
   read(): ComposeContent {
-    return readArea(this.#root, (_chip, id) => this.#quotes.get(id))
+    const content = readArea(this.#root, (_chip, id) => this.#quotes.get(id))
+    if (this.#options.takes !== 'plain') return content
+    return { ...content, images: content.images.flatMap(({ name }) => registeredImage(name) ?? []) }
   }
 
   /** Settles when the files pasted so far stand in the text. */
@@ -141,18 +156,18 @@ export class RichArea {
   }
 
   #build({ segs, images, quotes }: ComposeContent): (Text | HTMLElement)[] {
-    const { imagesOnly } = this.#options
+    const { takes = 'all' } = this.#options
     for (const quote of quotes) this.#quotes.set(quote.taskId, quote)
     const build = (seg: ComposeSegment): Text | HTMLElement | undefined => {
       if (seg.t === 'img') {
         const image = images.find(({ name }) => name === seg.name)
-        return image && makeInlineImageChip(image)
+        return image && this.#makeImageChip(image)
       }
       if (seg.t === 'quote') {
-        const quote = imagesOnly ? undefined : quotes.find(({ taskId }) => taskId === seg.id)
+        const quote = takes !== 'all' ? undefined : quotes.find(({ taskId }) => taskId === seg.id)
         return quote && makeQuoteChip(quote)
       }
-      if (seg.t === 'paste' && !imagesOnly) return makePasteChip(seg.s)
+      if (seg.t === 'paste' && takes === 'all') return makePasteChip(seg.s)
       return seg.s ? new Text(seg.s) : undefined
     }
     return segs.flatMap((seg) => build(seg) ?? [])
@@ -266,6 +281,10 @@ export class RichArea {
   }
 
   #onDrop(event: DragEvent): void {
+    if (this.#options.takes === 'plain') {
+      event.preventDefault()
+      return
+    }
     const place = document.caretRangeFromPoint(event.clientX, event.clientY)
     if (place && this.#root.contains(place.startContainer)) putCaret(place.startContainer, place.startOffset)
     this.#takeIn(event, event.dataTransfer)
@@ -274,13 +293,15 @@ export class RichArea {
   /** Plain and formatted text is left to the browser. */
   #takeIn(event: Event, data: DataTransfer | null): void {
     if (!data) return
-    const content = readClipboard(data, (id) => this.#quotes.get(id))
+    const { takes = 'all' } = this.#options
+    const content = takes === 'plain' ? undefined : readClipboard(data, (id) => this.#quotes.get(id))
     const copied = filesOf(data)
     const files = event.type === 'paste' && isPictureOfText(data, copied) ? [] : copied
     const text = data.getData('text/plain')
     if (content) this.insert(content)
     else if (files.length > 0) this.#insertFiles(files)
-    else if (isLongPaste(text) && !this.#options.imagesOnly) this.#insertChip(makePasteChip(text), ' ')
+    else if (isLongPaste(text) && takes === 'all') this.#insertChip(makePasteChip(text), ' ')
+    else if (takes === 'plain') this.insert({ ...NO_CONTENT, segs: [{ t: 'text', s: text.replaceAll('\r\n', '\n') }] })
     else return
     event.preventDefault()
   }
@@ -303,7 +324,7 @@ export class RichArea {
       const savingId = chip.dataset.saving ?? ''
       if (!this.#saved.has(savingId)) continue
       const image = this.#saved.get(savingId)
-      if (image) finishSavingChip(chip, image)
+      if (image) finishSavingChip(chip, image, this.#makeImageChip)
       else chip.remove()
     }
   }

@@ -31,7 +31,7 @@ export function TaskEditRichInput({ seed, placeholder = PLACEHOLDER, onChange, r
 
   useLayoutEffect(() => {
     if (!element.current) return
-    const created = new RichArea(element.current, { imagesOnly: true, onChange: tellChange })
+    const created = new RichArea(element.current, { takes: 'files', onChange: tellChange })
     area.current = created
     return () => {
       created.dispose()

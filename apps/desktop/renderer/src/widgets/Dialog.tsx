@@ -8,6 +8,8 @@ import { focusableIn, keepFocusInside, passFocus, useEscape, useFocusReturn } fr
 interface DialogProps {
   readonly title: string
   readonly icon?: IconName
+  /** A quiet mark behind the title. */
+  readonly badge?: string
   readonly onClose: () => void
   /** While true, neither Escape nor a press beside the dialog closes it. */
   readonly locked?: boolean
@@ -28,7 +30,7 @@ interface DialogProps {
  * The first field gets the focus, else the last button of the footer; `data-first-focus` picks another control.
  */
 export function Dialog(props: DialogProps) {
-  const { title, icon, onClose, locked, keepOnEscape, closeButton, width, footer, className, children } = props
+  const { title, icon, badge, onClose, locked, keepOnEscape, closeButton, width, footer, className, children } = props
   const dialog = useRef<HTMLDivElement>(null)
   const titleId = useId()
   const close = () => {
@@ -74,6 +76,7 @@ export function Dialog(props: DialogProps) {
         <h2 className="dialog__head" id={titleId}>
           {icon ? <Icon name={icon} /> : null}
           {title}
+          {badge ? <span className="badge badge--line">{badge}</span> : null}
         </h2>
         <div className="dialog__body">{children}</div>
         {footer ? <div className="dialog__foot">{footer}</div> : null}

@@ -1,0 +1,181 @@
+import type { ScheduleDraft, ScheduledPlan } from '@kelvaron/shared'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
+import { Button } from '../widgets/Button.tsx'
+import { Dialog } from '../widgets/Dialog.tsx'
+import { Notice } from '../widgets/Feedback.tsx'
+import { Icon } from '../widgets/Icon.tsx'
+import { useEscape, useFocusReturn } from '../widgets/layers.ts'
+import { Select } from '../widgets/SelectField.tsx'
+import { hasContent } from './block-content.ts'
+import { PlanTaskList } from './PlanTaskList.tsx'
+import { PlanTerminalField } from './PlanTerminalField.tsx'
+import { PlanWhenField } from './PlanWhenField.tsx'
+import { missingHint, PlanEditing } from './plan-editing.ts'
+import { missingItems } from './plan-form.ts'
+
+const IDLE_CHOICES = IDLE_CLOSE_OPTIONS.map(({ ms, short }) => ({
+  value: String(ms),
+  label: ms ? `闲置 ${short} 关闭` : '闲置不关闭',
+}))
+
+interface PlanEditorProps {
+  /** Whether the plans' view is the one shown. */
+  readonly active: boolean
+  /** Missing for a new one. */
+  readonly plan?: ScheduledPlan
+  /** Tasks that are to become a plan. */
+  readonly prefill?: ScheduleDraft
+  readonly hasActiveRun: boolean
+  readonly onClose: () => void
+  readonly onSaved: (saved: { readonly plan: ScheduledPlan }) => void
+  readonly onRunNow?: (planId: string) => void
+}
+
+/** Writes a plan the way one would say it: what it is called, when, where, and what is to be done. */
+export function PlanEditor(props: PlanEditorProps) {
+  const { active, plan, prefill, hasActiveRun, onClose, onSaved, onRunNow } = props
+  const [editing] = useState(() => new PlanEditing(plan, prefill))
+  const { form, choices, isRestored, isSaving, isNaming, error } = useSyncExternalStore(
+    editing.subscribe,
+    editing.state,
+  )
+  const [isAsking, setIsAsking] = useState(false)
+  const missing = missingHint(form)
+  const hasTasks = form.tasks.some(hasContent)
+
+  useEffect(() => {
+    void editing.loadChoices()
+    return () => editing.dispose()
+  }, [editing])
+
+  function close() {
+    editing.keepDraft()
+    onClose()
+  }
+  function leave() {
+    if (isSaving) return
+    if (editing.hasUnsavedWork()) setIsAsking(true)
+    else close()
+  }
+  async function save() {
+    const saved = await editing.save()
+    if (saved) onSaved({ plan: saved })
+  }
+  useEscape(active, leave)
+  useFocusReturn(true)
+
+  return (
+    <div className="sheet editor">
+      <header className="editor__head">
+        <Button look="quiet" icon="chevron-left" title="返回任务列表（Esc）" onClick={leave}>
+          返回
+        </Button>
+        <h2>{plan ? '编辑任务' : '新建任务'}</h2>
+        {isRestored ? (
+          <button type="button" className="chip" title="点击关闭提示" onClick={() => editing.dropRestoredHint()}>
+            已恢复上次草稿
+          </button>
+        ) : null}
+      </header>
+      <div className="editor__body scroll">
+        <div className="form">
+          <div className="form__pair form__pair--plan">
+            <div>
+              <label className="label" htmlFor="plan-name">
+                任务名称
+              </label>
+              <div className="line">
+                <input
+                  id="plan-name"
+                  className="field field--l"
+                  value={form.name}
+                  maxLength={60}
+                  title="留空自动取第一条任务的首行"
+                  placeholder="如：夜间自动修 bug"
+                  onChange={({ currentTarget }) => editing.change({ name: currentTarget.value })}
+                />
+                <span title={hasTasks ? '根据任务内容生成名称' : '先在任务清单里写内容，再生成名称'}>
+                  <Button
+                    size="l"
+                    icon="wand"
+                    busy={isNaming}
+                    disabled={!hasTasks}
+                    onClick={() => void editing.suggestName()}
+                  >
+                    生成
+                  </Button>
+                </span>
+              </div>
+            </div>
+            <PlanWhenField form={form} days={plan?.trigger.days} onChange={(change) => editing.change(change)} />
+          </div>
+          <PlanTerminalField editing={editing} form={form} choices={choices} />
+          <PlanTaskList editing={editing} tasks={form.tasks} />
+        </div>
+      </div>
+      <footer className="editor__foot">
+        {error ? <Notice tone="fail">{error}</Notice> : null}
+        <span className="editor__idle" title="终端闲置多久自动关闭（执行完没人管的兜底）；权限固定为自动审批">
+          <Select
+            size="m"
+            aria-label="闲置关闭"
+            value={String(form.idleMs)}
+            choices={IDLE_CHOICES}
+            onChange={(ms) => editing.change({ idleMs: Number(ms) })}
+          />
+        </span>
+        <span className="grow" />
+        {plan && onRunNow ? (
+          <span title={hasActiveRun ? '上一轮还在执行中' : '立即执行一次（测试触发链路）'}>
+            <Button icon="play" disabled={hasActiveRun} onClick={() => onRunNow(plan.id)}>
+              立即执行
+            </Button>
+          </span>
+        ) : null}
+        <span title={missing || '保存'}>
+          <Button look="primary" icon="check" busy={isSaving} disabled={Boolean(missing)} onClick={() => void save()}>
+            保存
+          </Button>
+        </span>
+      </footer>
+      {isAsking ? (
+        <Dialog
+          title="有未保存的修改"
+          onClose={() => setIsAsking(false)}
+          footer={
+            <>
+              <Button size="l" onClick={() => setIsAsking(false)}>
+                取消
+              </Button>
+              <Button size="l" title="不保存到任务，直接返回任务列表（草稿会自动保留）" onClick={close}>
+                放弃保存
+              </Button>
+              <span title={missing || '保存并返回任务列表'}>
+                <Button
+                  size="l"
+                  look="primary"
+                  disabled={isSaving || Boolean(missing)}
+                  onClick={() => {
+                    setIsAsking(false)
+                    void save()
+                  }}
+                >
+                  保存并返回
+                </Button>
+              </span>
+            </>
+          }
+        >
+          <p>返回任务列表后草稿会自动保留，也可以先保存到任务里。</p>
+          {missing ? (
+            <p className="warn">
+              <Icon name="alert" size={14} />
+              保存前还需补全：{missingItems(form).join('、')}
+            </p>
+          ) : null}
+        </Dialog>
+      ) : null}
+    </div>
+  )
+}

@@ -1,0 +1,126 @@
+import type { ScheduledPlan } from '@kelvaron/shared'
+import { memo } from 'react'
+import { classNames } from '../widgets/class-names.ts'
+import { Icon } from '../widgets/Icon.tsx'
+import { cliLabelOf } from './cli-launch-options.ts'
+import { DEFAULT_FOLDER } from './PlanTerminalField.tsx'
+import { formatShortDateTime, type PlanStatusKey, repeatNameOf, triggerTimeOf, troubleOf } from './plan-status.ts'
+import { DeleteButton, RowButton, ScheduleRow } from './ScheduleRow.tsx'
+
+export type PlanAction = 'open' | 'terminal' | 'toggle' | 'run' | 'copy' | 'delete'
+
+interface PlanRowProps {
+  readonly plan: ScheduledPlan
+  readonly status: PlanStatusKey
+  readonly label: string
+  /** When it runs next, as a time and in words. */
+  readonly next: number | undefined
+  readonly nextText: string
+  readonly onAction: (action: PlanAction, plan: ScheduledPlan) => void
+}
+
+/** One plan: whether it is on, when it runs, and what can be done with it. */
+export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextText, onAction }: PlanRowProps) {
+  const { name, enabled, trigger, cli, cwd, tasks, source, lastRun, kind } = plan
+  const isRunning = status === 'running'
+  const isOver = status === 'done' || status === 'expired'
+  const isResting = status === 'off' || status === 'expired'
+  const isBad = status === 'warn' || (status === 'done' && lastRun !== undefined && troubleOf(lastRun) !== undefined)
+  const canCopy = kind === 'cli_run'
+  const act = (action: PlanAction) => onAction(action, plan)
+
+  return (
+    <ScheduleRow
+      name={name}
+      look={classNames(isRunning && 'is-now', isResting && 'is-dim')}
+      dot={isRunning ? 'busy' : isBad ? 'fail' : isResting ? 'off' : 'idle'}
+      onOpen={() => act('open')}
+      badges={
+        <>
+          <span className={`badge badge--${isRunning ? 'busy' : isBad ? 'fail' : 'plain'}`}>{label}</span>
+          {source === 'mobile' ? (
+            <span className="badge badge--line" title="手机端创建">
+              <Icon name="phone" size={12} />
+              手机
+            </span>
+          ) : null}
+        </>
+      }
+      details={
+        <>
+          <span title={trigger.kind}>{repeatNameOf(trigger)}</span>
+          <Icon name="clock" size={12} />
+          <b>{triggerTimeOf(trigger)}</b>
+          <span>·</span>
+          <span>{cli?.label || cliLabelOf(cli?.cmd ?? '')}</span>
+          <span className="mono">{cli?.cmd}</span>
+          <span className="mono cut" title={cwd}>
+            {cwd || DEFAULT_FOLDER}
+          </span>
+          <span>·</span>
+          <span>{tasks.length} 项</span>
+        </>
+      }
+      when={
+        isRunning ? (
+          <button type="button" className="plan__goto" data-own-press="" onClick={() => act('terminal')}>
+            查看终端 →
+          </button>
+        ) : (
+          <>
+            {isOver || status === 'off' || next === undefined ? null : (
+              <span title={`下次 ${formatShortDateTime(next)}`}>下次 {nextText}</span>
+            )}
+            {status === 'wait' && next !== undefined ? null : <LastRun plan={plan} isOver={isOver} />}
+          </>
+        )
+      }
+      actions={
+        <>
+          <RowButton
+            icon="play"
+            disabled={isRunning}
+            title={isRunning ? '正在执行中' : '立即执行一次（测试）'}
+            onClick={() => act('run')}
+          >
+            {isOver ? '再次执行' : '立即执行'}
+          </RowButton>
+          <RowButton
+            disabled={!canCopy}
+            title={canCopy ? '复制成一条新任务' : '存量会话任务不支持复制'}
+            onClick={() => act('copy')}
+          >
+            复制
+          </RowButton>
+          <RowButton disabled={isRunning} onClick={() => act('open')}>
+            编辑
+          </RowButton>
+          <DeleteButton onClick={() => act('delete')} />
+        </>
+      }
+      end={
+        isOver ? null : (
+          <button
+            type="button"
+            className="switch"
+            role="switch"
+            aria-checked={enabled}
+            aria-label={`启用「${name}」`}
+            title={enabled ? '已启用（点击停用）' : '已停用（点击启用）'}
+            onClick={() => act('toggle')}
+          />
+        )
+      }
+    />
+  )
+})
+
+function LastRun({ plan: { lastRun }, isOver }: { readonly plan: ScheduledPlan; readonly isOver: boolean }) {
+  if (!lastRun) return isOver ? '未执行' : '尚未执行过'
+  const { at, summary, missed, stopped } = lastRun
+  return (
+    <span className={missed || stopped ? 'is-bad' : undefined} title={summary}>
+      上次 {formatShortDateTime(at)} {isOver ? summary : ''}
+    </span>
+  )
+}

@@ -1,0 +1,132 @@
+import type { CloudReminder, PlanRun, PlanTrigger, ScheduledPlan } from '@kelvaron/shared'
+import { dayKeyOf, twoDigits } from '../base/day-key.ts'
+import { WEEKDAY_NAMES } from './cron.ts'
+
+export type PlanStatusKey = 'running' | 'wait' | 'warn' | 'done' | 'expired' | 'off'
+
+export interface PlanStatus {
+  readonly key: PlanStatusKey
+  readonly label: string
+}
+
+export const PLAN_STATUS_ORDER: Readonly<Record<PlanStatusKey, number>> = {
+  running: 0,
+  wait: 1,
+  warn: 2,
+  done: 3,
+  expired: 4,
+  off: 5,
+}
+
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+
+/** From a plan's time until its tasks lie in a terminal: a look at the clock every 30 s, and 120 s for the agent. */
+const START_MS = 3 * MINUTE
+
+/** A plan that has fired has lost its time, but until its terminal stands it is neither at work nor over. */
+export function nextFireOf(plan: ScheduledPlan, now: number): number | undefined {
+  const { trigger, enabled, lastRun, nextFireAt } = plan
+  if (nextFireAt !== undefined || enabled || trigger.kind !== 'once') return nextFireAt
+  const due = onceMomentOf(trigger)
+  const isStarting = due <= now && now - due < START_MS && (lastRun?.at ?? 0) < due
+  return isStarting ? due : undefined
+}
+
+/** NaN when its date or time can't be read. */
+export function onceMomentOf({ date = '', time }: Pick<PlanTrigger, 'date' | 'time'>): number {
+  return new Date(`${date}T${clockOf(time)}`).getTime()
+}
+
+export function planStatusOf(plan: ScheduledPlan, now = Date.now()): PlanStatus {
+  const { lastRun, trigger, enabled, activeRunSessionId } = plan
+  const trouble = lastRun && troubleOf(lastRun)
+  if (activeRunSessionId) return { key: 'running', label: '执行中' }
+  const next = nextFireOf(plan, now)
+  if (trigger.kind === 'once' && next === undefined) {
+    if (!lastRun || lastRun.missed) return { key: 'expired', label: '已过期' }
+    return { key: 'done', label: trouble ?? '已完成' }
+  }
+  const isStarting = next !== plan.nextFireAt
+  if (!enabled && !isStarting) return { key: 'off', label: '已停用' }
+  return trouble ? { key: 'warn', label: trouble } : { key: 'wait', label: '待执行' }
+}
+
+/** What was wrong with a run, if anything was. */
+export function troubleOf({ missed, stopped, done, total }: PlanRun): string | undefined {
+  if (missed) return '上次错过'
+  if (stopped) return '上次中断'
+  return done < total ? '上次部分完成' : undefined
+}
+
+export function isFinished({ key }: PlanStatus): boolean {
+  return key === 'done' || key === 'expired'
+}
+
+export function reminderStatusOf({ enabled }: CloudReminder): PlanStatus {
+  return enabled === false ? { key: 'off', label: '已停用' } : { key: 'wait', label: '待执行' }
+}
+
+/** The cloud gives milliseconds or a text. */
+export function momentOf(value: string | number | undefined): number | undefined {
+  const moment = new Date(value ?? Number.NaN).getTime()
+  return Number.isNaN(moment) ? undefined : moment
+}
+
+export function formatNextFire(time: number | undefined, now = Date.now()): string {
+  if (time === undefined) return '未排程'
+  const ahead = time - now
+  if (ahead <= 0) return '即将触发'
+  if (ahead < MINUTE) return `${Math.max(1, Math.round(ahead / 1000))} 秒后`
+  if (ahead < 60 * MINUTE) return `${Math.round(ahead / MINUTE)} 分钟后`
+  const days = daysUntil(time, now)
+  const clock = formatShortDateTime(time).slice(-5)
+  if (days === 0) return `今天 ${clock}`
+  return days === 1 ? `明天 ${clock}` : formatShortDateTime(time)
+}
+
+/** `07-28 23:30`. */
+export function formatShortDateTime(time: number | undefined): string {
+  if (time === undefined) return ''
+  const date = new Date(time)
+  return `${dayKeyOf(time).slice(5)} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+}
+
+export type DayBucket = 'today' | 'tomorrow' | 'week' | 'later' | 'none'
+
+export function dayBucketOf(time: number | undefined, now = Date.now()): DayBucket {
+  if (time === undefined) return 'none'
+  const days = daysUntil(time, now)
+  if (days <= 0) return 'today'
+  if (days === 1) return 'tomorrow'
+  return days < 7 ? 'week' : 'later'
+}
+
+/** Rounded, since a day may have 23 or 25 hours. */
+function daysUntil(time: number, now: number): number {
+  return Math.round((new Date(time).setHours(0, 0, 0, 0) - new Date(now).setHours(0, 0, 0, 0)) / DAY)
+}
+
+const REPEAT_NAMES = { daily: '每天', weekly: '每周', once: '单次' } as const
+
+export function repeatNameOf({ kind }: PlanTrigger): string {
+  return REPEAT_NAMES[kind]
+}
+
+export function triggerTimeOf({ kind, time, days = [], date = '' }: PlanTrigger): string {
+  const clock = clockOf(time)
+  if (kind === 'weekly') return `${weekdaysOf(days)} ${clock}`
+  return kind === 'once' ? `${date.slice(5).replace('-', '/')} ${clock}`.trim() : clock
+}
+
+export function weekdaysOf(days: readonly number[]): string {
+  return days
+    .toSorted((a, b) => a - b)
+    .map((day) => WEEKDAY_NAMES[day])
+    .join('·')
+}
+
+/** Older plans may say `9:00`. */
+function clockOf(time: string): string {
+  return (time || '00:00').padStart(5, '0')
+}
