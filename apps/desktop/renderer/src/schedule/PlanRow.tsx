@@ -26,6 +26,8 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
   const isOver = status === 'done' || status === 'expired'
   const isResting = status === 'off' || status === 'expired'
   const isBad = status === 'warn' || (status === 'done' && lastRun !== undefined && troubleOf(lastRun) !== undefined)
+  // A plan for one time that has begun has nothing left to switch off.
+  const canSwitch = !isOver && (trigger.kind !== 'once' || plan.nextFireAt !== undefined)
   const canCopy = kind === 'cli_run'
   const act = (action: PlanAction) => onAction(action, plan)
 
@@ -53,7 +55,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
           <b>{triggerTimeOf(trigger)}</b>
           <span>·</span>
           <span>{cli?.label || cliLabelOf(cli?.cmd ?? '')}</span>
-          <span className="mono">{cli?.cmd}</span>
+          <span className="mono plan__cmd">{cli?.cmd}</span>
           <span className="mono cut" title={cwd}>
             {cwd || DEFAULT_FOLDER}
           </span>
@@ -99,7 +101,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
         </>
       }
       end={
-        isOver ? null : (
+        canSwitch ? (
           <button
             type="button"
             className="switch"
@@ -109,7 +111,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
             title={enabled ? '已启用（点击停用）' : '已停用（点击启用）'}
             onClick={() => act('toggle')}
           />
-        )
+        ) : null
       }
     />
   )

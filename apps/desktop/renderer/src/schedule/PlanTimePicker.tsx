@@ -1,4 +1,5 @@
 import { twoDigits } from '../base/day-key.ts'
+import { Icon } from '../widgets/Icon.tsx'
 import { Select } from '../widgets/SelectField.tsx'
 
 const HOUR_OPTIONS = Array.from({ length: 24 }, (_, hour) => twoDigits(hour))
@@ -48,6 +49,7 @@ interface DateFieldProps {
 export function DateField({ value, onChange }: DateFieldProps) {
   return (
     <label className="fieldbox when__date">
+      <Icon name="calendar" size={14} />
       <input
         className="num"
         type="date"

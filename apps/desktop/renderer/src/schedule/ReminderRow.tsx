@@ -1,7 +1,7 @@
 import type { CloudReminder } from '@kelvaron/shared'
 import { memo } from 'react'
 import { Icon } from '../widgets/Icon.tsx'
-import { describeCron, isRecurring } from './cron.ts'
+import { describeCron, isRecurring, parseCron } from './cron.ts'
 import { formatShortDateTime, momentOf, reminderStatusOf } from './plan-status.ts'
 import { DeleteButton, RowButton, ScheduleRow } from './ScheduleRow.tsx'
 
@@ -39,8 +39,12 @@ export const ReminderRow = memo(function ReminderRow({ reminder, nextText, onAct
         <>
           <span title={recurring ? '重复触发' : '只触发一次'}>{recurring ? '重复' : '单次'}</span>
           <Icon name="clock" size={12} />
-          <b>{describeCron(cron)}</b>
-          <span>·</span>
+          {parseCron(cron).kind === 'raw' ? null : (
+            <>
+              <b>{describeCron(cron)}</b>
+              <span>·</span>
+            </>
+          )}
           <span className="mono cut">cron: {cron}</span>
         </>
       }

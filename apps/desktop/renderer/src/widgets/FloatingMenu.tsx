@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { moveFocus, useEscape, useFocusReturn } from './layers.ts'
+import { moveFocus, passFocus, useEscape, useFocusReturn } from './layers.ts'
 import { type ListPlacement, placeList } from './placement.ts'
 
 interface FloatingMenuProps {
@@ -47,13 +47,22 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
     }
   }, [open, anchorRef, maxHeight])
 
+  // What is chosen now is in sight, with what lies around it.
+  useLayoutEffect(() => {
+    if (placement) menu.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'center' })
+  }, [placement])
+
   // The list is not next to its field in the page, so the arrow keys lead from one into the other.
   useEffect(() => {
     const anchor = anchorRef.current
     if (!open || !anchor) return
     const onKeyDown = (event: Event) => {
       const key = event as KeyboardEvent
-      if ((key.key === 'ArrowDown' || key.key === 'ArrowUp') && menu.current) moveFocus(key, menu.current)
+      if ((key.key !== 'ArrowDown' && key.key !== 'ArrowUp') || !menu.current) return
+      // From what is chosen now it is the shortest way to its neighbours.
+      const chosen = menu.current.querySelector<HTMLElement>('[aria-selected="true"]')
+      if (chosen) passFocus(chosen)
+      else moveFocus(key, menu.current)
     }
     anchor.addEventListener('keydown', onKeyDown)
     return () => anchor.removeEventListener('keydown', onKeyDown)
@@ -67,7 +76,7 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
       ref={menu}
       data-sf-menu=""
       className="menu menu--floating"
-      style={{ left, width, maxHeight: height, [up ? 'bottom' : 'top']: edge }}
+      style={{ left, width, minWidth: 0, maxHeight: height, [up ? 'bottom' : 'top']: edge }}
       onPointerDown={stop}
       onMouseDown={stop}
       onClick={stop}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { dayBucketOf, formatNextFire, planStatusOf, triggerTimeOf } from './plan-status.ts'
+import { at, makePlan, run } from './plans.test-support.ts'
+
+const NOW = at('2026-03-05T10:00')
+const once = { kind: 'once', time: '09:00', date: '2026-03-04' } as const
+const fired = { trigger: once, enabled: false }
+const waiting = { nextFireAt: at('2026-03-05T22:00') }
+
+test.each([
+  [{ ...waiting }, 'wait', '待执行'],
+  [{ ...waiting, enabled: false }, 'off', '已停用'],
+  [{ ...waiting, activeRunSessionId: 't', lastRun: { ...run, done: 3 } }, 'running', '执行中'],
+  [{ ...waiting, lastRun: run }, 'wait', '待执行'],
+  [{ ...waiting, lastRun: { ...run, done: 3 } }, 'warn', '上次部分完成'],
+  [{ ...waiting, lastRun: { ...run, stopped: true } }, 'warn', '上次中断'],
+  [{ ...waiting, lastRun: { ...run, missed: true, done: 0 } }, 'warn', '上次错过'],
+  [{ ...fired, lastRun: run }, 'done', '已完成'],
+  [{ ...fired, lastRun: { ...run, stopped: true } }, 'done', '上次中断'],
+  [{ ...fired, lastRun: { ...run, done: 3 } }, 'done', '上次部分完成'],
+  [{ ...fired, lastRun: { ...run, missed: true } }, 'expired', '已过期'],
+  [{ trigger: once }, 'expired', '已过期'],
+])('%j is %s: %s', (plan, key, label) => {
+  expect(planStatusOf(makePlan(plan), NOW)).toEqual({ key, label })
+})
+
+test('a plan whose agent is still starting is not over', () => {
+  const plan = makePlan({ trigger: { ...once, date: '2026-03-05', time: '10:00' }, enabled: false })
+  expect(planStatusOf(plan, NOW + 90_000).key).toBe('wait')
+  expect(planStatusOf({ ...plan, lastRun: { ...run, at: NOW + 80_000 } }, NOW + 90_000).key).toBe('done')
+  expect(planStatusOf(plan, NOW + 600_000).key).toBe('expired')
+})
+
+test.each([
+  [undefined, '未排程', 'none'],
+  [NOW - 1, '即将触发', 'today'],
+  [NOW + 400, '1 秒后', 'today'],
+  [NOW + 30_000, '30 秒后', 'today'],
+  [NOW + 59 * 60_000 + 40_000, '60 分钟后', 'today'],
+  [at('2026-03-05T23:05'), '今天 23:05', 'today'],
+  [at('2026-03-06T00:00'), '明天 00:00', 'tomorrow'],
+  [at('2026-03-11T09:00'), '03-11 09:00', 'week'],
+  [at('2026-03-12T09:00'), '03-12 09:00', 'later'],
+])('%s reads %s and stands under %s', (time, words, bucket) => {
+  expect(formatNextFire(time, NOW)).toBe(words)
+  expect(dayBucketOf(time, NOW)).toBe(bucket)
+})
+
+test.each([
+  [{ kind: 'daily', time: '9:05' }, '09:05'],
+  [{ kind: 'weekly', time: '18:30', days: [4, 1] }, '一·四 18:30'],
+  [{ kind: 'once', time: '09:00', date: '2026-07-30' }, '07/30 09:00'],
+] as const)('%j is shown as %s', (trigger, text) => {
+  expect(triggerTimeOf(trigger)).toBe(text)
+})
