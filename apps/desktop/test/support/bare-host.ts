@@ -15,6 +15,8 @@ host.app.onBeforeQuit(() => say('before quit'))
 host.app.onQuit((code) => say('quit', code))
 host.app.onChildProcessGone(({ type }) => say('child gone', type))
 
+const BIG = 'x'.repeat(100_000)
+let asked = 0
 let keepsWindow = true
 const commands: Record<string, (value: unknown) => unknown> = {
   echo: (value) => value,
@@ -39,17 +41,22 @@ const commands: Record<string, (value: unknown) => unknown> = {
     }
     return pauses
   },
-  /** Sends events of 100 KB for some milliseconds, waiting for the page or not, and tells how many. */
-  floodFor: async (value) => {
-    const { milliseconds, pause, waits } = value as { milliseconds: number; pause: number; waits: boolean }
-    const data = 'x'.repeat(100_000)
+  /** Sends events of 100 KB for some milliseconds, waits for the page where it falls behind, and tells how many. */
+  floodFor: async (milliseconds) => {
     let count = 0
-    for (const end = Date.now() + milliseconds; Date.now() < end; count++) {
-      window.send('onShellStdout', { sessionId: String(count), data })
-      await wait(pause)
-      if (waits) await window.catchingUp()
+    for (const end = Date.now() + Number(milliseconds); Date.now() < end; count++) {
+      window.send('onShellStdout', { sessionId: String(count), data: BIG })
+      await wait(1)
+      await window.catchingUp()
     }
     return count
+  },
+  /** Goes on without waiting, until the page asks for something. */
+  floodOn: async () => {
+    for (const before = asked; asked === before; ) {
+      window.send('onShellStdout', { sessionId: '', data: BIG })
+      await wait(10)
+    }
   },
   reloadLater: async () => {
     await wait(50)
@@ -61,6 +68,7 @@ host.setBridge((method, args) => {
   if (method === 'debugLog') return say('told', args)
   const [name, value] = args
   const command = commands[String(name)]
+  asked += 1
   if (method !== 'setSetting' || !command) throw new Error(`No handler for ${method}`)
   return command(value)
 })

@@ -86,7 +86,7 @@ test('a page that falls behind gets every event in order, and its sender waits f
 test('a page that hangs during a flood misses nothing: no event, and no answer', async () => {
   const sent = await page.evaluate(async () => {
     window.seen = []
-    const flood = window.kelvaron.setSetting('floodFor', { milliseconds: 3500, pause: 1, waits: true })
+    const flood = window.kelvaron.setSetting('floodFor', 3500)
     const answers = Array.from({ length: 50 }, (_, index) => window.kelvaron.setSetting('echo', index))
     for (const end = Date.now() + 3000; Date.now() < end; );
     await Promise.all(answers)
@@ -98,9 +98,9 @@ test('a page that hangs during a flood misses nothing: no event, and no answer',
 
 test('a page that hangs while others go on without it is loaded afresh', async () => {
   await page.evaluate(() => {
-    void window.kelvaron.setSetting('floodFor', { milliseconds: 6500, pause: 4, waits: false })
+    void window.kelvaron.setSetting('floodOn', null)
     setTimeout(() => {
-      for (const end = Date.now() + 7000; Date.now() < end; );
+      for (;;);
     }, 50)
   })
   await page.until(() => window.seen?.length === 0)
