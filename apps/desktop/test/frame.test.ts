@@ -65,13 +65,20 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
     await main.until(() => document.querySelector('.login__card') !== null)
 
     const mend = cloud.disturb('POST /api/v1/auth/feishu/login', { status: 502, body: {} })
+    const isRefused = () => document.body.textContent.includes('登录发起失败 (HTTP 502)')
+    // no control has the keyboard yet
+    await main.press('Enter')
+    await main.until(isRefused)
     await choose(main, '使用飞书登录')
-    await main.until(() => document.body.textContent.includes('登录发起失败 (HTTP 502)'))
+    await main.until(isRefused)
     mend()
     // the button was off meanwhile, and has the keyboard again
     await waitFor(async () => (await focused(main)) === '使用飞书登录', 'the focus at the login button')
     await main.press('Enter')
-    const address = await waitFor(() => app.opened()[0], 'the login page in the browser')
+    await waitFor(() => app.opened().length === 1, 'the login page in the browser')
+    await main.click('重新打开授权页面')
+    const address = await waitFor(() => app.opened()[1], 'the same page again')
+    expect(address).toBe(app.opened()[0])
     const body = { settings: { 'ui.theme': 'light' }, updatedAt: 5 }
     cloud.disturb('GET /api/v1/user-settings', { status: 200, body })
     await fetch(address, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
