@@ -148,13 +148,16 @@ export class ReportPush {
     if (this.#isFlushing) return
     this.#isFlushing = true
     const { pending } = this.#deps
-    while (this.#isFlushWanted) {
-      this.#isFlushWanted = false
-      for (const owned of pending.list()) {
-        if (await this.#sendWaiting(owned)) pending.remove([owned])
+    try {
+      while (this.#isFlushWanted) {
+        this.#isFlushWanted = false
+        for (const owned of pending.list()) {
+          if (await this.#sendWaiting(owned)) pending.remove([owned])
+        }
       }
+    } finally {
+      this.#isFlushing = false
     }
-    this.#isFlushing = false
   }
 
   async #sendWaiting(owned: OwnedRecord): Promise<boolean> {
