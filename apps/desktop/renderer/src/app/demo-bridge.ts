@@ -8,6 +8,7 @@ import {
   type ValueOf,
 } from '@kelvaron/shared'
 import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
+import { DemoRuns, seedDeployStore } from './demo-deploy.ts'
 import { demoModels } from './demo-models.ts'
 
 /**
@@ -15,7 +16,11 @@ import { demoModels } from './demo-models.ts'
  * the scene: `?login=no`, `?empty`, `?theme=paper&wall=3&frost=40`.
  */
 
-type Answers = { readonly [Method in RequestMethod]?: (...args: Parameters<PageBridge[Method]>) => AnswerOf<Method> }
+type Answers = {
+  readonly [Method in RequestMethod]?: (
+    ...args: Parameters<PageBridge[Method]>
+  ) => AnswerOf<Method> | Promise<AnswerOf<Method>>
+}
 type AnyListener = (value: unknown) => void
 
 const listeners = new Map<string, Set<AnyListener>>()
@@ -39,6 +44,8 @@ function demoAnswers(scene: URLSearchParams): Answers {
   let loggedIn = scene.get('login') !== 'no'
   let maximized = false
   let taskWindowOpen = false
+  seedDeployStore(empty)
+  const runs = new DemoRuns((event) => demoEvent('onDeployProgress', event))
 
   return {
     getSetting: (key) => settings.get(key) || null,
@@ -69,6 +76,20 @@ function demoAnswers(scene: URLSearchParams): Answers {
     },
     mainVisibilityGet: () => ({ visible: true }),
     deployActiveGet: () => ({ count: 0, changed: false }),
+    deployExecute: ({ target }) => runs.run(target),
+    deployRestart: ({ target }) => runs.run(target),
+    deployRollback: ({ target }) => runs.run(target),
+    deployAnswer: (qid, action) => {
+      runs.answer(qid, action)
+      return { ok: true }
+    },
+    deployAbort: (targetId) => {
+      runs.stop(targetId ?? '')
+      return { ok: true }
+    },
+    deploySshListDir: ({ server }) =>
+      server.host === 'stage-02' ? { ok: false, error: '账号或密码不对（服务器拒绝登录）' } : { ok: true },
+    deployExportFile: (_, name) => ({ ok: true, path: `D:\\share\\${name}` }),
     appMobileLatest: () =>
       empty
         ? { ok: false, error: '尚未发布' }

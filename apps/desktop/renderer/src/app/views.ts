@@ -22,13 +22,14 @@ const terminal = async () => (await import('../terminal/TerminalPanel.tsx')).Ter
 const settings = async () => (await import('../settings/SettingsPanel.tsx')).SettingsPanel
 const models = async () => (await import('../models/ModelProvidersSection.tsx')).ModelProvidersSection
 const schedule = async () => (await import('../schedule/SchedulePanel.tsx')).SchedulePanel
+const deploy = async () => (await import('../deploy/DeployPanel.tsx')).DeployPanel
 const coming = async () => (await import('./ComingView.tsx')).ComingView
 
 /** The views of the main window in the order of the rail. Rail, title bar and pages are made from this table. */
 export const VIEWS = withScreens([
   { id: 'terminal', title: '编程', icon: 'terminal', manyTools: true, load: terminal },
   { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
-  { id: 'deploy', title: '发布', icon: 'deploy', load: coming },
+  { id: 'deploy', title: '发布', icon: 'deploy', load: deploy },
   { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: coming },
   { id: 'model', title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },
   { id: 'settings', title: '设置', icon: 'settings', closesAgain: true, startsAfresh: true, load: settings },

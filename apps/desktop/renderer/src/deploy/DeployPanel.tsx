@@ -1,0 +1,249 @@
+import './deploy.css'
+import type { DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { onBridgeEvent } from '../base/bridge.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { Button } from '../widgets/Button.tsx'
+import { Empty } from '../widgets/Feedback.tsx'
+import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
+import { DeployDialog, type DeployPrompt } from './DeployDialogs.tsx'
+import { DeployRunCard } from './DeployRunCard.tsx'
+import { DeployCenter } from './deploy-center.ts'
+import { exportTargetFile, importTargetFile } from './deploy-files.ts'
+import { DeployRuns } from './deploy-runs.ts'
+import { hostLabel } from './deploy-words.ts'
+import { HeroCard } from './HeroCard.tsx'
+import { QuestionCard } from './QuestionCard.tsx'
+import { changeRun, isRunning, questionFor, toggleLog } from './run-views.ts'
+import { ServerManager } from './ServerManager.tsx'
+import { TargetEditorFlow } from './TargetEditorFlow.tsx'
+import { TargetList } from './TargetList.tsx'
+import { groupNames } from './target-groups.ts'
+import { VersionList } from './VersionList.tsx'
+import { previousVersion, restoresOf, versionsOf } from './version-history.ts'
+
+interface EditedTarget {
+  /** Missing for a new one. */
+  readonly target?: DeployTarget
+  /** It was just read from a file. */
+  readonly seeded: boolean
+}
+
+/** Nobody looks: runs go on, and nothing is drawn. */
+const unwatched = () => () => {}
+
+/** Stays for the life of the page, since runs go on and questions come while the user is elsewhere. */
+export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
+  const [{ center, runs }] = useState(() => {
+    const made = new DeployCenter()
+    return { center: made, runs: new DeployRuns(made) }
+  })
+  const state = useSyncExternalStore(active ? center.subscribe : unwatched, center.state)
+  useEffect(() => {
+    center.start()
+    const unfollow = onBridgeEvent('onDeployProgress', runs.follow)
+    return () => {
+      unfollow()
+      center.dispose()
+    }
+  }, [center, runs])
+
+  const { servers, targets, versions, selectedId, views } = state
+  const [edited, setEdited] = useState<EditedTarget>()
+  const [editorServerId, setEditorServerId] = useState('')
+  const [isManaging, setIsManaging] = useState(false)
+  const [prompt, setPrompt] = useState<DeployPrompt>()
+
+  const selected = targets.find(({ id }) => id === selectedId)
+  const run = views.runs.get(selectedId)
+  const question = questionFor(views, selectedId)
+  const history = useMemo(() => versionsOf(versions, selectedId), [versions, selectedId])
+  const currentVersions = useMemo(() => newestOfEach(versions), [versions])
+
+  function edit(target: DeployTarget | undefined, serverId: string | undefined, seeded = false) {
+    setEditorServerId(serverId || (servers[0]?.id ?? ''))
+    setEdited({ ...(target && { target }), seeded })
+  }
+
+  async function importFile() {
+    const imported = await importTargetFile(center.state().servers)
+    if (!imported) return
+    if (imported.serverToCreate) center.saveServer(imported.serverToCreate)
+    edit(imported.target, imported.serverId, true)
+  }
+
+  const select = useStableCallback(({ id }: DeployTarget) => {
+    center.change({ selectedId: id })
+    center.changeViews((now) => changeRun(now, id, (its) => ({ isOpen: isRunning(its) })))
+  })
+  const publish = useStableCallback((target: DeployTarget) => void runs.publish(target))
+  const exportTarget = useStableCallback(async (target: DeployTarget) => {
+    const result = await exportTargetFile(target, center.serverOf(target))
+    if (result) setPrompt({ kind: 'exported', result })
+  })
+  const askToDelete = useStableCallback((target: DeployTarget) => setPrompt({ kind: 'delete', target }))
+  const hideDetails = useStableCallback(() => center.change({ areDetailsShown: false }))
+  const askToRollBack = useStableCallback((version: DeployVersion | undefined) => {
+    if (!selected || !version) return
+    setPrompt({ kind: 'rollback', target: selected, version, restores: restoresOf(versions, version) })
+  })
+
+  function confirm() {
+    setPrompt(undefined)
+    if (prompt?.kind === 'publish') void runs.publish(prompt.target)
+    if (prompt?.kind === 'restart') void runs.restart(prompt.target)
+    if (prompt?.kind === 'rollback') void runs.rollback(prompt.target, prompt.version)
+    if (prompt?.kind === 'delete') center.deleteTarget(prompt.target)
+  }
+
+  const activityOf = (targetId: string) => {
+    if (views.questions.some((asked) => asked.targetId === targetId)) return 'waiting'
+    return isRunning(views.runs.get(targetId)) ? 'running' : undefined
+  }
+
+  return (
+    <>
+      {edited || isManaging ? null : (
+        <TitlebarTools>
+          <span className="grow" />
+          <Button
+            look="quiet"
+            icon="download"
+            fold
+            title="导入同事分享的发布配置（复用服务器与步骤；本地目录/构建命令按你的机器重新选）"
+            onClick={() => void importFile()}
+          >
+            导入配置
+          </Button>
+          <Button
+            look={targets.length === 0 ? 'primary' : 'default'}
+            icon="plus"
+            onClick={() => edit(undefined, servers[0]?.id)}
+          >
+            新建配置
+          </Button>
+        </TitlebarTools>
+      )}
+      {edited ? (
+        <div className="deploy__page" hidden={isManaging}>
+          <TargetEditorFlow
+            key={edited.target?.id ?? 'new'}
+            target={edited.target}
+            seeded={edited.seeded}
+            servers={servers}
+            groupOptions={groupNames(targets)}
+            serverId={editorServerId}
+            onServerIdChange={setEditorServerId}
+            onManageServers={() => setIsManaging(true)}
+            onServerUpdate={center.saveServer}
+            onCancel={() => setEdited(undefined)}
+            onSave={(target) => {
+              center.saveTarget(target)
+              setEdited(undefined)
+            }}
+          />
+        </div>
+      ) : (
+        <div className="sheet deploy" hidden={isManaging}>
+          <TargetList
+            targets={targets}
+            servers={servers}
+            currentVersions={currentVersions}
+            selectedId={selectedId}
+            activityOf={activityOf}
+            onSelect={select}
+            onPublish={publish}
+            onExport={exportTarget}
+            onDelete={askToDelete}
+          />
+          {selected ? (
+            <div className="deploy__main scroll">
+              <HeroCard
+                target={selected}
+                server={center.serverOf(selected)}
+                version={history[0]}
+                run={run}
+                isOpen={state.areDetailsShown}
+                onToggle={() => center.change({ areDetailsShown: !state.areDetailsShown })}
+                onPublish={() => setPrompt({ kind: 'publish', target: selected })}
+                onRestart={() => setPrompt({ kind: 'restart', target: selected })}
+                onRollback={() => askToRollBack(previousVersion(history))}
+                onStop={() => runs.stop(selected.id)}
+                onEdit={() => edit(selected, selected.serverId)}
+              />
+              {run ? (
+                <DeployRunCard
+                  run={run}
+                  isWaiting={question?.targetId === selectedId}
+                  onToggle={() =>
+                    center.changeViews((now) => changeRun(now, selectedId, ({ isOpen }) => ({ isOpen: !isOpen })))
+                  }
+                  onToggleLog={(key) =>
+                    center.changeViews((now) => changeRun(now, selectedId, (its) => toggleLog(its, key)))
+                  }
+                />
+              ) : null}
+              {question ? (
+                <QuestionCard
+                  question={question}
+                  from={describeRun(center.target(question.targetId), servers)}
+                  active={active}
+                  onText={(answer) => runs.type(question.qid, answer)}
+                  onAnswer={(action) => runs.answer(question, action)}
+                />
+              ) : null}
+              <VersionList
+                key={selectedId}
+                versions={history}
+                isRunning={isRunning(run)}
+                onOpen={hideDetails}
+                onRollback={askToRollBack}
+              />
+            </div>
+          ) : (
+            <div className="deploy__main deploy__main--none">
+              <Empty icon="deploy" title="选择左侧配置，或新建一个">
+                <span>
+                  发布 = 制品上架到服务器指定位置：版本化目录 + 软链切换，
+                  <br />
+                  一键回滚、审批门、全程留痕。也可以直接对助手说「发布到测试服」。
+                </span>
+              </Empty>
+            </div>
+          )}
+        </div>
+      )}
+      {isManaging ? (
+        <ServerManager
+          servers={servers}
+          activeId={edited ? editorServerId : (selected?.serverId ?? '')}
+          {...(edited && {
+            onSelect: ({ id }: DeployServer) => {
+              setEditorServerId(id)
+              setIsManaging(false)
+            },
+          })}
+          onSave={center.saveServer}
+          onDelete={center.deleteServer}
+          onTest={center.testServer}
+          onBack={() => setIsManaging(false)}
+        />
+      ) : null}
+      {prompt ? <DeployDialog prompt={prompt} onConfirm={confirm} onClose={() => setPrompt(undefined)} /> : null}
+    </>
+  )
+}
+
+function newestOfEach(versions: readonly DeployVersion[]): ReadonlyMap<string, DeployVersion> {
+  const newest = new Map<string, DeployVersion>()
+  for (const version of versions) {
+    const known = newest.get(version.targetId)
+    if (!known || known.at < version.at) newest.set(version.targetId, version)
+  }
+  return newest
+}
+
+function describeRun(target: DeployTarget | undefined, servers: readonly DeployServer[]): string {
+  if (!target) return ''
+  return `${target.name} · ${hostLabel(servers.find(({ id }) => id === target.serverId))}`
+}

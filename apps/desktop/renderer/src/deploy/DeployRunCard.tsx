@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react'
+import { Button } from '../widgets/Button.tsx'
+import { formatDeployAgo, formatElapsed } from './deploy-words.ts'
+import { currentSteps, type DeployRunKind, type DeployRunView, type RunStepView } from './run-views.ts'
+import { StepList } from './StepList.tsx'
+
+interface DeployRunCardProps {
+  readonly run: DeployRunView
+  readonly isWaiting: boolean
+  readonly onToggle: () => void
+  readonly onToggleLog: (key: string) => void
+}
+
+const TITLES: Readonly<Record<DeployRunKind, { over: string; running: string }>> = {
+  publish: { over: '本次发布', running: '发布进行中' },
+  restart: { over: '本次重启', running: '重启进行中' },
+  rollback: { over: '本次回滚', running: '回滚进行中' },
+}
+
+/** The last run of the selected target: what happens now, for how long, and what comes next. */
+export function DeployRunCard({ run, isWaiting, onToggle, onToggleLog }: DeployRunCardProps) {
+  const { kind, steps, error, isOver, isOpen, openLogs } = run
+  const hasFailed = Boolean(error) || steps.some(({ status }) => status === 'fail')
+  const notStarted: RunStepView = { key: '', label: '启动失败', status: 'fail', lines: [`✗ ${error}`] }
+  return (
+    <section className="card run" aria-label={isOver ? TITLES[kind].over : TITLES[kind].running}>
+      <header className="run__head">
+        <h2>{isOver ? TITLES[kind].over : TITLES[kind].running}</h2>
+        {!isOver ? <span className="badge badge--busy">执行中</span> : null}
+        {isOver && hasFailed ? <span className="badge badge--fail">有失败项</span> : null}
+        {isOver && !hasFailed ? (
+          <span className="badge badge--idle">已完成 · {formatDeployAgo(run.startedAt)}</span>
+        ) : null}
+        <span className="grow" />
+        {isOver ? (
+          <Button size="s" look="quiet" aria-expanded={isOpen} onClick={onToggle}>
+            {isOpen ? '收起' : '展开'}
+          </Button>
+        ) : (
+          <RunNow run={run} isWaiting={isWaiting} />
+        )}
+      </header>
+      {isOver && !isOpen ? null : (
+        <StepList
+          steps={steps.length === 0 && error ? [notStarted] : steps}
+          isLogOpen={({ key }) => key === '' || openLogs.has(key)}
+          onToggle={({ key }) => onToggleLog(key)}
+        />
+      )}
+    </section>
+  )
+}
+
+/** Only while a run goes on is there a clock. */
+function RunNow({ run, isWaiting }: Pick<DeployRunCardProps, 'run' | 'isWaiting'>) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  if (isWaiting) return <span className="hint">等你处理下面的问题</span>
+  const current = currentSteps(run)
+  const elapsed = formatElapsed(now - (current.now?.startedAt ?? run.startedAt))
+  return (
+    <span className="hint cut run__now">
+      {current.now?.label ?? '正在准备'}，已 <span className="num">{elapsed}</span>
+      {current.next ? ` · 接下来：${current.next.label}` : ''}
+    </span>
+  )
+}

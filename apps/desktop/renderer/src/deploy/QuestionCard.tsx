@@ -1,0 +1,67 @@
+import { useEffect, useRef } from 'react'
+import { Button } from '../widgets/Button.tsx'
+import { Icon } from '../widgets/Icon.tsx'
+import type { OpenQuestion } from './run-views.ts'
+import { LogLines } from './StepList.tsx'
+
+interface QuestionCardProps {
+  readonly question: OpenQuestion
+  /** Whose run asks, and on which server. */
+  readonly from: string
+  /** The view is shown. */
+  readonly active: boolean
+  readonly onText: (answer: string) => void
+  readonly onAnswer: (action: 'retry' | 'skip' | 'abort') => void
+}
+
+/** Comes into view with the focus in its field, unless the user is typing somewhere else. */
+export function QuestionCard({ question, from, active, onText, onAnswer }: QuestionCardProps) {
+  const { qid, text, detail, canSkip, answer } = question
+  const card = useRef<HTMLElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each question
+  useEffect(() => {
+    if (!active || isTyping()) return
+    field.current?.focus({ preventScroll: true })
+    card.current?.scrollIntoView({ block: 'nearest' })
+  }, [qid, active])
+
+  return (
+    <section ref={card} className="card question" aria-label="等待处理">
+      <h2>
+        <Icon name="question" />
+        <span>
+          <span className="sr">❓ </span>
+          {text}
+        </span>
+      </h2>
+      <p className="hint">{from}</p>
+      <div className="log">
+        <LogLines lines={detail.split('\n')} />
+      </div>
+      <input
+        ref={field}
+        className="field field--l mono"
+        value={answer}
+        placeholder="输入修正后的命令 / 制品路径（重试时优先使用，成功后自动更新配置）"
+        aria-label="修正后的命令或路径"
+        spellCheck={false}
+        onChange={(event) => onText(event.target.value)}
+      />
+      <div className="line question__foot">
+        <Button look="primary" onClick={() => onAnswer('retry')}>
+          补充并重试
+        </Button>
+        {canSkip ? <Button onClick={() => onAnswer('skip')}>已启动，跳过继续</Button> : null}
+        <Button look="danger" onClick={() => onAnswer('abort')}>
+          中止发布
+        </Button>
+      </div>
+    </section>
+  )
+}
+
+function isTyping(): boolean {
+  return document.activeElement?.matches('input, textarea, [contenteditable], .xterm *, [role="dialog"] *') ?? false
+}

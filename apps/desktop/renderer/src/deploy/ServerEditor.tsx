@@ -1,0 +1,168 @@
+import type { DeployServer, ServerTestResult } from '@kelvaron/shared'
+import { useId, useState } from 'react'
+import { Button } from '../widgets/Button.tsx'
+import { TextField } from '../widgets/TextField.tsx'
+import {
+  formOfServer,
+  isServerFormComplete,
+  type ServerForm,
+  serverOfForm,
+  testServerConnection,
+} from './server-logins.ts'
+import { TestOutcome } from './TestOutcome.tsx'
+
+interface ServerEditorProps {
+  /** Without an id it is a new one, already filled in. */
+  readonly server: DeployServer | undefined
+  readonly onSave: (server: DeployServer) => void
+  readonly onBack: () => void
+}
+
+const KINDS = [
+  { value: 'password', label: '密码', note: '账号 + 密码登录' },
+  { value: 'key', label: '密钥', note: '私钥文件（可选口令）' },
+] as const
+
+export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
+  const formId = useId()
+  const [form, setForm] = useState(() => formOfServer(server))
+  const [isTesting, setIsTesting] = useState(false)
+  const [isSaving, setIsSaving] = useState(false)
+  const [result, setResult] = useState<ServerTestResult>()
+  const change = (fields: Partial<ServerForm>) => setForm((now) => ({ ...now, ...fields }))
+  const isComplete = isServerFormComplete(form)
+
+  async function test() {
+    setIsTesting(true)
+    setResult(undefined)
+    setResult(await testServerConnection(await serverOfForm(form, server)))
+    setIsTesting(false)
+  }
+
+  async function save() {
+    if (!isComplete || isSaving) return
+    setIsSaving(true)
+    const saved = await serverOfForm(form, server)
+    onSave(result ? { ...saved, lastTest: result } : saved)
+  }
+
+  return (
+    <div className="sheet editor">
+      <header className="editor__head">
+        <Button look="quiet" icon="chevron-left" onClick={onBack}>
+          返回
+        </Button>
+        <h2 className="cut">{server?.id ? '编辑服务器' : '新建服务器'}</h2>
+        {server?.from === 'ssh-preset' ? <span className="badge badge--line">终端导入</span> : null}
+        <span className="grow" />
+        <Button look="primary" type="submit" form={formId} busy={isSaving} disabled={!isComplete}>
+          保存
+        </Button>
+      </header>
+      <form
+        id={formId}
+        className="editor__body scroll"
+        onSubmit={(event) => {
+          event.preventDefault()
+          void save()
+        }}
+      >
+        <section>
+          <header className="group__head">
+            <h2>基础信息</h2>
+          </header>
+          <div className="form__pair">
+            <TextField
+              label="服务器名称"
+              autoFocus
+              value={form.name}
+              placeholder="如：vondrix 生产服"
+              onText={(name) => change({ name })}
+            />
+            <TextField
+              label="主机 / IP"
+              mono
+              value={form.host}
+              placeholder="如 203.0.113.10 或 server.example.com"
+              onText={(host) => change({ host })}
+            />
+            <TextField label="账号" mono value={form.user} placeholder="root" onText={(user) => change({ user })} />
+            <TextField
+              label="SSH 端口"
+              mono
+              type="number"
+              min={1}
+              max={65535}
+              value={form.port}
+              onText={(port) => change({ port: Number(port) || 22 })}
+            />
+          </div>
+        </section>
+        <section className="group">
+          <header className="group__head">
+            <h2>认证方式</h2>
+            <span>密码与口令加密存储，不落明文</span>
+          </header>
+          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid of buttons */}
+          <div className="tiles tiles--2" role="group" aria-label="认证方式">
+            {KINDS.map(({ value, label, note }) => (
+              <button
+                key={value}
+                type="button"
+                className="tile tile--text"
+                aria-pressed={form.authType === value}
+                onClick={() => change({ authType: value })}
+              >
+                {label}
+                <small>{note}</small>
+              </button>
+            ))}
+          </div>
+          {form.authType === 'password' ? (
+            <div className="group--near">
+              <TextField
+                label="密码"
+                note={server?.passwordSet && !form.password ? '已设置（留空保持不变）' : undefined}
+                mono
+                type="password"
+                autoComplete="new-password"
+                value={form.password}
+                placeholder="••••••••"
+                onText={(password) => change({ password })}
+              />
+            </div>
+          ) : (
+            <div className="form__pair group--near">
+              <TextField
+                label="私钥路径"
+                mono
+                value={form.keyPath}
+                placeholder="~/.ssh/id_ed25519"
+                onText={(keyPath) => change({ keyPath })}
+              />
+              <TextField
+                label="私钥口令"
+                note="可选"
+                mono
+                type="password"
+                autoComplete="new-password"
+                value={form.passphrase}
+                placeholder="无口令可留空"
+                onText={(passphrase) => change({ passphrase })}
+              />
+            </div>
+          )}
+        </section>
+        <div className="line group--near">
+          <Button size="l" icon="pulse" busy={isTesting} disabled={!isComplete} onClick={() => void test()}>
+            {isTesting ? '测试中…' : '测试连通'}
+          </Button>
+          {result ? <TestOutcome result={result} advice="检查账号/密码/端口/防火墙" /> : null}
+          {result || isTesting ? null : (
+            <span className="hint">保存前建议先测一下（测试会用上面输入的密码，不必先保存）</span>
+          )}
+        </div>
+      </form>
+    </div>
+  )
+}

@@ -1,0 +1,131 @@
+import type { DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
+import { showToast } from '../widgets/toasts.ts'
+import { type DeployStore, loadDeployStore, saveDeployStore } from './deploy-store.ts'
+import { noRunViews, type RunViews } from './run-views.ts'
+import { testServerConnection } from './server-logins.ts'
+
+export interface CenterState extends DeployStore {
+  /** Empty, or of a target that is gone: none. */
+  readonly selectedId: string
+  readonly views: RunViews
+  readonly areDetailsShown: boolean
+}
+
+/** Logs may come faster than anybody reads; each drawing takes in what has come until then. */
+const LOG_DRAWING_MS = 60
+
+/** The deployment configuration of this computer, what is selected in it, and how its runs go. */
+export class DeployCenter {
+  #state: CenterState
+  readonly #listeners = new Set<() => void>()
+  #drawing: ReturnType<typeof setTimeout> | undefined
+  #isTold = false
+
+  constructor() {
+    const store = loadDeployStore()
+    this.#state = { ...store, selectedId: store.targets[0]?.id ?? '', views: noRunViews, areDetailsShown: true }
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  readonly state = (): CenterState => this.#state
+
+  /** Repairs made while loading are written down, and the main process gets its copy. */
+  start(): void {
+    this.#save()
+    this.#mirror()
+  }
+
+  dispose(): void {
+    clearTimeout(this.#drawing)
+  }
+
+  change(fields: Partial<CenterState>): void {
+    this.#state = { ...this.#state, ...fields }
+    if (fields.servers || fields.targets || fields.versions) this.#save()
+    if (fields.servers || fields.targets) this.#mirror()
+    this.#draw()
+  }
+
+  changeViews(change: (views: RunViews) => RunViews): void {
+    this.change({ views: change(this.#state.views) })
+  }
+
+  /** For the lines of logs, which are many. */
+  changeLogs(change: (views: RunViews) => RunViews): void {
+    this.#state = { ...this.#state, views: change(this.#state.views) }
+    this.#drawing ??= setTimeout(() => this.#draw(), LOG_DRAWING_MS)
+  }
+
+  target(id: string): DeployTarget | undefined {
+    return this.#state.targets.find((target) => target.id === id)
+  }
+
+  serverOf(target: DeployTarget | undefined): DeployServer | undefined {
+    return this.#state.servers.find((server) => server.id === target?.serverId)
+  }
+
+  readonly saveServer = (server: DeployServer): void => {
+    this.change({ servers: withEntry(this.#state.servers, { ...server, updatedAt: Date.now() }) })
+  }
+
+  readonly deleteServer = ({ id }: DeployServer): void => {
+    this.change({
+      servers: this.#state.servers.filter((server) => server.id !== id),
+      targets: this.#state.targets.map((target) => (target.serverId === id ? { ...target, serverId: '' } : target)),
+    })
+  }
+
+  readonly testServer = async (server: DeployServer): Promise<void> => {
+    const lastTest = await testServerConnection(server)
+    this.change({
+      servers: this.#state.servers.map((other) => (other.id === server.id ? { ...other, lastTest } : other)),
+    })
+  }
+
+  readonly saveTarget = (target: DeployTarget): void => {
+    const saved = { ...target, updatedAt: Date.now() }
+    this.change({ targets: withEntry(this.#state.targets, saved), selectedId: saved.id })
+  }
+
+  readonly deleteTarget = ({ id }: DeployTarget): void => {
+    const { targets, versions, selectedId } = this.#state
+    this.change({
+      targets: targets.filter((target) => target.id !== id),
+      versions: versions.filter((version) => version.targetId !== id),
+      selectedId: selectedId === id ? '' : selectedId,
+    })
+  }
+
+  changeVersions(change: (versions: readonly DeployVersion[]) => readonly DeployVersion[]): void {
+    const versions = change(this.#state.versions)
+    if (versions !== this.#state.versions) this.change({ versions })
+  }
+
+  #save(): void {
+    const versions = saveDeployStore(this.#state)
+    if (versions) this.#state = { ...this.#state, versions }
+    else if (!this.#isTold) showToast('本机存储已满，发布配置没能保存；请清理后再改一次', 'bad')
+    this.#isTold = !versions
+  }
+
+  #mirror(): void {
+    const { servers, targets } = this.#state
+    void callBridge('deployLocalStatePut', { servers, targets })
+  }
+
+  #draw(): void {
+    clearTimeout(this.#drawing)
+    this.#drawing = undefined
+    for (const listener of this.#listeners) listener()
+  }
+}
+
+function withEntry<Entry extends { readonly id: string }>(entries: readonly Entry[], entry: Entry): Entry[] {
+  const at = entries.findIndex(({ id }) => id === entry.id)
+  return at < 0 ? [...entries, entry] : entries.with(at, entry)
+}

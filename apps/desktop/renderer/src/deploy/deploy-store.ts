@@ -1,0 +1,146 @@
+import {
+  anything,
+  type DeployServer,
+  type DeployStep,
+  type DeployStepKind,
+  type DeployTarget,
+  type DeployVersion,
+  deployServer,
+  deployTarget,
+  deployVersion,
+  listOf,
+  maybe,
+  openRecord,
+  type ReadBy,
+  type Reader,
+  read,
+  text,
+} from '@kelvaron/shared'
+import { readPageValue, writePageValue } from '../base/page-storage.ts'
+import { DEPLOY_STEP_CATALOGUE, hasUploadStep, insertUploadStep, newDeployStepId } from './deploy-model.ts'
+import { autoNoteForCommand } from './step-text.ts'
+import { linkOlderVersions } from './version-history.ts'
+
+const STORE_KEY = 'kelvaron-deploy-v1'
+const UNREADABLE_KEY = `${STORE_KEY}.corrupt-backup`
+
+/** The whole configuration. Only the page of the main window has it. */
+export interface DeployStore {
+  readonly servers: readonly DeployServer[]
+  readonly targets: readonly DeployTarget[]
+  /** Of all targets. */
+  readonly versions: readonly DeployVersion[]
+}
+
+export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [] }
+
+const storedStore = openRecord({ servers: maybe(anything), targets: maybe(anything), versions: maybe(anything) })
+/** Targets once had one command before and one after the upload instead of cards. */
+const olderTarget = openRecord({ preCmd: maybe(text), postCmd: maybe(text), healthUrl: maybe(text) })
+
+/** What can't be read is kept under a key of its own. */
+export function loadDeployStore(): DeployStore {
+  const stored = readPageValue(STORE_KEY)
+  if (!stored) return emptyDeployStore
+  try {
+    const { servers, targets, versions } = mustRead(storedStore, JSON.parse(stored))
+    return {
+      servers: read(listOf(deployServer), servers) ?? [],
+      targets: asList(targets).map(readTarget),
+      versions: linkOlderVersions(asList(versions).map(readVersion)),
+    }
+  } catch (error) {
+    console.warn('the deployment configuration is unreadable:', error)
+    writePageValue(UNREADABLE_KEY, stored)
+    return emptyDeployStore
+  }
+}
+
+/**
+ * When the storage is full, the oldest versions lose their logs, then their steps. Servers, targets and the ways back
+ * stay. Answers the versions as they were kept, nothing when not even that had room.
+ */
+export function saveDeployStore(store: DeployStore): readonly DeployVersion[] | undefined {
+  if (writeStore(store)) return store.versions
+  let { versions } = store
+  for (const slim of [withoutLogs, withoutSteps]) {
+    const oldestFirst = versions.toSorted((a, b) => a.at - b.at)
+    for (let count = 1; count < versions.length * 2; count *= 2) {
+      const oldest = new Set(oldestFirst.slice(0, count))
+      const kept = versions.map((version) => (oldest.has(version) ? slim(version) : version))
+      if (writeStore({ ...store, versions: kept })) return kept
+    }
+    versions = versions.map(slim)
+  }
+  return undefined
+}
+
+export function migrateLegacySteps(target: DeployTarget): readonly DeployStep[] {
+  const { preCmd, postCmd, healthUrl } = mustRead(olderTarget, target)
+  const step = (kind: DeployStepKind, name: string, command?: string): DeployStep => ({
+    id: newDeployStepId(),
+    kind,
+    name,
+    commands: command ? [command] : [],
+    notes: command ? [autoNoteForCommand(command) ?? ''] : [],
+  })
+  const commands: Partial<Record<DeployStepKind, string>> = {
+    restart: postCmd,
+    health: healthUrl && `curl ${healthUrl}`,
+  }
+  return [
+    ...(preCmd ? [step('custom', '发布前（旧）', preCmd)] : []),
+    ...DEPLOY_STEP_CATALOGUE.filter(({ kind }) => kind !== 'upload' || target.source === 'local').map(
+      ({ kind, name }) => step(kind, name, commands[kind]),
+    ),
+  ]
+}
+
+export function normalizeDeployTarget(target: DeployTarget): DeployTarget {
+  const steps = target.steps.map((step) =>
+    step.kind === 'upload' && /^上传(?:制品|目标)$/.test(step.name) ? { ...step, name: '上传文件' } : step,
+  )
+  const uploads = target.source === 'local' && (target.uploadPath || target.localBuildCmd || target.localArtifactDir)
+  return { ...target, steps: uploads && !hasUploadStep(steps) ? insertUploadStep(steps) : steps }
+}
+
+function readTarget(stored: unknown): DeployTarget {
+  const target = mustRead(deployTarget, stored)
+  const hasSteps = Array.isArray(mustRead(openRecord({ steps: maybe(anything) }), stored).steps)
+  return normalizeDeployTarget(hasSteps ? target : { ...target, steps: migrateLegacySteps(target) })
+}
+
+/** A page that was closed during a run left its last steps open. */
+function readVersion(stored: unknown): DeployVersion {
+  const version = mustRead(deployVersion, stored)
+  const outcome = version.ok ? 'ok' : 'fail'
+  return {
+    ...version,
+    note: version.note === '真实发布' ? '' : version.note,
+    steps: version.steps.map((step) => (/running|pending/.test(step.status) ? { ...step, status: outcome } : step)),
+  }
+}
+
+function writeStore({ servers, targets, versions }: DeployStore): boolean {
+  // half a character, cut off in a log, can't be stored
+  const whole = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)
+  return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions }, whole))
+}
+
+function withoutLogs(version: DeployVersion): DeployVersion {
+  return { ...version, steps: version.steps.map((step) => ({ ...step, lines: [] })) }
+}
+
+function withoutSteps(version: DeployVersion): DeployVersion {
+  return { ...version, steps: [] }
+}
+
+function asList(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+function mustRead<Some extends Reader>(reader: Some, value: unknown): ReadBy<Some> {
+  const record = read(reader, value)
+  if (!record) throw new Error('a record is damaged')
+  return record
+}

@@ -1,0 +1,192 @@
+import type { DeployProgressEvent, DeployQuestion, DeployRunStep } from '@kelvaron/shared'
+
+export type DeployRunKind = 'publish' | 'restart' | 'rollback'
+
+export interface RunStepView extends DeployRunStep {
+  /** Of its last beginning. */
+  readonly startedAt?: number
+}
+
+/** The last run of one target. */
+export interface DeployRunView {
+  readonly kind: DeployRunKind
+  readonly startedAt: number
+  /** Empty until the run has told its plan. */
+  readonly steps: readonly RunStepView[]
+  readonly isOver: boolean
+  readonly isStopping: boolean
+  readonly error?: string
+  /** Of the steps, by key. */
+  readonly openLogs: ReadonlySet<string>
+  readonly isOpen: boolean
+}
+
+export interface OpenQuestion extends DeployQuestion {
+  readonly targetId: string
+  /** What the user is typing for this question and no other. */
+  readonly answer: string
+}
+
+export interface RunViews {
+  /** By target. */
+  readonly runs: ReadonlyMap<string, DeployRunView>
+  /** In the order in which they came. */
+  readonly questions: readonly OpenQuestion[]
+}
+
+export const noRunViews: RunViews = { runs: new Map(), questions: [] }
+
+const MOST_LINES = 200
+
+export function isRunning(run: DeployRunView | undefined): boolean {
+  return run !== undefined && !run.isOver
+}
+
+export function startRun(views: RunViews, targetId: string, kind: DeployRunKind, now: number): RunViews {
+  const run: DeployRunView = {
+    kind,
+    startedAt: now,
+    steps: [],
+    isOver: false,
+    isStopping: false,
+    openLogs: new Set(),
+    isOpen: true,
+  }
+  return { runs: new Map(views.runs).set(targetId, run), questions: withoutQuestionsOf(views, targetId) }
+}
+
+export function applyRunEvent(views: RunViews, targetId: string, event: DeployProgressEvent, now: number): RunViews {
+  switch (event.type) {
+    case 'plan':
+      return changeRun(views, targetId, () => ({
+        steps: event.steps.map(({ key, label }) => ({ key, label, status: 'pending', lines: [] })),
+      }))
+    case 'step':
+      return changeRun(views, targetId, (run) => changeStatus(run, event.key, event.status, now))
+    case 'line':
+      return changeRun(views, targetId, (run) => ({
+        steps: changeStep(run, event.key, (step) => withLine(step, event.line)),
+      }))
+    case 'question': {
+      const { qid, text, detail, canSkip } = event
+      const asked: OpenQuestion = { qid, text, detail, canSkip, targetId, answer: suggestedCommand(detail) }
+      const questions = [...views.questions.filter((question) => question.qid !== qid), asked]
+      return changeRun({ ...views, questions }, targetId, (run) =>
+        run.kind === 'rollback'
+          ? {}
+          : { steps: run.steps.map((step) => (step.status === 'running' ? withLine(step, askedLine(text)) : step)) },
+      )
+    }
+    case 'experience':
+    case 'done':
+      return views
+  }
+}
+
+export interface RunOutcome {
+  readonly ok: boolean
+  readonly error?: string
+}
+
+export function endRun(views: RunViews, targetId: string, { ok, error }: RunOutcome): RunViews {
+  const ended = changeRun(views, targetId, (run) => {
+    const steps = run.steps.map((step): RunStepView => {
+      const isOpen = step.status === 'running' || step.status === 'pending'
+      const last = !ok && step.status === 'running' ? withLine(step, '✗ 已停止') : step
+      const closed: RunStepView = isOpen ? { ...last, status: ok ? 'ok' : 'fail' } : last
+      // the summary says why the whole run failed
+      const isSummary = !ok && error && step.key === 'verify' && run.kind !== 'restart'
+      return isSummary ? { ...withLine(closed, `✗ ${error}`), status: 'fail' } : closed
+    })
+    const failed = steps.filter(({ status, lines }) => status === 'fail' && lines.length > 0)
+    return {
+      steps,
+      isOver: true,
+      isStopping: false,
+      openLogs: new Set(ok ? (run.kind === 'rollback' ? run.openLogs : []) : failed.map(({ key }) => key)),
+      ...(!ok && { error: error || FAILURES[run.kind] }),
+    }
+  })
+  return { ...ended, questions: withoutQuestionsOf(views, targetId) }
+}
+
+export function changeRun(
+  views: RunViews,
+  targetId: string,
+  change: (run: DeployRunView) => Partial<DeployRunView>,
+): RunViews {
+  const run = views.runs.get(targetId)
+  return run ? { ...views, runs: new Map(views.runs).set(targetId, { ...run, ...change(run) }) } : views
+}
+
+export function toggleLog(run: DeployRunView, key: string): Partial<DeployRunView> {
+  const openLogs = new Set(run.openLogs)
+  if (!openLogs.delete(key)) openLogs.add(key)
+  return { openLogs }
+}
+
+/** The selected target's first, so that an answer goes where the user looks. */
+export function questionFor(views: RunViews, targetId: string): OpenQuestion | undefined {
+  return views.questions.find((question) => question.targetId === targetId) ?? views.questions[0]
+}
+
+/** What goes on, and what comes after it. */
+export function currentSteps({ steps }: DeployRunView): {
+  now: RunStepView | undefined
+  next: RunStepView | undefined
+} {
+  const now = steps.find(({ status }) => status === 'running')
+  const next = steps.slice(now ? steps.indexOf(now) + 1 : 0).find(({ status }) => status === 'pending')
+  return { now, next }
+}
+
+const FAILURES: Readonly<Record<DeployRunKind, string>> = {
+  publish: '发布失败',
+  restart: '重启失败',
+  rollback: '回滚失败',
+}
+
+function changeStatus(
+  run: DeployRunView,
+  key: string,
+  status: 'running' | 'ok' | 'fail',
+  now: number,
+): Partial<DeployRunView> {
+  const openLogs = new Set(run.openLogs)
+  if (status === 'running') openLogs.add(key)
+  // a rollback is short, and its logs are what the user wants to read
+  else if (run.kind !== 'rollback') openLogs.delete(key)
+  return {
+    openLogs,
+    steps: changeStep(run, key, ({ ms: _, startedAt, ...step }) => {
+      if (run.kind === 'rollback') return { ...step, status }
+      if (status === 'running') return { ...step, status, startedAt: now }
+      return { ...step, status, ...(startedAt !== undefined && { ms: now - startedAt }) }
+    }),
+  }
+}
+
+function changeStep(
+  run: DeployRunView,
+  key: string,
+  change: (step: RunStepView) => RunStepView,
+): readonly RunStepView[] {
+  return run.steps.map((step) => (step.key === key ? change(step) : step))
+}
+
+function withLine(step: RunStepView, line: string): RunStepView {
+  return { ...step, lines: [...step.lines.slice(1 - MOST_LINES), line] }
+}
+
+function askedLine(text: string): string {
+  return `❓ 等待处理：${text}（问答框在执行卡下方）`
+}
+
+/** Stands in the question's own words, beside why it should help. */
+function suggestedCommand(detail: string): string {
+  return /^AI 建议命令：(.+)$/m.exec(detail)?.[1]?.trim() ?? ''
+}
+
+function withoutQuestionsOf({ questions }: RunViews, targetId: string): readonly OpenQuestion[] {
+  return questions.filter((question) => question.targetId !== targetId)
+}

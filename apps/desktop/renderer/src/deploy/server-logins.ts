@@ -1,0 +1,107 @@
+import { type DeployServer, type PresetGroup, presetGroupFromStore, type ServerTestResult } from '@kelvaron/shared'
+import { askBridge, callBridge } from '../base/bridge.ts'
+import { readPresetCache } from '../presets/preset-sync.ts'
+
+/** An SSH session of the terminals whose login can be taken over. */
+export interface SshPresetCandidate {
+  readonly group: string
+  readonly name: string
+  readonly host: string
+  readonly port: number
+  readonly user: string
+  readonly hasPwd: boolean
+  readonly passwordEnc?: string
+}
+
+export async function listSshPresetServers(): Promise<readonly SshPresetCandidate[]> {
+  const known = sshLoginsIn(readPresetCache())
+  if (known.length > 0) return known
+  const stored = (await callBridge('presetList'))?.groups ?? []
+  return sshLoginsIn(stored.map(presetGroupFromStore))
+}
+
+/** Logging in and listing the home folder is the test. */
+export async function testServerConnection(server: DeployServer): Promise<ServerTestResult> {
+  const startedAt = performance.now()
+  const { answer, failure } = await askBridge('deploySshListDir', { server })
+  const ms = Math.round(performance.now() - startedAt)
+  const at = Date.now()
+  return answer?.ok ? { ok: true, ms, at } : { ok: false, ms, at, error: answer?.error || failure || '连接失败' }
+}
+
+/** A password of either kind, as typed. Empty fields keep what was there. */
+export interface ServerForm {
+  readonly name: string
+  readonly host: string
+  readonly port: number
+  readonly user: string
+  readonly authType: DeployServer['authType']
+  readonly password: string
+  readonly keyPath: string
+  readonly passphrase: string
+}
+
+export function formOfServer(server: Partial<DeployServer> | undefined): ServerForm {
+  return {
+    name: server?.name ?? '',
+    host: server?.host ?? '',
+    port: server?.port ?? 22,
+    user: server?.user ?? 'root',
+    authType: server?.authType ?? 'password',
+    password: '',
+    keyPath: server?.keyPath ?? '',
+    passphrase: '',
+  }
+}
+
+export function isServerFormComplete({ name, host, user }: ServerForm): boolean {
+  return [name, host, user].every((value) => value.trim() !== '')
+}
+
+/**
+ * The login that the form describes, also for a test before it is saved. Only the main process can lock a password away;
+ * where it can't, the earlier one stays. What belongs to the other kind of login goes.
+ */
+export async function serverOfForm(form: ServerForm, earlier: DeployServer | undefined): Promise<DeployServer> {
+  const { authType, password, passphrase } = form
+  const fresh = authType === 'password' && password ? (await callBridge('safeEncrypt', password))?.data : ''
+  const blob = fresh || earlier?.sshPasswordEnc
+  const keyPath = form.keyPath.trim()
+  return {
+    id: earlier?.id || `s-${Date.now()}`,
+    name: form.name.trim(),
+    host: form.host.trim(),
+    port: form.port,
+    user: form.user.trim(),
+    authType,
+    ...(authType === 'password' && {
+      passwordSet: Boolean(fresh) || Boolean(earlier?.passwordSet),
+      ...(blob && { sshPasswordEnc: blob }),
+    }),
+    ...(authType === 'key' && {
+      ...(keyPath && { keyPath }),
+      passphraseSet: Boolean(passphrase) || Boolean(earlier?.passphraseSet),
+    }),
+    from: earlier?.from ?? 'manual',
+    ...(earlier?.lastTest && { lastTest: earlier.lastTest }),
+    updatedAt: earlier?.updatedAt ?? 0,
+  }
+}
+
+function sshLoginsIn(groups: readonly PresetGroup[]): SshPresetCandidate[] {
+  return groups.flatMap((group) =>
+    group.sessions.flatMap(({ type, name, ssh }) =>
+      type === 'ssh' && ssh?.host
+        ? {
+            group: group.name || '未分组',
+            name: name || ssh.host,
+            host: ssh.host,
+            port: ssh.port || 22,
+            user: ssh.user || 'root',
+            hasPwd: Boolean(ssh.passwordEnc),
+            ...(ssh.passwordEnc && { passwordEnc: ssh.passwordEnc }),
+          }
+        : [],
+    ),
+  )
+}
