@@ -23,7 +23,7 @@ const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     ['assets'],
     ['base'],
     ['widgets'],
-    ['compose', 'presets'],
+    ['compose', 'presets', 'emulator'],
     [EVERY_OTHER],
     ['settings'],
     ['app'],

@@ -1,8 +1,9 @@
-import '@xterm/xterm/css/xterm.css'
 import { isClaudeCommand, type PermMode } from '@kelvaron/shared'
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
+import { shellExitText } from '../emulator/terminal-rules.ts'
+import { TerminalView } from '../emulator/terminal-view.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
@@ -14,8 +15,6 @@ import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, paneTitle } from './panes.ts'
 import { lastProviderList } from './provider-list.ts'
 import { TermModelChip } from './TermModelChip.tsx'
-import { shellExitText } from './terminal-rules.ts'
-import { TerminalView } from './terminal-view.ts'
 
 interface TermPaneProps {
   readonly store: PanelStore
@@ -54,7 +53,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       cols: first.cols,
       rows: first.rows,
       isOwnWidth: store.layout.isOwnWidth(sessionId, first.cols),
-      isAgent: first.kind === 'cli',
+      program: first.kind === 'cli' ? 'agent' : 'any',
       send: (data) => void callBridge('shellStdin', sessionId, data),
       resize: ({ cols, rows }, isForPhone) => {
         if (!isForPhone) store.noteWidth(sessionId, cols)

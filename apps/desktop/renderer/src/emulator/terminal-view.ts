@@ -1,8 +1,11 @@
+import '@xterm/xterm/css/xterm.css'
+import './terminal-view.css'
 import { isTerminalReport } from '@kelvaron/shared'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
 import { blinkCursor } from './cursor-blink.ts'
+import { type ShownLine, shownLineIn } from './shown-line.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
 import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
@@ -33,13 +36,18 @@ interface TerminalViewOptions extends Partial<CellGrid> {
   readonly host: HTMLElement
   /** The session was given its width by this window, not by a phone. */
   readonly isOwnWidth: boolean
-  /** Agents take a paste as one piece even when they did not ask for it. */
-  readonly isAgent: boolean
-  readonly send: (data: string) => void
+  /**
+   * Agents take a paste as one piece even when they did not ask for it. In a `rehearsal` a paste counts as typing, so
+   * that each of its lines runs, and the right button copies what is selected.
+   */
+  readonly program: 'any' | 'agent' | 'rehearsal'
+  readonly send: (data: string, isPasted: boolean) => void
   readonly resize: (grid: CellGrid, isForPhone: boolean) => void
   readonly onPhoneWidth: (isOn: boolean) => void
   /** The view has become visible. */
   readonly onShown: () => void
+  /** A line has ended, or the cursor has left it downwards. The screen still shows it as it was. */
+  readonly onLineLeft?: () => void
 }
 
 /** The terminal emulator of one session: draws its output, reads keys and pastes, keeps it as large as its place. */
@@ -90,9 +98,10 @@ export class TerminalView {
     this.#terminal.loadAddon(new Unicode11Addon())
     this.#terminal.unicode.activeVersion = '11'
     this.#terminal.onData((data) => {
-      if (!this.#isReplaying || !isTerminalReport(data)) options.send(data)
+      if (!this.#isReplaying || !isTerminalReport(data)) options.send(data, false)
     })
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
+    if (options.onLineLeft) this.#terminal.onLineFeed(options.onLineLeft)
 
     const observer = new ResizeObserver(() => {
       cancelAnimationFrame(this.#frame)
@@ -101,7 +110,8 @@ export class TerminalView {
     observer.observe(options.host)
     const onContextMenu = (event: Event) => {
       event.preventDefault()
-      void this.#pasteClipboard()
+      if (options.program === 'rehearsal' && this.#terminal.hasSelection()) void this.#copySelection()
+      else void this.#pasteClipboard()
     }
     const onPaste = (event: ClipboardEvent) => {
       event.preventDefault()
@@ -146,6 +156,11 @@ export class TerminalView {
 
   focus(): void {
     if (this.#isOpen) this.#terminal.focus()
+  }
+
+  /** The line that the cursor is in, or the one above it. None while a program has the whole screen for itself. */
+  shownLine(above = 0): ShownLine | undefined {
+    return shownLineIn(this.#terminal.buffer.active, above)
   }
 
   setPhoneWidth(isOn: boolean): void {
@@ -276,16 +291,17 @@ export class TerminalView {
   }
 
   #paste(text: string): void {
-    const { isAgent, send } = this.#options
+    const { program, send } = this.#options
+    const isAgent = program === 'agent'
     if (!text) {
       // an agent that gets the key fetches the picture itself
-      if (isAgent) send(PASTE_KEY)
+      if (isAgent) send(PASTE_KEY, true)
       return
     }
     const isBracketed = this.#terminal.modes.bracketedPasteMode
-    const isWrapped = isBracketed || isAgent
+    const isWrapped = isAgent || (isBracketed && program !== 'rehearsal')
     const size = (text.length / 1024).toFixed(1)
     console.log(`[TermPane] paste ${size}KB bracketed=${isBracketed} cli=${isAgent} wrap=${isWrapped}`)
-    send(pasteData(text, isWrapped))
+    send(pasteData(text, isWrapped), true)
   }
 }
