@@ -32,6 +32,10 @@ export function Frame({ appearance, user }: FrameProps) {
 
   // A view is built when it is first shown and then kept, so that the first one stands at once.
   if (!opened.includes(shown)) setOpened([...opened, shown])
+  useEffect(() => {
+    const unseen = VIEWS.filter((view) => view.startsUnseen).map(({ id }) => id)
+    setOpened((now) => [...now, ...unseen.filter((id) => !now.includes(id))])
+  }, [])
 
   const shownView = VIEWS.find((view) => view.id === shown)
   return (

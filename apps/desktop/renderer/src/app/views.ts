@@ -14,6 +14,8 @@ interface View<Id extends string> {
   readonly closesAgain?: boolean
   /** Built anew each time it is shown. The others stay as they were left. */
   readonly startsAfresh?: boolean
+  /** Built behind the first view, since it hears of work that begins elsewhere. */
+  readonly startsUnseen?: boolean
   /** Its screen, fetched when it is first shown. */
   readonly load: () => Promise<ComponentType<ViewProps>>
 }
@@ -29,7 +31,7 @@ const coming = async () => (await import('./ComingView.tsx')).ComingView
 export const VIEWS = withScreens([
   { id: 'terminal', title: '编程', icon: 'terminal', manyTools: true, load: terminal },
   { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
-  { id: 'deploy', title: '发布', icon: 'deploy', load: deploy },
+  { id: 'deploy', title: '发布', icon: 'deploy', startsUnseen: true, load: deploy },
   { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: coming },
   { id: 'model', title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },
   { id: 'settings', title: '设置', icon: 'settings', closesAgain: true, startsAfresh: true, load: settings },

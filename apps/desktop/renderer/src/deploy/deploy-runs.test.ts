@@ -1,0 +1,236 @@
+import type { DeployProgressEvent, DeployResult, DeployTarget, PageBridge } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { DeployCenter } from './deploy-center.ts'
+import { DeployRuns } from './deploy-runs.ts'
+import { serverOf, stubStorage, targetOf } from './records.test-support.ts'
+import { isRunning, questionFor } from './run-views.ts'
+import { restoresOf, versionsOf } from './version-history.ts'
+
+const targets = [targetOf('target'), targetOf('other')]
+const plan: DeployProgressEvent = {
+  type: 'plan',
+  steps: ['build', 'st_backup', 'st_upload', 'verify'].map((key) => ({ key, label: key })),
+}
+
+let alerts: string[]
+let center: DeployCenter
+let runs: DeployRuns
+let bridge: { -readonly [Method in keyof PageBridge]?: PageBridge[Method] }
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 8, 18, 15, 30) })
+  alerts = []
+  stubStorage({ 'kelvaron-deploy-v1': { servers: [serverOf('server')], targets, versions: [] } })
+  vi.stubGlobal('window', { alert: (text: string) => alerts.push(text) })
+  bridge = {}
+  vi.stubGlobal('kelvaron', bridge)
+  center = new DeployCenter()
+  runs = new DeployRuns(center)
+})
+afterEach(() => {
+  center.dispose()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const tell = (...events: DeployProgressEvent[]) => {
+  for (const event of events) runs.follow({ targetId: 'target', ...event })
+}
+const runOf = (targetId = 'target') => center.state().views.runs.get(targetId)
+const target = (id = 'target') => center.target(id) as DeployTarget
+
+type End = 'done' | 'fails in the build' | 'fails after the upload' | 'fails without a word'
+
+const ENDS: Readonly<Record<string, End>> = {
+  '!': 'fails in the build',
+  '?': 'fails after the upload',
+  x: 'fails without a word',
+}
+
+/** Files on a server: each publish saves what it replaces, as the real one does. */
+class FakeServer {
+  files = 'nothing'
+  readonly #backups: string[] = []
+
+  publish(files: string, end: End): DeployResult {
+    tell(plan, { type: 'step', key: 'build', status: 'running' })
+    if (end === 'fails in the build') return { ok: false, error: 'build' }
+    tell({ type: 'step', key: 'st_backup', status: 'running' })
+    const restores = [`restore ${this.#backups.push(this.files) - 1}`]
+    tell({ type: 'step', key: 'st_upload', status: 'running' })
+    this.files = files
+    if (end === 'done') return { ok: true, backup: { restores } }
+    return { ok: false, error: 'upload', ...(end === 'fails after the upload' && { backup: { restores } }) }
+  }
+
+  rollback(restores: readonly string[]): DeployResult {
+    tell(
+      { type: 'plan', steps: [{ key: 'restore', label: 'restore' }] },
+      { type: 'step', key: 'restore', status: 'ok' },
+    )
+    this.files = this.#backups[Number(restores[0]?.split(' ')[1])] ?? 'lost'
+    return { ok: true }
+  }
+}
+
+describe('going back', () => {
+  /**
+   * `1` publishes version 1. `!2` fails in the build, `?2` after the upload, `x2` too but without saying what was saved.
+   * `~2` is published from the phone.
+   */
+  test.each([
+    ['1 2', { 1: 'back' }],
+    ['1 2 3', { 1: 'back', 2: 'back' }],
+    ['1 2 3 back1 4', { 1: 'back', 2: 'back', 3: 'refused' }],
+    ['1 2 back1 back1', { 2: 'refused' }],
+    ['1 2 back1 3 4', { 1: 'back', 2: 'refused', 3: 'back' }],
+    ['1 !2 3', { 1: 'back' }],
+    ['1 ?2', { 1: 'back' }],
+    ['1 ?2 ?3 4', { 1: 'back' }],
+    ['1 2 ?3 4 5', { 1: 'back', 2: 'back', 4: 'back' }],
+    ['1 x2 3 4', { 1: 'refused', 3: 'back' }],
+    ['1 ~2 3', { 1: 'back' }],
+    ['1 ~2 ~3 4 5', { 1: 'back', 4: 'back' }],
+  ])('after %s, brings back the very version that was chosen, or none: %o', async (history, wanted) => {
+    const server = new FakeServer()
+    bridge.deployRollback = async ({ version }) => server.rollback(version.restores)
+    const versionWith = (files: string) =>
+      versionsOf(center.state().versions, 'target').find((version) => version.backup?.root === files)
+    const publish = async (files: string, end: End) => {
+      bridge.deployExecute = async () => {
+        const result = server.publish(files, end)
+        return result.backup ? { ...result, backup: { ...result.backup, root: files } } : result
+      }
+      await runs.publish(target())
+    }
+    const goBack = async (files: string) => {
+      const version = versionWith(files)
+      if (version) await runs.rollback(target(), version)
+    }
+
+    for (const step of history.split(' ')) {
+      vi.advanceTimersByTime(60_000)
+      const files = step.replace(/\D/g, '')
+      if (step.startsWith('back')) await goBack(files)
+      else if (step.startsWith('~')) tell({ type: 'done', ...server.publish(files, 'done') })
+      else await publish(files, ENDS[step.charAt(0)] ?? 'done')
+    }
+    alerts = []
+    const { versions } = center.state()
+    for (const [files, outcome] of Object.entries(wanted)) {
+      const version = versionWith(files)
+      expect(version).toBeDefined()
+      if (!version) continue
+      const restores = restoresOf(versions, version)
+      if (outcome === 'refused') expect(restores).toEqual([])
+      else {
+        server.rollback(restores)
+        expect(server.files).toBe(files)
+      }
+    }
+  })
+
+  test('is refused with the reason when nothing was saved', async () => {
+    bridge.deployExecute = async () => ({ ok: true, backup: { restores: [] } })
+    await runs.publish(target())
+    vi.advanceTimersByTime(1)
+    await runs.publish(target())
+    const [, first] = versionsOf(center.state().versions, 'target')
+    if (first) await runs.rollback(target(), first)
+    expect(alerts).toEqual([expect.stringContaining('没有可用的还原映射')])
+  })
+})
+
+test('ends a run once, when it tells so, and not again when its call comes back during the next', async () => {
+  const calls: ((result: DeployResult) => void)[] = []
+  bridge.deployExecute = () => new Promise((resolve) => calls.push(resolve))
+  const first = runs.publish(target())
+  tell(plan, { type: 'step', key: 'build', status: 'running' }, { type: 'done', ok: true, backup: { restores: ['a'] } })
+  expect(isRunning(runOf())).toBe(false)
+  expect(center.state().versions).toMatchObject([{ id: 'v20260918-1530', backup: { restores: ['a'] } }])
+
+  const second = runs.publish(target())
+  tell(plan, { type: 'step', key: 'build', status: 'running' })
+  calls[0]?.({ ok: true, backup: { restores: ['a'] } })
+  await first
+  expect(isRunning(runOf())).toBe(true)
+  calls[1]?.({ ok: false, error: 'no disk' })
+  await second
+  expect(runOf()).toMatchObject({ isOver: true, error: 'no disk' })
+  expect(runOf()?.steps.map(({ status }) => status)).toEqual(['fail', 'fail', 'fail', 'fail'])
+  expect(center.state().versions).toHaveLength(1)
+})
+
+test.each([
+  ['is refused', async () => ({ ok: false, error: '正在发布中' }), '正在发布中'],
+  ['breaks down', async () => Promise.reject(new Error('the main process is gone')), 'the main process is gone'],
+])('a launch that %s leaves a failure, and the target can be published again', async (_, call, error) => {
+  bridge.deployExecute = call
+  await runs.publish(target())
+  expect(runOf()).toMatchObject({ isOver: true, steps: [], error })
+  expect(center.state().versions).toEqual([])
+  bridge.deployExecute = async () => ({ ok: true })
+  await runs.publish(target())
+  expect(center.state().versions).toHaveLength(1)
+})
+
+test('gives each question its own text, and answers no other server with it', () => {
+  const answers: unknown[][] = []
+  bridge.deployAnswer = async (...args) => {
+    answers.push(args)
+    return { ok: true }
+  }
+  const ask = (targetId: string, detail = ''): DeployProgressEvent => {
+    return { type: 'question', targetId, qid: `q-${targetId}`, text: 'failed', detail, canSkip: true }
+  }
+  runs.follow({ ...plan, targetId: 'target' })
+  runs.follow(ask('target'))
+  runs.type('q-target', 'rm -rf /app/old')
+  runs.follow(ask('other', 'AI 建议命令：sh stop.sh\n'))
+  const { views } = center.state()
+  expect(questionFor(views, 'target')).toMatchObject({ qid: 'q-target', answer: 'rm -rf /app/old' })
+  expect(questionFor(views, 'other')).toMatchObject({ qid: 'q-other', answer: 'sh stop.sh' })
+
+  runs.stop('target')
+  expect(center.state().views.questions).toMatchObject([{ qid: 'q-other' }])
+  const left = questionFor(center.state().views, 'target')
+  if (left) runs.answer({ ...left, answer: '  ' }, 'retry')
+  expect(answers).toEqual([['q-other', 'retry', undefined]])
+  expect(center.state().views.questions).toEqual([])
+})
+
+test('follows a run of the phone to its end, and stays with the user who is busy elsewhere', async () => {
+  bridge.deployExecute = () => new Promise(() => {})
+  center.change({ selectedId: 'other' })
+  void runs.publish(target('other'))
+  tell(plan, { type: 'step', key: 'st_upload', status: 'running' }, { type: 'line', key: 'st_upload', line: 'sent' })
+  expect(center.state().selectedId).toBe('other')
+  expect(runOf()?.steps[2]).toMatchObject({ status: 'running', lines: ['sent'] })
+  tell({ type: 'done', ok: false, error: '执行异常' })
+  expect(runOf()).toMatchObject({ isOver: true, error: '执行异常' })
+  expect(isRunning(runOf('other'))).toBe(true)
+  expect(center.state().versions).toEqual([])
+})
+
+test('writes a corrected command down with what it replaced', async () => {
+  bridge.deployExecute = async () => {
+    tell(
+      { type: 'experience', stepId: 'st_backup', index: 0, newCmd: 'cp -a /app /b' },
+      { type: 'experience', stepId: 'st_backup', index: 9, newCmd: 'nowhere' },
+      { type: 'experience', stepId: 'build', index: -1, newCmd: 'make' },
+    )
+    return { ok: true }
+  }
+  await runs.publish(target())
+  expect(target()).toMatchObject({
+    localBuildCmd: 'make',
+    steps: [{ commands: ['cp -a /app /b'], notes: ['执行中修正（原：mv /app/* /b/）'] }, {}],
+  })
+})
+
+test('keeps the last 200 lines of a step', () => {
+  tell(plan, { type: 'step', key: 'build', status: 'running' })
+  for (let line = 0; line < 250; line++) tell({ type: 'line', key: 'build', line: String(line) })
+  const lines = runOf()?.steps[0]?.lines
+  expect([lines?.length, lines?.[0], lines?.at(-1)]).toEqual([200, '50', '249'])
+})
