@@ -105,7 +105,7 @@ test('waiting tasks change places by mouse and by keyboard', { timeout: 60_000 }
   await tasks.press('Alt+ArrowUp')
   await waitFor(async () => (await storedTitles()).join() === '忙 [slow 60],二,三,一', 'the order from the keyboard')
   await tasks.until(() => document.activeElement?.textContent === '二')
-  expect(await titles()).toEqual(await storedTitles())
+  await waitFor(async () => (await titles()).join() === (await storedTitles()).join(), 'the same order on the page')
 })
 
 test('an unsaved edit survives Escape and the list of another terminal', { timeout: 60_000 }, async () => {
