@@ -164,6 +164,8 @@ export interface DeployQuestion {
   readonly text: string
   readonly detail: string
   readonly canSkip: boolean
+  /** A password is wanted: nobody should be able to read what is typed. */
+  readonly isSecret?: boolean
 }
 
 /** What a run tells while it goes on. */
@@ -172,6 +174,8 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | { readonly type: 'step'; readonly key: string; readonly status: 'running' | 'ok' | 'fail' }
   | { readonly type: 'line'; readonly key: string; readonly line: string }
   | ({ readonly type: 'question' } & DeployQuestion)
+  /** The question has settled itself: nobody needs to answer it any more. */
+  | { readonly type: 'withdrawn'; readonly qid: string }
   /** A corrected command worked. `stepId` is `build` for the command on this computer. */
   | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
   /** `backup` is there after a failed publish too, with what had been put aside until then. */

@@ -18,8 +18,11 @@ export interface DeployRunContext {
   emit(event: DeployProgressEvent): void
   /** Stops the run, as the user's own button does. */
   stop(): void
-  /** `abort` without a question when the run is stopped. */
-  askUser(question: Omit<DeployQuestion, 'qid'>): Promise<DeployQuestionAnswer>
+  /**
+   * `abort` without a question when the run is stopped. The question goes away, as `retry`, when `withdrawn` fires: it
+   * has settled itself.
+   */
+  askUser(question: Omit<DeployQuestion, 'qid'>, withdrawn?: AbortSignal): Promise<DeployQuestionAnswer>
 }
 
 /** The live runs: brings answers and stops to the right one. */

@@ -4,7 +4,7 @@ import type { TerminalMeta } from './session-table.ts'
 
 const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
 const SSH_PORT = 22
-const WINDOWS_OPENSSH = 'C:\\Windows\\System32\\OpenSSH\\ssh.exe'
+const WINDOWS_OPENSSH = 'C:\\Windows\\System32\\OpenSSH\\'
 const LOOKUP_TIMEOUT_MS = 5000
 
 export interface SpawnProgram {
@@ -44,7 +44,8 @@ function clientWith(shellBin: string | undefined, shellArgs: string[]): SpawnPro
   return shellBin ? { shellBin, shellArgs } : undefined
 }
 
-function sshTarget(meta: TerminalMeta): string {
+/** Who logs in where, as SSH clients are told. Fails with a text for the user. */
+export function sshTarget(meta: TerminalMeta): string {
   const host = String(meta.host ?? '').trim()
   const user = String(meta.user ?? '').trim()
   if (!host || !isPlainWord(host) || !isPlainWord(user)) throw new Error('缺少主机地址')
@@ -57,8 +58,14 @@ function isPlainWord(text: string): boolean {
 }
 
 export function findOpenSsh(): string | undefined {
-  if (process.platform !== 'win32') return 'ssh'
-  return existsSync(WINDOWS_OPENSSH) ? WINDOWS_OPENSSH : findOnWindowsPath('ssh')
+  const program = openSshProgram('ssh')
+  return process.platform === 'win32' && program === 'ssh' ? findOnWindowsPath('ssh') : program
+}
+
+/** The system's own client, or a bare name for the search path. */
+export function openSshProgram(name: 'ssh' | 'scp', platform = process.platform, exists = existsSync): string {
+  const program = `${WINDOWS_OPENSSH}${name}.exe`
+  return platform === 'win32' && exists(program) ? program : name
 }
 
 /** Only on the search path: by itself `where` looks into the current folder first, which may hold anything. */

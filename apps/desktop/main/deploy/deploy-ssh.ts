@@ -1,0 +1,219 @@
+import { type DeployServer, messageOf } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
+import { sshTarget } from '../terminals/spawn-shell.ts'
+import type { ClientTerminal, OpenClient } from './deploy-terminals.ts'
+import { CMD_ERR_RE } from './deploy-text.ts'
+import { loginFailure } from './login-failure.ts'
+import { type CommandEnd, RemoteShell } from './remote-shell.ts'
+import type { LineListener, OneShotResult } from './transport.ts'
+
+const log = logOf('DeployRunner')
+
+const SSH_PORT = 22
+const ONE_SHOT_LOGIN_MS = 30_000
+const ONE_SHOT_MS = 40_000
+/** The client still has to send the last key. */
+const LAST_KEY_MS = 200
+
+export type ServerLogin = Pick<DeployServer, 'host' | 'port' | 'user' | 'sshPasswordEnc' | 'authType' | 'keyPath'>
+
+export type LoginResult = { readonly session: SshSession } | { readonly session?: undefined; readonly error: string }
+
+/** Something that is stopped with its run. */
+interface Stoppable {
+  readonly signal: AbortSignal
+}
+
+/** These show what comes, for ever, and change nothing. */
+const ONLY_READS =
+  /^(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
+
+/** A login on a server. It ends when its run is stopped. */
+export class SshSession {
+  readonly #shell: RemoteShell
+  readonly #terminal: ClientTerminal
+  readonly #run: Stoppable
+  readonly #stopped: () => void
+  #command = ''
+  #isIdle = true
+  #isGone = false
+
+  constructor(shell: RemoteShell, terminal: ClientTerminal, run: Stoppable) {
+    this.#shell = shell
+    this.#terminal = terminal
+    this.#run = run
+    this.#stopped = () => shell.stop()
+    run.signal.addEventListener('abort', this.#stopped)
+  }
+
+  /** Nothing runs, so that a command can be typed. */
+  get isIdle(): boolean {
+    return this.#isIdle
+  }
+
+  /** The connection has ended. */
+  get isGone(): boolean {
+    return this.#isGone
+  }
+
+  /** `su` or the like has put another shell in front. */
+  get isInside(): boolean {
+    return this.#shell.isInside
+  }
+
+  run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
+    this.#command = command
+    return this.#follow(() => this.#shell.run(command, limitMs, onLine))
+  }
+
+  /** Goes on waiting for the command. */
+  wait(limitMs: number): Promise<CommandEnd> {
+    return this.#follow(() => this.#shell.wait(limitMs))
+  }
+
+  press(keys: string): void {
+    this.#shell.press(keys)
+  }
+
+  /** Ends a wait, not the command. */
+  stopWaiting(): void {
+    this.#shell.stop()
+  }
+
+  dispose(): void {
+    this.#run.signal.removeEventListener('abort', this.#stopped)
+    if (this.#isIdle || !ONLY_READS.test(this.#command)) {
+      this.#terminal.close()
+      return
+    }
+    // hang-ups are ignored there, so it would outlive the login
+    this.#shell.press('\x03')
+    setTimeout(() => this.#terminal.close(), LAST_KEY_MS)
+  }
+
+  async #follow(wait: () => Promise<CommandEnd>): Promise<CommandEnd> {
+    if (this.#run.signal.aborted) return { state: 'stopped', output: '' }
+    this.#isIdle = false
+    const end = await wait()
+    this.#isIdle = end.state === 'free'
+    this.#isGone = end.state === 'gone'
+    return end
+  }
+}
+
+/** Logins with the system's own SSH client. */
+export class DeploySsh {
+  readonly #openClient: OpenClient
+  readonly #unprotect: (data: string) => Promise<string>
+
+  constructor(openClient: OpenClient, unprotect: (data: string) => Promise<string>) {
+    this.#openClient = openClient
+    this.#unprotect = unprotect
+  }
+
+  /** Nothing when none is stored or it can't be read, as on another computer. */
+  async decryptPassword({ sshPasswordEnc }: Pick<ServerLogin, 'sshPasswordEnc'>): Promise<string | undefined> {
+    if (!sshPasswordEnc) return undefined
+    return (await this.#unprotect(sshPasswordEnc).catch(() => '')) || undefined
+  }
+
+  /** What `ssh` and `scp` have to know, and how to start them for this server. */
+  async client(server: ServerLogin): Promise<{
+    readonly options: readonly string[]
+    readonly password: string | undefined
+    readonly open: OpenClient
+  }> {
+    const keyPath = server.authType === 'key' ? server.keyPath?.trim() : undefined
+    // a password that is still stored is not what this server should be told
+    const password = keyPath ? undefined : await this.decryptPassword(server)
+    return { options: loginOptions(keyPath, password !== undefined), password, open: this.#openClient }
+  }
+
+  /** Answers a session that waits for its first command. */
+  async openSshSession(
+    run: Stoppable,
+    server: ServerLogin,
+    options: { readonly limitMs: number; readonly label?: string; readonly extraOptions?: readonly string[] },
+  ): Promise<LoginResult> {
+    const { password, ...client } = await this.client(server)
+    let exitCode: number | undefined
+    let terminal: ClientTerminal | undefined
+    const shell = new RemoteShell((keys) => terminal?.write(keys) ?? false)
+    try {
+      const target = sshTarget(server)
+      terminal = client.open({
+        program: 'ssh',
+        args: [
+          target,
+          ...client.options,
+          ...(options.extraOptions ?? []),
+          ...(server.port === SSH_PORT ? [] : ['-p', String(server.port)]),
+        ],
+        server,
+        password,
+        label: `${options.label ?? '发布执行'} · ${target}`,
+        onOutput: (data) => shell.feed(data),
+        onExit: (code) => {
+          exitCode = code
+          shell.end()
+        },
+      })
+    } catch (error) {
+      log.warn('ssh spawn failed:', messageOf(error))
+      return { error: '无法创建 SSH 会话（未找到 ssh 客户端？）' }
+    }
+    const session = new SshSession(shell, terminal, run)
+    const hasPassword = password !== undefined
+    const end = run.signal.aborted
+      ? { state: 'stopped' as const, output: '' }
+      : await shell.login(options.limitMs, hasPassword)
+    if (end.state === 'free') return { session }
+    session.dispose()
+    if (end.state === 'stopped') return { error: STOPPED }
+    return { error: loginFailure(end, { host: server.host, hasPassword, exitCode }) }
+  }
+
+  async sshOnce(
+    run: Stoppable,
+    server: ServerLogin,
+    command: string,
+    options: { readonly limitMs?: number; readonly onLine?: LineListener } = {},
+  ): Promise<OneShotResult> {
+    const { session, ...failure } = await this.openSshSession(run, server, { limitMs: ONE_SHOT_LOGIN_MS })
+    if (!session) return { ok: false, output: '', ...failure }
+    try {
+      const end = await session.run(command, options.limitMs ?? ONE_SHOT_MS, options.onLine)
+      const { output } = end
+      if (end.state === 'free') return { ok: isFine(end), output }
+      return { ok: false, output, error: UNFINISHED[end.state] }
+    } catch (error) {
+      return { ok: false, output: '', error: messageOf(error) }
+    } finally {
+      session.dispose()
+    }
+  }
+}
+
+export const STOPPED = '已手动停止'
+
+const UNFINISHED = {
+  asks: '命令在等输入，没有执行完',
+  late: '命令无响应',
+  gone: 'SSH 会话已结束（连接中断）',
+  stopped: STOPPED,
+}
+
+/**
+ * Programs tell of a failure by their status or, in the middle of a line of commands, only in words. With status 1 and
+ * nothing to say many just have found nothing, such as `pkill` and `grep`.
+ */
+export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>): boolean {
+  return (status === 0 || (status === 1 && output === '')) && !CMD_ERR_RE.test(output)
+}
+
+/** With a stored password, the client must not stop at a key whose passphrase nobody can type. */
+function loginOptions(keyPath: string | undefined, hasPassword: boolean): string[] {
+  const password = ['PubkeyAuthentication=no', 'PreferredAuthentications=password,keyboard-interactive']
+  const options = ['StrictHostKeyChecking=accept-new', ...(hasPassword ? password : [])]
+  return [...options.flatMap((option) => ['-o', option]), ...(keyPath ? ['-i', keyPath] : [])]
+}

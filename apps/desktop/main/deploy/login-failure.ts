@@ -1,0 +1,48 @@
+import type { CommandEnd } from './remote-shell.ts'
+import { passwordQuestionsIn } from './remote-shell-text.ts'
+
+const PASSPHRASE = /passphrase[^\n]{0,80}:/i
+const PRIVATE_ADDRESS = /^(?:10\.|172\.(?:1[6-9]|2\d|3[01])\.|192\.168\.)/
+const QUOTED_LENGTH = 120
+
+const WRONG_PASSWORD = '密码可能不对（服务器再次要求输密码）'
+const NO_CREDENTIALS =
+  '服务器要求输入密码/密钥口令，这里没有可自动填的凭据——到「服务器管理」编辑该服务器补存密码（密码登录免密直连），或改用无口令密钥后再试'
+
+/** Why a login has failed, and what to do about it. `exitCode`: the client has ended by itself. */
+export function loginFailure(
+  end: CommandEnd,
+  { host, hasPassword, exitCode }: { host: string; hasPassword: boolean; exitCode?: number | undefined },
+): string {
+  const { output } = end
+  if (exitCode === 127 && /not found/.test(output)) return '无法创建 SSH 会话（未找到 ssh 客户端？）'
+  if (end.state === 'asks' && end.question === 'password') {
+    return hasPassword ? `${WRONG_PASSWORD}——到「服务器管理」重新输入密码保存后再试` : NO_CREDENTIALS
+  }
+  const reason = reasonIn(output, host, hasPassword)
+  return end.state === 'gone' ? `SSH 会话已退出：${reason}（exit ${exitCode ?? '?'}）` : reason
+}
+
+function reasonIn(output: string, host: string, hasPassword: boolean): string {
+  const says = (pattern: RegExp) => pattern.test(output)
+  if (says(/Could not resolve hostname/i)) return '主机名解析失败——检查服务器地址有没有写对'
+  if (says(/Connection refused/i)) return '连接被拒绝——端口不通或 SSH 服务没开'
+  if (says(/Connection timed out|connect(?:ed)? to host.*timeout/i)) {
+    return PRIVATE_ADDRESS.test(host)
+      ? `连接超时——${host} 是内网地址，本机直连不通；请到「服务器管理」把地址改成公网 IP（内网 IP 只在云内网络可用）`
+      : `连接超时——本机连不上 ${host || '该服务器'}，检查 IP 与网络/防火墙`
+  }
+  if (says(/REMOTE HOST IDENTIFICATION HAS CHANGED|Host key verification failed/)) {
+    return '服务器的主机密钥和上次不一样——确认服务器重装过或换过之后，用 ssh-keygen -R 删掉旧记录再试'
+  }
+  if (says(/Permission denied/i)) {
+    return hasPassword ? '账号或密码不对（服务器拒绝登录）' : '服务器拒绝登录——没有可用的登录凭据'
+  }
+  if (says(/No such host|Network is unreachable/)) return '网络不可达——检查 IP 与网络'
+  if (says(PASSPHRASE)) {
+    return '服务器要的是密钥口令（passphrase）而不是账号密码——本机 ~/.ssh 里的私钥被服务器认可，ssh 抢先去用它了。请在「服务器管理」确认用密码登录（本版本已改为密码优先），或给该私钥去掉口令'
+  }
+  if (passwordQuestionsIn(output) > 1) return WRONG_PASSWORD
+  if (output.trim() === '') return '服务器完全没有响应——检查 IP/端口/网络（连 SSH 握手都没有）'
+  return `连接超时——服务器最后输出：${output.trim().slice(-QUOTED_LENGTH)}`
+}

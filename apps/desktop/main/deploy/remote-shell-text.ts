@@ -1,0 +1,83 @@
+/** Escape sequences, also one that lacks its end yet, then single characters. */
+const TOKEN = /\x1b\[([0-?]*)[ -/]*([@-~]|$)|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|$)|\x1b[()][0-9A-B]|\x1b[\s\S]?|[\s\S]/gu
+
+/** One line as a terminal shows it in the end: a progress bar draws the same line again and again. */
+export function shown(line: string): string {
+  if (!/[\x00-\x1f]/.test(line)) return line
+  const cells: string[] = []
+  let at = 0
+  for (const [token, count, kind] of line.matchAll(TOKEN)) {
+    if (token === '\r') at = 0
+    else if (token === '\b') at = Math.max(0, at - 1)
+    else if (kind === 'K' && count === '2') cells.fill(' ')
+    else if (kind === 'K' || kind === 'J') cells.length = Math.min(cells.length, at)
+    else if (kind === 'C') at += Number(count) || 1
+    else if (kind === 'D') at = Math.max(0, at - (Number(count) || 1))
+    else if (token >= ' ' || token === '\t') cells[at++] = token
+  }
+  return Array.from(cells, (cell) => cell ?? ' ').join('')
+}
+
+export function shownLines(text: string): string {
+  const lines = text.split(/\r*\n/)
+  return lines.map(shown).join('\n')
+}
+
+/**
+ * Where the output begins behind the echo of what was typed, or -1. The remote line editor breaks long lines, repeats
+ * characters at the break and may show `?` for what it can't print.
+ */
+export function afterEcho(output: string, typed: string): number {
+  const letters = Array.from(typed.replace(/\s/g, ''))
+  let at = 0
+  for (const { 0: token, index } of output.matchAll(TOKEN)) {
+    if (at === letters.length) return output.indexOf('\n', index) + 1 || -1
+    if (token.length > 2 || token <= ' ' || token === '\x7f') continue
+    if (token === letters[at] || (token === '?' && letters[at]! > '~')) at += 1
+    else if (token !== letters[at - 1] && token !== '?') return -1
+  }
+  return -1
+}
+
+export type Question = 'password' | 'choice' | 'more input'
+
+const PASSWORD = /(?:passw(?:or)?d|passphrase|密码|口令)[^:：]*[:：]\s*$/i
+const YES_OR_NO = /[?？]\s*$/
+const CHOICE = /[([]y(?:es)?\s*[/|)\]].*[:)\]]\s*$/i
+
+/** How often a login has asked, as far as each stands at the end of its line. */
+export function passwordQuestionsIn(output: string): number {
+  return output.match(/(?:password|passphrase)[^:：\n]*[:：]\s*$/gim)?.length ?? 0
+}
+
+/** What the unfinished line at the end of an output asks. */
+export function questionIn(line: string): Question | undefined {
+  if (PASSWORD.test(line)) return 'password'
+  return YES_OR_NO.test(line) || CHOICE.test(line) ? 'choice' : undefined
+}
+
+/** An answer in one letter will do, such as for `cp: overwrite 'a.jar'?`. */
+export function isYesOrNo(line: string): boolean {
+  return YES_OR_NO.test(line)
+}
+
+/** It may ask, or it is a program that says what it is busy with: `Name: `, `Unpacking: `, `mysql> `. */
+export function mayAsk(line: string): boolean {
+  return /[:：>\])]\s*$/.test(line)
+}
+
+/** `45%` is progress, and `db=#` a database. */
+const PROMPT_END = /(?:[$❯➜]|(?<![#=\-(*'"])#|(?<!(?:^|[^\w-])(?:100|\d?\d)(?:\.\d+)?\s?)%)\s?$/
+/** `[user@host folder]#` or `user@host:folder$`: nothing else looks like this. */
+const USUAL_PROMPT = /^(?:\[[^\]]{2,80}\]|[\w.-]+@[\w.-]+:.{0,60})[#$]\s?$/
+
+export function looksLikePrompt(line: string): 'certainly' | 'perhaps' | 'no' {
+  if (USUAL_PROMPT.test(line)) return 'certainly'
+  return PROMPT_END.test(line) ? 'perhaps' : 'no'
+}
+
+/** What may leave another shell in front: the next commands are meant for that one. */
+const OPENS_SHELL =
+  /(?:^|[\s;&|/])(?:su|sudo|doas|ssh|docker|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|exec|env|script|busybox|sh|bash|dash|ash|zsh|ksh)(?:\s|$)/
+
+export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
