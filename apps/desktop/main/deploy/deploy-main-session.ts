@@ -1,7 +1,7 @@
-import type { DeployServer } from '@kelvaron/shared'
+import { type DeployServer, shellPath } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
-import { lastLines, remotePath } from './deploy-text.ts'
+import { lastLines } from './deploy-text.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import type { CommandOptions, CommandResult, DeployRunContext, LineListener, MainSession } from './transport.ts'
 
@@ -107,7 +107,7 @@ export class DeployMainSession implements MainSession {
 
   async #restoreFolder(session: SshSession): Promise<string | undefined> {
     if (!this.#folder) return undefined
-    const end = await session.run(`cd ${remotePath(this.#folder)}`, COMMAND_MS)
+    const end = await session.run(`cd ${shellPath(this.#folder)}`, COMMAND_MS)
     return end.state === 'free' && end.status === 0 ? undefined : `${this.#folder}\n${lastLines(end.output)}`
   }
 

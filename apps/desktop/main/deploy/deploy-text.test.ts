@@ -1,14 +1,5 @@
-import { execFileSync } from 'node:child_process'
-import { homedir } from 'node:os'
 import { expect, test } from 'vitest'
-import { lastLines, remotePath, suggestMkdirFix } from './deploy-text.ts'
-
-test('a path reaches the server as it was written, and only a leading ~ means the home folder', () => {
-  const paths = ['~', '~/my app', '/srv/$HOME/it\'s "here"; ls', '/srv/~/x', '~other']
-  const said = execFileSync('sh', ['-c', `printf '%s\\n' ${paths.map(remotePath).join(' ')}`], { encoding: 'utf8' })
-  const home = process.env.HOME ?? homedir()
-  expect(said.trimEnd().split('\n')).toEqual([home, `${home}/my app`, ...paths.slice(2)])
-})
+import { lastLines, suggestMkdirFix } from './deploy-text.ts'
 
 test('the end of an output is quoted without colours, blank lines and endless lines', () => {
   const output = `old\r\n\x1b[31mred\x1b[0m\r\n\r\n 45%\r 100% \r\n${'x'.repeat(600)}\r\n`
@@ -21,6 +12,7 @@ test.each([
   ['cp a.jar b.jar', undefined],
   ['cp a.jar /b.jar', undefined],
   ['cat /opt/app/x', undefined],
+  ['cp a /srv/b && rm -rf /srv/old', undefined],
 ])('%s after a missing folder → %s', (command, repaired) => {
   expect(suggestMkdirFix(command, 'cannot create: No such file or directory')).toBe(repaired)
 })

@@ -16,25 +16,15 @@ export function lastLines(output: string, count = QUOTED_LINES): string {
   return lines.filter(Boolean).slice(-count).join('\n')
 }
 
-/** One word for a POSIX shell, whatever is in it. */
-export function shq(text: string): string {
-  return `'${text.replaceAll("'", "'\\''")}'`
-}
-
-/** A path as one word, its leading `~` left to the shell, which knows whose home is meant. */
-export function remotePath(path: string): string {
-  const trimmed = path.trim()
-  if (trimmed === '~' || trimmed === '~/') return trimmed
-  return trimmed.startsWith('~/') ? `~/${shq(trimmed.slice(2))}` : shq(trimmed)
-}
-
 /** What programs say when they have failed, also in the middle of a line of commands that ends well. */
 export const CMD_ERR_RE =
   /cannot create|No such file or directory|Permission denied|command not found|Read-only file system|No space left on device|Connection refused|Connection timed out/i
 
 /** The command with the folder made before it, where only that was missing. */
 export function suggestMkdirFix(command: string, output: string): string | undefined {
-  if (!output.includes('No such file or directory') || !/^(?:cp|mv|rsync|tar|unzip|install)\s/.test(command)) return
+  if (!output.includes('No such file or directory') || !/^(?:cp|mv|rsync|tar|unzip|install)\s/.test(command))
+    return undefined
+  if (/[|;&<>]/.test(command)) return undefined
   const target = command.trim().split(/\s+/).at(-1) ?? ''
   const folder = target.endsWith('/') ? target.slice(0, -1) : target.slice(0, Math.max(0, target.lastIndexOf('/')))
   return folder && folder !== '.' ? `mkdir -p ${folder} && ${command}` : undefined

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { shellPath } from '@kelvaron/shared'
 import type { DeploySsh, ServerLogin } from './deploy-ssh.ts'
-import { remotePath } from './deploy-text.ts'
 import type { CheckResult } from './transport.ts'
 
 const MOST_LEVELS = 12
@@ -48,7 +48,7 @@ export async function verifyDirUpload(
 ): Promise<CheckResult> {
   const { files, bytes } = await dirStats(localFolder)
   const hasIndex = existsSync(join(localFolder, 'index.html'))
-  const folder = remotePath(remoteFolder)
+  const folder = shellPath(remoteFolder)
   const questions = [
     `__DEPLOY_BYTES__$(du -sb ${folder} 2>/dev/null | cut -f1)__`,
     `__DEPLOY_FILES__$(find ${folder} -type f 2>/dev/null | wc -l)__`,
