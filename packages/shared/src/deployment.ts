@@ -164,8 +164,8 @@ export interface DeployQuestion {
   readonly text: string
   readonly detail: string
   readonly canSkip: boolean
-  /** A password is wanted: nobody should be able to read what is typed. */
-  readonly isSecret?: boolean
+  /** A program on the server asks, and gets the answer as it is typed. A `secret` one is not to be read by others. */
+  readonly reply?: 'text' | 'secret'
 }
 
 /** What a run tells while it goes on. */

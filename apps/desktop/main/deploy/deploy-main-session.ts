@@ -155,9 +155,9 @@ export class DeployMainSession implements MainSession {
     const answer = await this.#run.askUser(
       {
         text: isSecret ? '服务器上的命令在要密码' : '服务器上的命令在等回答',
-        detail: `$ ${command}\n${lastLines(asked.output)}\n把回答写在下面，点「补充并重试」发给它；留空就是直接按回车`,
+        detail: `$ ${command}\n${lastLines(asked.output)}\n写下回答发给它；留空就是直接按回车`,
         canSkip: false,
-        ...(isSecret && { isSecret }),
+        reply: isSecret ? 'secret' : 'text',
       },
       settled.signal,
     )

@@ -16,7 +16,7 @@ interface QuestionCardProps {
 
 /** Comes into view with the focus in its field, unless the user is typing somewhere else. */
 export function QuestionCard({ question, from, active, onText, onAnswer }: QuestionCardProps) {
-  const { qid, text, detail, canSkip, answer } = question
+  const { qid, text, detail, canSkip, reply, answer } = question
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
 
@@ -43,15 +43,17 @@ export function QuestionCard({ question, from, active, onText, onAnswer }: Quest
       <input
         ref={field}
         className="field field--l mono"
+        type={reply === 'secret' ? 'password' : 'text'}
+        autoComplete="off"
         value={answer}
-        placeholder="输入修正后的命令 / 制品路径（重试时优先使用，成功后自动更新配置）"
-        aria-label="修正后的命令或路径"
+        placeholder={reply ? '发给服务器的回答' : '输入修正后的命令 / 制品路径（重试时优先使用，成功后自动更新配置）'}
+        aria-label={reply ? '发给服务器的回答' : '修正后的命令或路径'}
         spellCheck={false}
         onChange={(event) => onText(event.target.value)}
       />
       <div className="line question__foot">
         <Button look="primary" onClick={() => onAnswer('retry')}>
-          补充并重试
+          {reply ? '发送回答' : '补充并重试'}
         </Button>
         {canSkip ? <Button onClick={() => onAnswer('skip')}>已启动，跳过继续</Button> : null}
         <Button look="danger" onClick={() => onAnswer('abort')}>

@@ -68,8 +68,9 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
         steps: changeStep(run, event.key, (step) => withLine(step, event.line)),
       }))
     case 'question': {
-      const { qid, text, detail, canSkip } = event
-      const asked: OpenQuestion = { qid, text, detail, canSkip, targetId, answer: suggestedCommand(detail) }
+      const { qid, text, detail, canSkip, reply } = event
+      const answer = reply ? '' : suggestedCommand(detail)
+      const asked: OpenQuestion = { qid, text, detail, canSkip, ...(reply && { reply }), targetId, answer }
       const questions = [...views.questions.filter((question) => question.qid !== qid), asked]
       return changeRun({ ...views, questions }, targetId, (run) =>
         run.kind === 'rollback'
@@ -77,6 +78,8 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
           : { steps: run.steps.map((step) => (step.status === 'running' ? withLine(step, askedLine(text)) : step)) },
       )
     }
+    case 'withdrawn':
+      return { ...views, questions: views.questions.filter(({ qid }) => qid !== event.qid) }
     case 'experience':
     case 'done':
       return views
