@@ -1,5 +1,5 @@
 import type { AuthUser, ScheduleDraft } from '@kelvaron/shared'
-import { useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
 import { PlanNoticeHost } from '../schedule/PlanNoticeHost.tsx'
@@ -8,6 +8,10 @@ import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
 import { VIEWS, type ViewId } from './views.ts'
 import { WindowButtons } from './WindowButtons.tsx'
+
+const SessionReportDialog = lazy(async () => ({
+  default: (await import('../report/SessionReportDialog.tsx')).SessionReportDialog,
+}))
 
 interface FrameProps {
   readonly appearance: Appearance
@@ -21,6 +25,7 @@ export function Frame({ appearance, user }: FrameProps) {
   const [titlebar, setTitlebar] = useState<HTMLElement | null>(null)
   const [activeViews, setActiveViews] = useState<readonly ViewId[]>([])
   const [deployActive, setDeployActive] = useState(false)
+  const [reportedSession, setReportedSession] = useState<string>()
   const [draft, setDraft] = useState<ScheduleDraft | null>(null)
 
   const choose = (chosen: unknown) => setShown((now) => nextView(now, chosen))
@@ -65,6 +70,7 @@ export function Frame({ appearance, user }: FrameProps) {
                 onActiveChange={(active) =>
                   setActiveViews((now) => [...now.filter((other) => other !== id), ...(active ? [id] : [])])
                 }
+                onReport={setReportedSession}
                 onConvertToSchedule={(tasks) => {
                   setDraft(tasks)
                   setShown('schedule')
@@ -76,6 +82,15 @@ export function Frame({ appearance, user }: FrameProps) {
           ),
         )}
       </div>
+      {reportedSession ? (
+        <Suspense>
+          <SessionReportDialog
+            sessionId={reportedSession}
+            onClose={() => setReportedSession(undefined)}
+            onGotoStats={() => setShown('report')}
+          />
+        </Suspense>
+      ) : null}
     </div>
   )
 }

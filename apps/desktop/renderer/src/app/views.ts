@@ -25,14 +25,14 @@ const settings = async () => (await import('../settings/SettingsPanel.tsx')).Set
 const models = async () => (await import('../models/ModelProvidersSection.tsx')).ModelProvidersSection
 const schedule = async () => (await import('../schedule/SchedulePanel.tsx')).SchedulePanel
 const deploy = async () => (await import('../deploy/DeployPanel.tsx')).DeployPanel
-const coming = async () => (await import('./ComingView.tsx')).ComingView
+const report = async () => (await import('../report/ReportPanel.tsx')).ReportPanel
 
 /** The views of the main window in the order of the rail. Rail, title bar and pages are made from this table. */
 export const VIEWS = withScreens([
   { id: 'terminal', title: '编程', icon: 'terminal', manyTools: true, load: terminal },
   { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
   { id: 'deploy', title: '发布', icon: 'deploy', startsUnseen: true, load: deploy },
-  { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: coming },
+  { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: report },
   { id: 'model', title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },
   { id: 'settings', title: '设置', icon: 'settings', closesAgain: true, startsAfresh: true, load: settings },
 ])

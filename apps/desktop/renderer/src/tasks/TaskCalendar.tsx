@@ -1,9 +1,10 @@
 import type { TaskItem } from '@kelvaron/shared'
-import { type KeyboardEvent, useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { daysSince, monthGrid, monthOf, moveMonth, roundDotLevel } from '../base/day-key.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
+import { moveDay, WEEKDAYS } from '../widgets/day-grid.ts'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { RoundCounts, type RoundScope, type RoundsByDay } from './round-counts.ts'
 import { countByDay } from './task-list.ts'
@@ -57,9 +58,6 @@ export function TaskCalendar(props: TaskCalendarProps) {
   )
 }
 
-const WEEKDAYS = ['日', '一', '二', '三', '四', '五', '六']
-const DAY_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 }
-
 interface CalendarMonthProps extends TaskCalendarProps {
   readonly month: ReturnType<typeof monthOf>
   readonly rounds: RoundsByDay | undefined
@@ -69,17 +67,6 @@ interface CalendarMonthProps extends TaskCalendarProps {
 function CalendarMonth({ items, today, shownDay, month, rounds, onMonth, onPick }: CalendarMonthProps) {
   const tasks = useMemo(() => countByDay(items), [items])
   const { blanks, days } = monthGrid(month)
-
-  function moveDay(event: KeyboardEvent<HTMLDivElement>) {
-    const step = DAY_STEPS[event.key]
-    const cells = [...event.currentTarget.querySelectorAll('button')]
-    const next = step && cells[cells.indexOf(document.activeElement as HTMLButtonElement) + step]
-    // Past the first and the last week the arrow keys lead out of the grid.
-    if (!next) return
-    event.preventDefault()
-    event.stopPropagation()
-    next.focus()
-  }
 
   return (
     <>

@@ -13,10 +13,11 @@ interface TermGridProps {
   readonly onNew: () => void
   readonly onPresets: () => void
   readonly onSaveToGroup: (pane: PaneRecord) => void
+  readonly onReport: (sessionId: string) => void
 }
 
 /** All terminals, in tabs or in a grid. Those that are not shown are only hidden and lose nothing. */
-export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup }: TermGridProps) {
+export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup, onReport }: TermGridProps) {
   const { panes, gridSize, selectedId, presets, presetsLoaded, refreshing, focusId, focusTurn } = state
   if (panes.length === 0) {
     return (
@@ -57,6 +58,7 @@ export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup }: Term
             unsavedToGroup={!pane.presetId || (presetsLoaded && !findPreset(presets, pane.presetId))}
             configPending={refreshing.has(pane.sessionId)}
             onSaveToGroup={onSaveToGroup}
+            onReport={onReport}
           />
         )
       })}

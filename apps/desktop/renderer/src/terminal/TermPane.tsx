@@ -31,6 +31,7 @@ interface TermPaneProps {
   /** Restarts with a changed provider once it is idle. */
   readonly configPending: boolean
   readonly onSaveToGroup: (pane: PaneRecord) => void
+  readonly onReport: (sessionId: string) => void
 }
 
 /** One terminal: its header and, below, the view of its session. */
@@ -129,6 +130,15 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
             isOpen={areModelsOpen}
             onOpen={setAreModelsOpen}
           />
+          {kind === 'cli' ? (
+            <IconButton
+              size="s"
+              icon="report"
+              label="编程报告"
+              title="编程报告 — 当前会话到此刻的统计与任务清单"
+              onClick={() => props.onReport(sessionId)}
+            />
+          ) : null}
           <IconButton
             size="s"
             icon="folder"

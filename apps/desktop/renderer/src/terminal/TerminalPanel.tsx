@@ -12,10 +12,10 @@ import type { PaneRecord } from './panes.ts'
 import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
 
-type TerminalPanelProps = Pick<ViewProps, 'onActiveChange' | 'onConvertToSchedule'>
+type TerminalPanelProps = Pick<ViewProps, 'onActiveChange' | 'onConvertToSchedule' | 'onReport'>
 
 /** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
-export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalPanelProps) {
+export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }: TerminalPanelProps) {
   const [store] = useState(() => new PanelStore())
   const state = useSyncExternalStore(store.subscribe, store.state)
   const panel = useRef<HTMLDivElement>(null)
@@ -67,7 +67,14 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule }: TerminalP
     // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
     <div ref={panel} className="termpanel" onMouseDown={keepKeyboard}>
       <TermTabs store={store} state={state} presetsOpen={arePresetsOpen} onNew={openNew} onPresets={openPresets} />
-      <TermGrid store={store} state={state} onNew={openNew} onPresets={openPresets} onSaveToGroup={saveToGroup} />
+      <TermGrid
+        store={store}
+        state={state}
+        onNew={openNew}
+        onPresets={openPresets}
+        onSaveToGroup={saveToGroup}
+        onReport={onReport}
+      />
       {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
       <PresetManagerDialog
         open={arePresetsOpen}

@@ -17,6 +17,8 @@ interface DialogProps {
   readonly keepOnEscape?: boolean
   /** Shows a cross in the corner. */
   readonly closeButton?: boolean
+  /** Buttons beside the title, before the cross. */
+  readonly tools?: ReactNode
   /** Pixels; 400 unless given. */
   readonly width?: number
   /** Buttons, the main one last. */
@@ -30,7 +32,8 @@ interface DialogProps {
  * The first field gets the focus, else the last button of the footer; `data-first-focus` picks another control.
  */
 export function Dialog(props: DialogProps) {
-  const { title, icon, badge, onClose, locked, keepOnEscape, closeButton, width, footer, className, children } = props
+  const { title, icon, badge, onClose, locked, keepOnEscape, closeButton, tools, width, footer, className, children } =
+    props
   const dialog = useRef<HTMLDivElement>(null)
   const titleId = useId()
   const close = () => {
@@ -80,7 +83,10 @@ export function Dialog(props: DialogProps) {
         </h2>
         <div className="dialog__body">{children}</div>
         {footer ? <div className="dialog__foot">{footer}</div> : null}
-        {closeButton ? <IconButton className="dialog__close" icon="close" label="关闭" onClick={close} /> : null}
+        <div className="dialog__tools">
+          {tools}
+          {closeButton ? <IconButton icon="close" label="关闭" onClick={close} /> : null}
+        </div>
       </div>
     </div>,
     document.body,

@@ -12,6 +12,8 @@ export interface ViewProps {
   readonly onGoto: (view: AppView) => void
   /** Told whether something is open here; the view's button then carries a dot. */
   readonly onActiveChange: (active: boolean) => void
+  /** Shows what a terminal has done so far. */
+  readonly onReport: (sessionId: string) => void
   /** Makes a plan of tasks: the plans' view gets them as `draft`, until it has told that it took them. */
   readonly onConvertToSchedule: (draft: ScheduleDraft) => void
   readonly draft: ScheduleDraft | null

@@ -7,12 +7,14 @@ interface PopoverProps {
   readonly anchorRef: RefObject<Element | null>
   readonly onClose: () => void
   readonly title: string
+  /** For a look of its own, without the title on top. */
+  readonly className?: string
   /** A `section` for each block. */
   readonly children: ReactNode
 }
 
 /** The settings of one view, under its gear. Draw it only while it is open. */
-export function Popover({ anchorRef, onClose, title, children }: PopoverProps) {
+export function Popover({ anchorRef, onClose, title, className, children }: PopoverProps) {
   const box = useRef<HTMLElement>(null)
   const [place, setPlace] = useState({ left: 0, top: 0 })
   useFocusReturn(true)
@@ -36,14 +38,14 @@ export function Popover({ anchorRef, onClose, title, children }: PopoverProps) {
   return createPortal(
     <section
       ref={box}
-      className="menu--floating popover"
+      className={`menu--floating ${className ?? 'popover'}`}
       role="dialog"
       aria-label={title}
       tabIndex={-1}
       style={place}
       onKeyDown={(event) => keepFocusInside(event, event.currentTarget)}
     >
-      <h2>{title}</h2>
+      {className ? null : <h2>{title}</h2>}
       {children}
     </section>,
     document.body,

@@ -1,0 +1,31 @@
+import { IconButton } from '../widgets/Button.tsx'
+import { Notice } from '../widgets/Feedback.tsx'
+import type { ReportState, ReportStore } from './report-store.ts'
+
+/** What came of the last press, and what the settings keep from happening. */
+export function ReportNews({ store, state }: { readonly store: ReportStore; readonly state: ReportState }) {
+  const { message, settings } = state
+  return (
+    <>
+      {message ? (
+        <Notice
+          tone={message.isBad ? 'fail' : 'info'}
+          icon={message.isBad ? 'alert' : 'check-circle'}
+          action={<IconButton size="s" icon="close" label="关闭提示" onClick={() => store.hush()} />}
+        >
+          {message.text}
+        </Notice>
+      ) : null}
+      {settings.isRecording ? null : (
+        <Notice tone="busy" icon="alert">
+          自动记录已关闭：下面只显示历史数据，新会话不再统计。点右上角 ⚙️ 开启。
+        </Notice>
+      )}
+      {settings.isRecording && settings.isLoaded && !settings.autoTime ? (
+        <Notice tone="busy" icon="alert">
+          提炼已开启，但还没设置「发送报告时间」：日报<b>不会自动生成</b>，只能在下面手动生成。点右上角 ⚙️ 选一个时间。
+        </Notice>
+      ) : null}
+    </>
+  )
+}

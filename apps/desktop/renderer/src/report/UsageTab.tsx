@@ -1,0 +1,133 @@
+import type { ReportUnit } from '@kelvaron/shared'
+import { type ReactNode, useMemo, useState } from 'react'
+import { ActivityLineChart } from './ActivityLineChart.tsx'
+import { figuresOf, rankUnits, unitsOf } from './report-aggregate.ts'
+import { durationText, METRICS, type UnitTotals, unitKey } from './stats-shared.ts'
+import { type Bounds, rangeLabel, type TimeRange } from './time-range.ts'
+import { highestOf, trendOf } from './trend-series.ts'
+import { UsageDetails } from './UsageDetails.tsx'
+import type { FilteredUsage } from './usage-filter.ts'
+
+interface UsageTabProps {
+  readonly units: readonly ReportUnit[]
+  readonly usage: FilteredUsage
+  readonly range: TimeRange
+  readonly bounds: Bounds | undefined
+  readonly loadedDays: number
+  readonly news: ReactNode
+}
+
+export function UsageTab({ units, usage, range, bounds, loadedDays, news }: UsageTabProps) {
+  const { sessions, isFiltered } = usage
+  // The cloud's own sums go back further than the sessions that are loaded.
+  const isOverall = !bounds && !isFiltered
+  const totals = useMemo(() => (isOverall ? units : unitsOf(sessions)), [isOverall, units, sessions])
+  const series = useMemo(() => trendOf(sessions, range, bounds), [sessions, range, bounds])
+  const label = rangeLabel(range)
+
+  return (
+    <div className="sheet scroll">
+      <div className="page stats">
+        {news}
+        <UsageFigures units={totals} isOverall={isOverall} />
+        <section className="group">
+          <header className="group__head">
+            <h2>
+              活跃趋势 · <span className="num">{label}</span>
+            </h2>
+          </header>
+          {bounds ? null : (
+            <p className="hint chart-note">
+              {isFiltered
+                ? `全部档的模型/供应商筛选基于最近 ${loadedDays} 天的明细。`
+                : `全部档卡片/排行为项目全量汇总；趋势按最近 ${loadedDays} 天的记录按月展示。`}
+            </p>
+          )}
+          {highestOf(series) > 0 ? (
+            <ActivityLineChart label={`活跃趋势 · ${label}`} series={series} />
+          ) : (
+            <p className="hint">该范围内没有活跃记录。</p>
+          )}
+        </section>
+        <ProjectRanking units={totals} />
+        <UsageDetails usage={usage} range={range} />
+      </div>
+    </div>
+  )
+}
+
+function UsageFigures({ units, isOverall }: { readonly units: readonly UnitTotals[]; readonly isOverall: boolean }) {
+  const { projects, sessions, activeMs, tokens } = figuresOf(units)
+  const all = isOverall ? '总' : ''
+  return (
+    <dl className="figures">
+      <div>
+        <dt>项目</dt>
+        <dd>{projects}</dd>
+      </div>
+      <div>
+        <dt>{all}场次</dt>
+        <dd>{sessions}</dd>
+      </div>
+      <div>
+        <dt>{all}活跃时长</dt>
+        <dd>{withSmallUnits(durationText(activeMs))}</dd>
+      </div>
+      <div title="输入含缓存读取/写入（与 cc-switch 等 CLI 用量统计同口径）">
+        <dt>{isOverall ? '总 token' : 'token'}</dt>
+        <dd>{tokens.toLocaleString()}</dd>
+      </div>
+    </dl>
+  )
+}
+
+/** `3 小时 47 分`, with the numbers large and the words small. */
+function withSmallUnits(text: string): ReactNode {
+  return text.split(' ').map((part) => (/\d/.test(part) ? part : <small key={part}> {part} </small>))
+}
+
+function ProjectRanking({ units }: { readonly units: readonly UnitTotals[] }) {
+  const [metric, setMetric] = useState<(typeof METRICS)[number]>(METRICS[0])
+  const ranked = useMemo(() => rankUnits(units, metric), [units, metric])
+  const most = ranked[0]?.value ?? 0
+  return (
+    <section className="group">
+      <header className="group__head">
+        <h2>项目排行</h2>
+        <span className="grow" />
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as one line of buttons */}
+        <div className="seg seg--s" role="group" aria-label="排行指标">
+          {METRICS.map((choice) => (
+            <button
+              key={choice.key}
+              type="button"
+              aria-pressed={choice.key === metric.key}
+              onClick={() => setMetric(choice)}
+            >
+              {choice.label}
+            </button>
+          ))}
+        </div>
+      </header>
+      {ranked.length === 0 ? <p className="hint">该指标还没有数据。</p> : null}
+      <ol>
+        {ranked.map(({ unit, value }) => {
+          const name = unit.project || unit.cwd
+          const text = metric.format(value)
+          return (
+            <li key={unitKey(unit)} className="rank" title={`${name} · ${unit.cliCmd || '终端'} — ${text}`}>
+              <span className="line">
+                <span className="cut">{name}</span>
+                {unit.cliCmd ? <span className="badge badge--line mono">{unit.cliCmd}</span> : null}
+              </span>
+              <span className="rank__bar">
+                <i style={{ width: `${Math.max(2, (value / most) * 100)}%` }} />
+              </span>
+              <span className="num">{text}</span>
+            </li>
+          )
+        })}
+      </ol>
+    </section>
+  )
+}

@@ -1,0 +1,72 @@
+import { dayKeyOf, type Month, monthOf } from '../base/day-key.ts'
+import { boundsOf, type CustomRange, clockText, type TimeRange } from './time-range.ts'
+
+/** A moment as its two fields have it: `2026-07-13` and `09:00`. Either may be half written. */
+export interface Moment {
+  readonly date: string
+  readonly time: string
+}
+
+export type RangeEnd = 'start' | 'end'
+
+/** A time range while it is being chosen. */
+export interface RangeDraft {
+  readonly start: Moment
+  readonly end: Moment
+  /** The end is always now. */
+  readonly isFollowing: boolean
+  /** Which of the two the next press in the calendar sets. */
+  readonly field: RangeEnd
+  /** The month that the calendar shows. */
+  readonly month: Month
+}
+
+const DAY_END = '23:59'
+
+export function momentOf(time: number): Moment {
+  return { date: dayKeyOf(time), time: clockText(time) }
+}
+
+/** NaN for what is no moment. */
+export function timeOf({ date, time }: Moment): number {
+  const day = /^(\d{4})-(\d{2})-(\d{2})$/.exec(date.trim())
+  if (!day) return Number.NaN
+  const clock = /^(\d{2}):(\d{2})/.exec(time.trim())
+  const [year, month, dayOfMonth] = day.slice(1).map(Number) as [number, number, number]
+  const found = new Date(year, month - 1, dayOfMonth, Number(clock?.[1] ?? 0), Number(clock?.[2] ?? 0))
+  // The 31st of June would be the 1st of July.
+  return dayKeyOf(found) === date.trim() ? found.getTime() : Number.NaN
+}
+
+/** Begins with what is shown now; of a range that reaches into the future, with its part up to now. */
+export function draftOf(range: TimeRange, now: number): RangeDraft {
+  const bounds = boundsOf(range, now) ?? boundsOf('7d', now) ?? { from: now, to: now }
+  const isFollowing = typeof range !== 'string' && range.isFollowing
+  const end = typeof range === 'string' ? Math.min(bounds.to, now) : bounds.to
+  const start = momentOf(bounds.from)
+  return { start, end: momentOf(end), isFollowing, field: 'start', month: monthOf(start.date) }
+}
+
+export function pickDay(draft: RangeDraft, day: string): RangeDraft {
+  const next = { ...draft, month: monthOf(day) }
+  const start = { ...draft.start, date: day }
+  const withEndAfter = (from: Moment, end: Moment) => (timeOf(end) > timeOf(from) ? end : { date: day, time: DAY_END })
+  if (draft.isFollowing) return { ...next, start, field: 'start' }
+  if (draft.field === 'start') return { ...next, start, end: withEndAfter(start, draft.end), field: 'end' }
+  if (day < draft.start.date) return { ...next, start }
+  return { ...next, end: withEndAfter(draft.start, { ...draft.end, date: day }), field: 'start' }
+}
+
+/** The range, or what is wrong with it. */
+export function finishDraft({ start, end, isFollowing }: RangeDraft, now: number): CustomRange | string {
+  const from = timeOf(start)
+  const to = isFollowing ? now : timeOf(end)
+  if (Number.isNaN(from) || Number.isNaN(to)) return '请选择完整的开始/结束时间'
+  return to > from ? { start: from, end: to, isFollowing } : '结束时间必须晚于开始时间'
+}
+
+/** Six weeks, from the Sunday on or before the first of the month. */
+export function sixWeeks({ year, month }: Month): readonly string[] {
+  const weekday = new Date(year, month, 1).getDay()
+  return Array.from({ length: 42 }, (_, index) => dayKeyOf(new Date(year, month, 1 - weekday + index)))
+}

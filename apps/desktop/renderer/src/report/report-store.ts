@@ -1,0 +1,226 @@
+import type { ReportUnit, SettingName } from '@kelvaron/shared'
+import { askBridge, callBridge } from '../base/bridge.ts'
+import { getSetting } from '../base/settings.ts'
+import { showToast } from '../widgets/toasts.ts'
+import { NO_GROUPS, type PresetGroups, presetGroupsOf } from './projects.ts'
+import { failureText, type Message } from './report-actions.ts'
+import { NO_USAGE, type Usage, usageOf } from './sessions.ts'
+import { exactClockText } from './time-range.ts'
+
+/** So much is always there; a longer time range loads what it needs. */
+const USUAL_DAYS = 90
+/** Reports go back ten years at most. */
+export const MOST_DAYS = 3660
+/** A service that has just woken up often answers the second time. */
+const SECOND_TRY_MS = 400
+const MESSAGE_MS = 8000
+/** A view without anything in it looks again when it is shown, but not at every glance. */
+const SELF_REFRESH_MS = 60_000
+
+export interface ReportSettings {
+  /** Whether new sessions are recorded. */
+  readonly isRecording: boolean
+  /** When the day reports are made, as `18:30`; empty: only by hand. */
+  readonly autoTime: string
+  /** Whether the documents' level of secrecy is settled; nothing until that is known. */
+  readonly isLabelled: boolean | undefined
+  readonly isLoaded: boolean
+}
+
+export interface ReportState {
+  /** What was ever done, by project; nothing until the first answer. */
+  readonly units: readonly ReportUnit[] | undefined
+  readonly hasFailed: boolean
+  readonly usage: Usage
+  /** How many days back the sessions go. */
+  readonly loadedDays: number
+  readonly groups: PresetGroups
+  readonly settings: ReportSettings
+  readonly isRefreshing: boolean
+  readonly message: Message | undefined
+  /** The project whose days are shown; the first one until another is chosen. */
+  readonly selectedUnit: string | undefined
+  /** Grows when there may be other day reports than before. */
+  readonly dayTurn: number
+  readonly isMakingToday: boolean
+  /** The earlier day whose reports are being made: one at a time. */
+  readonly madeDate: string | undefined
+}
+
+/** What the statistics are made of. It stays in memory only: each start of the application loads it afresh. */
+export class ReportStore {
+  #state: ReportState = {
+    units: undefined,
+    hasFailed: false,
+    usage: NO_USAGE,
+    loadedDays: USUAL_DAYS,
+    groups: NO_GROUPS,
+    settings: { isRecording: true, autoTime: '', isLabelled: undefined, isLoaded: false },
+    isRefreshing: false,
+    message: undefined,
+    selectedUnit: undefined,
+    dayTurn: 0,
+    isMakingToday: false,
+    madeDate: undefined,
+  }
+  readonly #listeners = new Set<() => void>()
+  #messageTimer: ReturnType<typeof setTimeout> | undefined
+  #selfRefreshedAt = Number.NEGATIVE_INFINITY
+  /** How often the user has changed a setting. */
+  #choices = 0
+
+  readonly state = (): ReportState => this.#state
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** Loads everything anew, at least as far back as before. Answers whether all of it came. */
+  async reload(): Promise<boolean> {
+    const [isComplete] = await Promise.all([this.#loadFigures(this.#state.loadedDays), this.#loadSettings()])
+    return isComplete
+  }
+
+  async refresh(): Promise<void> {
+    if (this.#state.isRefreshing) return
+    this.#change({ isRefreshing: true })
+    this.hush()
+    if (await this.reload()) {
+      this.dayReportsChanged()
+      this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
+    } else this.say('统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试', true)
+    this.#change({ isRefreshing: false })
+  }
+
+  /** Whoever looks at an empty or failed view shouldn't have to press a button. */
+  refreshIfEmpty(): void {
+    const { units, hasFailed } = this.#state
+    const now = performance.now()
+    if (!units || (units.length > 0 && !hasFailed) || now - this.#selfRefreshedAt < SELF_REFRESH_MS) return
+    this.#selfRefreshedAt = now
+    void this.refresh()
+  }
+
+  /** Loads the sessions of so many days. */
+  async loadDays(days: number): Promise<boolean> {
+    const records = await callBridge('reportRecords', days)
+    if (records) this.#change({ usage: usageOf(records), loadedDays: days })
+    return Boolean(records)
+  }
+
+  dayReportsChanged(): void {
+    this.#change({ dayTurn: this.#state.dayTurn + 1 })
+  }
+
+  selectUnit(selectedUnit: string): void {
+    this.#change({ selectedUnit })
+  }
+
+  /** Has the reports of all projects made for today. */
+  async makeToday(): Promise<void> {
+    this.#change({ isMakingToday: true })
+    const result = await this.#make()
+    if (result.answer?.ok) {
+      this.say(`已生成 ${result.answer.count ?? 0} 篇今日项目日报（点击日期在浏览器查看 HTML）`)
+    }
+    await this.reload()
+    this.#change({ isMakingToday: false })
+  }
+
+  async makeDay(date: string): Promise<void> {
+    if (this.#state.madeDate) return
+    this.#change({ madeDate: date })
+    const result = await this.#make(date)
+    if (result.answer?.ok) this.say(`已生成 ${result.answer.count ?? 0} 篇 ${date} 的日报`)
+    this.#change({ madeDate: undefined })
+  }
+
+  async #make(date?: string) {
+    this.hush()
+    const result = await askBridge('reportGenerateNow', date)
+    if (result.answer?.ok) this.dayReportsChanged()
+    else this.say(failureText(result, '生成失败'), true)
+    return result
+  }
+
+  /** One line above the content, which goes by itself. */
+  say(text: string, isBad = false): void {
+    this.hush()
+    this.#change({ message: { text, isBad } })
+    this.#messageTimer = setTimeout(() => this.hush(), MESSAGE_MS)
+  }
+
+  hush(): void {
+    clearTimeout(this.#messageTimer)
+    if (this.#state.message) this.#change({ message: undefined })
+  }
+
+  setRecording(isRecording: boolean): Promise<void> {
+    return this.#choose('feishu.report.enabled', String(isRecording), { isRecording })
+  }
+
+  setAutoTime(autoTime: string): Promise<void> {
+    return this.#choose('feishu.report.autoTime', autoTime, { autoTime })
+  }
+
+  setLabelled(): void {
+    this.#changeSettings({ isLabelled: true })
+  }
+
+  /** Shown at once, and put back when it couldn't be stored: recording must never go on behind a switch that is off. */
+  async #choose(name: SettingName, text: string, chosen: Partial<ReportSettings>): Promise<void> {
+    const { isRecording, autoTime } = this.#state.settings
+    this.#choices += 1
+    const choice = this.#choices
+    this.#changeSettings(chosen)
+    const { failure } = await askBridge('setSetting', name, text)
+    if (!failure) return
+    if (choice === this.#choices) this.#changeSettings({ isRecording, autoTime })
+    showToast('设置没有保存成功，请重试', 'bad')
+  }
+
+  async #loadFigures(days: number): Promise<boolean> {
+    const [units, records, presets] = await Promise.all([
+      callBridge('reportList'),
+      this.#askRecords(days),
+      callBridge('presetList'),
+    ])
+    this.#change({
+      units: units ?? [],
+      hasFailed: !units,
+      ...(records && { usage: usageOf(records), loadedDays: days }),
+      ...(presets && { groups: presetGroupsOf(presets.groups) }),
+    })
+    return Boolean(units && records)
+  }
+
+  async #askRecords(days: number) {
+    const first = await callBridge('reportRecords', days)
+    if (first) return first
+    await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_MS))
+    return callBridge('reportRecords', days)
+  }
+
+  async #loadSettings(): Promise<void> {
+    const choices = this.#choices
+    const config = await callBridge('reportFetchConfig')
+    const isRecording = config?.enabled ?? (await getSetting('feishu.report.enabled'))
+    // What was chosen meanwhile is newer than this answer.
+    const isCurrent = choices === this.#choices
+    this.#changeSettings({
+      isLoaded: true,
+      isLabelled: config?.secLabelResolved ?? this.#state.settings.isLabelled,
+      ...(isCurrent && { isRecording, autoTime: config?.autoTime ?? this.#state.settings.autoTime }),
+    })
+  }
+
+  #changeSettings(part: Partial<ReportSettings>): void {
+    this.#change({ settings: { ...this.#state.settings, ...part } })
+  }
+
+  #change(part: Partial<ReportState>): void {
+    this.#state = { ...this.#state, ...part }
+    for (const listener of this.#listeners) listener()
+  }
+}

@@ -1,0 +1,83 @@
+import type { ReportUnit } from '@kelvaron/shared'
+
+const MINUTE_MS = 60_000
+const MEGABYTE = 1024 * 1024
+
+/** What was done in one folder with one agent, over any time. */
+export type UnitTotals = Pick<
+  ReportUnit,
+  | 'cwd'
+  | 'cliCmd'
+  | 'project'
+  | 'sessionCount'
+  | 'totalActiveMs'
+  | 'totalInputTokens'
+  | 'totalOutputTokens'
+  | 'totalOutputBytes'
+>
+
+/** A folder with its agent command. */
+export function unitKey({ cwd, cliCmd }: { readonly cwd: string; readonly cliCmd?: string }): string {
+  return `${cwd}|${cliCmd ?? ''}`
+}
+
+/** `34 分钟`, and `1 小时 52 分` from an hour on. */
+export function durationText(ms: number): string {
+  const minutes = Math.round(ms / MINUTE_MS)
+  return minutes < 60 ? `${minutes} 分钟` : `${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分`
+}
+
+/** As short as the axis of a chart wants it. */
+export function axisDurationText(ms: number): string {
+  const minutes = ms / MINUTE_MS
+  return minutes >= 60 ? `${(minutes / 60).toFixed(1)}h` : `${Math.max(1, Math.round(minutes))}m`
+}
+
+function compactCount(count: number): string {
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
+  return count >= 1000 ? `${(count / 1000).toFixed(1)}k` : String(count)
+}
+
+/** For columns of a table, without a needless decimal. */
+export function tableCount(count: number): string {
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1).replace(/\.0$/, '')}M`
+  return count >= 1000 ? `${(count / 1000).toFixed(1).replace(/\.0$/, '')}K` : String(count)
+}
+
+/** By what projects are ranked. */
+export const METRICS = [
+  { key: 'active', label: '活跃时长', valueOf: (unit: UnitTotals) => unit.totalActiveMs, format: durationText },
+  {
+    key: 'sessions',
+    label: '场次数',
+    valueOf: (unit: UnitTotals) => unit.sessionCount,
+    format: (count: number) => `${count} 场`,
+  },
+  { key: 'tin', label: '输入 token', valueOf: (unit: UnitTotals) => unit.totalInputTokens, format: compactCount },
+  { key: 'tout', label: '输出 token', valueOf: (unit: UnitTotals) => unit.totalOutputTokens, format: compactCount },
+  {
+    key: 'mb',
+    label: '输出 MB',
+    valueOf: (unit: UnitTotals) => unit.totalOutputBytes / MEGABYTE,
+    format: (megabytes: number) => `${megabytes.toFixed(1)} MB`,
+  },
+] as const
+
+export type Metric = (typeof METRICS)[number]
+
+interface DayFigures {
+  readonly sessionCount: number
+  readonly roundCount: number
+  readonly activeMs: number
+}
+
+/** What a day's work came to; empty without any. */
+export function dayFiguresText({ sessionCount, roundCount, activeMs }: DayFigures): string {
+  return [
+    sessionCount > 0 && `${sessionCount} 场会话`,
+    roundCount > 0 && `${roundCount} 轮`,
+    activeMs > 0 && `活跃 ${durationText(activeMs)}`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
