@@ -99,7 +99,7 @@ export function ActivityLineChart({ label, series }: ActivityLineChartProps) {
           <path className="chart__line" d={line} />
           <path
             className="chart__dots"
-            strokeWidth={dotSize(points.length)}
+            style={{ strokeWidth: dotSize(points.length) }}
             d={worked.map((dot) => `M${dot}h.01`).join('')}
           />
         </svg>

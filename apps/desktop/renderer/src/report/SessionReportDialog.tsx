@@ -93,7 +93,7 @@ export function SessionReportDialog({ sessionId, onClose, onGotoStats }: Session
             <Heat rounds={100} />
             每格 20 轮
           </span>
-          <output className="legend__message">{message}</output>
+          <output className="legend__message">{asked === 'ticked' ? '' : message}</output>
           {asked === 'ticked' ? (
             <>
               <span>删除选中的 {ticked.length} 份日报？</span>

@@ -6,6 +6,7 @@ import { moveDay, WEEKDAYS } from '../widgets/day-grid.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { Popover } from '../widgets/Popover.tsx'
 import {
+  dayOf,
   draftOf,
   finishDraft,
   type Moment,
@@ -13,7 +14,6 @@ import {
   pickDay,
   type RangeDraft,
   sixWeeks,
-  timeOf,
 } from './range-draft.ts'
 import { type CustomRange, PRESETS, rangeLabel, type TimeRange } from './time-range.ts'
 
@@ -153,7 +153,8 @@ function CustomRangeForm({ range, isLoading, onClose, onApply }: CustomRangeForm
 
 /** The calendar follows what is written, once that is a day. */
 function monthIn(moment: Moment, { month }: RangeDraft) {
-  return Number.isNaN(timeOf(moment)) ? month : monthOf(moment.date)
+  const day = dayOf(moment)
+  return day ? monthOf(day) : month
 }
 
 function focusEnd(draft: RangeDraft, field: 'start' | 'end'): RangeDraft {
@@ -177,17 +178,16 @@ function MomentFields({ label, moment, isBad, isOn, isDisabled, onFocus, onChang
     <fieldset className={classNames('range-field', isOn && 'is-on')} disabled={isDisabled} onFocus={onFocus}>
       <legend className="label">{label}</legend>
       <input
-        type="date"
         className={className}
         aria-label={`${label}：日期`}
+        placeholder="2026-01-31"
         value={moment.date}
         onChange={(event) => onChange({ ...moment, date: event.target.value })}
       />
       <input
-        type="time"
-        step={60}
         className={className}
         aria-label={`${label}：时间`}
+        placeholder="00:00"
         value={moment.time}
         onChange={(event) => onChange({ ...moment, time: event.target.value })}
       />
@@ -202,8 +202,9 @@ interface RangeMonthProps {
 
 function RangeMonth({ draft, onChange }: RangeMonthProps) {
   const today = useLocalDayKey()
-  const { start, end, month } = draft
-  const hasEnd = end.date >= start.date
+  const { month } = draft
+  const [start, end] = [dayOf(draft.start), dayOf(draft.end)]
+  const isSpan = start !== '' && end > start
   const ofMonth = `${month.year}-${twoDigits(month.month + 1)}`
   return (
     <div className="month month--range">
@@ -232,7 +233,7 @@ function RangeMonth({ draft, onChange }: RangeMonthProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus among its buttons */}
       <div className="month__days num" onKeyDown={moveDay}>
         {sixWeeks(month).map((day) => {
-          const isEdge = day === start.date || (hasEnd && day === end.date)
+          const isEdge = day === start || (day === end && isSpan)
           return (
             <button
               key={day}
@@ -244,9 +245,9 @@ function RangeMonth({ draft, onChange }: RangeMonthProps) {
                 !day.startsWith(ofMonth) && 'is-outside',
                 day === today && 'is-today',
                 isEdge && 'is-edge',
-                hasEnd && day === start.date && start.date < end.date && 'is-edge--start',
-                hasEnd && day === end.date && start.date < end.date && 'is-edge--end',
-                day > start.date && day < end.date && 'is-between',
+                isSpan && day === start && 'is-edge--start',
+                isSpan && day === end && 'is-edge--end',
+                isSpan && day > start && day < end && 'is-between',
               )}
               onClick={() => onChange(pickDay(draft, day))}
             >

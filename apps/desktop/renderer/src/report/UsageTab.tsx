@@ -83,7 +83,7 @@ function UsageFigures({ units, isOverall }: { readonly units: readonly UnitTotal
 
 /** `3 小时 47 分`, with the numbers large and the words small. */
 function withSmallUnits(text: string): ReactNode {
-  return text.split(' ').map((part) => (/\d/.test(part) ? part : <small key={part}> {part} </small>))
+  return text.split(/( \D+)/).map((part) => (/\d/.test(part) ? part : <small key={part}>{part}</small>))
 }
 
 function ProjectRanking({ units }: { readonly units: readonly UnitTotals[] }) {

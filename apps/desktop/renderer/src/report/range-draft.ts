@@ -27,15 +27,23 @@ export function momentOf(time: number): Moment {
   return { date: dayKeyOf(time), time: clockText(time) }
 }
 
-/** NaN for what is no moment. */
+/** NaN for what is no moment. A day without a time begins at midnight. */
 export function timeOf({ date, time }: Moment): number {
-  const day = /^(\d{4})-(\d{2})-(\d{2})$/.exec(date.trim())
-  if (!day) return Number.NaN
-  const clock = /^(\d{2}):(\d{2})/.exec(time.trim())
-  const [year, month, dayOfMonth] = day.slice(1).map(Number) as [number, number, number]
-  const found = new Date(year, month - 1, dayOfMonth, Number(clock?.[1] ?? 0), Number(clock?.[2] ?? 0))
-  // The 31st of June would be the 1st of July.
-  return dayKeyOf(found) === date.trim() ? found.getTime() : Number.NaN
+  const day = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})$/.exec(date.trim())
+  const clock = /^(\d{1,2})[:：](\d{2})$/.exec(time.trim() || '0:00')
+  if (!day || !clock) return Number.NaN
+  const [year = 0, month = 0, dayOfMonth = 0] = day.slice(1).map(Number)
+  const [hour = 0, minute = 0] = clock.slice(1).map(Number)
+  const found = new Date(year, month - 1, dayOfMonth, hour, minute)
+  // The 31st of June would be the 1st of July, and 24:00 the next day.
+  const isReal = found.getMonth() === month - 1 && found.getDate() === dayOfMonth && minute < 60
+  return isReal ? found.getTime() : Number.NaN
+}
+
+/** Empty for what is no moment. */
+export function dayOf(moment: Moment): string {
+  const time = timeOf(moment)
+  return Number.isNaN(time) ? '' : dayKeyOf(time)
 }
 
 /** Begins with what is shown now; of a range that reaches into the future, with its part up to now. */
@@ -53,7 +61,7 @@ export function pickDay(draft: RangeDraft, day: string): RangeDraft {
   const withEndAfter = (from: Moment, end: Moment) => (timeOf(end) > timeOf(from) ? end : { date: day, time: DAY_END })
   if (draft.isFollowing) return { ...next, start, field: 'start' }
   if (draft.field === 'start') return { ...next, start, end: withEndAfter(start, draft.end), field: 'end' }
-  if (day < draft.start.date) return { ...next, start }
+  if (day < dayOf(draft.start)) return { ...next, start }
   return { ...next, end: withEndAfter(draft.start, { ...draft.end, date: day }), field: 'start' }
 }
 

@@ -1,11 +1,11 @@
-import { type DayReport, type ReportRecord, sameFolder } from '@kelvaron/shared'
+import { type DayReport, type ReportFigures, sameFolder } from '@kelvaron/shared'
 import { dayKeyOf } from '../base/day-key.ts'
 import { dayFiguresText } from './stats-shared.ts'
 import { clockText } from './time-range.ts'
 
 /** How much today's reports say was done in a folder with an agent. A session that began yesterday counts there. */
 export function roundsOfToday(
-  records: readonly ReportRecord[],
+  records: readonly ReportFigures[],
   unit: { readonly cwd: string; readonly cliCmd: string },
   midnight: number,
 ): number {

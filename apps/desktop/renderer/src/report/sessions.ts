@@ -1,11 +1,11 @@
-import { dayKeyOf, type ReportRecord, type ReportRound } from '@kelvaron/shared'
+import { dayKeyOf, type ReportFigures, type RoundFigures } from '@kelvaron/shared'
 import { unitKey } from './stats-shared.ts'
 
 /** Stand for what a session didn't say. */
 const UNKNOWN = '__unknown__'
 const DEFAULT_MODEL = '__default_model__'
 
-/** What the statistics need of a report. Its texts, by far the most of it, aren't kept. */
+/** A report as the statistics add it up. */
 export interface Session {
   readonly unit: string
   readonly cwd: string
@@ -52,7 +52,7 @@ export interface Usage {
 
 export const NO_USAGE: Usage = { sessions: [], log: [] }
 
-export function usageOf(records: readonly ReportRecord[]): Usage {
+export function usageOf(records: readonly ReportFigures[]): Usage {
   const sessions: Session[] = []
   const log: LogRow[] = []
   for (const record of records) {
@@ -64,7 +64,7 @@ export function usageOf(records: readonly ReportRecord[]): Usage {
   return { sessions, log: log.sort((a, b) => b.at - a.at) }
 }
 
-function sessionOf(record: ReportRecord): Session {
+function sessionOf(record: ReportFigures): Session {
   const { cwd, cliCmd = '', startedAt, endedAt, rounds } = record
   let inputTokens = 0
   let outputTokens = 0
@@ -91,7 +91,7 @@ function sessionOf(record: ReportRecord): Session {
   }
 }
 
-function logRow(session: Session, round: ReportRound): LogRow {
+function logRow(session: Session, round: RoundFigures): LogRow {
   const { at, tokens, providerName, providerId, model } = round
   return {
     session,

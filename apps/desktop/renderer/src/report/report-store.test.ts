@@ -1,0 +1,79 @@
+import type { PageBridge } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { listToasts } from '../widgets/toasts.ts'
+import { recordOf, unitOf } from './answers.test-support.ts'
+import { ReportStore } from './report-store.ts'
+
+let store: ReportStore
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  store = new ReportStore()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  globalThis.kelvaron = undefined
+})
+
+/** The main process, answering as given; whatever else is asked goes unanswered. */
+function answer(bridge: Partial<PageBridge>): void {
+  globalThis.kelvaron = bridge
+}
+
+async function refresh() {
+  const done = store.refresh()
+  await vi.advanceTimersByTimeAsync(500)
+  await done
+  return store.state().message
+}
+
+test('sessions that could not be had are asked for once more, and the last ones stay', async () => {
+  const reportRecords = vi.fn().mockResolvedValueOnce(null).mockResolvedValueOnce([recordOf()]).mockResolvedValue(null)
+  answer({ reportList: async () => [unitOf()], reportRecords })
+  expect(await refresh()).toMatchObject({ isBad: false, text: expect.stringMatching(/^统计已刷新 · \d\d:\d\d:\d\d$/) })
+  expect(await refresh()).toEqual({ isBad: true, text: '统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试' })
+  expect(reportRecords).toHaveBeenCalledTimes(4)
+  expect(store.state().usage.sessions).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(store.state().message).toBeUndefined()
+})
+
+test('an empty view looks for itself, once a minute at most; a filled one never does', async () => {
+  const reportList = vi.fn(async () => [] as ReturnType<typeof unitOf>[])
+  answer({ reportList, reportRecords: async () => [] })
+  const show = async () => {
+    store.refreshIfEmpty()
+    await vi.advanceTimersByTimeAsync(0)
+    return reportList.mock.calls.length
+  }
+  expect(await show()).toBe(0)
+  await store.reload()
+  expect([await show(), await show()]).toEqual([2, 2])
+  await vi.advanceTimersByTimeAsync(60_000)
+  reportList.mockResolvedValue([unitOf()])
+  expect(await show()).toBe(3)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await show()).toBe(3)
+})
+
+test('a switch that could not be stored goes back, and says so', async () => {
+  answer({ setSetting: vi.fn().mockRejectedValueOnce(new Error('disk full')).mockResolvedValue(undefined) })
+  const off = store.setRecording(false)
+  expect(store.state().settings.isRecording).toBe(false)
+  await off
+  expect(store.state().settings.isRecording).toBe(true)
+  expect(listToasts()).toMatchObject([{ tone: 'bad' }])
+  await store.setRecording(false)
+  expect(store.state().settings.isRecording).toBe(false)
+})
+
+test('an answer that was on its way does not undo a choice', async () => {
+  const config = Promise.withResolvers<{ enabled: boolean; autoTime: string }>()
+  answer({ reportFetchConfig: () => config.promise, setSetting: async () => undefined })
+  const loaded = store.reload()
+  await store.setAutoTime('18:30')
+  config.resolve({ enabled: true, autoTime: '' })
+  await vi.advanceTimersByTimeAsync(500)
+  await loaded
+  expect(store.state().settings).toMatchObject({ autoTime: '18:30', isLoaded: true })
+})
