@@ -96,6 +96,27 @@ export function notesLookInstructive(notes: readonly string[] = []): boolean {
 /** There was nothing to back up, as before the first publish. */
 export const NON_CRITICAL_BACKUP_RE = /cannot stat|cannot access/i
 
+const TAKING_AWAY =
+  /(?<![\w./-])(?:rm|rmdir|mv|unlink|shred|truncate|dd|mkfs[\w.]*)\s[^;&|]*|\bfind\s[^;&|]*-delete|\brsync\s[^;&|]*--delete[^;&|]*/g
+
+/**
+ * Would these commands delete or move what the user's own don't? A model may rename a target or put a command before
+ * them, but what is taken away is for the user to say.
+ */
+export function takesAwayMore(commands: readonly string[], own: readonly string[]): boolean {
+  const takenBy = (list: readonly string[]) =>
+    list
+      .flatMap((command) => command.match(TAKING_AWAY) ?? [])
+      .map((part) =>
+        part
+          .trim()
+          .replace(/^(mv\s.*)\s\S+$/s, '$1')
+          .replace(/\d+/g, '0'),
+      )
+  const allowed = takenBy(own)
+  return takenBy(commands).some((part) => !allowed.includes(part))
+}
+
 /** Names the backups of each run. */
 export class RunStamps {
   readonly #used = new Map<string, Set<string>>()

@@ -1,3 +1,5 @@
+import { readShellWords } from '@kelvaron/shared'
+
 /** A word as it is typed, quotes included. An option is none. */
 const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
 const COPY = new RegExp(`^((?:cp|mv)\\s+(?:-[a-zA-Z]+\\s+)*)(${WORD})\\s+(${WORD})$`)
@@ -6,7 +8,7 @@ const RESTORE = new RegExp(`^(cd\\s+${WORD}\\s+&&\\s+)?(.*)$`, 's')
 /** The command that undoes a backup, for the version's record. Only a plain copy or move can be turned round. */
 export function backupRestoreOf(command: string): string | undefined {
   const text = command.trim()
-  if (/[|;&<>]/.test(text)) return undefined
+  if (!readShellWords(text)) return undefined
   const [, copy, source = '', target = ''] = COPY.exec(text) ?? []
   if (!copy) return undefined
   const backup = target.replace(/\/+$/, '')
@@ -20,7 +22,8 @@ export function backupRestoreOf(command: string): string | undefined {
  * well, and a copy of a folder lands inside it. A copy in place of a move also leaves the backup for another time.
  */
 export function safeRestore(recorded: string): string {
-  const [, folder = '', command = ''] = RESTORE.exec(recorded.trim()) ?? []
+  // a command without a folder was typed in the home folder, and the one before it may have left that
+  const [, folder = 'cd ~ && ', command = ''] = RESTORE.exec(recorded.trim()) ?? []
   const [, copy, backup = '', live = ''] = COPY.exec(command) ?? []
   if (!copy) return recorded
   if (/\/[*.]$/.test(backup)) return `${folder}cp -af ${backup.slice(0, -1)}. ${live.replace(/\/+$/, '')}/`

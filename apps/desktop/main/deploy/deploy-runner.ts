@@ -1,0 +1,99 @@
+import type { DeployBackup, DeployProgressEvent, DeployResult } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../kit/clock.ts'
+import { logOf } from '../kit/log.ts'
+import { RunStamps } from './deploy-command-utils.ts'
+import type { DeployLlm } from './deploy-llm.ts'
+import { publish } from './deploy-publish.ts'
+import { restart } from './deploy-restart.ts'
+import { rollback } from './deploy-rollback.ts'
+import type { DeployExecutors, RollbackVersion, RunOrder } from './deploy-runs.ts'
+import { RunEnd, RunReport, type RunTools } from './run-tools.ts'
+import type { DeployRunContexts, DeployTransport } from './transport.ts'
+
+const log = logOf('DeployRunner')
+
+/** Tells the generations of the engine apart in the trace. */
+const ENGINE_VERSION = 'v11-20261020'
+const TRACED_LENGTH = 200
+
+/** The three kinds of runs. */
+export class DeployRunner implements DeployExecutors {
+  readonly #transport: DeployTransport
+  readonly #contexts: Pick<DeployRunContexts, 'newRunCtx'>
+  readonly #llm: DeployLlm
+  readonly #trace: (message: string) => void
+  readonly #clock: Clock
+  readonly #stamps = new RunStamps()
+
+  constructor(deps: {
+    readonly transport: DeployTransport
+    readonly contexts: Pick<DeployRunContexts, 'newRunCtx'>
+    readonly llm: DeployLlm
+    readonly trace: (message: string) => void
+    readonly clock?: Clock
+  }) {
+    this.#transport = deps.transport
+    this.#contexts = deps.contexts
+    this.#llm = deps.llm
+    this.#trace = deps.trace
+    this.#clock = deps.clock ?? systemClock
+  }
+
+  deployExecute(order: RunOrder): Promise<DeployResult> {
+    const { target, server } = order
+    this.#trace(`===== deploy start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
+    return this.#conduct(order, '', (tools) => publish(tools, this.#nextStamp(order)))
+  }
+
+  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult> {
+    const to = `${version.note || version.id} restores=${version.restores.length}`
+    this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
+    return this.#conduct(order, 'rollback ', (tools) => rollback(tools, version))
+  }
+
+  deployRestartExecute(order: RunOrder): Promise<DeployResult> {
+    const { target, server } = order
+    this.#trace(`===== restart start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
+    return this.#conduct(order, 'restart ', (tools) => restart(tools, this.#nextStamp(order)))
+  }
+
+  #nextStamp({ target }: RunOrder): string {
+    return this.#stamps.next(target.id, this.#clock.now())
+  }
+
+  async #conduct(
+    { target, server, emit, questionTimeoutMs }: RunOrder,
+    kind: string,
+    work: (tools: RunTools) => Promise<DeployBackup | undefined>,
+  ): Promise<DeployResult> {
+    const traced = (event: DeployProgressEvent) => {
+      this.#trace(kind + traceLine(event))
+      emit(event)
+    }
+    const run = this.#contexts.newRunCtx(target.id, traced, questionTimeoutMs)
+    const report = new RunReport(run)
+    try {
+      const backup = await work({ run, report, target, server, transport: this.#transport, llm: this.#llm })
+      const result = { ok: true, ...(backup && { backup }) }
+      run.emit({ type: 'done', ...result })
+      return result
+    } catch (error) {
+      report.failOpenStep()
+      // anything else is a fault of this program, and the gate tells of it
+      if (!(error instanceof RunEnd)) throw error
+      if (error.cause) log.error('publish broke down:', error.cause)
+      const { message, backup } = error
+      const result = { ok: false, error: message, ...(backup && { backup }) }
+      run.emit({ type: 'done', ...result })
+      return result
+    }
+  }
+}
+
+function traceLine(event: DeployProgressEvent): string {
+  if (event.type === 'line') return `line[${event.key}] ${event.line.slice(0, TRACED_LENGTH)}`
+  const key = 'key' in event ? `[${event.key}]` : ''
+  const status = 'status' in event ? `=${event.status}` : ''
+  const end = event.type === 'done' ? ` ok=${event.ok}${event.error ? ` ${event.error}` : ''}` : ''
+  return `event ${event.type}${key}${status}${end}`
+}

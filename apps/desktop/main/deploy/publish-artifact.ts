@@ -1,0 +1,176 @@
+import { basename } from 'node:path'
+import { type ProjectProfile, shellPath } from '@kelvaron/shared'
+import {
+  type ArtifactLocation,
+  findArtifact,
+  findArtifactFromBuildLog,
+  projectListing,
+  readBuildScript,
+  resolveArtifactPattern,
+} from './deploy-artifact.ts'
+import { profileSummary } from './deploy-project.ts'
+import { entriesOf, exists, isDir } from './project-folder.ts'
+import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+
+const KEY = 'collect'
+export const NO_ARTIFACT = '用户中止：未找到制品'
+
+/** What this run's build has made: at the usual places, where the build said, where a model looks, or from the user. */
+export async function collectArtifact(
+  tools: RunTools,
+  profile: ProjectProfile,
+  buildTail: string,
+): Promise<ArtifactLocation> {
+  const { run, report, target } = tools
+  const projectDir = target.localArtifactDir?.trim() ?? ''
+  const say = (line: string) => report.line(KEY, line)
+  report.running(KEY)
+  let found = findArtifact(projectDir, profile)
+  if (!found && projectDir && buildTail.trim()) {
+    found = findArtifactFromBuildLog(projectDir, buildTail)
+    if (found) say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
+  }
+  const analysis = !found && projectDir ? await analyze(tools, profile, buildTail) : {}
+  found ??= analysis.found
+  while (!found) {
+    report.fail(KEY)
+    const detail = [
+      `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
+      '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
+      profileSummary(profile),
+      analysis.note,
+      profile.artifactKind === 'dir' && missingFolderText(profile),
+      '可直接给制品文件或目录的完整路径',
+    ]
+    const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
+    const answer = await run.askUser(question)
+    if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)
+    const path = answer.input?.trim() ?? ''
+    if (!path || !exists(path)) continue
+    report.running(KEY)
+    found = { path, kind: isDir(path) ? 'dir' : 'file' }
+    if (found.kind === 'dir') say('（按目录制品上传：整目录内容传到服务器）')
+  }
+
+  say(found.kind === 'dir' ? `${found.path}/` : found.path)
+  const [only, ...others] = found.kind === 'dir' ? entriesOf(found.path) : []
+  if (only?.isFolder && others.length === 0) {
+    say(
+      `（提示：该目录下只有子目录 ${only.name}/，上传会把它原样放进目标目录。若产物是 ${only.name}/ 本身，请在构建日志里把「成果物/产物目录」写成完整路径）`,
+    )
+  }
+  report.ok(KEY)
+  return found
+}
+
+function missingFolderText({ label, artifactPath }: ProjectProfile): string {
+  const place = artifactPath && `（如 ${artifactPath === '.' ? '项目根目录' : `${artifactPath}/`}）`
+  return `识别为 ${label}：构建产物应是一个静态目录${place ?? ''}——构建没产出目录时，改构建命令再重试。`
+}
+
+async function analyze(
+  tools: RunTools,
+  profile: ProjectProfile,
+  buildTail: string,
+): Promise<{ readonly found?: ArtifactLocation; readonly note?: string }> {
+  const { report, llm, target } = tools
+  const projectDir = target.localArtifactDir?.trim() ?? ''
+  const buildCmd = target.localBuildCmd ?? ''
+  const say = (line: string) => report.line(KEY, line)
+  say('（常规位置没找到产物——正在按项目、构建脚本与本次构建日志分析…）')
+  const script = readBuildScript(projectDir, buildCmd)
+  if (script) say(`（已读取构建脚本 ${script.name}，${script.text.length} 字符）`)
+  const guess = await llm.analyzeArtifactByLLM({
+    ...{ projectDir, buildCmd, buildTail },
+    profileSummary: profileSummary(profile),
+    scriptName: script?.name,
+    scriptText: script?.text,
+    listing: projectListing(projectDir),
+  })
+  endIfStopped(tools)
+  if (!guess?.pattern) {
+    say('（大模型没给出明确结论，或不可用）')
+    return {}
+  }
+  say(`（分析结论：${guess.reason}）`)
+  const found = resolveArtifactPattern(projectDir, guess.pattern)
+  say(
+    found
+      ? `（按分析定位到 ${guess.pattern}）`
+      : `（分析给出的 ${guess.pattern} 在项目里没找到——可能这次构建没成功，或有别的命名）`,
+  )
+  return { found, note: `分析：${guess.reason}（产物 ${guess.pattern}）` }
+}
+
+/** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
+export async function uploadArtifact(
+  tools: RunTools,
+  key: string,
+  artifact: ArtifactLocation,
+  destination: string | undefined,
+): Promise<boolean> {
+  const { run, report, server, transport } = tools
+  const say = (line: string) => report.line(key, line)
+  const ask = (text: string, detail: string, canSkip = false) => {
+    report.fail(key)
+    return run.askUser({ text, detail, canSkip })
+  }
+  let remotePath = destination?.trim() ?? ''
+  while (!remotePath) {
+    const answer = await ask(
+      '没配「上传目标」',
+      '这条发布配置还没选定「上传目标」——制品要覆盖服务器上的哪个文件/目录。\n可在下面直接给出路径（本次生效），或到发布配置里点「上传制品」那一步的「设置」连上服务器选定（长期生效）',
+    )
+    if (answer.action === 'abort') return false
+    remotePath = answer.input?.trim() ?? ''
+    if (remotePath) say(`（本次使用上传目标 ${remotePath}——记得补进配置）`)
+  }
+
+  const isFolder = artifact.kind === 'dir'
+  const localPath = artifact.path
+  let mayRepeat = true
+  for (;;) {
+    report.running(key)
+    if (isFolder) {
+      say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
+      const made = await transport.sshOnce(run, server, `mkdir -p ${shellPath(remotePath)}`)
+      endIfStopped(tools)
+      if (made.error) say(`（远端目录准备失败：${made.error}）`)
+    }
+    const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
+    endIfStopped(tools)
+    if (sent.ok && !isFolder) return true
+    if (sent.ok) {
+      const check = await transport.verifyDirUpload(run, server, localPath, remotePath)
+      endIfStopped(tools)
+      say(`（${check.how}）`)
+      if (check.ok) return true
+      if (mayRepeat) {
+        mayRepeat = false
+        say('（自动重传一次：上传是覆盖式操作，重传即修复）')
+        continue
+      }
+      const answer = await ask(
+        '目录上传可能不完整',
+        `${check.how}\n重传了一次仍是这个结果。点「补充并重试」会再整目录覆盖传一次；确认服务器上产物其实是完整的，点「已启动，跳过继续」；也可直接中止`,
+        true,
+      )
+      if (answer.action === 'abort') return false
+      if (answer.action === 'skip') {
+        say('（按已传完跳过）')
+        return true
+      }
+      continue
+    }
+    const answer = await ask(
+      '上传失败',
+      `${sent.error ?? ''}\n点「补充并重试」即可重传；如持续失败，再检查服务器账号/磁盘/路径（也可直接给出修正后的上传目标路径）`,
+    )
+    if (answer.action === 'abort') return false
+    const corrected = answer.input?.trim() ?? ''
+    if (/^[/~]/.test(corrected)) {
+      remotePath = corrected
+      say(`（改用上传目标 ${remotePath}）`)
+    }
+  }
+}

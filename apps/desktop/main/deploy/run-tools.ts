@@ -1,0 +1,78 @@
+import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
+import type { DeployLlm } from './deploy-llm.ts'
+import type { DeployRunContext, DeployTransport } from './transport.ts'
+
+/** Ends a run. Its message is what the user gets to read. */
+export class RunEnd extends Error {
+  /** What had been put aside until then. */
+  backup: DeployBackup | undefined
+}
+
+export const STOPPED = '用户手动停止'
+
+/** What every part of a run works with. */
+export interface RunTools {
+  readonly run: DeployRunContext
+  readonly report: RunReport
+  readonly target: DeployTarget
+  readonly server: DeployServer
+  readonly transport: DeployTransport
+  readonly llm: DeployLlm
+}
+
+/** Tells how far a run is. Everything that is said belongs to one step of its plan. */
+export class RunReport {
+  readonly #run: Pick<DeployRunContext, 'emit'>
+  #open: string | undefined
+
+  constructor(run: Pick<DeployRunContext, 'emit'>) {
+    this.#run = run
+  }
+
+  plan(steps: readonly { readonly key: string; readonly label: string }[]): void {
+    this.#run.emit({ type: 'plan', steps })
+  }
+
+  running(key: string): void {
+    this.#open = key
+    this.#run.emit({ type: 'step', key, status: 'running' })
+  }
+
+  ok(key: string): void {
+    this.#open = undefined
+    this.#run.emit({ type: 'step', key, status: 'ok' })
+  }
+
+  /** Failed for now: a question follows, and the step may go on. */
+  fail(key: string): void {
+    this.#open = undefined
+    this.#run.emit({ type: 'step', key, status: 'fail' })
+  }
+
+  /** The run ends here. */
+  failOpenStep(): void {
+    if (this.#open !== undefined) this.fail(this.#open)
+  }
+
+  line(key: string, line: string): void {
+    this.#run.emit({ type: 'line', key, line })
+  }
+}
+
+/** Before each thing that a run does, and after each wait. */
+export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
+  if (run.signal.aborted) throw new RunEnd(STOPPED)
+}
+
+/** Settles early when the run is stopped. */
+export function pause({ signal }: Pick<DeployRunContext, 'signal'>, ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer)
+      signal.removeEventListener('abort', end)
+      resolve()
+    }
+    const timer = setTimeout(end, signal.aborted ? 0 : ms)
+    signal.addEventListener('abort', end)
+  })
+}

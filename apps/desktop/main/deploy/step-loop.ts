@@ -1,0 +1,280 @@
+import type { DeployStep } from '@kelvaron/shared'
+import { shellWord } from '@kelvaron/shared'
+import type { ArtifactLocation } from './deploy-artifact.ts'
+import {
+  hardenCommand,
+  isStartCommand,
+  NON_CRITICAL_BACKUP_RE,
+  notesLookInstructive,
+  stampFromNotes,
+  stepWaitMs,
+  takesAwayMore,
+} from './deploy-command-utils.ts'
+import type { StepVerdict } from './deploy-llm.ts'
+import { isBlankProbe } from './deploy-readiness.ts'
+import { backupRestoreOf, COPY_ERROR_RE } from './deploy-restore.ts'
+import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from './deploy-text.ts'
+import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+import type { CommandResult, MainSession } from './transport.ts'
+import { enter, folderAfter, type WorkFolder } from './work-folder.ts'
+
+export interface LoopOptions {
+  /** Names this run's backups. */
+  readonly stamp: string
+  /** What is true of this run, for commands whose notes ask for it. */
+  readonly facts: () => string
+  /** Why a command of the step must not run; it is passed over. */
+  readonly refuse?: (step: DeployStep, command: string) => string | undefined
+}
+
+interface StepCommands {
+  readonly commands: readonly string[]
+  readonly notes: readonly string[]
+  /** They hold for this run only and never go back into the configuration. */
+  readonly isDerived: boolean
+}
+
+type Attempt =
+  | { readonly state: 'passed' }
+  /** It failed, but the run doesn't depend on it. */
+  | { readonly state: 'left' }
+  | { readonly state: 'repaired'; readonly command: string }
+  | {
+      readonly state: 'asks'
+      readonly text: string
+      readonly detail: string
+      readonly skipped: string
+      readonly isRunning: boolean
+    }
+
+/** Runs the cards of a publish or a restart on the server, one command after the other. */
+export class StepLoop {
+  /** How to undo what was backed up. */
+  readonly restores: string[] = []
+  /** What went wrong without stopping the run. */
+  readonly warnings: string[] = []
+  /** All that the health cards have printed. */
+  healthOutput = ''
+  /** What a publish uploads, once it is known. */
+  artifact: ArtifactLocation | undefined
+  readonly #tools: RunTools
+  readonly #session: MainSession
+  readonly #options: LoopOptions
+  #folder: WorkFolder = ''
+
+  constructor(tools: RunTools, session: MainSession, options: LoopOptions) {
+    this.#tools = tools
+    this.#session = session
+    this.#options = options
+  }
+
+  async runStep(step: DeployStep): Promise<void> {
+    const { report } = this.#tools
+    endIfStopped(this.#tools)
+    report.running(step.id)
+    const prepared = await this.#prepare(step)
+    for (const [place, command] of prepared.commands.entries()) {
+      endIfStopped(this.#tools)
+      if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
+      const refusal = this.#options.refuse?.(step, command)
+      if (refusal) {
+        this.#warn(step, `${refusal}：${command}`)
+        continue
+      }
+      const hasPassed = await this.#runCommand(step, prepared, place)
+      const isLast = place === prepared.commands.length - 1
+      if (!hasPassed && !isLast && (step.kind === 'gc' || /^\s*cd\b[^;&|]*$/.test(command))) {
+        // the others were meant for that folder, not for whichever the shell is in
+        this.#warn(step, `「${step.name}」没有进入目录或没有完成清理，其余命令已跳过`)
+        break
+      }
+    }
+    report.ok(step.id)
+  }
+
+  async #prepare(step: DeployStep): Promise<StepCommands> {
+    const { report, llm } = this.#tools
+    const { stamp, facts } = this.#options
+    const say = (line: string) => report.line(step.id, line)
+    if (notesLookInstructive(step.notes) && !isPlainCard(step)) {
+      say('（注释里有执行要求——按注释整理命令…）')
+      const compiled = await llm.compileStepByNotes(step, facts())
+      endIfStopped(this.#tools)
+      if (compiled && !takesAwayMore(compiled.commands, step.commands)) {
+        say(`（按注释整理：${compiled.reason}）`)
+        return { ...compiled, isDerived: true }
+      }
+      say('（大模型不可用或判断不需要改——按原命令执行）')
+    }
+    const { commands, notes } = step
+    const stamped = stampFromNotes(step, commands, stamp)
+    if (!stamped) return { commands, notes, isDerived: false }
+    say(`（注释要求按当前时间：${stamped.from} → ${stamp.slice(1)}，本组命令已统一替换）`)
+    return { commands: stamped.cmds, notes, isDerived: true }
+  }
+
+  /** False: it was skipped, or failed without harm. */
+  async #runCommand(step: DeployStep, { commands, notes, isDerived }: StepCommands, place: number): Promise<boolean> {
+    const { run, report } = this.#tools
+    const say = (line: string) => report.line(step.id, line)
+    const from = this.#folder
+    let command = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    let mayRepair = true
+    for (;;) {
+      endIfStopped(this.#tools)
+      if (notes[place]) say(`# ${notes[place]}`)
+      say(`$ ${command}`)
+      const isStart = isStartCommand(command) && !['backup', 'health', 'gc'].includes(step.kind)
+      const attempt = isStart ? await this.#startService(step, command) : await this.#execute(step, command, mayRepair)
+      endIfStopped(this.#tools)
+
+      if (attempt.state === 'left') return false
+      if (attempt.state === 'passed') {
+        this.#folder = folderAfter(from, command)
+        if (step.kind === 'backup') this.#recordRestore(step, command, from)
+        if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
+        else if (command !== step.commands[place]) {
+          run.emit({ type: 'experience', stepId: step.id, index: place, newCmd: command })
+        }
+        return true
+      }
+      if (attempt.state === 'repaired') {
+        mayRepair = false
+        command = attempt.command
+        report.running(step.id)
+        continue
+      }
+      report.fail(step.id)
+      const answer = await run.askUser({ text: attempt.text, detail: attempt.detail, canSkip: true })
+      if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
+      report.running(step.id)
+      if (answer.action === 'skip') {
+        say(attempt.skipped)
+        // only the end of such a line may have failed, behind the way into its folder
+        if (/&&|;/.test(command)) this.#folder = folderAfter(from, command)
+        return false
+      }
+      if (attempt.isRunning) await this.#session.interrupt()
+      command = answer.input?.trim() || command
+    }
+  }
+
+  async #startService(step: DeployStep, command: string): Promise<Attempt> {
+    const { run, report, target, server, transport } = this.#tools
+    const { artifact } = this
+    const ready = await transport.startService(run, {
+      ...{ server, target, command },
+      folder: this.#folder || target.remoteDir.trim(),
+      limitMs: stepWaitMs(step),
+      ...(artifact && { artifact: { kind: artifact.kind, name: artifact.path.split(/[/\\]/).at(-1) } }),
+      onLine: (line) => report.line(step.id, line),
+    })
+    endIfStopped(this.#tools)
+    if (ready.ok) {
+      report.line(step.id, `（${ready.how}）`)
+      // the commands behind it are meant for the same folder, as if all were typed into one shell
+      const folder = folderAfter(this.#folder, command)
+      if (folder && folder !== this.#folder) await this.#session.sshExec(`cd ${shellWord(folder)}`)
+      return { state: 'passed' }
+    }
+    return {
+      state: 'asks',
+      text: `步骤「${step.name}」：${ready.how}`,
+      detail: `$ ${command}\n${lastLines(ready.output)}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令`,
+      skipped: '（按已启动跳过）',
+      isRunning: false,
+    }
+  }
+
+  async #execute(step: DeployStep, command: string, mayRepair: boolean): Promise<Attempt> {
+    const { report } = this.#tools
+    const say = (line: string) => report.line(step.id, line)
+    const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
+    endIfStopped(this.#tools)
+    const { output, note, isRunning } = result
+    if (step.kind === 'health') this.healthOutput += `${output}\n`
+    if (note) say(`（${note}）`)
+
+    const isBackup = step.kind === 'backup'
+    const hasFailed = !result.ok || (isBackup && COPY_ERROR_RE.test(output))
+    // a command that still runs has no result yet, whatever it has printed
+    const isOpen = !result.ok && isRunning
+    if (isBackup && hasFailed && !isOpen && NON_CRITICAL_BACKUP_RE.test(output)) {
+      const source = command.split(/\s+/).filter((word) => !word.startsWith('-'))[1]
+      say(`⚠ 跳过：源文件不存在（${source ?? ''}），不影响主线`)
+      this.warnings.push(`备份跳过：${source || '文件'} 不存在`)
+      return { state: 'left' }
+    }
+    const verdict = await this.#judge(step, command, result, hasFailed)
+    if (!isOpen && (verdict ? verdict.ok : !hasFailed)) return { state: 'passed' }
+
+    const repair = mayRepair && !isRunning ? this.#repair(step, command, output, verdict) : undefined
+    if (repair) return { state: 'repaired', command: repair }
+    if (isBackup && !isOpen) {
+      const reason = verdict?.reason || lastLines(output).split('\n')[0] || '未知原因'
+      say(`⚠ 备份未完成，已跳过（${clamp(reason, 80)}），不影响发布主线`)
+      this.warnings.push(`备份未完成：${command.split(/\s+/).slice(0, 3).join(' ')} — ${clamp(reason, 60)}`)
+      return { state: 'left' }
+    }
+    if (step.kind === 'health') {
+      say('（健康结果由「健康与汇总」统一判读，本步不阻断主线）')
+      return { state: 'left' }
+    }
+    const advice = verdict?.fixedCmd ? `\nAI 建议命令：${verdict.fixedCmd}` : ''
+    const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
+    return {
+      state: 'asks',
+      text: `步骤「${step.name}」的命令失败或超时`,
+      detail: `$ ${command}\n${diagnosis}${lastLines(output)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「已启动，跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
+      skipped: '（按已启动跳过该命令）',
+      isRunning,
+    }
+  }
+
+  /** Plain successes are not worth the seconds that a model takes. */
+  async #judge(
+    step: DeployStep,
+    command: string,
+    { output }: CommandResult,
+    hasFailed: boolean,
+  ): Promise<StepVerdict | undefined> {
+    if (!hasFailed && !CMD_ERR_RE.test(output) && step.kind !== 'health') return undefined
+    const { report, llm, target, server } = this.#tools
+    const folder = target.remoteDir ? ` 目录 ${target.remoteDir}` : ''
+    const context = `项目「${target.name}」@ ${server.host}${folder}，当前步骤「${step.name}」(${step.kind})`
+    report.line(step.id, '（AI 分析输出…）')
+    const verdict = await llm.analyzeStepByLLM(command, output, context)
+    endIfStopped(this.#tools)
+    if (verdict) report.line(step.id, `AI 判定：${verdict.ok ? '✓' : '✗'} ${verdict.reason}`)
+    return verdict
+  }
+
+  #repair(step: DeployStep, command: string, output: string, verdict: StepVerdict | undefined): string | undefined {
+    const { report } = this.#tools
+    const fixed = verdict?.fixedCmd
+    if (fixed && fixed !== command && !takesAwayMore([fixed], [command])) {
+      report.line(step.id, `# AI 修正：${fixed}`)
+      return fixed
+    }
+    const withFolder = suggestMkdirFix(command, output)
+    if (withFolder) report.line(step.id, '# 自动修复：目标目录不存在，补建目录后重试')
+    return withFolder
+  }
+
+  #recordRestore(step: DeployStep, command: string, folder: WorkFolder): void {
+    const restore = backupRestoreOf(command.replace(/^mkdir -p [^;&|]+ && /, ''))
+    if (!restore) return
+    this.restores.push(enter(folder) + restore)
+    this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
+  }
+
+  #warn(step: DeployStep, warning: string): void {
+    this.#tools.report.line(step.id, `⚠ ${warning}`)
+    this.warnings.push(warning)
+  }
+}
+
+/** A form without wishes of its own: the sample date is all that has to change, and that needs no model. */
+function isPlainCard({ params }: DeployStep): boolean {
+  return params !== undefined && /^(?:[^：]*备份前缀：[^，]*，其它备注：\s*)?$/.test(params.note ?? '')
+}
