@@ -35,6 +35,10 @@ export class DeployMainSession implements MainSession {
     this.#server = server
   }
 
+  get folder(): string {
+    return this.#folder
+  }
+
   async sshExec(command: string, options: CommandOptions = {}): Promise<CommandResult> {
     const problem = untypeable(command)
     if (problem) return { ok: false, output: '', note: problem, isRunning: false }

@@ -6,7 +6,6 @@ import type { RollbackVersion } from './deploy-runs.ts'
 import { CMD_ERR_RE, lastLines } from './deploy-text.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import type { MainSession } from './transport.ts'
-import { folderAfter, type WorkFolder } from './work-folder.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. */
 export async function rollback(tools: RunTools, version: RollbackVersion): Promise<undefined> {
@@ -28,14 +27,12 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
   let healthOutput = ''
   try {
     await restoreBackups(tools, session, version.restores)
-    let folder: WorkFolder = ''
     for (const step of steps) {
       endIfStopped(tools)
       report.running(step.id)
       for (const [place, command] of step.commands.entries()) {
         if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
-        folder = folderAfter(folder, command)
-        const output = await runCommand(tools, session, step, place, folder)
+        const output = await runCommand(tools, session, step, place)
         if (step.kind === 'health') healthOutput += `${output}\n`
       }
       report.ok(step.id)
@@ -87,13 +84,7 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
 }
 
 /** As stored, without any help: after a rollback the user wants to know of everything. Answers the output. */
-async function runCommand(
-  tools: RunTools,
-  session: MainSession,
-  step: DeployStep,
-  place: number,
-  folder: WorkFolder,
-): Promise<string> {
+async function runCommand(tools: RunTools, session: MainSession, step: DeployStep, place: number): Promise<string> {
   const { run, report, target, server, transport } = tools
   const onLine = (line: string) => report.line(step.id, line)
   let command = step.commands[place] ?? ''
@@ -106,7 +97,7 @@ async function runCommand(
     const result = isStart
       ? await transport.startService(run, {
           ...{ server, target, command, limitMs, onLine },
-          folder: folder || target.remoteDir.trim(),
+          folder: session.folder || target.remoteDir.trim(),
         })
       : await session.sshExec(command, { onLine, kind: step.kind })
     endIfStopped(tools)

@@ -51,9 +51,13 @@ afterEach(() => rmSync(root, { recursive: true, force: true }))
 
 /** A shell of this computer stands in for the server's. */
 function shell(): MainSession {
-  let folder = join(root, 'home')
+  const home = join(root, 'home')
+  let folder = home
   openSessions += 1
   return {
+    get folder() {
+      return folder === home ? '' : folder
+    },
     sshExec: (command, options) =>
       new Promise((resolve) => {
         typed.push(command)
@@ -263,16 +267,18 @@ test('old versions go by their names, whatever those are', async () => {
 })
 
 test('services start where the commands before them have gone', async () => {
-  const steps = [card('a', 'restart', ['sh start.sh', 'cd /srv/app', 'cd bin && sh start.sh', 'pwd', 'sh restart.sh'])]
-  results['cd /srv/app'] = { ok: true }
-  results['cd /srv/app/bin'] = { ok: true }
-  await runner().deployRestartExecute(order({ steps, remoteDir: '/srv' }))
+  mkdirSync(join(root, 'srv/app/bin'), { recursive: true })
+  const srv = join(root, 'srv')
+  const steps = [
+    card('a', 'restart', ['sh start.sh', `cd ${srv}/app`, 'cd bin && sh start.sh', 'pwd', 'sh restart.sh']),
+  ]
+  await runner().deployRestartExecute(order({ steps, remoteDir: srv }))
   expect(started).toEqual([
-    { command: 'sh start.sh', folder: '/srv' },
-    { command: 'cd bin && sh start.sh', folder: '/srv/app' },
-    { command: 'sh restart.sh', folder: '/srv/app/bin' },
+    { command: 'sh start.sh', folder: srv },
+    { command: 'cd bin && sh start.sh', folder: `${srv}/app` },
+    { command: 'sh restart.sh', folder: `${srv}/app/bin` },
   ])
-  expect(typed).toEqual(['cd /srv/app', 'cd /srv/app/bin', 'pwd'])
+  expect(lines('a')).toContain(`${srv}/app/bin`)
 })
 
 test('a build that fails can be mended, and the page learns how', async () => {

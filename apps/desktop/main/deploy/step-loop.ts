@@ -2,6 +2,7 @@ import type { DeployStep } from '@kelvaron/shared'
 import { shellWord } from '@kelvaron/shared'
 import type { ArtifactLocation } from './deploy-artifact.ts'
 import {
+  cdTargetOf,
   hardenCommand,
   isStartCommand,
   NON_CRITICAL_BACKUP_RE,
@@ -16,7 +17,7 @@ import { backupRestoreOf, COPY_ERROR_RE } from './deploy-restore.ts'
 import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from './deploy-text.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import type { CommandResult, MainSession } from './transport.ts'
-import { enter, folderAfter, type WorkFolder } from './work-folder.ts'
+import { enter } from './work-folder.ts'
 
 export interface LoopOptions {
   /** Names this run's backups. */
@@ -60,7 +61,6 @@ export class StepLoop {
   readonly #tools: RunTools
   readonly #session: MainSession
   readonly #options: LoopOptions
-  #folder: WorkFolder = ''
 
   constructor(tools: RunTools, session: MainSession, options: LoopOptions) {
     this.#tools = tools
@@ -117,7 +117,7 @@ export class StepLoop {
   async #runCommand(step: DeployStep, { commands, notes, isDerived }: StepCommands, place: number): Promise<boolean> {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
-    const from = this.#folder
+    const { folder } = this.#session
     let command = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
     let mayRepair = true
     for (;;) {
@@ -130,8 +130,7 @@ export class StepLoop {
 
       if (attempt.state === 'left') return false
       if (attempt.state === 'passed') {
-        this.#folder = folderAfter(from, command)
-        if (step.kind === 'backup') this.#recordRestore(step, command, from)
+        if (step.kind === 'backup') this.#recordRestore(step, command, folder)
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
         else if (command !== step.commands[place]) {
           run.emit({ type: 'experience', stepId: step.id, index: place, newCmd: command })
@@ -150,8 +149,6 @@ export class StepLoop {
       report.running(step.id)
       if (answer.action === 'skip') {
         say(attempt.skipped)
-        // only the end of such a line may have failed, behind the way into its folder
-        if (/&&|;/.test(command)) this.#folder = folderAfter(from, command)
         return false
       }
       if (attempt.isRunning) await this.#session.interrupt()
@@ -162,9 +159,9 @@ export class StepLoop {
   async #startService(step: DeployStep, command: string): Promise<Attempt> {
     const { run, report, target, server, transport } = this.#tools
     const { artifact } = this
+    const folder = this.#session.folder || target.remoteDir.trim()
     const ready = await transport.startService(run, {
-      ...{ server, target, command },
-      folder: this.#folder || target.remoteDir.trim(),
+      ...{ server, target, command, folder },
       limitMs: stepWaitMs(step),
       ...(artifact && { artifact: { kind: artifact.kind, name: artifact.path.split(/[/\\]/).at(-1) } }),
       onLine: (line) => report.line(step.id, line),
@@ -173,8 +170,8 @@ export class StepLoop {
     if (ready.ok) {
       report.line(step.id, `（${ready.how}）`)
       // the commands behind it are meant for the same folder, as if all were typed into one shell
-      const folder = folderAfter(this.#folder, command)
-      if (folder && folder !== this.#folder) await this.#session.sshExec(`cd ${shellWord(folder)}`)
+      const next = cdTargetOf(command)
+      if (next !== undefined) await this.#session.sshExec(`${enter(folder)}cd ${shellWord(next)}`)
       return { state: 'passed' }
     }
     return {
@@ -261,7 +258,7 @@ export class StepLoop {
     return withFolder
   }
 
-  #recordRestore(step: DeployStep, command: string, folder: WorkFolder): void {
+  #recordRestore(step: DeployStep, command: string, folder: string): void {
     const restore = backupRestoreOf(command.replace(/^mkdir -p [^;&|]+ && /, ''))
     if (!restore) return
     this.restores.push(enter(folder) + restore)

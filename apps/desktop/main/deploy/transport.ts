@@ -60,6 +60,8 @@ export interface CommandOptions {
  * server asks, and goes on in a fresh login, in the same folder, when the old one is lost or still busy.
  */
 export interface MainSession {
+  /** Where its commands have led, as the server itself says it. Empty while they run in the home folder. */
+  readonly folder: string
   sshExec(command: string, options?: CommandOptions): Promise<CommandResult>
   /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
   interrupt(): Promise<void>
