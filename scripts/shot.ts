@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { PageBridge, RequestMethod, WindowRoute } from '@kelvaron/shared'
 import { THEMES } from '../apps/desktop/renderer/src/base/themes.ts'
@@ -7,6 +8,7 @@ import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/su
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
 import { build } from './build.ts'
 import { addProviders, shootModels } from './shot-models.ts'
+import { addManyPlans, addReminders, shootSchedule, writePlans } from './shot-schedule.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -37,7 +39,7 @@ export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await Promise.all([shootLogin(), shootWork()])
+  await Promise.all([shootLogin(), shootWork(), shootPlans()])
   console.log(`The pictures are in ${folder}`)
 }
 
@@ -49,6 +51,23 @@ async function shootLogin(): Promise<void> {
     await dress(main, [main], look)
     await shootSizes(main, `login-${look.name}`)
   }
+}
+
+async function shootPlans(): Promise<void> {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'pelora-shot-'))
+  writePlans(dataFolder)
+  {
+    await using app = await launchApp({ dataFolder, args: ['--show'] })
+    await addReminders(app)
+    const main = await app.window('/main')
+    for (const look of LOOKS) {
+      await dress(main, [main], look)
+      await shootSchedule(main, (name) => shootSizes(main, `${name}-${look.name}`))
+    }
+    await addManyPlans(main)
+    await shootSizes(main, 'plans-many')
+  }
+  rmSync(dataFolder, { recursive: true, force: true })
 }
 
 async function shootWork(): Promise<void> {

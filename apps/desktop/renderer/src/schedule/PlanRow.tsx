@@ -54,7 +54,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
           <Icon name="clock" size={12} />
           <b>{triggerTimeOf(trigger)}</b>
           <span>·</span>
-          <span>{cli?.label || cliLabelOf(cli?.cmd ?? '')}</span>
+          <span>{cli && cli.label !== cli.cmd ? cli.label : cliLabelOf(cli?.cmd ?? '')}</span>
           <span className="mono plan__cmd">{cli?.cmd}</span>
           <span className="mono cut" title={cwd}>
             {cwd || DEFAULT_FOLDER}
@@ -120,9 +120,13 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
 function LastRun({ plan: { lastRun }, isOver }: { readonly plan: ScheduledPlan; readonly isOver: boolean }) {
   if (!lastRun) return isOver ? '未执行' : '尚未执行过'
   const { at, summary, missed, stopped } = lastRun
+  const look = missed || stopped ? 'is-bad' : undefined
   return (
-    <span className={missed || stopped ? 'is-bad' : undefined} title={summary}>
-      上次 {formatShortDateTime(at)} {isOver ? summary : ''}
-    </span>
+    <>
+      <span className={look} title={summary}>
+        上次 {formatShortDateTime(at)}
+      </span>
+      {isOver ? <span className={classNames('cut', look)}>{summary}</span> : null}
+    </>
   )
 }

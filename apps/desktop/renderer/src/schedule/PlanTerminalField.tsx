@@ -118,7 +118,7 @@ function PresetPicker({ picked, choices, onPick }: PresetPickerProps) {
                 <span className="terminal">
                   <Icon name="agent" size={14} />
                   <span className="cut">{choice.name}</span>
-                  <span className="mono">{choice.cmd}</span>
+                  <span className="mono cut">{choice.cmd}</span>
                   <span className="mono cut">{choice.cwd || DEFAULT_FOLDER}</span>
                 </span>
               </SelectItem>

@@ -1,5 +1,5 @@
 import type { CloudReminder, ScheduledPlan } from '@kelvaron/shared'
-import { useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Empty } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
@@ -21,7 +21,9 @@ interface ScheduleListProps {
 /** All plans by what happens next, and the reminders of the cloud below them. */
 export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onReminder }: ScheduleListProps) {
   const [filter, setFilter] = useState<ScheduleFilter>('all')
-  const [search, setSearch] = useState('')
+  const [typed, setTyped] = useState('')
+  // A long list follows what is typed, and never holds it up.
+  const search = useDeferredValue(typed)
   const [isHistoryOpen, setIsHistoryOpen] = useState(false)
   const now = useNow(active, plans)
 
@@ -55,10 +57,10 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
           <input
             aria-label="搜索定时任务"
             placeholder="搜索任务名称、目录、CLI 或任务内容…"
-            value={search}
-            onChange={({ currentTarget }) => setSearch(currentTarget.value)}
+            value={typed}
+            onChange={({ currentTarget }) => setTyped(currentTarget.value)}
           />
-          {search ? <IconButton size="s" icon="close" label="清空搜索" onClick={() => setSearch('')} /> : null}
+          {typed ? <IconButton size="s" icon="close" label="清空搜索" onClick={() => setTyped('')} /> : null}
         </label>
       </header>
       {groups.map(({ label, entries: members, isHistory }) => (
@@ -132,7 +134,7 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
           <p>换个关键词，或清空搜索与状态筛选。</p>
           <Button
             onClick={() => {
-              setSearch('')
+              setTyped('')
               setFilter('all')
             }}
           >

@@ -12,6 +12,8 @@ export interface TaskBlockState {
 }
 
 const TITLE_LENGTH = 30
+/** What tasks are called that hold only pictures, here and in a queue. */
+const UNTITLED = ['任务', '图片任务']
 
 let blockCount = 0
 
@@ -24,13 +26,17 @@ export function emptyBlock(): TaskBlockState {
 }
 
 export function blockOfTask(task: PlanTask): TaskBlockState {
-  return { id: newBlockId(), content: planTaskContent(task), images: task.images ?? [], parts: task.parts }
+  const content = planTaskContent(task)
+  const isWhole = content === task.detail.trim()
+  return { id: newBlockId(), content, images: task.images ?? [], parts: isWhole ? task.parts : undefined }
 }
 
-/** A detail that only repeats the title says nothing more. */
-export function planTaskContent({ title, detail }: Pick<PlanTask, 'title' | 'detail'>): string {
+/** Says what the agent would be told: a title that isn't the beginning of the text stands before it. */
+export function planTaskContent({ title, detail, images = [] }: PlanTask): string {
   const text = detail.trim()
-  return text && text !== title ? text : title
+  if (text.startsWith(title)) return text
+  if (!text) return images.length > 0 && UNTITLED.includes(title) ? '' : title
+  return `${title}\n${text}`
 }
 
 export function hasContent({ content, images }: TaskBlockState): boolean {
@@ -52,7 +58,7 @@ export function firstLineOf(text: string): string {
 
 export function taskOfBlock({ content, images, parts }: TaskBlockState): PlanTask {
   return {
-    title: firstLineOf(content) || '任务',
+    title: firstLineOf(content) || UNTITLED[0],
     detail: content,
     ...(images.length > 0 && { images }),
     parts,

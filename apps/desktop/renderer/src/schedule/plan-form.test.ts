@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyBlock, emptyBlock, moveBlock, removeBlock } from './block-content.ts'
+import { blockOfTask, copyBlock, emptyBlock, moveBlock, removeBlock } from './block-content.ts'
 import {
   choiceOfPlan,
   defaultPlanTime,
@@ -82,6 +82,16 @@ test('a stored plan finds its saved terminal: by its id, else by folder and comm
   expect(planInputOf(picked, undefined)).toMatchObject({ presetId: 'codex', cwd: '/a', cli: { cmd: 'codex' } })
   const custom = withMode(picked, 'custom', choices)
   expect(planInputOf(custom, undefined)).toMatchObject({ presetId: '', cwd: '', cli: { cmd: 'codex' } })
+})
+
+test.each([
+  [{ title: '更新依赖', detail: '更新依赖，只升补丁版本' }, '更新依赖，只升补丁版本'],
+  [{ title: '更新依赖', detail: '只升补丁版本' }, '更新依赖\n只升补丁版本'],
+  [{ title: '更新依赖', detail: ' ' }, '更新依赖'],
+  [{ title: '照图改', detail: '', images: [image] }, '照图改'],
+  [{ title: '任务', detail: '', images: [image] }, ''],
+])('%j is written as %j', (task, content) => {
+  expect(blockOfTask(task)).toMatchObject({ content })
 })
 
 test('blocks are moved, copied and deleted; the last one stays', () => {

@@ -19,6 +19,9 @@ interface FloatingMenuProps {
   readonly children: ReactNode
 }
 
+/** Two figures and a tick. */
+const LEAST_WIDTH = 100
+
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
 /**
@@ -76,7 +79,7 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
       ref={menu}
       data-sf-menu=""
       className="menu menu--floating"
-      style={{ left, width, minWidth: 0, maxHeight: height, [up ? 'bottom' : 'top']: edge }}
+      style={{ left, width, minWidth: LEAST_WIDTH, maxHeight: height, [up ? 'bottom' : 'top']: edge }}
       onPointerDown={stop}
       onMouseDown={stop}
       onClick={stop}

@@ -1,0 +1,211 @@
+import type { ScheduledPlan } from '@kelvaron/shared'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { AppWindow } from './support/app-window.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
+
+/** Plans as a person writes them, in a real browser. */
+
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
+
+let app: RunningApp
+let page: AppWindow
+
+beforeAll(async () => {
+  app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
+  page = await app.window('/main')
+  await page.click('[data-view="schedule"]')
+  await page.until(() => document.body.textContent.includes('还没有定时任务'))
+}, 60_000)
+
+afterAll(() => app?.dispose())
+
+beforeEach(async () => {
+  await page.evaluate(async () => {
+    const { plans } = await window.kelvaron.planList()
+    for (const { id } of plans) await window.kelvaron.planDelete(id)
+    localStorage.clear()
+  })
+  await page.until(() => document.querySelector('.plan, .editor') === null)
+})
+
+async function startNew(): Promise<void> {
+  await page.click('新建任务')
+  await isWriting(0)
+}
+
+const isWriting = (block: number) =>
+  page.until(
+    (index) =>
+      document.activeElement?.matches('.compose__text') &&
+      document.activeElement.closest<HTMLElement>('.block')?.dataset.block === index,
+    String(block),
+  )
+
+/** Gives the clipboard's content to whatever is written in. */
+const paste = (texts: Record<string, string>, ...files: string[]) =>
+  page.evaluate(
+    (types, names, base64) => {
+      const clipboardData = new DataTransfer()
+      for (const [type, text] of Object.entries(types)) clipboardData.setData(type, text)
+      const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))
+      for (const name of names) clipboardData.items.add(new File([bytes], name, { type: 'image/png' }))
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+      document.activeElement?.dispatchEvent(event)
+    },
+    texts,
+    files,
+    PICTURE,
+  )
+
+async function save(): Promise<ScheduledPlan> {
+  await page.click('.editor__foot .btn--primary')
+  await page.until(() => document.querySelector('.editor') === null)
+  const { plans } = await page.evaluate(() => window.kelvaron.planList())
+  return plans.at(-1)!
+}
+
+const partsOf = (plan: ScheduledPlan, task = 0) =>
+  plan.tasks[task]?.parts
+    ?.map((part) => (part.kind === 'img' ? part.filePath.replace(/^.*_/, '') : part.text))
+    .join('|')
+
+async function setFolder(): Promise<void> {
+  await page.click('[aria-label="执行目录"]')
+  await page.type(app.home)
+}
+
+test('words, lines and pictures of a task are stored in their order, and open again as they were', async () => {
+  await startNew()
+  await page.type('照着')
+  await paste({}, 'a.png', 'b.png')
+  // still on their way while the writing goes on
+  await page.type('改')
+  await page.press('Enter')
+  await page.type('再跑测试')
+  await paste({ 'text/html': '<b>全部</b>', 'text/plain': '全部' })
+  await setFolder()
+  const plan = await save()
+  expect(plan.tasks[0]).toMatchObject({ title: '照着改', detail: '照着改\n再跑测试全部' })
+  expect(partsOf(plan)?.replaceAll('\n', '⏎')).toMatch(/^照着\|a\.png\|b\.png\|改\|?⏎\|?再跑测试\|?全部$/)
+
+  // whoever only looks has changed nothing, and isn't asked
+  await page.click('.plan__open')
+  await page.click('.block__text')
+  await isWriting(0)
+  await page.press('Escape')
+  await page.until(() => document.querySelector('.block__text[role="button"] .token--image') !== null)
+  await page.press('Escape')
+  await page.until(() => document.querySelector('.editor') === null)
+})
+
+test('chips are copied as words, and what is dropped changes nothing', async () => {
+  await startNew()
+  await paste({}, 'a.png')
+  await page.until(() => document.querySelector('.block [data-img-name]') !== null)
+  const chip = await page.evaluate(() => document.querySelector<HTMLElement>('.block [data-img-name]')?.outerHTML ?? '')
+  expect(chip).not.toContain(app.dataFolder)
+  await page.click('.blocks__add')
+  await isWriting(1)
+  await paste({ 'text/html': chip, 'text/plain': '图 a.png' })
+  await page.evaluate(() => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/plain', '0')
+    document.activeElement?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  })
+  await setFolder()
+  const plan = await save()
+  expect(plan.tasks.map(({ detail, images }) => [detail, images?.length ?? 0])).toEqual([
+    ['', 1],
+    ['图 a.png', 0],
+  ])
+})
+
+test('what was not saved is there again after a reload, until it is saved', async () => {
+  await startNew()
+  await page.type('查清楚构建失败')
+  await page.press('Escape')
+  await page.press('Escape')
+  await page.click('放弃保存')
+  await page.reload()
+  await page.click('[data-view="schedule"]')
+  await page.click('新建任务')
+  await page.until(() => document.querySelector('.editor .chip')?.textContent === '已恢复上次草稿')
+  await setFolder()
+  expect((await save()).name).toBe('查清楚构建失败')
+  await startNew()
+  expect(await page.text()).not.toContain('已恢复上次草稿')
+  await page.press('Escape')
+  await page.press('Escape')
+})
+
+test('a plan that is over runs again with a new date', async () => {
+  await page.evaluate(() =>
+    window.kelvaron.planCreate({
+      name: '发布说明',
+      kind: 'cli_run',
+      trigger: { kind: 'once', time: '09:00', date: '2020-01-02' },
+      cli: { cmd: 'claude' },
+      cwd: '/tmp',
+      tasks: [{ title: '写', detail: '写' }],
+    }),
+  )
+  await page.evaluate(async () => {
+    const [plan] = (await window.kelvaron.planList()).plans
+    await window.kelvaron.planToggle(plan!.id, false)
+  })
+  await page.click('.fold--form')
+  await page.click('.plan__open')
+  await page.click('.when__date > input')
+  await page.press('Escape')
+  await page.evaluate(() => {
+    const field = document.querySelector<HTMLInputElement>('.when__date > input')
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, '2099-01-02')
+    field?.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  expect(await save()).toMatchObject({ enabled: true, nextFireAt: new Date('2099-01-02T09:00').getTime() })
+})
+
+test('tasks that become a plan leave their queue once it is saved, and not before', async () => {
+  const sessionId = await page.evaluate(async (cwd) => {
+    const options = { kind: 'cli', initialCommand: 'claude', label: '订单服务', meta: { cmd: 'claude' } } as const
+    const { sessionId: id } = await window.kelvaron.shellSpawn(cwd, options)
+    await window.kelvaron.taskAddBulk(id, [{ title: '先忙着 [slow 600]' }, { title: '更新依赖' }, { title: '写说明' }])
+    return id
+  }, app.home)
+  const queued = () =>
+    page.evaluate(
+      async (id) =>
+        (await window.kelvaron.taskGet(id)).items.filter(({ status }) => status === 'queued').map((task) => task.id),
+      sessionId,
+    )
+  await page.until(async (id) => (await window.kelvaron.taskGet(id)).items[0]?.status === 'executing', sessionId)
+  const [taken = '', left = ''] = await queued()
+  const convert = () =>
+    page.evaluate(
+      (id, taskId, cwd) =>
+        window.kelvaron.taskWindowConvertSchedule({
+          items: [{ title: '更新依赖', detail: '', images: [] }],
+          cwd,
+          cliCmd: 'claude',
+          source: { sessionId: id, taskIds: [taskId] },
+        }),
+      sessionId,
+      taken,
+      app.home,
+    )
+  await convert()
+  await page.until(() => document.querySelector('.block__text')?.textContent === '更新依赖')
+  await page.press('Escape')
+  await page.until(() => document.querySelector('.editor') === null)
+  expect(await queued()).toEqual([taken, left])
+
+  await convert()
+  await page.until(() => document.querySelector('.block__text')?.textContent === '更新依赖')
+  expect((await save()).tasks).toMatchObject([{ title: '更新依赖' }])
+  await page.until(
+    async (id, gone) => (await window.kelvaron.taskGet(id)).items.every((task) => task.id !== gone),
+    sessionId,
+    taken,
+  )
+  expect(await queued()).toEqual([left])
+})
