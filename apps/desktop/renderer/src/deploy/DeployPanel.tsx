@@ -185,8 +185,12 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
               ) : null}
               {question ? (
                 <QuestionCard
+                  key={`${selectedId} ${question.qid}`}
                   question={question}
                   from={describeRun(center.target(question.targetId), servers)}
+                  {...(question.targetId !== selectedId && {
+                    onVisit: () => center.change({ selectedId: question.targetId }),
+                  })}
                   active={active}
                   onText={(answer) => runs.type(question.qid, answer)}
                   onAnswer={(action) => runs.answer(question, action)}

@@ -8,6 +8,8 @@ interface QuestionCardProps {
   readonly question: OpenQuestion
   /** Whose run asks, and on which server. */
   readonly from: string
+  /** Leads to that run; missing when it is the one on the page. */
+  readonly onVisit?: () => void
   /** The view is shown. */
   readonly active: boolean
   readonly onText: (answer: string) => void
@@ -15,17 +17,17 @@ interface QuestionCardProps {
 }
 
 /** Comes into view with the focus in its field, unless the user is typing somewhere else. */
-export function QuestionCard({ question, from, active, onText, onAnswer }: QuestionCardProps) {
-  const { qid, text, detail, canSkip, reply, answer } = question
+export function QuestionCard({ question, from, onVisit, active, onText, onAnswer }: QuestionCardProps) {
+  const { text, detail, canSkip, reply, answer } = question
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
+  const isHere = !onVisit
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each question
   useEffect(() => {
-    if (!active || isTyping()) return
+    if (!active || !isHere || isTyping()) return
     field.current?.focus({ preventScroll: true })
     card.current?.scrollIntoView({ block: 'nearest' })
-  }, [qid, active])
+  }, [active, isHere])
 
   return (
     <section ref={card} className="card question" aria-label="等待处理">
@@ -36,7 +38,16 @@ export function QuestionCard({ question, from, active, onText, onAnswer }: Quest
           {text}
         </span>
       </h2>
-      <p className="hint">{from}</p>
+      {onVisit ? (
+        <p className="line question__from">
+          <span className="badge badge--wait">{from}</span>
+          <Button size="s" look="quiet" onClick={onVisit}>
+            查看这次发布
+          </Button>
+        </p>
+      ) : (
+        <p className="hint">{from}</p>
+      )}
       <div className="log">
         <LogLines lines={detail.split('\n')} />
       </div>

@@ -152,7 +152,13 @@ function ServerRow({ server, isActive, onSelect, onTest, onEdit, onDelete }: Ser
           编辑
         </Button>
         <span title={isActive ? '该服务器正被发布配置使用，不能删除。' : undefined}>
-          <IconButton className="btn--danger" icon="trash" label="删除" disabled={isActive} onClick={onDelete} />
+          <IconButton
+            className="btn--quiet btn--danger"
+            icon="trash"
+            label="删除"
+            disabled={isActive}
+            onClick={onDelete}
+          />
         </span>
       </span>
     </li>

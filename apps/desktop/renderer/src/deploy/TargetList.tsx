@@ -160,7 +160,7 @@ const DeployTargetRow = memo(function DeployTargetRow(props: DeployTargetRowProp
         />
         <IconButton
           size="s"
-          className="btn--danger"
+          className="btn--quiet btn--danger"
           icon="trash"
           label="删除该配置"
           onClick={(event) => {

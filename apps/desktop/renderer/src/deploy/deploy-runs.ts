@@ -90,8 +90,10 @@ export class DeployRuns {
     }))
   }
 
-  answer({ qid, answer }: OpenQuestion, action: 'retry' | 'skip' | 'abort'): void {
-    void callBridge('deployAnswer', qid, action, answer.trim() || undefined)
+  answer({ qid, answer, reply }: OpenQuestion, action: 'retry' | 'skip' | 'abort'): void {
+    // a password may begin with a blank
+    const input = reply ? answer : answer.trim() || undefined
+    void callBridge('deployAnswer', qid, action, input)
     this.#center.changeViews((views) => ({
       ...views,
       questions: views.questions.filter((question) => question.qid !== qid),
