@@ -86,7 +86,7 @@ test('words, lines and pictures of a task are stored in their order, and open ag
   await setFolder()
   const plan = await save()
   expect(plan.tasks[0]).toMatchObject({ title: '照着改', detail: '照着改\n再跑测试全部' })
-  expect(partsOf(plan)?.replaceAll('\n', '⏎')).toMatch(/^照着\|a\.png\|b\.png\|改\|?⏎\|?再跑测试\|?全部$/)
+  expect(partsOf(plan)).toBe('照着|a.png|b.png|改|\n|再跑测试|全部')
 
   // whoever only looks has changed nothing, and isn't asked
   await page.click('.plan__open')
@@ -208,4 +208,22 @@ test('tasks that become a plan leave their queue once it is saved, and not befor
     taken,
   )
   expect(await queued()).toEqual([left])
+})
+
+test('a reminder with times of its own keeps them when only its text is changed', async () => {
+  const headers = { 'content-type': 'application/json', authorization: `Bearer ${app.cloud.loginToken()}` }
+  const address = `${app.cloud.url}/api/v1/scheduler/tasks`
+  const body = JSON.stringify({ cron: '*/20 9-18 * * *', prompt: '喝水', recurring: true })
+  await fetch(address, { method: 'POST', headers, body })
+  await page.reload()
+  await page.click('[data-view="schedule"]')
+  await page.click('喝水')
+  await page.until(() => document.activeElement?.matches('textarea'))
+  await page.press('Control+a')
+  await page.type('站起来走两步')
+  await page.click('.drawer .btn--primary')
+  await page.until(() => document.querySelector('.drawer') === null)
+  await page.until(() => document.querySelector('.plan__open')?.textContent === '站起来走两步')
+  const list = await (await fetch(address, { headers })).json()
+  expect(list).toMatchObject([{ cron: '*/20 9-18 * * *', prompt: '站起来走两步', recurring: true }])
 })

@@ -1,3 +1,4 @@
+import './plan-editor.css'
 import type { ScheduleDraft, ScheduledPlan } from '@kelvaron/shared'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
