@@ -2,7 +2,7 @@ import type { DeployProgressEvent, DeployResult, DeployTarget, PageBridge } from
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DeployCenter } from './deploy-center.ts'
 import { DeployRuns } from './deploy-runs.ts'
-import { serverOf, stubStorage, targetOf } from './records.test-support.ts'
+import { serverOf, stepOf, stubStorage, targetOf } from './records.test-support.ts'
 import { isRunning, questionFor } from './run-views.ts'
 import { restoresOf, versionsOf } from './version-history.ts'
 
@@ -212,19 +212,23 @@ test('follows a run of the phone to its end, and stays with the user who is busy
   expect(center.state().versions).toEqual([])
 })
 
-test('writes a corrected command down with what it replaced', async () => {
+test('writes a corrected command down with what it replaced, and into the form that the editor shows', async () => {
+  const start = { ...stepOf('st_start', 'restart', ['cd /app', 'sh start.sh']), params: { dir: '/app', waitSec: 900 } }
+  center.saveTarget({ ...target(), steps: [...target().steps, start] })
   bridge.deployExecute = async () => {
     tell(
       { type: 'experience', stepId: 'st_backup', index: 0, newCmd: 'cp -a /app /b' },
       { type: 'experience', stepId: 'st_backup', index: 9, newCmd: 'nowhere' },
       { type: 'experience', stepId: 'build', index: -1, newCmd: 'make' },
+      { type: 'experience', stepId: 'st_start', index: 1, newCmd: 'sh run.sh' },
     )
     return { ok: true }
   }
   await runs.publish(target())
+  const params = { dir: '/app', cmdsText: 'sh run.sh', waitSec: 900 }
   expect(target()).toMatchObject({
     localBuildCmd: 'make',
-    steps: [{ commands: ['cp -a /app /b'], notes: ['执行中修正（原：mv /app/* /b/）'] }, {}],
+    steps: [{ commands: ['cp -a /app /b'], notes: ['执行中修正（原：mv /app/* /b/）'] }, {}, { params }],
   })
 })
 

@@ -1,5 +1,6 @@
 import type { DeployBackup, DeployProgressEvent, DeployTarget, DeployVersion } from '@kelvaron/shared'
 import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
+import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
 import { newDeployVersionId } from './deploy-model.ts'
 import {
@@ -200,7 +201,10 @@ export function withExperience(
     const replaced = step.commands[index]
     if (step.id !== stepId || replaced === undefined) return step
     const notes = step.commands.map((_, at) => step.notes[at] ?? '').with(index, `执行中修正（原：${replaced}）`)
-    return { ...step, commands: step.commands.with(index, newCmd), notes }
+    const corrected = { ...step, commands: step.commands.with(index, newCmd), notes }
+    // the editor makes the commands anew from the form
+    const isTyped = step.params && (step.kind === 'update' || step.kind === 'restart')
+    return isTyped ? { ...corrected, params: { ...step.params, ...parseWorkDirStep(corrected) } } : corrected
   })
   return { ...target, steps, updatedAt }
 }
