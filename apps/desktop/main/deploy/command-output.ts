@@ -1,7 +1,7 @@
 import { afterEcho, shown, shownLines } from './remote-shell-text.ts'
 
-/** Of endless output the newest part is kept; a string can't grow for ever. */
-const MOST_OUTPUT = 16_000_000
+/** Of endless output the newest part is kept, as much as can be worked on without a pause that anybody would notice. */
+const MOST_OUTPUT = 1_000_000
 /** Prompts and questions stand in the newest part. */
 const TAIL_LENGTH = 2000
 

@@ -133,7 +133,12 @@ export class DeploySsh {
   async openSshSession(
     run: Stoppable,
     server: ServerLogin,
-    options: { readonly limitMs: number; readonly label?: string; readonly extraOptions?: readonly string[] },
+    options: {
+      readonly limitMs: number
+      readonly label?: string
+      readonly idleTimeoutMs?: number
+      readonly extraOptions?: readonly string[]
+    },
   ): Promise<LoginResult> {
     const { password, ...client } = await this.client(server)
     let exitCode: number | undefined
@@ -151,6 +156,7 @@ export class DeploySsh {
         ],
         server,
         password,
+        idleTimeoutMs: options.idleTimeoutMs,
         label: `${options.label ?? '发布执行'} · ${target}`,
         onOutput: (data) => shell.feed(data),
         onExit: (code) => {

@@ -9,6 +9,8 @@ export interface ClientRequest {
   /** Typed at the login's first question, and kept nowhere else. */
   readonly password?: string | undefined
   readonly label: string
+  /** 0: it is never closed for idleness. */
+  readonly idleTimeoutMs?: number | undefined
   readonly onOutput: (data: string) => void
   readonly onExit: (code: number) => void
 }
@@ -38,14 +40,14 @@ export function clientOpener(
   terminals: Pick<Terminals, 'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers'>,
   markMachine: (sessionId: string) => void,
 ): OpenClient {
-  return ({ program, args, server: { host, port, user }, password, label, onOutput, onExit }) => {
+  return ({ program, args, server: { host, port, user }, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
     const { sessionId } = terminals.shellStreamSpawn(NOBODY, '', {
       shellBin: openSshProgram(program),
       shellArgs: args,
       kind: 'ssh',
       meta: { host, port, user, ...(password && { password }) },
       label,
-      idleTimeoutMs: 0,
+      idleTimeoutMs,
       hidden: true,
     })
     markMachine(sessionId)

@@ -1,0 +1,50 @@
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { deployTarget, read } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DeployStage } from '../../test/support/deploy-stage.ts'
+import { waitFor } from '../../test/support/wait-for.ts'
+
+let stage: DeployStage
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  stage = await DeployStage.open()
+})
+afterEach(() => stage.close())
+
+function start(command: string, health: string, folder = stage.host.home) {
+  const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
+  return stage.transport.startService(stage.run, {
+    server: stage.server,
+    target: read(deployTarget, { id: 't-1', steps })!,
+    command,
+    folder,
+    limitMs: 60_000,
+    onLine: () => {},
+  })
+}
+
+test('a service in the foreground is ready when it says so, and survives the login that started it', async () => {
+  const { home } = stage.host
+  const service = 'sleep 1; echo \'{"status":"UP"}\' > health; while :; do date; date +%N > beat; sleep 0.1; done'
+  writeFileSync(join(home, 'start.sh'), `#!/bin/bash\n${service}\n`)
+  chmodSync(join(home, 'start.sh'), 0o755)
+  expect(await start('./start.sh', `cat ${home}/health`)).toMatchObject({ ok: true })
+  await stage.allClosed()
+  const beat = readFileSync(join(home, 'beat'), 'utf8')
+  await waitFor(() => readFileSync(join(home, 'beat'), 'utf8') !== beat, 'a sign of life')
+})
+
+test('a start that fails is no success, also where nothing can be asked', async () => {
+  expect(await start('sh ./none.sh', '')).toMatchObject({ ok: false, how: expect.stringContaining('启动命令失败') })
+  expect(await start('echo started', '')).toMatchObject({ ok: true })
+  await stage.allClosed()
+})
+
+test('a stop ends the wait for a service', async () => {
+  const starting = start('sleep 50', 'cat none')
+  await waitFor(() => stage.host.typed.includes('cat none'), 'the first probe')
+  stage.run.stop()
+  expect(await starting).toMatchObject({ ok: false, how: '已手动停止' })
+  await stage.allClosed()
+})

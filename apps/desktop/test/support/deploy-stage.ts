@@ -1,0 +1,111 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import {
+  type DeployProgressEvent,
+  type DeployQuestion,
+  type DeployQuestionAnswer,
+  type DeployServer,
+  deployServer,
+  read,
+} from '@kelvaron/shared'
+import { RunContexts } from '../../main/deploy/deploy-run-context.ts'
+import { DeploySsh } from '../../main/deploy/deploy-ssh.ts'
+import { clientOpener } from '../../main/deploy/deploy-terminals.ts'
+import { openTransport } from '../../main/deploy/open-transport.ts'
+import type { DeployRunContext, DeployTransport } from '../../main/deploy/transport.ts'
+import { ShellBridge } from '../../main/terminals/shell-bridge.ts'
+import { TermTape } from '../../main/terminals/term-tape.ts'
+import { TestServer, type TestServerOptions } from './ssh-server.ts'
+import { waitFor } from './wait-for.ts'
+
+/** A server, and everything between it and a run, with real terminals and the system's own SSH client. */
+export class DeployStage {
+  readonly host: TestServer
+  readonly server: DeployServer
+  readonly ssh: DeploySsh
+  readonly transport: DeployTransport
+  readonly run: DeployRunContext
+  readonly events: DeployProgressEvent[] = []
+  /** How the user answers. Without it every question ends the run. */
+  answer: (question: DeployQuestion) => DeployQuestionAnswer | undefined = () => ({ action: 'abort' })
+  readonly #folder = mkdtempSync(join(tmpdir(), 'deploy-'))
+  readonly #terminals: ShellBridge
+  readonly #contexts = new RunContexts(() => {})
+
+  private constructor(host: TestServer, login: Partial<DeployServer>) {
+    this.host = host
+    const home = join(this.#folder, 'home')
+    mkdirSync(home)
+    const environment = { PATH: host.clientPath(), HOME: home, LANG: 'C.UTF-8' }
+    this.#terminals = new ShellBridge({
+      dataFolder: this.#folder,
+      home,
+      environment,
+      agentEnvironment: {},
+      screens: {
+        feed: () => undefined,
+        resize: () => undefined,
+        noteUserInput: () => undefined,
+        unwatch: () => undefined,
+        idleState: () => 'unknown',
+        looksLikeBareShell: () => false,
+        catchingUp: () => undefined,
+        isMenuOpen: () => false,
+      },
+      providers: {
+        materializeClaudeSessionSettings: () => ({ ok: false, error: '' }),
+        injectClaudeSettingsArg: (command) => command,
+        resolveLiveProviderId: () => null,
+      },
+      tapes: new TermTape(join(this.#folder, 'tapes'), {}),
+      sshClients: { openSsh: () => 'ssh', plink: () => undefined },
+      presetGroups: () => [],
+      broadcast: () => undefined,
+    })
+    // what is stored is the password itself here
+    this.ssh = new DeploySsh(
+      clientOpener(this.#terminals, () => {}),
+      async (data) => data,
+    )
+    this.transport = openTransport(this.ssh, environment)
+    const record = { id: 's-1', host: '127.0.0.1', port: host.port, user: 'deploy', sshPasswordEnc: host.password }
+    this.server = read(deployServer, { ...record, ...login })!
+    this.run = this.newRun('t-1')
+  }
+
+  static async open(options: TestServerOptions = {}, login: Partial<DeployServer> = {}): Promise<DeployStage> {
+    return new DeployStage(await TestServer.start(options), login)
+  }
+
+  newRun(targetId: string): DeployRunContext {
+    return this.#contexts.newRunCtx(
+      targetId,
+      (event) => {
+        this.events.push(event)
+        if (event.type !== 'question') return
+        const answer = this.answer(event)
+        if (answer) queueMicrotask(() => this.#contexts.deployAnswer(event.qid, answer))
+      },
+      0,
+    )
+  }
+
+  questions(): string[] {
+    return this.events.flatMap((event) => (event.type === 'question' ? [event.text] : []))
+  }
+
+  /** Every login must have ended with the work that it was opened for. */
+  async allClosed(): Promise<void> {
+    await waitFor(
+      () => this.#terminals.shellStreamList().length === 0 && this.host.logins === 0,
+      () => `the end of ${this.host.logins} logins`,
+    )
+  }
+
+  async close(): Promise<void> {
+    this.#terminals.dispose()
+    await this.host.close()
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
