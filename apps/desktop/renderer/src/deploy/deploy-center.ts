@@ -34,6 +34,11 @@ export class DeployCenter {
 
   readonly state = (): CenterState => this.#state
 
+  /** Its view is on the screen. */
+  isWatched(): boolean {
+    return this.#listeners.size > 0
+  }
+
   /** Repairs made while loading are written down, and the main process gets its copy. */
   start(): void {
     this.#save()

@@ -1,5 +1,6 @@
 import type { DeployBackup, DeployProgressEvent, DeployTarget, DeployVersion } from '@kelvaron/shared'
 import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
+import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
 import { newDeployVersionId } from './deploy-model.ts'
@@ -116,6 +117,9 @@ export class DeployRuns {
       this.#center.changeLogs((views) => applyRunEvent(views, targetId, event, Date.now()))
     } else {
       if (event.type === 'plan' && !launch) this.#startFollowed(targetId)
+      if (event.type === 'question' && !this.#center.isWatched()) {
+        showToast(`「${this.#center.target(targetId)?.name ?? ''}」在等你处理：${event.text}`, 'warn')
+      }
       this.#center.changeViews((views) => applyRunEvent(views, targetId, event, Date.now()))
     }
   }
