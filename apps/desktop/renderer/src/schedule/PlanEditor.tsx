@@ -1,6 +1,6 @@
 import './plan-editor.css'
 import type { ScheduleDraft, ScheduledPlan } from '@kelvaron/shared'
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
@@ -41,11 +41,14 @@ export function PlanEditor(props: PlanEditorProps) {
     editing.subscribe,
     editing.state,
   )
+  const sheet = useRef<HTMLDivElement>(null)
   const [isAsking, setIsAsking] = useState(false)
   const missing = missingHint(form)
   const hasTasks = form.tasks.some(hasContent)
 
   useEffect(() => {
+    // The list that had the keyboard is out of sight.
+    if (!sheet.current?.contains(document.activeElement)) sheet.current?.focus()
     void editing.loadChoices()
     return () => editing.dispose()
   }, [editing])
@@ -67,7 +70,7 @@ export function PlanEditor(props: PlanEditorProps) {
   useFocusReturn(true)
 
   return (
-    <div className="sheet editor">
+    <div ref={sheet} className="sheet editor" tabIndex={-1}>
       <header className="editor__head">
         <Button look="quiet" icon="chevron-left" title="返回任务列表（Esc）" onClick={leave}>
           返回

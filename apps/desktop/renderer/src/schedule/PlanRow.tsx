@@ -33,6 +33,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
 
   return (
     <ScheduleRow
+      id={plan.id}
       name={name}
       look={classNames(isRunning && 'is-now', isResting && 'is-dim')}
       dot={isRunning ? 'busy' : isBad ? 'fail' : isResting ? 'off' : 'idle'}

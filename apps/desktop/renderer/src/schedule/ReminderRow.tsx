@@ -22,6 +22,7 @@ export const ReminderRow = memo(function ReminderRow({ reminder, nextText, onAct
   const last = momentOf(lastFiredAt)
   return (
     <ScheduleRow
+      id={reminder.id}
       name={prompt}
       look={isOff ? 'is-dim' : undefined}
       dot={isOff ? 'off' : 'idle'}

@@ -1,6 +1,6 @@
 import './schedule.css'
 import type { CloudReminder, ScheduleDraft, ScheduledPlan } from '@kelvaron/shared'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
@@ -37,6 +37,7 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
   const { reminders, load: loadReminders } = useReminders()
   const [writing, setWriting] = useState<Writing>()
   const [question, setQuestion] = useState<Question>()
+  const sheet = useRef<HTMLDivElement>(null)
 
   const write = useStableCallback((what: Omit<Writing, 'key'>) => setWriting({ ...what, key: Date.now() }))
   const consumed = useStableCallback(onDraftConsumed)
@@ -76,13 +77,21 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
   )
 
   const close = () => setQuestion(undefined)
-  async function deletePlan({ id }: ScheduledPlan) {
+  /** Whoever works with the keyboard goes on at the next row. */
+  async function withoutRow(id: string, remove: () => Promise<void>) {
+    const names = () => [...(sheet.current?.querySelectorAll<HTMLElement>('[data-row] .plan__open') ?? [])]
+    const at = names().findIndex((name) => name.closest<HTMLElement>('[data-row]')?.dataset.row === id)
     close()
+    await remove()
+    requestAnimationFrame(() => {
+      if (document.activeElement === document.body) (names()[at] ?? names().at(-1))?.focus()
+    })
+  }
+  async function deletePlan(id: string) {
     await callBridge('planDelete', id)
     await load()
   }
-  async function deleteReminder({ id }: CloudReminder) {
-    close()
+  async function deleteReminder(id: string) {
     const answer = await callBridge('planCloudDelete', id)
     if (answer?.ok) await loadReminders()
     else say(answer?.error || '云端任务删除失败', 'bad')
@@ -119,7 +128,7 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
         </Button>
       </TitlebarTools>
       {/* Stays as it was left: what is searched for, what is unfolded, and how far it is scrolled. */}
-      <div className="sheet scroll" hidden={writing !== undefined}>
+      <div ref={sheet} className="sheet scroll" hidden={writing !== undefined}>
         <ScheduleList
           active={active && !writing}
           plans={plans}
@@ -134,7 +143,7 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
           title={`删除定时任务「${question.plan.name}」？`}
           confirm="删除"
           danger
-          onConfirm={() => void deletePlan(question.plan)}
+          onConfirm={() => void withoutRow(question.plan.id, () => deletePlan(question.plan.id))}
           onClose={close}
         >
           {question.plan.activeRunSessionId ? (
@@ -147,7 +156,7 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
           title={`删除云端提醒「${question.reminder.prompt}」？`}
           confirm="删除"
           danger
-          onConfirm={() => void deleteReminder(question.reminder)}
+          onConfirm={() => void withoutRow(question.reminder.id, () => deleteReminder(question.reminder.id))}
           onClose={close}
         >
           <p>删除后立即生效；该提醒到点不再推送手机（此操作不可撤销）。</p>

@@ -4,6 +4,7 @@ import { classNames } from '../widgets/class-names.ts'
 import type { IconName } from '../widgets/Icon.tsx'
 
 interface ScheduleRowProps {
+  readonly id: string
   readonly name: string
   readonly look?: string
   readonly dot: 'busy' | 'idle' | 'fail' | 'off'
@@ -18,12 +19,13 @@ interface ScheduleRowProps {
 }
 
 /** One line of the plans' view. A press anywhere but on its own buttons opens it. */
-export function ScheduleRow({ name, look, dot, badges, details, when, actions, end, onOpen }: ScheduleRowProps) {
+export function ScheduleRow({ id, name, look, dot, badges, details, when, actions, end, onOpen }: ScheduleRowProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button
     <li
       className={classNames('plan', look)}
       title="点击查看/编辑"
+      data-row={id}
       onClick={({ target }) => {
         if (target instanceof Element && !target.closest('[data-own-press]')) onOpen()
       }}
