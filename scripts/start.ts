@@ -28,10 +28,15 @@ export async function run(args: readonly string[]): Promise<void> {
   const trial = args.includes('--try') ? makeTrialFolder() : undefined
   const env = trial ? trialEnvironment(trial) : withoutNpm(process.env)
   const cloud = await provideCloud(env)
+  // its shells are those of Linux and macOS
+  const hasServer = trial !== undefined && process.platform !== 'win32'
+  const server = hasServer ? await (await import('./trial-server.ts')).startTrialServer(env) : undefined
   tellHowItRuns(trial)
+  server?.tell()
 
   const code = await runDesktop(electron, env)
   await cloud?.close()
+  await server?.close()
   if (trial) rmSync(trial, { recursive: true, force: true })
   process.exit(code)
 }
