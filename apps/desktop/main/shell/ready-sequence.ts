@@ -4,6 +4,7 @@ import { openAttachments } from '../attachments/open-attachments.ts'
 import { openAttention } from '../attention/open-attention.ts'
 import { DeviceIdentity, pickHomeDataFolder } from '../cloud/device-identity.ts'
 import { openCloud } from '../cloud/open-cloud.ts'
+import { openDeploy } from '../deploy/open-deploy.ts'
 import { sendTo } from '../host/send.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
 import { openPlans } from '../plans/open-plans.ts'
@@ -100,6 +101,16 @@ export async function runReadySequence(run: Run): Promise<App> {
       rounds: rounds.rounds,
     }),
   )
+  const deploy = rooms.add(
+    openDeploy({
+      ...run,
+      ...{ getDeviceId, relay, llm, terminals, queue },
+      auth: cloud.auth,
+      mainWindow: () => windows.main.window,
+      showCard: (card) => windows.popup.sendTaskDoneToPopup(card),
+      showDeployments: () => windows.showView('deploy'),
+    }),
+  )
   const noticeLog = inDataFolder('task-done-notify.log')
   const { prompts, notices } = rooms.add(
     openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog }),
@@ -177,7 +188,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     agentPrograms: providers.programHandlers,
     attachments: attachments.handlers,
     reports: reports.handlers,
-    deployment: undefined,
+    deployment: deploy.handlers,
     updates: undefined,
   })
 

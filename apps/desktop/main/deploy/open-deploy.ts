@@ -1,0 +1,83 @@
+import { join } from 'node:path'
+import type { TaskDoneNotice } from '@kelvaron/shared'
+import type { CloudAuth } from '../cloud/cloud-auth.ts'
+import { CloudClient } from '../cloud/cloud-request.ts'
+import type { Host, HostWindow } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
+import type { LlmChat } from '../llm/llm-chat.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { BridgeClient } from '../relay/bridge-client.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { DeployCloud } from './deploy-cloud.ts'
+import { deployHandlers } from './deploy-handlers.ts'
+import { DeployLlm } from './deploy-llm.ts'
+import { LocalDeployState } from './deploy-local-state.ts'
+import { RemoteFolderBrowser } from './deploy-remote-fs.ts'
+import { openDeployTrace, RunContexts } from './deploy-run-context.ts'
+import { DeployRunner } from './deploy-runner.ts'
+import { DeployRuns } from './deploy-runs.ts'
+import { DeploySsh } from './deploy-ssh.ts'
+import { clientOpener } from './deploy-terminals.ts'
+import { FinishNotice } from './finish-notice.ts'
+import { openTransport } from './open-transport.ts'
+import { RunHistory } from './run-history.ts'
+
+/** After a registration, so that not everything asks the cloud at once. */
+const PENDING_RUNS_DELAY_MS = 4000
+
+/** Publishes projects to servers, restarts them there, and goes back to earlier versions. */
+export function openDeploy(options: {
+  readonly host: Host
+  readonly dataFolder: string
+  readonly environment: NodeJS.ProcessEnv
+  readonly auth: CloudAuth
+  readonly getDeviceId: () => string
+  readonly relay: BridgeClient
+  readonly llm: LlmChat
+  readonly terminals: Terminals
+  readonly queue: Pick<TaskQueue, 'taskQueueMarkMachineSession'>
+  readonly mainWindow: () => HostWindow | undefined
+  readonly showCard: (card: TaskDoneNotice) => void
+  readonly showDeployments: () => void
+}) {
+  const { host, dataFolder, auth, relay, terminals, queue } = options
+  const inDataFolder = (name: string) => join(dataFolder, name)
+  const trace = openDeployTrace(dataFolder)
+  const ssh = new DeploySsh(
+    clientOpener(terminals, (sessionId) => queue.taskQueueMarkMachineSession(sessionId)),
+    (data) => host.secrets.unprotect(data),
+  )
+  const contexts = new RunContexts(trace)
+  const folders = new RemoteFolderBrowser(ssh, trace)
+  const llm = new DeployLlm(() => options.llm.getQwenConfig())
+  const state = new LocalDeployState(inDataFolder('deploy-state.json'))
+  const cloud = new DeployCloud(new CloudClient(auth), options.getDeviceId)
+  const tellPhone: BridgeClient['sendBridgeEvent'] = (frame) => relay.sendBridgeEvent(frame)
+  const history = new RunHistory({ file: inDataFolder('deploy-runs.json'), cloud, tellPhone })
+  const transport = openTransport(ssh, options.environment)
+  const executors = new DeployRunner({ transport, contexts, llm, trace })
+  const runs = new DeployRuns({ executors, contexts, state, history, tellPhone, mainWindow: options.mainWindow })
+
+  let lastCount = 0
+  runs.onActiveDeployRunsChange((count) => {
+    sendToAll(host, 'onDeployActive', { count, changed: lastCount === 0 && count > 0 })
+    lastCount = count
+  })
+  relay.afterRegistration(PENDING_RUNS_DELAY_MS, () => void history.flushPendingDeployRuns())
+  const notice = new FinishNotice(options.showCard, (title, body) =>
+    host.notify({ title, body, onClick: options.showDeployments }),
+  )
+
+  return {
+    runs,
+    contexts,
+    state,
+    handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice }),
+    dispose() {
+      contexts.deployAbort()
+      folders.dispose()
+      history.dispose()
+      state.dispose()
+    },
+  }
+}
