@@ -1,0 +1,111 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DeployStep, DeployStepParams } from '@kelvaron/shared'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeDeployStep, stepParamsToCommands } from '../renderer/src/deploy/deploy-model.ts'
+import type { AppWindow } from './support/app-window.ts'
+import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { TestServer } from './support/ssh-server.ts'
+
+/** From the page to a real server and back, as a person does it. */
+
+let app: RunningApp
+let page: AppWindow
+let server: TestServer
+
+beforeAll(async () => {
+  server = await TestServer.start()
+  app = await launchApp({ path: [server.clientFolder()], args: ['--show'] })
+  page = await app.window('/main')
+  await page.click('[data-view="deploy"]')
+}, 60_000)
+
+afterAll(async () => {
+  await app?.dispose()
+  await server?.close()
+})
+
+const reads = (text: string) => page.until((wanted) => document.body.textContent.includes(wanted), text)
+
+async function fill(label: string, text: string): Promise<void> {
+  await page.click(label)
+  await page.press('Control+a')
+  await page.type(text)
+}
+
+test('a server is tried before it is saved, with what is typed in the form', async () => {
+  await page.click('新建配置')
+  await page.click('管理')
+  await page.click('新建服务器')
+  await fill('服务器名称', '试验机')
+  await fill('主机 / IP', '127.0.0.1')
+  await fill('SSH 端口', String(server.port))
+  await fill('密码', 'wrong')
+  await page.click('测试连通')
+  await page.until(() => document.querySelector('.server__test .dot--fail') !== null)
+  await page.click('[type="password"]')
+  await page.press('Control+a')
+  await page.type(server.password)
+  await page.click('测试连通')
+  await page.until(() => document.querySelector('.server__test .dot--idle') !== null)
+  await page.click('保存')
+  await reads(`root@127.0.0.1:${server.port}`)
+  const stored = await page.evaluate(() => localStorage.getItem('kelvaron-deploy-v1') ?? '')
+  expect(stored).toContain('试验机')
+  expect(stored).not.toContain(server.password)
+})
+
+test('a site is published, repaired by an answer, published again, and the first version comes back', async () => {
+  const site = join(app.home, 'site')
+  const live = join(server.home, 'www site')
+  const write = (files: Readonly<Record<string, string>>) => {
+    mkdirSync(join(site, 'css'), { recursive: true })
+    for (const [name, text] of Object.entries(files)) writeFileSync(join(site, name), text)
+  }
+  const filesOnServer = () =>
+    Object.fromEntries(
+      readdirSync(live, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => [name, readFileSync(join(parentPath, name), 'utf8')]),
+    )
+  const card = (kind: DeployStep['kind'], params: DeployStepParams) => {
+    const step = { ...makeDeployStep(kind), params }
+    return { ...step, ...stepParamsToCommands(step) }
+  }
+  const steps = [
+    card('backup', { srcDir: live, backupRoot: join(server.home, 'old'), scope: 'all', note: '移动备份' }),
+    card('upload', { dest: live }),
+    card('update', { dir: live, cmdsText: 'test -f index.html && cat mark.txt' }),
+  ]
+  await page.evaluate(
+    (target) => {
+      const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
+      store.targets = [{ ...target, serverId: store.servers[0].id }]
+      localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
+    },
+    { id: 't-1', name: '官网', source: 'local', localArtifactDir: site, remoteDir: live, steps },
+  )
+  await page.reload()
+  await page.click('[data-view="deploy"]')
+
+  write({ 'index.html': 'one', 'css/site.css': 'red' })
+  await page.click('一键发布')
+  await page.click('确认发布')
+  // the file that the last command shows isn't there
+  await page.until(() => document.querySelector('.question input') === document.activeElement)
+  await page.type('echo fine')
+  await page.click('补充并重试')
+  await reads('已完成')
+  expect(filesOnServer()).toEqual({ 'index.html': 'one', 'site.css': 'red' })
+
+  write({ 'index.html': 'two', 'css/site.css': 'blue', 'new.html': 'new' })
+  await page.click('[title="立即发布「官网」"] button')
+  await page.until(() => document.querySelectorAll('.version').length === 2)
+  expect(filesOnServer()).toEqual({ 'index.html': 'two', 'site.css': 'blue', 'new.html': 'new' })
+
+  await page.click('回滚上一版')
+  await page.click('确认回滚')
+  await reads('回滚至 v')
+  expect(filesOnServer()).toEqual({ 'index.html': 'one', 'site.css': 'red', 'new.html': 'new' })
+  expect(existsSync(join(app.dataFolder, 'deploy-runs.json'))).toBe(true)
+})
