@@ -20,6 +20,7 @@ import { DeploySsh } from './deploy-ssh.ts'
 import { clientOpener } from './deploy-terminals.ts'
 import { FinishNotice } from './finish-notice.ts'
 import { openTransport } from './open-transport.ts'
+import { answerPhone } from './phone-requests.ts'
 import { RunHistory } from './run-history.ts'
 
 /** After a registration, so that not everything asks the cloud at once. */
@@ -64,14 +65,12 @@ export function openDeploy(options: {
     lastCount = count
   })
   relay.afterRegistration(PENDING_RUNS_DELAY_MS, () => void history.flushPendingDeployRuns())
+  answerPhone(relay, { state, runs, contexts })
   const notice = new FinishNotice(options.showCard, (title, body) =>
     host.notify({ title, body, onClick: options.showDeployments }),
   )
 
   return {
-    runs,
-    contexts,
-    state,
     handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice }),
     dispose() {
       contexts.deployAbort()

@@ -57,7 +57,7 @@ test('starts hidden behind tray and pet, and every request has its handler', asy
   expect([isShown(main), isShown(host.windowOf('/floating'))]).toEqual([false, true])
   expect(await ask('cliIdleStateAll')).toEqual({})
   expect(await ask('shellList')).toEqual({ sessions: [] })
-  expect(await ask('deployActiveGet')).toBeUndefined()
+  expect(await ask('deployActiveGet')).toEqual({ count: 0, changed: false })
 })
 
 test('a setting is stored, reaches every window and takes effect at once', async () => {

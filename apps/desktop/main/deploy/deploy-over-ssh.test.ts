@@ -1,0 +1,267 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { dirname, join } from 'node:path'
+import {
+  type DeployProgressEvent,
+  type DeployResult,
+  type DeployStep,
+  type DeployTarget,
+  deployStep,
+  deployTarget,
+  read,
+} from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { stepParamsToCommands } from '../../renderer/src/deploy/deploy-model.ts'
+import { DeployStage } from '../../test/support/deploy-stage.ts'
+import { waitFor } from '../../test/support/wait-for.ts'
+import { DeployLlm } from './deploy-llm.ts'
+import { DeployRunner } from './deploy-runner.ts'
+
+let stage: DeployStage
+let runner: DeployRunner
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  stage = await DeployStage.open()
+  runner = new DeployRunner({
+    transport: stage.transport,
+    contexts: { newRunCtx: (targetId) => stage.newRun(targetId) },
+    llm: new DeployLlm(() => {
+      throw new Error('no key')
+    }),
+    trace: () => {},
+  })
+})
+afterEach(async () => {
+  await stage.close()
+  vi.restoreAllMocks()
+})
+
+const onServer = (name: string) => join(stage.host.home, name)
+const project = () => onServer('../project')
+
+function write(folder: string, files: Readonly<Record<string, string>>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), text)
+  }
+}
+
+/** Each file with its text and its rights. */
+function tree(folder: string): Record<string, string> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  return Object.fromEntries(
+    files.map((entry) => {
+      const file = join(entry.parentPath, entry.name)
+      return [file.slice(folder.length + 1), `${statSync(file).mode.toString(8)} ${readFileSync(file, 'utf8')}`]
+    }),
+  )
+}
+
+/** A card as the editor saves it. */
+function card(kind: DeployStep['kind'], params: object): DeployStep {
+  const step = read(deployStep, { id: `st_${kind}`, kind, name: kind, params })!
+  return { ...step, ...stepParamsToCommands(step) }
+}
+
+const order = (fields: object) => ({
+  target: read(deployTarget, { id: 't-1', name: 'shop', ...fields })!,
+  server: stage.server,
+  emit: () => {},
+  questionTimeoutMs: 0,
+})
+
+const publish = async (fields: Partial<DeployTarget>) => {
+  const result = await runner.deployExecute(order(fields))
+  await stage.allClosed()
+  return result
+}
+const goBack = async (fields: Partial<DeployTarget>, { backup }: DeployResult) => {
+  const version = { id: 'v', note: '', restores: backup?.restores ?? [] }
+  const result = await runner.deployRollback(order(fields), version)
+  await stage.allClosed()
+  return result
+}
+
+test('a static site goes up twice and back twice, every file as it was', async () => {
+  const versions = [
+    { 'index.html': 'v0', 'css/a b.css': 'v0', 'css/deep/x.css': 'v0', "it's.txt": 'v0' },
+    { 'index.html': 'v1', 'css/a b.css': 'v1', 'js/new.js': 'v1' },
+    { 'index.html': 'v2', 'css/deep/x.css': 'v2' },
+  ] as const
+  const live = onServer('my site')
+  write(live, versions[0])
+  chmodSync(join(live, "it's.txt"), 0o640)
+  const before = tree(live)
+  const target = {
+    localArtifactDir: project(),
+    steps: [
+      card('backup', { srcDir: live, backupRoot: '~/old versions', mode: 'move', scope: 'all' }),
+      card('upload', { dest: '~/my site' }),
+      card('health', { url: '' }),
+      card('gc', { root: '~/old versions', mode: 'count', count: 5 }),
+    ],
+  }
+  const results: DeployResult[] = []
+  for (const files of versions.slice(1)) {
+    rmSync(project(), { recursive: true, force: true })
+    write(project(), Object.fromEntries(Object.entries(files).map(([name, text]) => [`dist/${name}`, text])))
+    results.push(await publish(target))
+    expect(results.at(-1)).toMatchObject({ ok: true, backup: { restores: { length: 1 } } })
+    expect(tree(live)).toEqual(tree(join(project(), 'dist')))
+  }
+  const second = tree(live)
+
+  expect(await goBack(target, results[1]!)).toEqual({ ok: true })
+  const first = tree(live)
+  expect(first).toMatchObject({
+    'index.html': expect.stringContaining('v1'),
+    'js/new.js': expect.stringContaining('v1'),
+  })
+  expect(Object.keys(first).sort()).toEqual([...new Set([...Object.keys(versions[1]), ...Object.keys(second)])].sort())
+
+  expect(await goBack(target, results[0]!)).toEqual({ ok: true })
+  expect(tree(live)).toMatchObject(before)
+  expect(stage.questions()).toEqual([])
+})
+
+test('a Node service is replaced, answers, and comes back in its old version', async () => {
+  const port = await freePort()
+  const service = (version: string) =>
+    `require('http').createServer((_, answer) => answer.end('{"status":"UP","version":"${version}"}')).listen(${port})`
+  const start = `[ -f pid ] && kill $(cat pid); sleep 0.2\n'${process.execPath}' server.js & echo $! > pid\nwait`
+  write(onServer('app'), { 'server.js': service('v0'), 'start.sh': start })
+  write(project(), { 'dist/index.html': '', 'dist/server.js': service('v1') })
+  const target = {
+    localArtifactDir: project(),
+    steps: [
+      card('backup', {
+        srcDir: onServer('app'),
+        backupRoot: '~/bak',
+        scope: 'files',
+        files: 'server.js',
+        mode: 'copy',
+      }),
+      card('upload', { dest: '~/app' }),
+      card('restart', { dir: '~/app', cmdsText: 'sh start.sh', waitSec: 30 }),
+      card('health', { url: `http://127.0.0.1:${port}/health?a=1&b=2`, expect: 'UP' }),
+    ],
+  }
+  const version = async () => ((await (await fetch(`http://127.0.0.1:${port}`)).json()) as { version: string }).version
+  const published = await publish(target)
+  expect(published).toMatchObject({ ok: true })
+  // the service runs in the foreground of a login that has ended
+  expect(await version()).toBe('v1')
+  expect(await goBack(target, published)).toEqual({ ok: true })
+  expect(await version()).toBe('v0')
+  expect(stage.questions()).toEqual([])
+})
+
+test('a Java archive is put in the place of the old one and found by its process', async () => {
+  const name = `shop-${process.pid}.jar`
+  write(onServer('srv'), { [name]: 'echo v0; sleep 60', java: 'exec sh "$2"' })
+  write(project(), { 'pom.xml': '', [`target/${name}`]: 'echo v1; sleep 60' })
+  const target = {
+    localArtifactDir: project(),
+    localBuildCmd: 'echo BUILD SUCCESS',
+    remoteDir: onServer('srv'),
+    steps: [
+      {
+        ...card('backup', {}),
+        params: undefined,
+        commands: [`cd ${onServer('srv')}`, 'mkdir bak', `cp ${name} bak/${name}`],
+      },
+      card('upload', { dest: `~/srv/${name}` }),
+      card('restart', { cmdsText: `pkill -f '[s]${name.slice(1)}'\nnohup sh java -jar ${name} > log 2>&1 &` }),
+    ],
+  }
+  const published = await publish(target)
+  expect(published).toMatchObject({
+    ok: true,
+    backup: { restores: [expect.stringContaining(`bak/shop-${process.pid}-v`)] },
+  })
+  await waitFor(() => readFileSync(onServer('srv/log'), 'utf8').endsWith('v1\n'), 'the new version')
+  expect(await goBack(target, published)).toEqual({ ok: true })
+  await waitFor(() => readFileSync(onServer('srv/log'), 'utf8').endsWith('v0\n'), 'the old version')
+  expect(stage.questions()).toEqual([])
+})
+
+test('a restart runs what starts and checks, and nothing else', async () => {
+  const steps = [
+    card('backup', { srcDir: '~/app', backupRoot: '~/bak', mode: 'move', scope: 'all' }),
+    card('restart', { dir: '~/app', cmdsText: 'sh restart.sh\necho $(cat up) >> seen' }),
+    { ...card('custom', {}), commands: ['echo custom >> seen'], params: undefined },
+  ]
+  write(onServer('app'), { 'restart.sh': 'echo started > up' })
+  expect(await runner.deployRestartExecute(order({ steps, source: 'none' }))).toEqual({ ok: true })
+  expect(readFileSync(onServer('app/seen'), 'utf8')).toBe('started\ncustom\n')
+  await stage.allClosed()
+})
+
+test('a connection that is cut while files move never lets the upload begin unasked', async () => {
+  write(onServer('app'), { 'index.html': 'old' })
+  write(project(), { 'index.html': 'new' })
+  const steps = [
+    { ...card('backup', {}), params: undefined, commands: ['mkdir -p bak', 'sleep 30; mv app/* bak/'] },
+    card('upload', { dest: '~/app' }),
+  ]
+  const publishing = publish({ localArtifactDir: project(), steps })
+  await waitFor(() => stage.host.typed.includes('sleep 30'), 'the backup')
+  stage.host.drop()
+  expect(await publishing).toEqual({ ok: false, error: '用户中止：步骤「backup」失败' })
+  expect(stage.questions()).toEqual(['步骤「backup」的命令失败或超时'])
+  expect(readFileSync(onServer('app/index.html'), 'utf8')).toBe('old')
+})
+
+test('a stop ends a run at whatever it waits for, and leaves no login', async () => {
+  write(project(), { 'index.html': 'new' })
+  write(onServer('app'), { 'start.sh': 'sleep 60' })
+  const target = {
+    localArtifactDir: project(),
+    localBuildCmd: 'sleep 0.3',
+    steps: [
+      { ...card('custom', {}), params: undefined, commands: ['sleep 0.3'] },
+      card('upload', { dest: '~/app' }),
+      card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
+    ],
+  }
+  const waits: ((event: DeployProgressEvent) => boolean)[] = [
+    (event) => event.type === 'step' && event.key === 'build',
+    (event) => event.type === 'line' && event.line === '$ sleep 0.3',
+    (event) => event.type === 'step' && event.key === 'st_upload',
+    (event) => event.type === 'line' && event.line === '$ sh start.sh',
+  ]
+  for (const isReached of waits) {
+    stage.events.length = 0
+    const stopped = new DeployRunner({
+      transport: stage.transport,
+      llm: new DeployLlm(() => {
+        throw new Error('no key')
+      }),
+      trace: () => {},
+      contexts: {
+        newRunCtx: (targetId) => {
+          const run = stage.newRun(targetId)
+          const emit = run.emit.bind(run)
+          return Object.assign(run, {
+            emit: (event: DeployProgressEvent) => {
+              emit(event)
+              if (isReached(event)) setTimeout(() => run.stop(), 100)
+            },
+          })
+        },
+      },
+    })
+    expect(await stopped.deployExecute(order(target))).toEqual({ ok: false, error: '用户手动停止' })
+    await stage.allClosed()
+  }
+  expect(existsSync(onServer('app/start.sh'))).toBe(true)
+})
+
+function freePort(): Promise<number> {
+  return new Promise((resolve) => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const address = server.address()
+      server.close(() => resolve(typeof address === 'object' && address ? address.port : 0))
+    })
+  })
+}
