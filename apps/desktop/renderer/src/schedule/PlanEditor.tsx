@@ -126,6 +126,7 @@ export function PlanEditor(props: PlanEditorProps) {
             aria-label="闲置关闭"
             value={String(form.idleMs)}
             choices={IDLE_CHOICES}
+            placeholder={`闲置 ${Math.round(form.idleMs / 60_000)} 分钟关闭`}
             onChange={(ms) => editing.change({ idleMs: Number(ms) })}
           />
         </span>

@@ -2,6 +2,7 @@ import './schedule.css'
 import type { CloudReminder, ScheduleDraft, ScheduledPlan } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
+import { writePageValue } from '../base/page-storage.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
@@ -10,6 +11,7 @@ import { showToast, type ToastTone } from '../widgets/toasts.ts'
 import { CloudTaskEditor } from './CloudTaskEditor.tsx'
 import { PlanEditor } from './PlanEditor.tsx'
 import type { PlanAction } from './PlanRow.tsx'
+import { draftKeyOf } from './plan-draft.ts'
 import { copyOfPlan } from './plan-list.ts'
 import { ScheduleList } from './ScheduleList.tsx'
 import { usePlans, useReminders } from './use-schedule.ts'
@@ -88,7 +90,8 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
     })
   }
   async function deletePlan(id: string) {
-    await callBridge('planDelete', id)
+    const answer = await callBridge('planDelete', id)
+    if (answer?.ok) writePageValue(draftKeyOf(id), null)
     await load()
   }
   async function deleteReminder(id: string) {
