@@ -5,7 +5,12 @@ import { defineConfig } from 'vitest/config'
 export const APPLICATION_TESTS = ['apps/desktop/test/**/*.test.ts', 'apps/desktop/main/host/chromium/*.test.ts']
 
 // whoever starts programs may have to wait for a machine that is busy with others
-const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
+const patience = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 20_000 } },
+  setupFiles: [join(import.meta.dirname, 'apps/desktop/test/support/patience.ts')],
+}
 
 /** The package only starts a download; its double behaves as the program does. */
 const alias = { electron: join(import.meta.dirname, 'apps/desktop/test/support/electron/electron.ts') }

@@ -12,7 +12,8 @@ const MINUTE = 60 * SECOND
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-const preset = { id: 's1', name: 'Web', type: 'cli', cwd: '/tmp/', cliCmd: 'claude' } as const
+// written another way than the plans write it
+const preset = { id: 's1', name: 'Web', type: 'cli', cwd: `${tmpdir()}/`, cliCmd: 'claude' } as const
 const groups: TermPresetGroup[] = [{ id: 'g1', name: 'Work', sessions: [preset] }]
 const tasks = ['one', 'two', 'three'].map((title) => ({ title, detail: '' }))
 const nine: NewPlanInput = {
