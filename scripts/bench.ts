@@ -9,6 +9,7 @@ import xterm from '@xterm/headless'
 import { TaskQueue } from '../apps/desktop/main/queue/task-queue.ts'
 import { deliverDesktopTaskState, newestState } from '../apps/desktop/main/queue/task-state-delivery.ts'
 import { measureMemory, measureRest, measureStart } from './bench-app.ts'
+import { measureDeploy } from './bench-deploy.ts'
 import { measurePlainOutput } from './bench-output.ts'
 import { measurePlans } from './bench-plans.ts'
 import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
@@ -32,7 +33,7 @@ export async function run(): Promise<void> {
   const { log } = console
   const application = [measureStart, measureRest, measureMemory]
   try {
-    const rooms = [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, measurePlans]
+    const rooms = [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, measurePlans, measureDeploy]
     for (const measure of [...rooms, ...application]) {
       // the modules tell of every terminal that they open
       console.log = () => undefined

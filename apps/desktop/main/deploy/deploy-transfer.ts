@@ -4,7 +4,7 @@ import { sshTarget } from '../terminals/spawn-shell.ts'
 import { type DeploySsh, type ServerLogin, STOPPED } from './deploy-ssh.ts'
 import type { ClientTerminal } from './deploy-terminals.ts'
 import { clamp } from './deploy-text.ts'
-import { passwordQuestionsIn } from './remote-shell-text.ts'
+import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
 import type { LineListener, TransferResult } from './transport.ts'
 
 const SSH_PORT = 22
@@ -90,9 +90,9 @@ export class TransferWatch {
     }
     if (!isWhole && !progress) return
     const isShown = steadyClock.now() - this.#progressShownAt < PROGRESS_LINE_MS
-    if (!text || (!isWhole && isShown)) return
+    if (!text || questionIn(text) === 'password' || (!isWhole && isShown)) return
     if (!isWhole) this.#progressShownAt = steadyClock.now()
-    this.#onLine(clamp(text))
+    this.#onLine(clamp(text.replace(/ {3,}/g, '  ')))
   }
 
   #lookAtLogin(data: string): TransferResult | undefined {
