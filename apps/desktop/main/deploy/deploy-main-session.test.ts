@@ -106,14 +106,15 @@ test('commands behind su or docker exec run inside, and are not moved outside un
   await stage.allClosed()
 })
 
-test('a stop ends whatever waits, at once', async () => {
+test('a stop ends whatever waits, at once, also on the server', async () => {
   const session = stage.transport.openMainSession(stage.run, stage.server)
-  const cut = session.sshExec('sleep 60')
-  await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
+  const cut = session.sshExec('sleep 2; touch late')
+  await waitFor(() => stage.host.typed.includes('sleep 2'), 'the command')
   stage.run.stop()
   expect(await cut).toMatchObject({ ok: false, note: '已手动停止' })
   expect(await session.sshExec('touch late')).toMatchObject({ ok: false })
   session.dispose()
   await stage.allClosed()
+  await new Promise((resolve) => setTimeout(resolve, 2000))
   expect(existsSync(join(stage.host.home, 'late'))).toBe(false)
 })

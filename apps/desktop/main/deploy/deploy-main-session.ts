@@ -1,4 +1,4 @@
-import { type DeployServer, shellPath } from '@kelvaron/shared'
+import { type DeployServer, type DeployStepKind, shellPath } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
 import { lastLines } from './deploy-text.ts'
@@ -27,6 +27,8 @@ export class DeployMainSession implements MainSession {
   readonly #left: SshSession[] = []
   /** Where the next command belongs. */
   #folder = ''
+  /** Of the step to which the last command belongs. */
+  #kind: DeployStepKind | undefined
   #isDisposed = false
 
   constructor(ssh: DeploySsh, run: DeployRunContext, server: DeployServer) {
@@ -44,6 +46,7 @@ export class DeployMainSession implements MainSession {
     if (problem) return { ok: false, output: '', note: problem, isRunning: false }
     const session = await this.#readySession(options.onLine)
     if (!session) return stopped('')
+    this.#kind = options.kind
     const result = await this.#seeThrough(session, command, options)
     if (session.isIdle && MAY_CHANGE_FOLDER.test(command)) await this.#noteFolder(session)
     return result
@@ -60,15 +63,18 @@ export class DeployMainSession implements MainSession {
 
   dispose(): void {
     this.#isDisposed = true
-    for (const session of [...this.#left, this.#session]) session?.dispose()
+    for (const session of this.#left) session.dispose()
+    // half of an update must not go on by itself after a stop; a service may
+    this.#session?.dispose(this.#run.signal.aborted && this.#kind !== 'restart')
     this.#left.length = 0
     this.#session = undefined
   }
 
   /** Answers nothing when the run is stopped. */
   async #readySession(onLine: LineListener | undefined): Promise<SshSession | undefined> {
+    if (this.#run.signal.aborted) return undefined
     const old = this.#session
-    if (old?.isIdle && !this.#run.signal.aborted) return old
+    if (old?.isIdle) return old
     if (old) {
       this.#left.push(old)
       this.#session = undefined
@@ -137,6 +143,7 @@ export class DeployMainSession implements MainSession {
         continue
       }
       const leftMs = until - steadyClock.now()
+      if (end.sign === 'silent') return unheard
       if (leftMs <= 0) return stillRuns(end, kind === 'restart', limitMs)
       if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round((limitMs - leftMs) / 1000)}s…）`)
       end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
@@ -191,6 +198,14 @@ function lost(output: string, command: string): CommandResult {
   return { ok: false, output, note: 'SSH 会话已结束（连接中断），命令可能没有执行完', isRunning: true }
 }
 
+/** An idle shell shows at once what is typed. */
+const unheard: CommandResult = {
+  ok: false,
+  output: '',
+  note: '服务器没有反应，连接可能已断——不能确定命令有没有执行',
+  isRunning: true,
+}
+
 const incomplete = (output: string): CommandResult => ({
   ok: false,
   output,
@@ -200,11 +215,11 @@ const incomplete = (output: string): CommandResult => ({
 
 /** Only where a service is expected to start may steady output pass for one. */
 function stillRuns(
-  { output, isPrinting }: Extract<CommandEnd, { state: 'late' }>,
+  { output, sign }: Extract<CommandEnd, { state: 'late' }>,
   mayBeService: boolean,
   limitMs: number,
 ): CommandResult {
-  if (mayBeService && isPrinting) {
+  if (mayBeService && sign === 'prints') {
     return { ok: true, output, note: '命令执行后持续有输出（服务日志接管了会话），按已启动处理', isRunning: true }
   }
   return {

@@ -26,7 +26,7 @@ interface Stoppable {
 
 /** These show what comes, for ever, and change nothing. */
 const ONLY_READS =
-  /^(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
+  /^\s*(?:cd\s[^;&|]*&&\s*)?(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
 
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
@@ -80,9 +80,10 @@ export class SshSession {
     this.#shell.stop()
   }
 
-  dispose(): void {
+  /** `interrupts`: the user wants the command to end as well. */
+  dispose(interrupts = false): void {
     this.#run.signal.removeEventListener('abort', this.#stopped)
-    if (this.#isIdle || !ONLY_READS.test(this.#command)) {
+    if (this.#isIdle || !(interrupts || ONLY_READS.test(this.#command))) {
       this.#terminal.close()
       return
     }

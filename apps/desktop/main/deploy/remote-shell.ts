@@ -45,8 +45,8 @@ export type CommandEnd = {
   | { readonly state: 'free'; readonly status: number }
   /** The command waits for an answer. */
   | { readonly state: 'asks'; readonly question: Question }
-  /** The time is over, and the command still runs. */
-  | { readonly state: 'late'; readonly isPrinting: boolean }
+  /** The time is over, and the command still runs. Not even its echo has come when the connection is `silent`. */
+  | { readonly state: 'late'; readonly sign: 'prints' | 'runs' | 'silent' }
   | { readonly state: 'gone' }
   | { readonly state: 'stopped' }
 )
@@ -72,7 +72,7 @@ export function untypeable(command: string): string | undefined {
 export class RemoteShell {
   readonly #write: (keys: string) => boolean
   readonly #name = `pl-${randomTail(8)}`
-  readonly #prompt = new RegExp(`\\[${this.#name}:(\\d*):(\\d+)\\]\\$ `, 'g')
+  readonly #prompt = new RegExp(`\\[${this.#name}:(\\d*):(\\d+)\\]\\$`, 'g')
   /** Stands in each prompt that was asked for, so that an older one can't be taken for it. */
   #serial = 0
   /** The serial in the prompt of each shell, the inner ones last. */
@@ -185,8 +185,7 @@ export class RemoteShell {
     const end = await new Promise<End>((resolve) => {
       this.#finish = resolve
       this.#look = look
-      const isPrinting = () => this.#output.length > 0 && steadyClock.now() - this.#changedAt < PRINTING_MS
-      limit = setTimeout(() => resolve({ state: 'late', isPrinting: isPrinting() }), limitMs)
+      limit = setTimeout(() => resolve({ state: 'late', sign: this.#signOfLife() }), limitMs)
       this.#lookAgain()
     })
     clearTimeout(limit)
@@ -194,6 +193,11 @@ export class RemoteShell {
     this.#finish = undefined
     this.#answeredTo = this.#output.length
     return this.#report(end)
+  }
+
+  #signOfLife(): 'prints' | 'runs' | 'silent' {
+    if (this.#output.length === 0) return 'silent'
+    return steadyClock.now() - this.#changedAt < PRINTING_MS ? 'prints' : 'runs'
   }
 
   #report(end: End): CommandEnd {
@@ -273,7 +277,7 @@ export class RemoteShell {
         this.#lookAgain()
       })
     }
-    if (line.endsWith(`[${this.#name}]> `)) {
+    if (line.trimEnd().endsWith(`[${this.#name}]>`)) {
       return this.#whenQuiet(SETTLE_MS, () => this.#finish?.({ state: 'asks', question: 'more input' }))
     }
     const question = questionIn(line)
