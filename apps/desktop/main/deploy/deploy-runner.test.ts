@@ -97,7 +97,7 @@ const transport: DeployTransport = {
   verifyDirUpload: async () => ({ ok: true, how: 'checked' }),
   runLocal: async (_run, folder, command, onLine) =>
     new Promise((resolve) => {
-      execFile('bash', ['-c', command], { cwd: folder }, (error, output) => {
+      execFile('bash', ['-c', command], { cwd: folder, maxBuffer: 10_000_000 }, (error, output) => {
         for (const line of output.split('\n').filter(Boolean)) onLine(line)
         resolve({ ok: !error, code: error ? Number(error.code) : 0 })
       })
@@ -310,6 +310,20 @@ test('a publish that ends half-way still says how to go back', async () => {
     ok: true,
   })
   expect(readFileSync(join(root, 'home/app.jar'), 'utf8')).toBe('old')
+})
+
+test('a build that never stops printing drowns nobody', async () => {
+  write({ 'project/index.html': 'x' })
+  const localBuildCmd = 'seq 300000'
+  const target = {
+    source: 'local',
+    localArtifactDir: join(root, 'project'),
+    localBuildCmd,
+    uploadPath: join(root, 'www'),
+  }
+  expect(await runner().deployExecute(order(target))).toMatchObject({ ok: true })
+  expect(lines('build').length).toBeLessThan(20_000)
+  expect(lines('build').slice(-200)).toEqual(Array.from({ length: 200 }, (_, at) => String(299_801 + at)))
 })
 
 test('a stop ends the run before its next command, and leaves no session', async () => {

@@ -1,6 +1,7 @@
 import type { DeployBackup, DeployProgressEvent, DeployResult } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { CalmLines } from './calm-lines.ts'
 import { RunStamps } from './deploy-command-utils.ts'
 import type { DeployLlm } from './deploy-llm.ts'
 import { publish } from './deploy-publish.ts'
@@ -66,11 +67,11 @@ export class DeployRunner implements DeployExecutors {
     kind: string,
     work: (tools: RunTools) => Promise<DeployBackup | undefined>,
   ): Promise<DeployResult> {
-    const traced = (event: DeployProgressEvent) => {
+    const events = new CalmLines((event) => {
       this.#trace(kind + traceLine(event))
       emit(event)
-    }
-    const run = this.#contexts.newRunCtx(target.id, traced, questionTimeoutMs)
+    })
+    const run = this.#contexts.newRunCtx(target.id, (event) => events.emit(event), questionTimeoutMs)
     const report = new RunReport(run)
     try {
       const backup = await work({ run, report, target, server, transport: this.#transport, llm: this.#llm })
@@ -79,6 +80,7 @@ export class DeployRunner implements DeployExecutors {
       return result
     } catch (error) {
       report.failOpenStep()
+      events.flush()
       // anything else is a fault of this program, and the gate tells of it
       if (!(error instanceof RunEnd)) throw error
       if (error.cause) log.error('publish broke down:', error.cause)

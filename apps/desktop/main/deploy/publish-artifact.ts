@@ -9,6 +9,7 @@ import {
   resolveArtifactPattern,
 } from './deploy-artifact.ts'
 import { profileSummary } from './deploy-project.ts'
+import { lastLines } from './deploy-text.ts'
 import { entriesOf, exists, isDir } from './project-folder.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
@@ -135,7 +136,7 @@ export async function uploadArtifact(
       say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
       const made = await transport.sshOnce(run, server, `mkdir -p ${shellPath(remotePath)}`)
       endIfStopped(tools)
-      if (made.error) say(`（远端目录准备失败：${made.error}）`)
+      if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
     }
     const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
     endIfStopped(tools)

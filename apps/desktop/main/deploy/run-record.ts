@@ -78,7 +78,8 @@ export class RunRecorder {
         this.#end = { ok: event.ok, ...(event.error !== undefined && { error: event.error }) }
         break
       case 'experience':
-        // it changes the target, not the account of this run
+      case 'withdrawn':
+        // neither changes how the run went
         break
     }
   }

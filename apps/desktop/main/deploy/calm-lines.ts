@@ -1,0 +1,45 @@
+import type { DeployProgressEvent } from '@kelvaron/shared'
+
+type LineEvent = Extract<DeployProgressEvent, { type: 'line' }>
+
+/** Nobody reads faster, and each line that is told costs the window and the phone some work. */
+const PAUSE_MS = 50
+/** Nobody keeps more lines of one step, so the ones before them need not be told. */
+const KEPT_LINES = 200
+
+/** Passes events on in their order. Of a program that prints without end, only the newest lines go through. */
+export class CalmLines {
+  readonly #emit: (event: DeployProgressEvent) => void
+  #waiting: LineEvent[] = []
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(emit: (event: DeployProgressEvent) => void) {
+    this.#emit = emit
+  }
+
+  emit(event: DeployProgressEvent): void {
+    if (event.type !== 'line') {
+      this.flush()
+      this.#emit(event)
+      return
+    }
+    this.#waiting.push(event)
+    if (this.#waiting.length > 2 * KEPT_LINES) this.#waiting = this.#newest()
+    this.#timer ??= setTimeout(() => this.flush(), PAUSE_MS)
+  }
+
+  flush(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const lines = this.#newest()
+    this.#waiting = []
+    for (const line of lines) this.#emit(line)
+  }
+
+  /** A run prints under one step at a time; what was said under others is short. */
+  #newest(): LineEvent[] {
+    const last = this.#waiting.at(-1)
+    const own = this.#waiting.filter(({ key }) => key === last?.key).slice(-KEPT_LINES)
+    return [...this.#waiting.filter(({ key }) => key !== last?.key), ...own]
+  }
+}
