@@ -159,7 +159,7 @@ export class TerminalView {
   }
 
   /** The line that the cursor is in, or the one above it. None while a program has the whole screen for itself. */
-  shownLine(above = 0): ShownLine | undefined {
+  shownLine(above: 0 | 1 = 0): ShownLine | undefined {
     return shownLineIn(this.#terminal.buffer.active, above)
   }
 
