@@ -1,7 +1,9 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { Terminal } from '@xterm/headless'
 import { describe, expect, test } from 'vitest'
+import ash from '../../../test/fixtures/rehearsals/ash.json'
+import bash from '../../../test/fixtures/rehearsals/bash.json'
+import dash from '../../../test/fixtures/rehearsals/dash.json'
+import zsh from '../../../test/fixtures/rehearsals/zsh.json'
 import { shownLineIn } from '../emulator/shown-line.ts'
 import { LineCapture } from './line-capture.ts'
 
@@ -34,15 +36,13 @@ describe('a rehearsal on a real server: host key, password, haste, questions, hi
   const typed = ['./app/run.sh in-haste', 'sh ask.sh', 'sh ask.sh 0.4']
   const recalled = ['./app/run.sh again', './app/run.sh again', 'ls releases/v1']
   test.each([
-    ['bash', [...typed, ...recalled, longLine, 'sleep 0.3', 'echo ahead', 'exit']],
-    ['zsh', [...typed, ...recalled, longLine, 'sleep 0.3', 'echo ahead', 'exit']],
-    ['ash', [...typed, ...recalled, longLine, 'sleep 0.3', 'echo ahead', 'exit']],
+    ['bash', bash, [...typed, ...recalled, longLine, 'sleep 0.3', 'echo ahead', 'exit']],
+    ['zsh', zsh, [...typed, ...recalled, longLine, 'sleep 0.3', 'echo ahead', 'exit']],
+    ['ash', ash, [...typed, ...recalled, longLine, 'sleep 0.3', 'echo ahead', 'exit']],
     // this shell shows what was typed ahead like any answer to a program, so nobody can know that it was a command
-    ['dash', [...typed, longLine, 'sleep 0.3', 'exit']],
-  ])('%s', async (shell, expected) => {
-    const file = join(import.meta.dirname, `../../../test/fixtures/rehearsals/${shell}.json`)
-    const events: Event[] = JSON.parse(readFileSync(file, 'utf8'))
-    expect(await commandsIn(events)).toEqual(expected)
+    ['dash', dash, [...typed, longLine, 'sleep 0.3', 'exit']],
+  ])('%s', async (_shell, events, expected) => {
+    expect(await commandsIn(events as unknown as readonly Event[])).toEqual(expected)
   })
 })
 

@@ -1,0 +1,53 @@
+import type { DeployStep, DeployTarget, ProjectProfile } from '@kelvaron/shared'
+import { stepParamsToCommands } from './deploy-model.ts'
+import { type BuildCard, boundBuild, deriveDeployDir, type EditorForm, uploadDest } from './target-editor-state.ts'
+import { flowItems } from './target-flow.ts'
+
+interface SavedWith {
+  readonly edited: DeployTarget | undefined
+  readonly serverId: string
+  readonly profile: ProjectProfile | undefined
+  readonly isDraft: boolean
+}
+
+export function savedTarget(form: EditorForm, { edited, serverId, profile, isDraft }: SavedWith): DeployTarget {
+  const build = boundBuild(form)
+  const filled = <Key extends string>(key: Key, value: string | undefined) =>
+    (value?.trim() ? { [key]: value.trim() } : {}) as { [Name in Key]?: string }
+  return {
+    id: edited?.id ?? `t-${Date.now()}`,
+    name: form.name.trim(),
+    serverId,
+    source: form.source,
+    ...filled('group', form.group),
+    ...(edited?.gitPullCmd !== undefined && { gitPullCmd: edited.gitPullCmd }),
+    ...(edited?.gitBuildCmd !== undefined && { gitBuildCmd: edited.gitBuildCmd }),
+    flowOrder: storedFlowOrder(form, build),
+    ...filled('localBuildCmd', build?.cmd),
+    ...filled('localArtifactDir', build?.dir),
+    ...(build && { uploadBind: 'build' }),
+    remoteDir: deriveDeployDir(form, profile, edited?.remoteDir),
+    steps: form.steps.map(savedStep),
+    ...filled('uploadPath', uploadDest(form)),
+    // clean-up is a card's business
+    keepVersions: 0,
+    keepDays: 0,
+    trusted: false,
+    ...filled('backupRoot', form.steps.find(({ kind, params }) => kind === 'backup' && params)?.params?.backupRoot),
+    ...(form.verifiedAt !== undefined && { verifiedAt: form.verifiedAt }),
+    ...(isDraft && { draft: true }),
+    updatedAt: edited?.updatedAt ?? 0,
+  }
+}
+
+function savedStep({ uploadPath: _path, waitSec: _wait, ...step }: DeployStep): DeployStep {
+  const { commands, notes, uploadPath } = stepParamsToCommands(step)
+  const waitSec = step.kind === 'restart' ? step.params?.waitSec : undefined
+  return { ...step, commands, notes, ...(uploadPath && { uploadPath }), ...(waitSec !== undefined && { waitSec }) }
+}
+
+/** Only the build that is uploaded is kept, always under the same key. */
+function storedFlowOrder(form: EditorForm, build: BuildCard | undefined): string[] {
+  const builds = form.source === 'local' && build ? [build] : []
+  return flowItems({ ...form, source: 'local', builds }).map((item) => (item.build ? 'build' : item.id))
+}

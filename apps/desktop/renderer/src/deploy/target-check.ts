@@ -1,0 +1,190 @@
+import type { DeployStep, ProjectProfile } from '@kelvaron/shared'
+import { stepParamsToCommands } from './deploy-model.ts'
+import { normalizeRemotePath } from './remote-path.ts'
+import { boundBuild, deriveDeployDir, type EditorForm, isStepComplete, uploadDest } from './target-editor-state.ts'
+import { isShownOnRestart } from './target-flow.ts'
+
+/** One line of the check's results. */
+export interface CheckItem {
+  readonly ok: boolean
+  readonly text: string
+  /** From the language model: advice that keeps nothing back. */
+  readonly ai?: boolean
+  readonly suggestion?: string
+  /** Commands that the user can take over. */
+  readonly commands?: readonly string[]
+}
+
+export interface CheckedWith {
+  readonly profile: ProjectProfile | undefined
+  /** The folder that the configuration had when it was opened. */
+  readonly remoteDir: string | undefined
+}
+
+const good = (text: string): CheckItem => ({ ok: true, text })
+const bad = (text: string, suggestion?: string): CheckItem => ({ ok: false, text, ...(suggestion && { suggestion }) })
+const namesOf = (cards: readonly { readonly name: string }[]) => cards.map(({ name }) => name).join('、')
+
+/** Looks at the cards alone, without asking anybody. */
+export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: CheckedWith): CheckItem[] {
+  const deployDir = deriveDeployDir(form, profile, remoteDir)
+  return [
+    ...checkCards(form),
+    ...checkBuilds(form),
+    ...checkUploadOrder(form.steps),
+    ...checkDockerLines(form.steps),
+    ...form.steps
+      .filter(startsRelative)
+      .map(({ name }) =>
+        bad(
+          `「${name}」用了相对路径，但没填工作目录——命令会在登录目录执行，找不到脚本/jar`,
+          '填上服务所在目录，或在命令前加 cd /实际/目录',
+        ),
+      ),
+    ...checkArchives(form.steps),
+    ...(deployDir
+      ? [good(`部署目录（从卡片自动取）：${deployDir}`)]
+      : form.source === 'local'
+        ? [bad('没识别出部署目录——在「上传文件」填上传目录，或「更新部署」填工作目录')]
+        : []),
+    ...checkCleanUps(form, deployDir),
+    ...checkHealth(form.steps),
+  ]
+}
+
+function checkCards({ source, steps }: EditorForm): CheckItem[] {
+  const open = steps.filter((step) => !isStepComplete(step))
+  const hidden = source === 'none' ? steps.filter((step) => !isShownOnRestart(step)) : []
+  return [
+    open.length > 0
+      ? bad(`${open.length} 张卡片还没填完：${namesOf(open)}`)
+      : good(`全部 ${steps.length} 张卡片已填写`),
+    ...(hidden.length > 0
+      ? [good(`另有 ${hidden.length} 张卡片（${namesOf(hidden)}）在本页签不显示，发布时仍会执行——调整请切到对应页签`)]
+      : []),
+  ]
+}
+
+function checkBuilds(form: EditorForm): CheckItem[] {
+  if (form.source !== 'local') return []
+  const build = boundBuild(form)
+  const count = form.builds.length
+  return [
+    ...(count > 1 ? [good(`共 ${count} 张本地编译卡——本次发布使用「${build?.name}」（上传文件的下拉里可切换）`)] : []),
+    ...(build?.dir.trim() ? [] : [bad('「本地编译」还没选本地项目目录')]),
+    ...form.steps
+      .filter((step) => step.kind === 'upload' && !isStepComplete(step))
+      .map(({ name }) => bad(`「${name}」还没填上传目录（编译成果要放到/覆盖的服务器位置）`)),
+  ]
+}
+
+function checkUploadOrder(steps: readonly DeployStep[]): CheckItem[] {
+  const lastBackup = steps.findLastIndex(({ kind }) => kind === 'backup')
+  const firstUpdate = steps.findIndex(({ kind }) => kind === 'update')
+  return steps.flatMap(({ kind, name }, at) => {
+    if (kind !== 'upload') return []
+    return [
+      ...(at < lastBackup
+        ? [bad(`「${name}」排在「云端备份」之前——备份到的会是新制品，把这张上传卡拖到备份后面`)]
+        : []),
+      ...(firstUpdate >= 0 && at > firstUpdate
+        ? [bad(`「${name}」排在「更新部署」之后——新版本上线之后才传上去，把这张上传卡拖到更新部署前面`)]
+        : []),
+    ]
+  })
+}
+
+const DOCKER_LINE = /^docker\s+(?:restart|stop|start|kill|rm)\b/i
+const PLACEHOLDER = /[<〔【]|容器名|container[_-]?name/i
+
+function checkDockerLines(steps: readonly DeployStep[]): CheckItem[] {
+  return steps.flatMap(commandLinesOf).flatMap((line) => {
+    if (!DOCKER_LINE.test(line)) return []
+    const container = line
+      .replace(DOCKER_LINE, '')
+      .replace(/(^|\s)(?:-t|--time|--timeout)[\s=]+\d+/g, '$1')
+      .replace(/(^|\s)--?[a-z-]+/gi, '$1')
+      .trim()
+    if (!container) {
+      return bad(
+        `重启命令「${line}」没写容器名——执行时会报 requires at least 1 argument`,
+        'docker restart <你的容器名>',
+      )
+    }
+    return PLACEHOLDER.test(container)
+      ? bad(
+          `重启命令「${line}」里的容器名还是占位符/说明文字——要换成服务器上真实的容器名`,
+          'docker ps --format "{{.Names}}" 先确认真实容器名',
+        )
+      : []
+  })
+}
+
+function commandLinesOf({ kind, params }: DeployStep): string[] {
+  if (!params || (kind !== 'restart' && kind !== 'update')) return []
+  const lines = (params.cmdsText ?? '').split('\n').map((line) => line.trim())
+  return lines.filter((line) => line && !line.startsWith('#'))
+}
+
+const RELATIVE_START = /^\s*(?:\.\/|(?:sh|bash)\s+\S+\.sh|java\s+-jar\s+\S+\.jar|python3?\s+\S+\.py)/
+/** With a full path it doesn't matter where the command runs. */
+const FULL_PATH = /^\s*\S+\s+(?:-jar\s+)?["']?[/~$]/
+
+function startsRelative(step: DeployStep): boolean {
+  if (step.params?.dir?.trim()) return false
+  return commandLinesOf(step).some((line) => RELATIVE_START.test(line) && !FULL_PATH.test(line))
+}
+
+const ARCHIVE = /\.(?:zip|tar|tgz|tar\.gz|7z|rar)$/i
+const UNPACKS = /\b(?:unzip|7z\s+x|unrar|tar\s+(?:-[a-z]*)?x)/i
+
+function checkArchives(steps: readonly DeployStep[]): CheckItem[] {
+  if (UNPACKS.test(steps.flatMap((step) => stepParamsToCommands(step).commands).join('\n'))) return []
+  return steps.flatMap(({ kind, params }) => {
+    const dest = params?.dest?.trim() ?? ''
+    if (kind !== 'upload' || !ARCHIVE.test(dest)) return []
+    const slash = dest.lastIndexOf('/')
+    return bad(
+      `上传目标是压缩包（${dest}），但流程里没有解压步骤——确认服务器侧是否需要解压后再替换/重启`,
+      `解压到部署目录，例如 unzip -o ${dest.slice(slash + 1)} -d ${slash < 0 ? dest : dest.slice(0, slash) || '/'}`,
+    )
+  })
+}
+
+function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
+  const cards = form.steps.filter(({ kind }) => kind === 'gc')
+  if (cards.length === 0) return [good('删除历史未启用（需要时可从「添加自定义步骤」再加这张卡片）')]
+  return cards.map((card) => {
+    const root = card.params?.root?.trim() ?? ''
+    const text = `删除历史「${card.name}」：${root || '（目录未填）'} ${cleanUpOf(card)}`
+    if (holdsLiveFolder(form, card, deployDir)) {
+      return bad(
+        `${text}——这个目录包含部署目录，发布时会跳过清理`,
+        '改成只放历史版本的目录，例如「云端备份」的备份目录',
+      )
+    }
+    return { ok: isStepComplete(card), text }
+  })
+}
+
+/** Cleaning up there would delete the running service, so the run passes over such a card. */
+export function holdsLiveFolder(form: EditorForm, { params }: DeployStep, deployDir: string): boolean {
+  const root = params?.root?.trim()
+  if (!root) return false
+  const inside = `${normalizeRemotePath(root)}/`.replace('//', '/')
+  const live = [deployDir, uploadDest(form), ...form.steps.map((step) => step.params?.srcDir ?? '')]
+  return live.some((folder) => folder.trim() && `${normalizeRemotePath(folder.trim())}/`.startsWith(inside))
+}
+
+export function cleanUpOf({ params }: DeployStep): string {
+  return params?.mode === 'days' ? `按时间清理 ${params.days ?? 30} 天前` : `按数量保留最近 ${params?.count ?? 5} 个`
+}
+
+function checkHealth(steps: readonly DeployStep[]): CheckItem[] {
+  const card = steps.find(({ kind }) => kind === 'health')
+  if (!card) return []
+  if (!isStepComplete(card)) {
+    return [bad('「健康检查」没填检查链接（可选——没有就跳过，发布成败改由每步执行结果判定）')]
+  }
+  return [good(`健康检查：${card.params?.url?.trim() || card.commands[0]}`)]
+}
