@@ -48,7 +48,14 @@ export interface TerminalSessionInfo {
 /** What a page asks for when it opens a terminal; the folder travels beside it. */
 export const terminalSpawnOptions = record({
   kind: maybe(terminalKind),
-  meta: maybe(record({ ...publicTerminalMeta.entries, password: maybe(text) })),
+  meta: maybe(
+    record({
+      ...publicTerminalMeta.entries,
+      password: maybe(text),
+      /** The private key file to log in with. */
+      keyPath: maybe(text),
+    }),
+  ),
   /** Base64 text made by `safeEncrypt`. */
   sshPasswordEnc: maybe(text),
   initialCommand: maybe(text),

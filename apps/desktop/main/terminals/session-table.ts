@@ -31,7 +31,7 @@ const BUSY_WINDOW_MS = 2000
 const GROUP_LENGTH = 60
 
 /** With the password, which never leaves this record. */
-export type TerminalMeta = PublicTerminalMeta & { readonly password?: string }
+export type TerminalMeta = PublicTerminalMeta & { readonly password?: string; readonly keyPath?: string }
 
 /** One live terminal. */
 export interface Session {

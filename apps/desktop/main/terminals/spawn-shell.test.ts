@@ -9,6 +9,7 @@ const meta = { host: ' web-01 ', user: 'deploy' }
 test.each<[string, ShellRequest, SshClients, string[]]>([
   ['the usual port', { meta: { ...meta, port: 22 } }, both, ['ssh', 'deploy@web-01']],
   ['another port', { meta: { ...meta, port: 2222 } }, both, ['ssh', 'deploy@web-01', '-p', '2222']],
+  ['a key file', { meta: { ...meta, keyPath: '~/.ssh/web' } }, both, ['ssh', '-i', '~/.ssh/web', 'deploy@web-01']],
   ['no user', { meta: { host: 'web-01' } }, both, ['ssh', 'web-01']],
   [
     'a stored password, never among the arguments',

@@ -33,7 +33,8 @@ export function resolveSpawnShell(request: ShellRequest, clients: SshClients): S
   const portGiven = Number.isInteger(port) && port > 0 && port !== SSH_PORT
   // the password is typed at the login's own question, never passed as an argument that other users could read
   const preferPlink = Boolean(meta.password)
-  const openSsh = () => clientWith(clients.openSsh(), [target, ...(portGiven ? ['-p', String(port)] : [])])
+  const key = meta.keyPath?.trim() ? ['-i', meta.keyPath.trim()] : []
+  const openSsh = () => clientWith(clients.openSsh(), [...key, target, ...(portGiven ? ['-p', String(port)] : [])])
   const plink = () => clientWith(clients.plink(), ['-ssh', ...(portGiven ? ['-P', String(port)] : []), target])
   const program = preferPlink ? (plink() ?? openSsh()) : (openSsh() ?? plink())
   if (!program) throw new Error('未找到 SSH 客户端（需要 Windows OpenSSH 或 PuTTY plink）')

@@ -1,5 +1,39 @@
+import './target-editor.css'
 import type { DeployServer, DeployTarget } from '@kelvaron/shared'
+import { useMemo, useRef, useState } from 'react'
+import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
+import { BuildFields } from './BuildFields.tsx'
+import { CardFrame, useCardDrag } from './CardFrame.tsx'
+import { CheckResults } from './CheckResults.tsx'
+import { formatDeployTime } from './deploy-words.ts'
+import { EditorBasics } from './EditorBasics.tsx'
+import { STEP_ICONS } from './EditorBlocks.tsx'
+import { EditorOverlays, type Overlay } from './EditorOverlays.tsx'
+import { FlowStrip } from './FlowStrip.tsx'
+import { buildReviewPlanText } from './review-plan-text.ts'
+import { type CardTools, StepFields } from './StepFields.tsx'
+import { savedTarget } from './saved-target.ts'
+import { describeBuild, describeStep } from './step-words.ts'
+import { runStructuralCheck } from './target-check.ts'
+import {
+  applySuggestion,
+  boundBuild,
+  changeBuild,
+  changeParams,
+  changeSource,
+  changeStep,
+  DEPLOY_SOURCE_TABS,
+  deriveDeployDir,
+  type EditorForm,
+  isStepComplete,
+  openEditorForm,
+  removeCard,
+} from './target-editor-state.ts'
+import { flowItems, moveCard } from './target-flow.ts'
+import { usePlanReview } from './use-plan-review.ts'
+import { useProjectProfiles } from './use-project-profiles.ts'
+import { useRestartSuggestion } from './use-restart-suggestion.ts'
 
 export interface TargetEditorFlowProps {
   /** Missing for a new configuration. */
@@ -16,20 +50,259 @@ export interface TargetEditorFlowProps {
   readonly onCancel: () => void
 }
 
-/** Builds one deployment configuration. */
-export function TargetEditorFlow({ target, seeded, onManageServers, onCancel }: TargetEditorFlowProps) {
-  return (
-    <div className="sheet editor editor--wide">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" title="返回列表（未保存的修改不保留）" onClick={onCancel}>
-          返回
-        </Button>
-        <h2 className="cut">{seeded ? '导入发布配置' : target ? '编辑发布配置' : '新建发布配置'}</h2>
-        <span className="grow" />
-        <Button title="管理服务器登录清单（新建/密钥/连通测试）" onClick={onManageServers}>
-          管理
-        </Button>
-      </header>
-    </div>
+/** Builds one deployment configuration. Nothing is kept before it is saved. */
+export function TargetEditorFlow(props: TargetEditorFlowProps) {
+  const { target, seeded, servers, groupOptions, serverId, onServerIdChange, onServerUpdate, onCancel } = props
+  const [form, setForm] = useState(() => openEditorForm(target))
+  const [overlay, setOverlay] = useState<Overlay>()
+  const body = useRef<HTMLDivElement>(null)
+  const change = (changed: (form: EditorForm) => EditorForm) => setForm(changed)
+  const close = () => setOverlay(undefined)
+
+  const profiles = useProjectProfiles(form.builds, (id, { buildCmd }) =>
+    setForm((now) => fillBuildCommand(now, id, buildCmd)),
   )
+  const review = usePlanReview()
+  const server = servers.find(({ id }) => id === serverId)
+  const build = boundBuild(form)
+  const profile = build && profiles.get(build.id)
+  const deployDir = deriveDeployDir(form, profile, target?.remoteDir)
+  const suggestion = useRestartSuggestion(server, (stepId, cmdsText) =>
+    setForm((now) => changeParams(now, stepId, { cmdsText })),
+  )
+  const items = useMemo(() => flowItems(form), [form])
+  const drag = useCardDrag(
+    items.map(({ id }) => id),
+    (id, drop) => setForm((now) => moveCard(now, id, drop)),
+  )
+
+  const isFormal = target !== undefined && !target.draft
+  const isNamed = form.name.trim() !== ''
+  const canSave = isNamed && serverId !== ''
+
+  function save(isDraft: boolean) {
+    if (isDraft ? !isNamed : !canSave) return
+    props.onSave(savedTarget(form, { edited: target, serverId, profile, isDraft }))
+  }
+
+  async function check() {
+    const found = runStructuralCheck(form, { profile, remoteDir: target?.remoteDir })
+    const checked = { ...form, verifiedAt: undefined }
+    setForm(checked)
+    const isShown = await review.run(found, {
+      plan: buildReviewPlanText(form, { server, profile, deployDir, isProven: isFormal }),
+      ...(build?.dir.trim() && { projectDir: build.dir.trim() }),
+      ...(build?.cmd.trim() && { buildCmd: build.cmd.trim() }),
+      ...(server && { server }),
+      ...(deployDir && { dir: deployDir }),
+      trusted: isFormal,
+    })
+    if (!isShown || !found.every(({ ok }) => ok)) return
+    // what was changed meanwhile hasn't been checked
+    setForm((now) => (now === checked ? { ...now, verifiedAt: Date.now() } : now))
+  }
+
+  const tools: CardTools = {
+    form,
+    change,
+    server,
+    deployDir,
+    pickFolder: (stepId, field) => setOverlay({ kind: 'folder', stepId, field }),
+    rehearse: (stepId) => setOverlay({ kind: 'rehearsal', stepId }),
+    rehearseUpload: () => setOverlay({ kind: 'upload' }),
+    suggestRestart: suggestion.suggest,
+    suggestion,
+  }
+  const openCard = useStableCallback((id: string) => {
+    const card = body.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(id)}"]`)
+    card?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    card?.querySelector<HTMLElement>('.form__pair :is(input, textarea, .select)')?.focus({ preventScroll: true })
+  })
+  const remove = (id: string) => change((now) => removeCard(now, id))
+  const rename = (id: string, name: string) => change((now) => changeStep(now, id, (step) => ({ ...step, name })))
+  const rehearsed = overlay?.kind === 'rehearsal' ? form.steps.find(({ id }) => id === overlay.stepId) : undefined
+  const isCoaching = server !== undefined && (rehearsed !== undefined || overlay?.kind === 'upload')
+
+  return (
+    <>
+      <div className="sheet editor editor--wide" hidden={isCoaching}>
+        <header className="editor__head">
+          <Button look="quiet" icon="chevron-left" title="返回列表（未保存的修改不保留）" onClick={onCancel}>
+            返回
+          </Button>
+          <h2 className="cut">{seeded ? '导入发布配置' : target ? '编辑发布配置' : '新建发布配置'}</h2>
+          {target?.draft ? <span className="badge badge--busy">草稿</span> : null}
+          <span className="grow" />
+          <Button look="quiet" onClick={onCancel}>
+            取消
+          </Button>
+          {isFormal ? null : (
+            <Button
+              title="填了一半先收起来（只需填名称）；草稿不可发布，之后点「保存」转正式"
+              disabled={!isNamed}
+              onClick={() => save(true)}
+            >
+              存草稿
+            </Button>
+          )}
+          <Button
+            look="primary"
+            title={canSave ? '保存为正式配置（可执行发布）' : '正式保存需填齐：名称 + 服务器'}
+            disabled={!canSave}
+            onClick={() => save(false)}
+          >
+            保存
+          </Button>
+        </header>
+        <div className="editor__body scroll" ref={body}>
+          <div className="target-form">
+            <EditorBasics
+              form={form}
+              seeded={seeded}
+              servers={servers}
+              serverId={serverId}
+              groupOptions={groupOptions}
+              isNew={!target}
+              onChange={(fields) => change((now) => ({ ...now, ...fields }))}
+              onServerIdChange={onServerIdChange}
+              onManageServers={props.onManageServers}
+            />
+            <div className="target-form__cards" inert={serverId === ''}>
+              <div className="flowbar">
+                {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as one line of buttons */}
+                <div className="seg" role="group" aria-label="来源">
+                  {DEPLOY_SOURCE_TABS.map(({ value, label, title }) => (
+                    <button
+                      key={value}
+                      type="button"
+                      aria-pressed={value === form.source}
+                      title={title}
+                      onClick={() => change((now) => changeSource(now, value))}
+                    >
+                      {label}
+                    </button>
+                  ))}
+                </div>
+                <FlowStrip items={items} drag={drag} onOpen={openCard} onRemove={remove} />
+              </div>
+              {/* biome-ignore lint/a11y/noStaticElementInteractions: a card dropped beside the others goes to the end */}
+              <div
+                className="target-form__list"
+                onDragOver={(event) => {
+                  if (drag.dragged) event.preventDefault()
+                }}
+                onDrop={drag.drop}
+              >
+                {items.map(({ id, build: card, step }) =>
+                  card ? (
+                    <CardFrame
+                      key={id}
+                      id={id}
+                      icon={STEP_ICONS.build}
+                      name={card.name}
+                      nameTitle="卡名可改"
+                      onName={(name) => change((now) => changeBuild(now, id, { name }))}
+                      gripTitle="按住拖动调整卡片位置"
+                      status={card.dir.trim() ? (card.cmd.trim() ? '已设置' : '只收集现有产物') : ''}
+                      isDone={card.dir.trim() !== ''}
+                      words={describeBuild(card)}
+                      removeTitle="移除这张卡片（不再编译）"
+                      onRemove={() => remove(id)}
+                      drag={drag}
+                    >
+                      <BuildFields
+                        build={card}
+                        profile={profiles.get(id)}
+                        onChange={(fields) => change((now) => changeBuild(now, id, fields))}
+                      />
+                    </CardFrame>
+                  ) : (
+                    <CardFrame
+                      key={id}
+                      id={id}
+                      icon={STEP_ICONS[step.kind]}
+                      name={step.name}
+                      nameTitle="卡片名可改"
+                      onName={(name) => rename(id, name)}
+                      gripTitle="按住拖动调整执行顺序"
+                      status={isStepComplete(step) ? '已设置' : ''}
+                      isDone={isStepComplete(step)}
+                      words={describeStep(step, build)}
+                      action={
+                        server && canRehearse(step) ? (
+                          <Button
+                            size="s"
+                            look="quiet"
+                            icon="shell"
+                            title="模仿命令：打开命令行亲自执行一遍，AI 记录成这一步的命令"
+                            onClick={() => tools.rehearse(id)}
+                          >
+                            模仿命令
+                          </Button>
+                        ) : undefined
+                      }
+                      removeTitle="删除该卡片"
+                      onRemove={() => remove(id)}
+                      drag={drag}
+                    >
+                      <StepFields step={step} tools={tools} />
+                    </CardFrame>
+                  ),
+                )}
+              </div>
+              <CheckResults
+                review={review}
+                hasUpdateCard={form.steps.some(({ kind, params }) => kind === 'update' && params)}
+                onApply={(commands) => change((now) => applySuggestion(now, commands))}
+              />
+              <div className="line">
+                <Button
+                  size="l"
+                  icon="plus"
+                  title="添加步骤卡片：项目发布 7 类 + 重启服务 + 执行命令（模仿命令自由命令）"
+                  onClick={() => setOverlay({ kind: 'adder' })}
+                >
+                  添加自定义步骤
+                </Button>
+                <Button
+                  size="l"
+                  icon="wand"
+                  busy={review.isRunning}
+                  title="先做结构检查，再让 AI 按这份编排模拟走一遍，不明确或有问题的列出来"
+                  onClick={() => void check()}
+                >
+                  {review.isRunning ? 'AI 检查中…' : 'AI模拟检查'}
+                </Button>
+                {form.verifiedAt !== undefined ? (
+                  <span className="verified" title={`结构检查通过（${formatDeployTime(form.verifiedAt)}）`}>
+                    ✓ 已检验
+                  </span>
+                ) : null}
+              </div>
+            </div>
+          </div>
+        </div>
+      </div>
+      <EditorOverlays
+        overlay={overlay}
+        rehearsed={rehearsed}
+        build={build}
+        profile={profile}
+        tools={tools}
+        onServerUpdate={onServerUpdate}
+        onClose={close}
+      />
+    </>
+  )
+}
+
+/** A form says it all for the others. */
+function canRehearse({ kind, params }: EditorForm['steps'][number]): boolean {
+  return kind === 'update' || kind === 'restart' || kind === 'custom' || (kind !== 'upload' && !params)
+}
+
+function fillBuildCommand(form: EditorForm, id: string, cmd: string | undefined): EditorForm {
+  const isBlank = form.builds.some((build) => build.id === id && !build.cmd.trim())
+  if (!cmd || !isBlank) return form
+  return { ...changeBuild(form, id, { cmd }), verifiedAt: form.verifiedAt }
 }

@@ -141,3 +141,10 @@ function looksLike(shown: string, typed: string): boolean {
   const plain = (text: string) => text.replace(/[^\x20-\x7e]/gu, '?')
   return shown === typed || plain(shown) === plain(typed)
 }
+
+const PASSWORD_PROMPT = /(?:password|passwd|passphrase)[^\r\n:：]*[:：][^\S\n]*(?=\r?\n|$)/gi
+
+/** The first question of a login is answered with the stored password; a second one means that it was refused. */
+export function asksPasswordAgain(login: string): boolean {
+  return (stripControlSequences(login).match(PASSWORD_PROMPT)?.length ?? 0) > 1
+}

@@ -24,3 +24,24 @@ export function resolveCdFolder(current: string | undefined, target: string): st
   if (target.startsWith('/') || target.startsWith('~')) return normalizeRemotePath(target)
   return current === undefined ? undefined : normalizeRemotePath(`${current}/${target}`)
 }
+
+/** The name at the end of a path of either kind of system. */
+export function lastPart(path: string): string {
+  return (
+    path
+      .trim()
+      .replace(/[/\\]+$/, '')
+      .split(/[/\\]/)
+      .at(-1) ?? ''
+  )
+}
+
+export function joinRemotePath(base: string, name: string): string {
+  return `${base.replace(/\/+$/, '')}/${name}`
+}
+
+/** The root where there is none. */
+export function remoteParentDir(path: string): string {
+  const folder = path.replace(/\/+$/, '')
+  return folder.slice(0, Math.max(0, folder.lastIndexOf('/'))) || '/'
+}

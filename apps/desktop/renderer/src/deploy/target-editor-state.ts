@@ -200,6 +200,23 @@ export function applyRehearsal(form: EditorForm, id: string, { commands, notes }
   )
 }
 
+/** Commands that a review suggests go to the first card that can take them, else between upload and restart. */
+export function applySuggestion(form: EditorForm, suggested: readonly string[]): EditorForm {
+  const commands = suggested.map((command) => command.trim()).filter(Boolean)
+  if (commands.length === 0) return form
+  const update = form.steps.find(({ kind, params }) => kind === 'update' && params)
+  if (update) {
+    const lines = [update.params?.cmdsText?.trim() ?? '', ...commands].filter(Boolean)
+    return changeParams(form, update.id, { cmdsText: lines.join('\n') })
+  }
+  const card = { ...makeDeployStep('custom', '解压/改名'), commands, notes: [] }
+  const lastUpload = form.steps.findLastIndex(({ kind }) => kind === 'upload')
+  return unverified({
+    ...form,
+    steps: form.steps.toSpliced(lastUpload < 0 ? form.steps.length : lastUpload + 1, 0, card),
+  })
+}
+
 export function uploadDest({ steps }: EditorForm): string {
   return steps.find(({ kind, params }) => kind === 'upload' && params)?.params?.dest?.trim() ?? ''
 }

@@ -39,6 +39,8 @@ export type IconName =
   | 'ban'
   | 'report'
   | 'folder'
+  | 'folder-plus'
+  | 'home'
   | 'pencil'
   | 'phone'
   | 'desktop'

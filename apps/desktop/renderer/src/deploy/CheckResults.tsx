@@ -1,0 +1,73 @@
+import { useEffect, useRef } from 'react'
+import { Button, IconButton } from '../widgets/Button.tsx'
+import { classNames } from '../widgets/class-names.ts'
+import { Icon } from '../widgets/Icon.tsx'
+import type { CheckItem } from './target-check.ts'
+import type { PlanReview } from './use-plan-review.ts'
+
+interface CheckResultsProps {
+  readonly review: PlanReview
+  /** Commands can go to an update card; else they become a card of their own. */
+  readonly hasUpdateCard: boolean
+  readonly onApply: (commands: readonly string[]) => void
+}
+
+/** Red keeps the flow from being marked as checked; what the model says is advice and keeps nothing back. */
+export function CheckResults({ review, hasUpdateCard, onApply }: CheckResultsProps) {
+  const { items, isRunning, applied } = review
+  const panel = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (isRunning) panel.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+  }, [isRunning])
+  if (!items) return null
+  return (
+    <section ref={panel} className="card checks" aria-label="检查结果">
+      <IconButton
+        className="checks__close"
+        size="s"
+        icon="close"
+        label="关闭检查结果"
+        title="关闭检查结果（下次点「AI模拟检查」再更新）"
+        onClick={review.close}
+      />
+      <ul aria-live="polite">
+        {items.map((item, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: results are replaced as a whole
+          <li key={at} className={classNames('check-line', `check-line--${toneOf(item)}`)}>
+            <Icon name={ICONS[toneOf(item)]} />
+            <div className="grow">
+              {item.ai ? <span className="badge">AI</span> : null} {item.text}
+              {item.suggestion ? <p className="hint">建议：{item.suggestion}</p> : null}
+            </div>
+            {item.commands ? (
+              <Button
+                size="s"
+                title={item.commands.join('\n')}
+                disabled={applied.has(at)}
+                onClick={() => {
+                  onApply(item.commands ?? [])
+                  review.markApplied(at)
+                }}
+              >
+                {applied.has(at) ? '已填入' : hasUpdateCard ? '填入「更新部署」' : '添加为命令步骤'}
+              </Button>
+            ) : null}
+          </li>
+        ))}
+        {isRunning ? (
+          <li className="check-line check-line--busy">
+            <Icon name="spinner" spin />
+            <div className="grow">AI 正在按这份编排模拟走一遍…</div>
+          </li>
+        ) : null}
+      </ul>
+    </section>
+  )
+}
+
+const ICONS = { ok: 'check-circle', bad: 'x-circle', warn: 'alert' } as const
+
+function toneOf({ ok, ai }: CheckItem): keyof typeof ICONS {
+  if (ok) return 'ok'
+  return ai ? 'warn' : 'bad'
+}

@@ -1,0 +1,30 @@
+import type { DeployServer, DeployStep } from '@kelvaron/shared'
+import { useState } from 'react'
+import { askBridge } from '../base/bridge.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import type { RestartSuggestion } from './StepFields.tsx'
+
+/** Lets the language model look into a service's folder and say how it is restarted. One at a time. */
+export function useRestartSuggestion(
+  server: DeployServer | undefined,
+  onCommands: (stepId: string, cmdsText: string) => void,
+): RestartSuggestion & { readonly suggest: (step: DeployStep) => void } {
+  const [state, setState] = useState<RestartSuggestion>({ isRunning: false, message: '' })
+  const take = useStableCallback(onCommands)
+
+  async function suggest({ id, params }: DeployStep) {
+    if (!server || !params || state.isRunning) return
+    setState({ isRunning: true, message: 'AI 正在读取服务器目录并推断重启方式…' })
+    const { answer, failure } = await askBridge('deploySuggestRestart', { server, dir: params.dir?.trim() ?? '' })
+    const commands = answer?.ok ? (answer.commands ?? []) : []
+    if (commands.length > 0) take(id, commands.join('\n'))
+    const message =
+      commands.length > 0
+        ? `AI 已生成（${answer?.reason || '按目录内容推断'}）——可再手动修改`
+        : failure
+          ? 'AI 调用失败——可点「模仿命令」亲自跑一遍'
+          : `AI 没生成出来：${answer?.error || '不可用'}——可点「模仿命令」亲自跑一遍`
+    setState({ isRunning: false, message })
+  }
+  return { ...state, suggest: (step) => void suggest(step) }
+}
