@@ -58,3 +58,14 @@ export const versionUpload = record({
   notes: maybe(text),
 })
 export type VersionUpload = ReadBy<typeof versionUpload>
+
+/** Above 0 when `a` is the newer one. Only the leading digits of each part count, and a missing part is 0. */
+export function compareVersions(a: string, b: string): number {
+  const numbers = (version: string) => version.split('.').map((part) => Number.parseInt(part, 10) || 0)
+  const [left, right] = [numbers(a), numbers(b)]
+  for (let place = 0; place < Math.max(left.length, right.length); place++) {
+    const difference = (left[place] ?? 0) - (right[place] ?? 0)
+    if (difference !== 0) return Math.sign(difference)
+  }
+  return 0
+}

@@ -46,8 +46,8 @@ export class CloudClient {
 /** Throws when the address would leave the server that `base` names. */
 export function cloudUrl(base: string, path: string): string {
   if (!base) throw new Error('未配置云服务地址')
-  const url = new URL(base + path)
-  if (!path.startsWith('/') || url.origin !== new URL(base).origin) throw new Error(`不是云服务的地址：${path}`)
+  const url = URL.parse(base + path)
+  if (!url || !path.startsWith('/') || url.origin !== new URL(base).origin) throw new Error(`不是云服务的地址：${path}`)
   return url.href
 }
 

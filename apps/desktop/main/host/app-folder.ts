@@ -7,7 +7,7 @@ export const appFolder = findAppFolder(import.meta.dirname)
 /** On windows and taskbars. */
 export const appIcon = join(appFolder, 'assets', 'icon.png')
 
-export const appVersion = readVersion(appFolder)
+export const appVersion = manifestVersion() ?? '0.0.0'
 
 function findAppFolder(start: string): string {
   for (let folder = start; folder !== dirname(folder); folder = dirname(folder)) {
@@ -16,7 +16,12 @@ function findAppFolder(start: string): string {
   throw new Error(`No package.json above ${start}`)
 }
 
-function readVersion(folder: string): string {
-  const { version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as { version?: string }
-  return version ?? '0.0.0'
+/** As it stands there now; nothing while somebody is writing it. */
+export function manifestVersion(): string | undefined {
+  try {
+    const { version } = JSON.parse(readFileSync(join(appFolder, 'package.json'), 'utf8')) as { version?: unknown }
+    return typeof version === 'string' && /^\d+\.\d+\.\d+$/.test(version) ? version : undefined
+  } catch {
+    return undefined
+  }
 }

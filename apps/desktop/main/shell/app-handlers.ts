@@ -9,7 +9,7 @@ const log = logOf('Renderer')
 const STACK_LENGTH = 8000
 
 export interface AppHandlersDeps {
-  readonly version: string
+  readonly currentVersion: () => string
   readonly requestQuit: () => void
   readonly listAuditEntries: (limit: number) => readonly unknown[]
   readonly chatDebugLog: string
@@ -18,7 +18,7 @@ export interface AppHandlersDeps {
 /** What pages ask of the application itself, and what they report of themselves. */
 export function appHandlers(deps: AppHandlersDeps): Handlers<'app'> {
   return {
-    appVersion: () => deps.version,
+    appVersion: () => deps.currentVersion(),
     quitApp: deps.requestQuit,
     listAuditEntries: (limit) => deps.listAuditEntries(limit || 30),
     reportRendererError: (stack) => log.error(`UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),

@@ -58,7 +58,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const relay = rooms.add(new BridgeClient(cloud.auth, device))
   relay.setBridgeLogger(run.lifecycleLog)
   const attachments = rooms.add(openAttachments(run))
-  const updates = rooms.add(openUpdates({ host, access: cloud.auth }))
+  const updates = rooms.add(openUpdates({ ...run, access: cloud.auth, config: cloud.config }))
   const llm = new LlmChat(run.readEnv)
   const providers = rooms.add(await openProviders(run))
   const { screens, hooks } = rooms.add(
@@ -148,12 +148,14 @@ export async function runReadySequence(run: Run): Promise<App> {
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
     onSaveFailing: () => notices.tasksNotSaved(),
   })
+  windows.main.created.add((window) => window.on('show', () => void updates.trigger.autoCheckUpdate('window-shown')))
+  updates.trigger.found.add((result) => sendTo(windows.main.window, 'onUpdateAvailable', result))
   relay.setCliPermDecideHandler((decision) => prompts.resolveCliPerm(decision))
 
   // The pages: every request has its handler before the first window is there
   serveBridge(host, {
     app: appHandlers({
-      version: host.app.version,
+      currentVersion: updates.currentVersion,
       requestQuit: run.requestQuit,
       listAuditEntries: (limit) => settings.listAuditEntries(limit),
       chatDebugLog: inDataFolder('chat-debug.log'),
@@ -161,7 +163,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     windows: windows.handlers,
     settings: settings.handlers(),
     account: cloud.handlers,
-    phoneApp: updates.handlers,
+    phoneApp: updates.phoneHandlers,
     terminals: terminalHandlers({
       host,
       terminals,
@@ -189,13 +191,14 @@ export async function runReadySequence(run: Run): Promise<App> {
     attachments: attachments.handlers,
     reports: reports.handlers,
     deployment: deploy.handlers,
-    updates: undefined,
+    updates: updates.handlers,
   })
 
   // Everybody listens: now the outside may speak
   void cloud.accountSettings.initAccountSettingsSync(settings.texts, (name, text) => settings.announce(name, text))
   rounds.start()
   plans.start()
+  updates.start()
   relay.startBridgeClient()
 
   return {

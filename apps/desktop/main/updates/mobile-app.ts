@@ -1,7 +1,3 @@
-import { createWriteStream } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { amount, maybe, read, record, text } from '@kelvaron/shared'
 import QRCode from 'qrcode'
 import { netErrText } from '../cloud/cloud-auth.ts'
@@ -9,9 +5,9 @@ import { type CloudAccess, CloudClient, cloudUrl } from '../cloud/cloud-request.
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
+import { fetchPackage } from './fetch-package.ts'
 
 const LOOK_TIMEOUT_MS = 8000
-const DOWNLOAD_TIMEOUT_MS = 30 * 60_000
 
 const latestVersion = record({
   id: maybe(text),
@@ -59,12 +55,12 @@ export function mobileAppHandlers({ access, host }: MobileAppDeps): Handlers<'ph
         }))
       if (!path) return { ok: false, canceled: true }
       try {
-        await download(access, url, path, fileSize ?? 0, (pct) => sendTo(from, 'onAppMobileDlProgress', { pct }))
+        const onProgress = (pct: number) => sendTo(from, 'onAppMobileDlProgress', { pct })
+        await fetchPackage(access, { url, path, fileSize: fileSize ?? 0, onProgress })
         host.showInFolder(path)
         return { ok: true, path }
       } catch (error) {
-        await rm(path, { force: true })
-        return { ok: false, error: netErrText(error) || '下载异常' }
+        return { ok: false, error: netErrText(error) }
       }
     },
   }
@@ -72,35 +68,4 @@ export function mobileAppHandlers({ access, host }: MobileAppDeps): Handlers<'ph
 
 function drawQrCode(url: string): Promise<string> {
   return QRCode.toDataURL(url, { width: 264, margin: 1, color: { dark: '#0a0e14ff', light: '#ffffffff' } })
-}
-
-async function download(
-  access: CloudAccess,
-  url: string,
-  path: string,
-  knownSize: number,
-  onProgress: (pct: number) => void,
-): Promise<void> {
-  // the address came through a page; the login is only for the cloud itself
-  const isCloud = new URL(url).origin === URL.parse(access.getCloudApiBase())?.origin
-  const response = await fetch(url, {
-    headers: isCloud ? { Authorization: `Bearer ${access.getEffectiveToken()}` } : {},
-    signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
-  })
-  if (!response.ok || !response.body) throw new Error(`下载失败 HTTP ${response.status}`)
-  const size = Number(response.headers.get('Content-Length')) || knownSize
-  let received = 0
-  let told = -1
-  const count = async function* (chunks: AsyncIterable<Uint8Array>) {
-    for await (const chunk of chunks) {
-      received += chunk.length
-      const pct = size > 0 ? Math.min(99, Math.floor((received / size) * 100)) : told
-      if (pct !== told) onProgress(pct)
-      told = pct
-      yield chunk
-    }
-  }
-  await mkdir(dirname(path), { recursive: true })
-  await pipeline(count(response.body), createWriteStream(path))
-  onProgress(100)
 }

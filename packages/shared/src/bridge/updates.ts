@@ -17,8 +17,8 @@ export const updateRows = {
   /** What was found lately by itself. */
   updatePending: request<UpdateCheckResult | null>()(),
   updateDownload: request<Outcome & { readonly path?: string }>()(appVersionRecord),
-  /** Takes only the file that the last download answered. */
-  updateInstall: request<Outcome>()(filledText),
+  /** Takes only the file that the last download answered. `isGone`: it has to be downloaded again. */
+  updateInstall: request<Outcome & { readonly isGone?: boolean }>()(filledText),
   updateList: request<readonly AppVersionRecord[] | null>()(maybe(appPlatform)),
   updatePatch: request<AppVersionRecord | null>()(versionId, versionPatch),
   updateDelete: request<Outcome>()(versionId),

@@ -1,0 +1,79 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { CloudAccess } from '../cloud/cloud-request.ts'
+
+const DOWNLOAD_TIMEOUT_MS = 30 * 60_000
+
+/** A name that no system starts. */
+export const UNFINISHED = '.part'
+
+export interface PackageFetch {
+  readonly url: string
+  readonly path: string
+  /** As the record of the version says; 0: unknown. */
+  readonly fileSize: number
+  readonly signal?: AbortSignal
+  /** Whole percentages; 100 once the file is there. */
+  readonly onProgress: (pct: number) => void
+  /** Throws for a file that may not get its name. */
+  readonly check?: (file: string) => Promise<void>
+}
+
+/** Saves a package. Until all of it has come and was checked, `path` stays as it was. */
+export async function fetchPackage(access: CloudAccess, wanted: PackageFetch): Promise<void> {
+  const { url, path, fileSize, signal, onProgress, check } = wanted
+  // the address may have come through a page; the login is only for the cloud itself
+  const isCloud = new URL(url).origin === URL.parse(access.getCloudApiBase())?.origin
+  const timeout = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)
+  const response = await fetch(url, {
+    headers: isCloud ? { Authorization: `Bearer ${access.getEffectiveToken()}` } : {},
+    signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
+  })
+  if (!response.ok || !response.body) {
+    await response.body?.cancel()
+    throw new Error(`下载失败 HTTP ${response.status}`)
+  }
+
+  const total = Number(response.headers.get('Content-Length')) || fileSize
+  const unfinished = path + UNFINISHED
+  try {
+    await mkdir(dirname(path), { recursive: true })
+    await pipeline(counted(response.body, { total, limit: fileSize, onProgress }), createWriteStream(unfinished))
+    await check?.(unfinished)
+    await rename(unfinished, path)
+  } catch (error) {
+    await rm(unfinished, { force: true })
+    throw error
+  }
+  onProgress(100)
+}
+
+interface Count {
+  readonly total: number
+  readonly limit: number
+  readonly onProgress: (pct: number) => void
+}
+
+async function* counted(chunks: AsyncIterable<Uint8Array>, { total, limit, onProgress }: Count) {
+  let received = 0
+  let told = -1
+  for await (const chunk of chunks) {
+    received += chunk.length
+    // an answer without an end would fill the disk
+    if (limit > 0 && received > limit) throw new Error('下载的文件比发布的安装包大，已停止')
+    const pct = total > 0 ? Math.min(99, Math.round((received / total) * 100)) : told
+    if (pct !== told) onProgress(pct)
+    told = pct
+    yield chunk
+  }
+}
+
+/** In hexadecimal digits. The file may be larger than the memory. */
+export async function sha256Of(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(file), hash)
+  return hash.digest('hex')
+}

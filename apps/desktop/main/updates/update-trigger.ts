@@ -1,0 +1,43 @@
+import type { UpdateCheckResult } from '@kelvaron/shared'
+import { type Clock, steadyClock } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
+
+const log = logOf('Update')
+
+/** However often the window is shown, the cloud is asked no more often. */
+const CHECK_PAUSE_MS = 30 * 60_000
+/** What was found earlier may be out of date: then the page checks for itself. */
+const PENDING_MS = 60 * 60_000
+
+/** Looks for a new version by itself, since Pelora runs for days. */
+export class UpdateTrigger {
+  readonly found = new Listeners<[result: UpdateCheckResult]>('[Update] found')
+  readonly #checkUpdate: () => Promise<UpdateCheckResult>
+  readonly #clock: Clock
+  #lastAutoCheckAt = Number.NEGATIVE_INFINITY
+  #pendingUpdate: { readonly at: number; readonly info: UpdateCheckResult } | undefined
+
+  constructor(checkUpdate: () => Promise<UpdateCheckResult>, clock = steadyClock) {
+    this.#checkUpdate = checkUpdate
+    this.#clock = clock
+  }
+
+  async autoCheckUpdate(reason: 'startup' | 'window-shown'): Promise<void> {
+    const at = this.#clock.now()
+    if (at - this.#lastAutoCheckAt < CHECK_PAUSE_MS) return
+    // before the answer: a check that fails or still runs counts too
+    this.#lastAutoCheckAt = at
+    const info = await this.#checkUpdate()
+    if (!info.updateAvailable || !info.latest) return
+    this.#pendingUpdate = { at, info }
+    log.info(`发现新版本 ${info.latest.version}（触发：${reason}）`)
+    this.found.emit(info)
+  }
+
+  /** For a page that was not there yet when it was found. */
+  pendingUpdate(): UpdateCheckResult | null {
+    const pending = this.#pendingUpdate
+    return pending && this.#clock.now() - pending.at <= PENDING_MS ? pending.info : null
+  }
+}
