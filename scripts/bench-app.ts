@@ -94,7 +94,7 @@ export async function measureMemory(): Promise<Result[]> {
   return [{ name, value: most, unit: 'MB', limit: { below: 250 } }]
 }
 
-async function usableWindow(app: RunningApp): Promise<AppWindow> {
+export async function usableWindow(app: RunningApp): Promise<AppWindow> {
   const main = await app.window('/main')
   await main.until(() => document.querySelector('nav') !== null)
   return main

@@ -12,6 +12,7 @@ import { measureMemory, measureRest, measureStart } from './bench-app.ts'
 import { measureDeploy } from './bench-deploy.ts'
 import { measurePlainOutput } from './bench-output.ts'
 import { measurePlans } from './bench-plans.ts'
+import { measureReports } from './bench-reports.ts'
 import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
 import { build } from './build.ts'
 import { provideBrowser } from './window-program.ts'
@@ -31,7 +32,7 @@ export async function run(): Promise<void> {
   if (!(await build())) process.exit(1)
   const folder = mkdtempSync(join(tmpdir(), 'pelora-bench-'))
   const { log } = console
-  const application = [measureStart, measureRest, measureMemory]
+  const application = [measureStart, measureRest, measureMemory, measureReports]
   try {
     const rooms = [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, measurePlans, measureDeploy]
     for (const measure of [...rooms, ...application]) {

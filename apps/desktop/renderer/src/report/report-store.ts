@@ -7,6 +7,8 @@ import { failureText, type Message } from './report-actions.ts'
 import { NO_USAGE, type Usage, usageOf } from './sessions.ts'
 import { exactClockText } from './time-range.ts'
 
+/** Marks in the page's timeline when the figures came, for whoever wonders where the time goes. */
+const ANSWERED = 'reports-answered'
 /** So much is always there; a longer time range loads what it needs. */
 const USUAL_DAYS = 90
 /** Reports go back ten years at most. */
@@ -186,6 +188,7 @@ export class ReportStore {
       this.#askRecords(days),
       callBridge('presetList'),
     ])
+    performance.mark(ANSWERED)
     this.#change({
       units: units ?? [],
       hasFailed: !units,
