@@ -7,17 +7,17 @@ const DAY_MS = 24 * 60 * MINUTE_MS
 const SENDERS = 20
 
 const PROJECTS = [
-  { project: '订单服务', cwd: '/work/order-service', cliCmd: 'claude', group: '工作台', provider: 'Quessa网关' },
-  { project: '管理后台', cwd: '/work/admin-web', cliCmd: 'claude', group: '工作台', provider: 'Quessa网关' },
-  { project: '移动端', cwd: '/work/mobile-app', cliCmd: 'codex', group: '工作台', provider: 'Quessa大使 (Morvath)' },
+  { project: '订单服务', folder: 'order-service', cliCmd: 'claude', group: '工作台', provider: 'Quessa网关' },
+  { project: '管理后台', folder: 'admin-web', cliCmd: 'claude', group: '工作台', provider: 'Quessa网关' },
+  { project: '移动端', folder: 'mobile-app', cliCmd: 'codex', group: '工作台', provider: 'Quessa大使 (Morvath)' },
   {
     project: '对账与清结算中台 · 历史数据迁移脚本',
-    cwd: '/work/settlement-migration',
+    folder: 'settlement-migration',
     cliCmd: 'claude',
     group: '数据',
     provider: '',
   },
-  { project: '官网改版', cwd: '/work/site', cliCmd: 'gemini', group: undefined, provider: '备用线路' },
+  { project: '官网改版', folder: 'site', cliCmd: 'gemini', group: undefined, provider: '备用线路' },
 ] as const
 const LABELS = [
   '修复并发退款重复入账',
@@ -27,21 +27,21 @@ const LABELS = [
   '首屏改成静态输出',
 ]
 
-/** So many terminals, spread over the working hours of the last days: fewer on some, none at weekends. */
-export function sampleReports(count: number, days: number): ReportRecord[] {
+/** So many terminals, spread over the working hours of the last days, and none at weekends. */
+export function sampleReports(count: number, days: number, root = '/work'): ReportRecord[] {
   const midnight = new Date().setHours(0, 0, 0, 0)
   return Array.from({ length: count }, (_, index) => {
     const day = midnight - (index % days) * DAY_MS
     const isWeekend = [0, 6].includes(new Date(day).getDay())
     const startedAt = (isWeekend ? day - 2 * DAY_MS : day) + (9 * 60 + ((index * 37) % 540)) * MINUTE_MS
-    return sampleReport(index, Math.min(startedAt, Date.now() - MINUTE_MS))
+    return sampleReport(index, Math.min(startedAt, Date.now() - MINUTE_MS), root)
   })
 }
 
-function sampleReport(index: number, startedAt: number): ReportRecord {
+function sampleReport(index: number, startedAt: number, root: string): ReportRecord {
   const place = (index * 7) % 16
   const at = [0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 3, 3, 4][place] ?? 0
-  const { provider, group, ...project } = PROJECTS[at] ?? PROJECTS[0]
+  const { provider, group, folder, ...project } = PROJECTS[at] ?? PROJECTS[0]
   const minutes = 4 + ((index * 13) % 55)
   const rounds = Array.from({ length: 1 + ((index * 5) % 18) }, (_, number): ReportRound => {
     const cacheRead = 20_000 + ((index * 7919 + number * 104_729) % 900_000)
@@ -63,6 +63,7 @@ function sampleReport(index: number, startedAt: number): ReportRecord {
   })
   return {
     ...project,
+    cwd: `${root}/${folder}`,
     ...(group && { group }),
     ...(provider && { providerId: `p-${at}`, providerName: provider }),
     ...(at !== 3 && { model: at === 2 ? 'morvath-coder-2' : 'quessaai/auto' }),

@@ -8,6 +8,7 @@ import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/su
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
 import { build } from './build.ts'
 import { addProviders, shootModels } from './shot-models.ts'
+import { shootReports } from './shot-reports.ts'
 import { addManyPlans, addReminders, shootSchedule, writePlans } from './shot-schedule.ts'
 import { provideBrowser } from './window-program.ts'
 
@@ -39,7 +40,7 @@ export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await Promise.all([shootLogin(), shootWork(), shootPlans()])
+  await Promise.all([shootLogin(), shootWork(), shootPlans(), shootStatistics()])
   console.log(`The pictures are in ${folder}`)
 }
 
@@ -68,6 +69,17 @@ async function shootPlans(): Promise<void> {
     await shootSizes(main, 'plans-many')
   }
   rmSync(dataFolder, { recursive: true, force: true })
+}
+
+async function shootStatistics(): Promise<void> {
+  await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
+  const main = await app.window('/main')
+  await shootReports(app, main, async (name) => {
+    for (const look of LOOKS) {
+      await dress(main, [main], look)
+      await shootSizes(main, `${name}-${look.name}`)
+    }
+  })
 }
 
 async function shootWork(): Promise<void> {
