@@ -1,8 +1,9 @@
+import { demoReports } from '../apps/desktop/renderer/src/app/demo-reports.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { launchApp } from '../apps/desktop/test/support/launch-app.ts'
 import { usableWindow } from './bench-app.ts'
 import type { Result } from './bench-stage.ts'
-import { sampleReports, sendReports } from './report-samples.ts'
+import { sendReports } from './send-reports.ts'
 
 /** Of a busy year. They all lie within the days that are loaded at once. */
 const REPORTS = 10_000
@@ -15,7 +16,7 @@ export async function measureReports(): Promise<Result[]> {
   await using app = await launchApp({ args: ['--show'] })
   const main = await usableWindow(app)
   const { deviceId } = await main.evaluate(() => window.kelvaron.deviceGetInfo())
-  await sendReports(app.cloud, deviceId, sampleReports(REPORTS, LOADED_DAYS))
+  await sendReports(app.cloud, deviceId, demoReports(REPORTS, LOADED_DAYS))
 
   const opened = await timeToOpen(main)
   await main.click('.range-button')

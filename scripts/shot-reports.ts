@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { demoReports } from '../apps/desktop/renderer/src/app/demo-reports.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import type { RunningApp } from '../apps/desktop/test/support/launch-app.ts'
-import { sampleReports, sendReports } from './report-samples.ts'
+import { sendReports } from './send-reports.ts'
 
 const REPORTED_DAYS = 30
 const DAY_MS = 24 * 60 * 60_000
@@ -15,7 +16,7 @@ export async function shootReports(
 ): Promise<void> {
   const { deviceId } = await main.evaluate(() => window.kelvaron.deviceGetInfo())
   const record = async (count: number, days: number) => {
-    await sendReports(app.cloud, deviceId, sampleReports(count, days, app.home))
+    await sendReports(app.cloud, deviceId, demoReports(count, days, app.home))
     await main.click('[aria-label="刷新统计数据"]')
     await main.until(() => document.querySelector('.notice')?.textContent?.includes('统计已刷新') === true)
   }
@@ -31,7 +32,7 @@ export async function shootReports(
   await main.click('[aria-label="开始时间：日期"]', { count: 3 })
   await main.type(new Date(Date.now() - 364 * DAY_MS).toISOString().slice(0, 10))
   await main.click('确定')
-  await main.until(() => document.querySelectorAll('.chart__x > span').length > 3)
+  await main.until(() => document.querySelector('.group__head output') === null)
   await shoot('report-year')
 
   await main.evaluate(

@@ -215,6 +215,47 @@ test('what an agent did becomes a day report with its picture in it', { timeout:
   expect(page.text).not.toContain('TASK_DONE')
 })
 
+test('a day report is made, read and cleared, and the statistics add up', { timeout: 60_000 }, async () => {
+  const { records, day } = await main.evaluate(async () => {
+    const record = await window.kelvaron.reportRecords(1)
+    return { records: record ?? [], day: new Date().toLocaleDateString('sv') }
+  })
+  const rounds = records.flatMap((record) => record.rounds)
+  const opened = app.opened().length
+
+  await main.click('[aria-label="编程报告"]')
+  await main.click('刷新生成今日日报')
+  await main.until(() => document.querySelector('.legend__message')?.textContent?.includes('已生成'))
+  expect(await main.evaluate(() => document.querySelector('.report-row')?.textContent)).toContain(
+    `${day}今天${records.length} 场会话 · ${rounds.length} 轮`,
+  )
+  await main.click('.report-row__text')
+  await waitFor(() => app.opened().length > opened, 'the report in the browser')
+
+  await main.click('[aria-label^="打开统计页"]')
+  const figures = await main.until(() => {
+    const found = [...document.querySelectorAll('.figures dd')].map((figure) => figure.textContent)
+    return found.length > 0 && found
+  })
+  const tokens = rounds.reduce((sum, round) => sum + (round.tokens?.input ?? 0) + (round.tokens?.output ?? 0), 0)
+  expect([figures[0], figures[1], figures[3]]).toEqual(['1', String(records.length), tokens.toLocaleString('en')])
+
+  await main.click('编程统计')
+  const clear = async () => {
+    await main.click('.project [title="更多操作"]')
+    await main.click('[role="menuitem"]')
+    await main.click('.dialog .btn--danger')
+  }
+  const mend = app.cloud.disturb('GET /api/v1/report/days', 502)
+  await clear()
+  await main.until(() => document.querySelector('.dialog [role="alert"]')?.textContent === '清空失败')
+  mend()
+  await main.click('.dialog .btn--danger')
+  await main.until(() => document.querySelector('.notice')?.textContent === '已清空 1 篇日报')
+  await clear()
+  await main.until(() => document.querySelector('.notice')?.textContent?.endsWith('无需清空'))
+})
+
 /** What the user's browser makes of a saved page. */
 async function openInBrowser(file: string): Promise<{ text: string; pictureWidths: number[] }> {
   const frame = join(app.home, 'frame.html')

@@ -10,6 +10,7 @@ import {
 import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
 import { DemoRuns, seedDeployStore } from './demo-deploy.ts'
 import { demoModels } from './demo-models.ts'
+import { demoStatistics } from './demo-reports.ts'
 
 /**
  * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
@@ -103,6 +104,7 @@ function demoAnswers(scene: URLSearchParams): Answers {
       Object.fromEntries(terminals.map(({ sessionId, busy }) => [sessionId, busy ? 'busy' : 'idle'])),
     presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
     ...demoModels(scene),
+    ...demoStatistics(scene),
     projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
 
     taskGet: (sessionId) =>

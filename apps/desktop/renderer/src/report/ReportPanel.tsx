@@ -102,7 +102,7 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
       </TitlebarTools>
       {units?.length && !hasFailed ? (
         tab === 'usage' ? (
-          <UsageTab {...{ units, usage, range, bounds, loadedDays, news }} />
+          <UsageTab {...{ units, usage, range, bounds, loadedDays, isLoadingDays, news }} />
         ) : (
           <CodingTab store={store} state={state} units={units} news={news} />
         )

@@ -72,6 +72,7 @@ export function SessionReportDialog({ sessionId, onClose, onGotoStats }: Session
       title="编程报告 · 当前终端"
       icon="report"
       width={520}
+      className="session-report"
       onClose={onClose}
       closeButton
       tools={

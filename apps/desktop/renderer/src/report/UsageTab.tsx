@@ -1,5 +1,6 @@
 import type { ReportUnit } from '@kelvaron/shared'
 import { type ReactNode, useMemo, useState } from 'react'
+import { Spinner } from '../widgets/Feedback.tsx'
 import { ActivityLineChart } from './ActivityLineChart.tsx'
 import { figuresOf, rankUnits, unitsOf } from './report-aggregate.ts'
 import { durationText, METRICS, type UnitTotals, unitKey } from './stats-shared.ts'
@@ -14,10 +15,12 @@ interface UsageTabProps {
   readonly range: TimeRange
   readonly bounds: Bounds | undefined
   readonly loadedDays: number
+  /** Older sessions are still to come. */
+  readonly isLoadingDays: boolean
   readonly news: ReactNode
 }
 
-export function UsageTab({ units, usage, range, bounds, loadedDays, news }: UsageTabProps) {
+export function UsageTab({ units, usage, range, bounds, loadedDays, isLoadingDays, news }: UsageTabProps) {
   const { sessions, isFiltered } = usage
   // The cloud's own sums go back further than the sessions that are loaded.
   const isOverall = !bounds && !isFiltered
@@ -35,6 +38,7 @@ export function UsageTab({ units, usage, range, bounds, loadedDays, news }: Usag
             <h2>
               活跃趋势 · <span className="num">{label}</span>
             </h2>
+            {isLoadingDays ? <Spinner label="正在加载更早的明细…" /> : null}
           </header>
           {bounds ? null : (
             <p className="hint chart-note">
