@@ -37,9 +37,11 @@ export class CommandOutput {
     return this.start < 0 ? '' : this.#raw()
   }
 
-  /** The echo can't be found: the first line is taken for it. */
-  skipEcho(): void {
-    this.start = this.#join().indexOf('\n') + 1 + this.#dropped
+  /** The echo can't be found: the first line is taken for it. False: there is none yet. */
+  skipEcho(): boolean {
+    const end = this.#join().indexOf('\n')
+    if (end >= 0) this.start = end + 1 + this.#dropped
+    return end >= 0
   }
 
   /** The shell's prompt begins there. */

@@ -7,7 +7,8 @@ import { waitFor } from '../../test/support/wait-for.ts'
 let stage: DeployStage
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
-  stage = await DeployStage.open({ banner: '#####\n# hello #\n#####\n' })
+  const rc = `export PROMPT_COMMAND='PS1="[\\u@\\h \\W]# "'`
+  stage = await DeployStage.open({ rc, banner: '#####\n# hello #\n#####\n' })
 })
 afterEach(() => stage.close())
 

@@ -19,6 +19,9 @@ export function loginFailure(
   if (end.state === 'asks' && end.question === 'password') {
     return hasPassword ? `${WRONG_PASSWORD}——到「服务器管理」重新输入密码保存后再试` : NO_CREDENTIALS
   }
+  if (end.state === 'asks' && end.question === 'more input') {
+    return '登录成功，但服务器的 shell 不是 bash、zsh、sh 一类——请给这个账号换一个 shell，或换一个账号'
+  }
   const reason = reasonIn(output, host, hasPassword)
   return end.state === 'gone' ? `SSH 会话已退出：${reason}（exit ${exitCode ?? '?'}）` : reason
 }

@@ -63,7 +63,7 @@ export function isYesOrNo(line: string): boolean {
 
 /** It may ask, or it is a program that says what it is busy with: `Name: `, `Unpacking: `, `mysql> `. */
 export function mayAsk(line: string): boolean {
-  return /[:：>\])]\s*$/.test(line)
+  return /[:：>]\s*$/.test(line)
 }
 
 /** `45%` is progress, and `db=#` a database. */

@@ -103,6 +103,21 @@ describe('without a server', () => {
     expect(typed).toEqual(['make all\r'])
   })
 
+  test('a slow echo is no question, and an echo that never comes hides no end', async () => {
+    const { shell, typed, prompt } = await freeShell()
+    const end = shell.run('echo "Ready?" | tr a b', LIMIT_MS)
+    shell.feed('echo "Ready?')
+    await vi.advanceTimersByTimeAsync(2000)
+    shell.feed('\x1b[1m" | whatever\r\nReady\r\n')
+    await vi.advanceTimersByTimeAsync(1000)
+    shell.feed(prompt())
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(typed.slice(1)).toEqual([' pl=2\r'])
+    shell.feed(prompt(0, 2))
+    await vi.advanceTimersByTimeAsync(100)
+    expect(await end).toEqual({ state: 'free', status: 0, output: 'Ready' })
+  })
+
   test('an answer that nobody has read is gone before the next command is typed', async () => {
     const { shell, typed, prompt } = await freeShell()
     const end = shell.run('check', LIMIT_MS)

@@ -18,7 +18,7 @@ const SETTLE_MS = 30
 /** What runs in the background may never be silent. */
 const LONGEST_SETTLE_MS = 300
 
-/** The prompt is there, but what was typed has not been seen before it. */
+/** What was typed has not been seen, whatever else has come. */
 const NO_ECHO_MS = 3000
 
 const LIKELY_PROMPT_MS = 300
@@ -270,12 +270,9 @@ export class RemoteShell {
   #lookAtCommand(): number | undefined {
     if (this.#back) return this.#lookAtPrompt(this.#back)
     const line = this.#output.lineSince(this.#answeredTo)
-    if (this.#output.start < 0 && line.search(this.#prompt) >= 0) {
-      return this.#whenQuiet(NO_ECHO_MS, () => {
-        this.#output.skipEcho()
-        this.#findPrompts()
-        this.#lookAgain()
-      })
+    // half an echo may look like a question
+    if (this.#output.start < 0) {
+      return this.#output.length > 0 ? this.#whenQuiet(NO_ECHO_MS, () => this.#skipEcho()) : undefined
     }
     if (line.trimEnd().endsWith(`[${this.#name}]>`)) {
       return this.#whenQuiet(SETTLE_MS, () => this.#finish?.({ state: 'asks', question: 'more input' }))
@@ -287,6 +284,14 @@ export class RemoteShell {
     }
     if (!mayAsk(line)) return undefined
     return this.#whenQuiet(DOUBTFUL_QUESTION_MS, () => this.#finish?.({ state: 'asks', question: 'choice' }))
+  }
+
+  #skipEcho(): void {
+    if (!this.#output.skipEcho()) return
+    // a prompt that is found now may be from before the command: only one that is asked for anew will do
+    this.#hasTypedAhead = true
+    this.#findPrompts()
+    this.#lookAgain()
   }
 
   #whenQuiet(ms: number, act: () => void): number | undefined {
@@ -314,7 +319,10 @@ export class RemoteShell {
   }
 
   #requestPrompt(): void {
-    if (this.#requests >= MOST_PROMPT_REQUESTS) return
+    if (this.#requests >= MOST_PROMPT_REQUESTS) {
+      this.#finish?.({ state: 'asks', question: 'more input' })
+      return
+    }
     this.#requests += 1
     this.#requestedAt = steadyClock.now()
     this.#answeredTo = this.#output.length
@@ -331,12 +339,14 @@ export class RemoteShell {
  */
 function promptRequest(name: string, serial: number): string {
   const zsh = 'setopt promptsubst nopromptcr nopromptsp; pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
-  const bash = `pl_hook=$PROMPT_COMMAND PROMPT_COMMAND='eval "$pl_hook"; PS1=$pl_ps'`
+  const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
+  // a shell inside may have inherited it, and must not call it from itself
+  const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
   return [
     ` pl=${serial} PS1='[${name}:$pl:$?]$ ' PS2='[${name}]> '`,
     "trap '' HUP",
     'pl_ps=$PS1',
-    `[ "$ZSH_VERSION" ] && eval '${zsh}'`,
-    `[ "$BASH_VERSION" ] && ${bash}`,
+    `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
+    `[ "\${BASH_VERSION-}" ] && case \${PROMPT_COMMAND-} in ${bash}`,
   ].join('; ')
 }
