@@ -5,8 +5,10 @@ import type { PageBridge, RequestMethod, WindowRoute } from '@kelvaron/shared'
 import { THEMES } from '../apps/desktop/renderer/src/base/themes.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
+import { TestServer } from '../apps/desktop/test/support/ssh-server.ts'
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
 import { build } from './build.ts'
+import { shootDeploy } from './shot-deploy.ts'
 import { addProviders, shootModels } from './shot-models.ts'
 import { shootReports } from './shot-reports.ts'
 import { addManyPlans, addReminders, shootSchedule, writePlans } from './shot-schedule.ts'
@@ -40,7 +42,7 @@ export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await Promise.all([shootLogin(), shootWork(), shootPlans(), shootStatistics()])
+  await Promise.all([shootLogin(), shootWork(), shootPlans(), shootStatistics(), shootDeployments()])
   console.log(`The pictures are in ${folder}`)
 }
 
@@ -80,6 +82,21 @@ async function shootStatistics(): Promise<void> {
       await shootSizes(main, `${name}-${look.name}`)
     }
   })
+}
+
+async function shootDeployments(): Promise<void> {
+  const server = await TestServer.start()
+  {
+    await using app = await launchApp({ path: [server.clientFolder()], args: ['--show'] })
+    const main = await app.window('/main')
+    await shootDeploy(main, server, async (name) => {
+      for (const look of LOOKS) {
+        await dress(main, [main], look)
+        await shootSizes(main, `${name}-${look.name}`)
+      }
+    })
+  }
+  await server.close()
 }
 
 async function shootWork(): Promise<void> {

@@ -129,8 +129,10 @@ const versions = [
   version('4', 'v20260729-1420', 0.2),
 ]
 
+export const demoDeployStore = { servers, targets, versions }
+
 export function seedDeployStore(empty: boolean): void {
-  const store = empty ? { servers: [], targets: [], versions: [] } : { servers, targets, versions }
+  const store = empty ? { servers: [], targets: [], versions: [] } : demoDeployStore
   localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
 }
 

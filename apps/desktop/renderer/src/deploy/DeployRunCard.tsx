@@ -64,7 +64,7 @@ function RunNow({ run, isWaiting }: Pick<DeployRunCardProps, 'run' | 'isWaiting'
   return (
     <span className="hint cut run__now">
       {current.now?.label ?? '正在准备'}，已 <span className="num">{elapsed}</span>
-      {current.next ? ` · 接下来：${current.next.label}` : ''}
+      {current.next ? <span className="run__next"> · 接下来：{current.next.label}</span> : null}
     </span>
   )
 }
