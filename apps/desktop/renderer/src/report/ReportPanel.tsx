@@ -1,4 +1,5 @@
-import './report.css'
+import './statistics.css'
+import './day-reports.css'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { useLocalDayKey } from '../base/day-key.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -13,7 +14,7 @@ import { timeOf } from './range-draft.ts'
 import { MOST_DAYS, ReportStore } from './report-store.ts'
 import { TimeRangePicker } from './TimeRangePicker.tsx'
 import { boundsOf, type TimeRange } from './time-range.ts'
-import { UsageTab } from './UsageTab.tsx'
+import { USUAL_CHOICES, UsageTab } from './UsageTab.tsx'
 import { ALL, filterUsage, type UsageFilter } from './usage-filter.ts'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -32,6 +33,7 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
   const [tab, setTab] = useState<(typeof TABS)[number]['value']>('usage')
   const [range, setRange] = useState<TimeRange>('today')
   const [chosen, setChosen] = useState<UsageFilter>({ provider: ALL, model: ALL })
+  const [choices, setChoices] = useState(USUAL_CHOICES)
   const [areSettingsOpen, setAreSettingsOpen] = useState(false)
   const [isLoadingDays, setIsLoadingDays] = useState(false)
   const { units, hasFailed, isRefreshing, settings, loadedDays } = state
@@ -102,7 +104,10 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
       </TitlebarTools>
       {units?.length && !hasFailed ? (
         tab === 'usage' ? (
-          <UsageTab {...{ units, usage, range, bounds, loadedDays, isLoadingDays, news }} />
+          <UsageTab
+            {...{ units, usage, range, bounds, loadedDays, isLoadingDays, choices, news }}
+            onChoose={setChoices}
+          />
         ) : (
           <CodingTab store={store} state={state} units={units} news={news} />
         )

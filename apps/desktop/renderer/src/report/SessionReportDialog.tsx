@@ -1,4 +1,4 @@
-import './report.css'
+import './day-reports.css'
 import type { DayReport } from '@kelvaron/shared'
 import { useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
@@ -45,7 +45,11 @@ export function SessionReportDialog({ sessionId, onClose, onGotoStats }: Session
       const result = await askBridge('reportSessionDoc', sessionId, { open: false })
       if (!result.answer?.ok) return failureText(result, '生成失败')
       await load()
-      return '今日日报已生成（已存到本机，点行在浏览器查看）'
+      const { date: madeFor = today } = result.answer
+      if (madeFor === today) return '今日日报已生成（已存到本机，点行在浏览器查看）'
+      // What a terminal does belongs to the day on which it was opened.
+      setPicked(madeFor)
+      return `终端是 ${madeFor} 打开的，日报已生成在那一天`
     })
 
   const open = () =>

@@ -15,7 +15,7 @@ const TABS = [
   { value: 'models', label: '模型' },
 ] as const
 
-type Tab = (typeof TABS)[number]['value']
+export type DetailsTab = (typeof TABS)[number]['value']
 
 const NO_PRICE = '暂未采集模型定价'
 const NO_SPEED = '暂未采集单请求耗时'
@@ -23,12 +23,13 @@ const NO_SPEED = '暂未采集单请求耗时'
 interface UsageDetailsProps {
   readonly usage: FilteredUsage
   readonly range: TimeRange
+  readonly tab: DetailsTab
+  readonly onTab: (tab: DetailsTab) => void
 }
 
 /** Round by round, or added up by provider or model. */
-export function UsageDetails({ usage, range }: UsageDetailsProps) {
+export function UsageDetails({ usage, range, tab, onTab }: UsageDetailsProps) {
   const { log, provider, model } = usage
-  const [tab, setTab] = useState<Tab>('logs')
   const groups = useMemo(
     () => (tab === 'logs' ? [] : groupLog(log, tab === 'providers' ? 'provider' : 'model')),
     [log, tab],
@@ -45,7 +46,7 @@ export function UsageDetails({ usage, range }: UsageDetailsProps) {
     <section className="group">
       <header className="group__head">
         <h2>用量明细</h2>
-        <Tabs label="用量明细" look="segment" value={tab} choices={TABS} onChange={setTab} />
+        <Tabs label="用量明细" look="segment" value={tab} choices={TABS} onChange={onTab} />
         <span className="grow" />
         <span>{tab === 'logs' ? '按时间倒序' : '按请求数排序'}</span>
       </header>

@@ -1,12 +1,12 @@
 import type { ReportUnit } from '@kelvaron/shared'
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { ActivityLineChart } from './ActivityLineChart.tsx'
 import { figuresOf, rankUnits, unitsOf } from './report-aggregate.ts'
-import { durationText, METRICS, type UnitTotals, unitKey } from './stats-shared.ts'
+import { durationText, METRICS, type Metric, type UnitTotals, unitKey } from './stats-shared.ts'
 import { type Bounds, rangeLabel, type TimeRange } from './time-range.ts'
 import { highestOf, trendOf } from './trend-series.ts'
-import { UsageDetails } from './UsageDetails.tsx'
+import { type DetailsTab, UsageDetails } from './UsageDetails.tsx'
 import type { FilteredUsage } from './usage-filter.ts'
 
 interface UsageTabProps {
@@ -17,10 +17,21 @@ interface UsageTabProps {
   readonly loadedDays: number
   /** Older sessions are still to come. */
   readonly isLoadingDays: boolean
+  readonly choices: UsageChoices
+  readonly onChoose: (choices: UsageChoices) => void
   readonly news: ReactNode
 }
 
-export function UsageTab({ units, usage, range, bounds, loadedDays, isLoadingDays, news }: UsageTabProps) {
+/** How the figures are looked at. It outlasts a look at the other tab. */
+export interface UsageChoices {
+  readonly metric: Metric
+  readonly details: DetailsTab
+}
+
+export const USUAL_CHOICES: UsageChoices = { metric: METRICS[0], details: 'logs' }
+
+export function UsageTab(props: UsageTabProps) {
+  const { units, usage, range, bounds, loadedDays, isLoadingDays, choices, onChoose, news } = props
   const { sessions, isFiltered } = usage
   // The cloud's own sums go back further than the sessions that are loaded.
   const isOverall = !bounds && !isFiltered
@@ -53,8 +64,17 @@ export function UsageTab({ units, usage, range, bounds, loadedDays, isLoadingDay
             <p className="hint">该范围内没有活跃记录。</p>
           )}
         </section>
-        <ProjectRanking units={totals} />
-        <UsageDetails usage={usage} range={range} />
+        <ProjectRanking
+          units={totals}
+          metric={choices.metric}
+          onMetric={(metric) => onChoose({ ...choices, metric })}
+        />
+        <UsageDetails
+          usage={usage}
+          range={range}
+          tab={choices.details}
+          onTab={(details) => onChoose({ ...choices, details })}
+        />
       </div>
     </div>
   )
@@ -90,8 +110,13 @@ function withSmallUnits(text: string): ReactNode {
   return text.split(/( \D+)/).map((part) => (/\d/.test(part) ? part : <small key={part}>{part}</small>))
 }
 
-function ProjectRanking({ units }: { readonly units: readonly UnitTotals[] }) {
-  const [metric, setMetric] = useState<(typeof METRICS)[number]>(METRICS[0])
+interface ProjectRankingProps {
+  readonly units: readonly UnitTotals[]
+  readonly metric: Metric
+  readonly onMetric: (metric: Metric) => void
+}
+
+function ProjectRanking({ units, metric, onMetric }: ProjectRankingProps) {
   const ranked = useMemo(() => rankUnits(units, metric), [units, metric])
   const most = ranked[0]?.value ?? 0
   return (
@@ -106,7 +131,7 @@ function ProjectRanking({ units }: { readonly units: readonly UnitTotals[] }) {
               key={choice.key}
               type="button"
               aria-pressed={choice.key === metric.key}
-              onClick={() => setMetric(choice)}
+              onClick={() => onMetric(choice)}
             >
               {choice.label}
             </button>
