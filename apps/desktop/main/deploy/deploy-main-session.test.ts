@@ -107,6 +107,16 @@ test('commands behind su or docker exec run inside, and are not moved outside un
   await stage.allClosed()
 })
 
+test('a login that fails is asked about before anything else happens', async () => {
+  const session = stage.transport.openMainSession(stage.run, { ...stage.server, sshPasswordEnc: 'wrong' })
+  expect(await session.sshExec('touch x')).toMatchObject({ ok: false, note: '已手动停止' })
+  expect(stage.events).toMatchObject([
+    { type: 'question', text: '登录服务器失败', detail: expect.stringContaining('密码可能不对'), canSkip: false },
+  ])
+  session.dispose()
+  await stage.allClosed()
+})
+
 test('a stop ends whatever waits, at once, also on the server', async () => {
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const cut = session.sshExec('sleep 2; touch late')
