@@ -15,6 +15,7 @@ const INTERRUPT_MS = 2000
 /** The longest time that a timer knows: some 24 days. */
 const WITHOUT_LIMIT_MS = 2 ** 31 - 1
 
+const PLAIN_CD = /^\s*cd\s[^;&|]*$/
 const MAY_CHANGE_FOLDER = /(?:^|[;&|({\s])(?:cd|pushd|popd|source|\.)(?:\s|$)/
 
 /** The shell in which a run's commands follow each other, through lost and blocked logins. */
@@ -27,6 +28,8 @@ export class DeployMainSession implements MainSession {
   readonly #left: SshSession[] = []
   /** Where the next command belongs. */
   #folder = ''
+  /** Has led on from there, but the connection was lost before the server could say where to. */
+  #lastWay: string | undefined
   /** Of the step to which the last command belongs. */
   #kind: DeployStepKind | undefined
   #isDisposed = false
@@ -48,7 +51,7 @@ export class DeployMainSession implements MainSession {
     if (!session) return stopped('')
     this.#kind = options.kind
     const result = await this.#seeThrough(session, command, options)
-    if (session.isIdle && MAY_CHANGE_FOLDER.test(command)) await this.#noteFolder(session)
+    if (session.isIdle && MAY_CHANGE_FOLDER.test(command)) await this.#noteFolder(session, command)
     return result
   }
 
@@ -115,15 +118,37 @@ export class DeployMainSession implements MainSession {
     return action !== 'abort'
   }
 
+  /** Answers why the next command can't run where it belongs. */
   async #restoreFolder(session: SshSession): Promise<string | undefined> {
-    if (!this.#folder) return undefined
-    const end = await session.run(`cd ${shellPath(this.#folder)}`, COMMAND_MS)
-    return end.state === 'free' && end.status === 0 ? undefined : `${this.#folder}\n${lastLines(end.output)}`
+    const way = this.#lastWay
+    if (way && !PLAIN_CD.test(way)) await this.#askFolder(way)
+    const steps = [this.#folder && `cd ${shellPath(this.#folder)}`, this.#lastWay].filter((step) => step !== undefined)
+    for (const step of steps.filter(Boolean)) {
+      const end = await session.run(step, COMMAND_MS)
+      if (end.state !== 'free' || end.status !== 0) return `$ ${step}\n${lastLines(end.output)}`
+    }
+    if (this.#lastWay) await this.#noteFolder(session, this.#lastWay)
+    return undefined
   }
 
-  async #noteFolder(session: SshSession): Promise<void> {
+  /** A whole command can't be run again just to learn where it has led. */
+  async #askFolder(way: string): Promise<void> {
+    const detail = `连接在这条命令之后断开：\n$ ${way}\n写下后面的命令该在哪个目录执行（以 / 或 ~ 开头），再点「补充并重试」`
+    while (!this.#run.signal.aborted) {
+      const { action, input = '' } = await this.#run.askUser({ text: '不知道该在哪个目录继续', detail, canSkip: false })
+      if (action === 'abort') this.#run.stop()
+      if (!/^\s*[/~]/.test(input)) continue
+      this.#folder = input.trim()
+      this.#lastWay = undefined
+      return
+    }
+  }
+
+  async #noteFolder(session: SshSession, way: string): Promise<void> {
     const end = await session.run('pwd', COMMAND_MS)
-    if (end.state === 'free' && end.output.startsWith('/')) this.#folder = end.output
+    const isKnown = end.state === 'free' && end.output.startsWith('/')
+    if (isKnown) this.#folder = end.output
+    this.#lastWay = isKnown ? undefined : way
   }
 
   /** Follows a command to its end, or to the point where the user has to decide. */

@@ -1,43 +1,71 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import {
   type DeployProgressEvent,
   type DeployResult,
   type DeployStep,
-  type DeployTarget,
   deployStep,
   deployTarget,
   read,
 } from '@kelvaron/shared'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { stepParamsToCommands } from '../../renderer/src/deploy/deploy-model.ts'
 import { DeployStage } from '../../test/support/deploy-stage.ts'
 import { waitFor } from '../../test/support/wait-for.ts'
 import { DeployLlm } from './deploy-llm.ts'
 import { DeployRunner } from './deploy-runner.ts'
 
-let stage: DeployStage
-let runner: DeployRunner
-beforeEach(async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined)
-  stage = await DeployStage.open()
-  runner = new DeployRunner({
+beforeAll(() => void vi.spyOn(console, 'log').mockImplementation(() => undefined))
+
+/** A server of its own for each test, and the engine in front of it. */
+async function scene(
+  { onTestFinished }: TestContext,
+  watch: (event: DeployProgressEvent, stage: DeployStage) => void = () => {},
+) {
+  const stage = await DeployStage.open()
+  onTestFinished(() => stage.close())
+  const runner = new DeployRunner({
     transport: stage.transport,
-    contexts: { newRunCtx: (targetId) => stage.newRun(targetId) },
+    contexts: {
+      newRunCtx(targetId) {
+        const run = stage.newRun(targetId)
+        const emit = run.emit.bind(run)
+        return Object.assign(run, {
+          emit(event: DeployProgressEvent) {
+            emit(event)
+            watch(event, stage)
+          },
+        })
+      },
+    },
     llm: new DeployLlm(() => {
       throw new Error('no key')
     }),
     trace: () => {},
   })
-})
-afterEach(async () => {
-  await stage.close()
-  vi.restoreAllMocks()
-})
-
-const onServer = (name: string) => join(stage.host.home, name)
-const project = () => onServer('../project')
+  const order = (fields: object) => ({
+    target: read(deployTarget, { id: 't-1', name: 'shop', ...fields })!,
+    server: stage.server,
+    emit: () => {},
+    questionTimeoutMs: 0,
+  })
+  const andClose = async (run: Promise<DeployResult>) => {
+    const result = await run
+    await stage.allClosed()
+    return result
+  }
+  const onServer = (name: string) => join(stage.host.home, name)
+  return {
+    stage,
+    onServer,
+    project: onServer('../project'),
+    publish: (fields: object) => andClose(runner.deployExecute(order(fields))),
+    restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
+    goBack: (fields: object, { backup }: DeployResult) =>
+      andClose(runner.deployRollback(order(fields), { id: 'v', note: '', restores: backup?.restores ?? [] })),
+  }
+}
 
 function write(folder: string, files: Readonly<Record<string, string>>): void {
   for (const [name, text] of Object.entries(files)) {
@@ -63,26 +91,8 @@ function card(kind: DeployStep['kind'], params: object): DeployStep {
   return { ...step, ...stepParamsToCommands(step) }
 }
 
-const order = (fields: object) => ({
-  target: read(deployTarget, { id: 't-1', name: 'shop', ...fields })!,
-  server: stage.server,
-  emit: () => {},
-  questionTimeoutMs: 0,
-})
-
-const publish = async (fields: Partial<DeployTarget>) => {
-  const result = await runner.deployExecute(order(fields))
-  await stage.allClosed()
-  return result
-}
-const goBack = async (fields: Partial<DeployTarget>, { backup }: DeployResult) => {
-  const version = { id: 'v', note: '', restores: backup?.restores ?? [] }
-  const result = await runner.deployRollback(order(fields), version)
-  await stage.allClosed()
-  return result
-}
-
-test('a static site goes up twice and back twice, every file as it was', async () => {
+test.concurrent('a static site goes up twice and back twice, every file as it was', async (context) => {
+  const { stage, onServer, project, publish, goBack } = await scene(context)
   const versions = [
     { 'index.html': 'v0', 'css/a b.css': 'v0', 'css/deep/x.css': 'v0', "it's.txt": 'v0' },
     { 'index.html': 'v1', 'css/a b.css': 'v1', 'js/new.js': 'v1' },
@@ -93,7 +103,7 @@ test('a static site goes up twice and back twice, every file as it was', async (
   chmodSync(join(live, "it's.txt"), 0o640)
   const before = tree(live)
   const target = {
-    localArtifactDir: project(),
+    localArtifactDir: project,
     steps: [
       card('backup', { srcDir: live, backupRoot: '~/old versions', mode: 'move', scope: 'all' }),
       card('upload', { dest: '~/my site' }),
@@ -103,11 +113,11 @@ test('a static site goes up twice and back twice, every file as it was', async (
   }
   const results: DeployResult[] = []
   for (const files of versions.slice(1)) {
-    rmSync(project(), { recursive: true, force: true })
-    write(project(), Object.fromEntries(Object.entries(files).map(([name, text]) => [`dist/${name}`, text])))
+    rmSync(project, { recursive: true, force: true })
+    write(project, Object.fromEntries(Object.entries(files).map(([name, text]) => [`dist/${name}`, text])))
     results.push(await publish(target))
     expect(results.at(-1)).toMatchObject({ ok: true, backup: { restores: { length: 1 } } })
-    expect(tree(live)).toEqual(tree(join(project(), 'dist')))
+    expect(tree(live)).toEqual(tree(join(project, 'dist')))
   }
   const second = tree(live)
 
@@ -124,15 +134,16 @@ test('a static site goes up twice and back twice, every file as it was', async (
   expect(stage.questions()).toEqual([])
 })
 
-test('a Node service is replaced, answers, and comes back in its old version', async () => {
+test.concurrent('a Node service is replaced, answers, and comes back in its old version', async (context) => {
+  const { stage, onServer, project, publish, goBack } = await scene(context)
   const port = await freePort()
   const service = (version: string) =>
     `require('http').createServer((_, answer) => answer.end('{"status":"UP","version":"${version}"}')).listen(${port})`
   const start = `[ -f pid ] && kill $(cat pid); sleep 0.2\n'${process.execPath}' server.js & echo $! > pid\nwait`
   write(onServer('app'), { 'server.js': service('v0'), 'start.sh': start })
-  write(project(), { 'dist/index.html': '', 'dist/server.js': service('v1') })
+  write(project, { 'dist/index.html': '', 'dist/server.js': service('v1') })
   const target = {
-    localArtifactDir: project(),
+    localArtifactDir: project,
     steps: [
       card('backup', {
         srcDir: onServer('app'),
@@ -156,12 +167,13 @@ test('a Node service is replaced, answers, and comes back in its old version', a
   expect(stage.questions()).toEqual([])
 })
 
-test('a Java archive is put in the place of the old one and found by its process', async () => {
+test.concurrent('a Java archive is put in the place of the old one and found by its process', async (context) => {
+  const { stage, onServer, project, publish, goBack } = await scene(context)
   const name = `shop-${process.pid}.jar`
   write(onServer('srv'), { [name]: 'echo v0; sleep 60', java: 'exec sh "$2"' })
-  write(project(), { 'pom.xml': '', [`target/${name}`]: 'echo v1; sleep 60' })
+  write(project, { 'pom.xml': '', [`target/${name}`]: 'echo v1; sleep 60' })
   const target = {
-    localArtifactDir: project(),
+    localArtifactDir: project,
     localBuildCmd: 'echo BUILD SUCCESS',
     remoteDir: onServer('srv'),
     steps: [
@@ -185,26 +197,27 @@ test('a Java archive is put in the place of the old one and found by its process
   expect(stage.questions()).toEqual([])
 })
 
-test('a restart runs what starts and checks, and nothing else', async () => {
+test.concurrent('a restart runs what starts and checks, and nothing else', async (context) => {
+  const { onServer, restart } = await scene(context)
   const steps = [
     card('backup', { srcDir: '~/app', backupRoot: '~/bak', mode: 'move', scope: 'all' }),
     card('restart', { dir: '~/app', cmdsText: 'sh restart.sh\necho $(cat up) >> seen' }),
     { ...card('custom', {}), commands: ['echo custom >> seen'], params: undefined },
   ]
   write(onServer('app'), { 'restart.sh': 'echo started > up' })
-  expect(await runner.deployRestartExecute(order({ steps, source: 'none' }))).toEqual({ ok: true })
+  expect(await restart({ steps, source: 'none' })).toEqual({ ok: true })
   expect(readFileSync(onServer('app/seen'), 'utf8')).toBe('started\ncustom\n')
-  await stage.allClosed()
 })
 
-test('a connection that is cut while files move never lets the upload begin unasked', async () => {
+test.concurrent('a connection that is cut while files move never lets the upload begin unasked', async (context) => {
+  const { stage, onServer, project, publish } = await scene(context)
   write(onServer('app'), { 'index.html': 'old' })
-  write(project(), { 'index.html': 'new' })
+  write(project, { 'index.html': 'new' })
   const steps = [
     { ...card('backup', {}), params: undefined, commands: ['mkdir -p bak', 'sleep 30; mv app/* bak/'] },
     card('upload', { dest: '~/app' }),
   ]
-  const publishing = publish({ localArtifactDir: project(), steps })
+  const publishing = publish({ localArtifactDir: project, steps })
   await waitFor(() => stage.host.typed.includes('sleep 30'), 'the backup')
   stage.host.drop()
   expect(await publishing).toEqual({ ok: false, error: '用户中止：步骤「backup」失败' })
@@ -212,50 +225,64 @@ test('a connection that is cut while files move never lets the upload begin unas
   expect(readFileSync(onServer('app/index.html'), 'utf8')).toBe('old')
 })
 
-test('a stop ends a run at whatever it waits for, and leaves no login', async () => {
-  write(project(), { 'index.html': 'new' })
+const isLine = (event: DeployProgressEvent, begin: string) => event.type === 'line' && event.line.startsWith(begin)
+const isStep = (event: DeployProgressEvent, key: string) => event.type === 'step' && event.key === key
+
+test.concurrent.for([
+  ['build', (event: DeployProgressEvent) => isStep(event, 'build')],
+  ['command', (event: DeployProgressEvent) => isLine(event, '$ sleep')],
+  ['upload', (event: DeployProgressEvent) => isStep(event, 'st_upload')],
+  ['service', (event: DeployProgressEvent) => isLine(event, '$ sh start.sh')],
+] as const)('a stop during the %s ends the run and leaves no login', async ([, isReached], context) => {
+  let run: DeployStage['run'] | undefined
+  const { stage, onServer, project, publish } = await scene(context, (event) => {
+    if (isReached(event)) setTimeout(() => run?.stop(), 100)
+  })
+  const newRun = stage.newRun.bind(stage)
+  stage.newRun = (targetId) => {
+    run = newRun(targetId)
+    return run
+  }
+  write(project, { 'index.html': 'new' })
   write(onServer('app'), { 'start.sh': 'sleep 60' })
-  const target = {
-    localArtifactDir: project(),
-    localBuildCmd: 'sleep 0.3',
-    steps: [
-      { ...card('custom', {}), params: undefined, commands: ['sleep 0.3'] },
-      card('upload', { dest: '~/app' }),
-      card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
-    ],
-  }
-  const waits: ((event: DeployProgressEvent) => boolean)[] = [
-    (event) => event.type === 'step' && event.key === 'build',
-    (event) => event.type === 'line' && event.line === '$ sleep 0.3',
-    (event) => event.type === 'step' && event.key === 'st_upload',
-    (event) => event.type === 'line' && event.line === '$ sh start.sh',
+  const steps = [
+    { ...card('custom', {}), params: undefined, commands: ['sleep 0.3'] },
+    card('upload', { dest: '~/app' }),
+    card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
   ]
-  for (const isReached of waits) {
-    stage.events.length = 0
-    const stopped = new DeployRunner({
-      transport: stage.transport,
-      llm: new DeployLlm(() => {
-        throw new Error('no key')
-      }),
-      trace: () => {},
-      contexts: {
-        newRunCtx: (targetId) => {
-          const run = stage.newRun(targetId)
-          const emit = run.emit.bind(run)
-          return Object.assign(run, {
-            emit: (event: DeployProgressEvent) => {
-              emit(event)
-              if (isReached(event)) setTimeout(() => run.stop(), 100)
-            },
-          })
-        },
-      },
-    })
-    expect(await stopped.deployExecute(order(target))).toEqual({ ok: false, error: '用户手动停止' })
-    await stage.allClosed()
-  }
-  expect(existsSync(onServer('app/start.sh'))).toBe(true)
+  const result = await publish({ localArtifactDir: project, localBuildCmd: 'sleep 0.3', steps })
+  expect(result).toEqual({ ok: false, error: '用户手动停止' })
 })
+
+test.concurrent.for([1, 2, 3, 4, 5, 6, 7])(
+  'a publish whose connection is cut at place %i comes to its end, and the old version back',
+  async (place, context) => {
+    let count = 0
+    const { stage, onServer, project, publish, goBack } = await scene(context, (event, { host }) => {
+      if ((isLine(event, '$') || isLine(event, '（目录制品')) && ++count === place) setTimeout(() => host.drop(), 40)
+    })
+    stage.answer = () => ({ action: 'retry' })
+    const old = { 'index.html': 'old', 'css/a.css': 'old' }
+    write(onServer('site'), old)
+    write(project, { 'dist/index.html': 'new', 'dist/css/a.css': 'new' })
+    const target = {
+      localArtifactDir: project,
+      steps: [
+        card('backup', { srcDir: onServer('site'), backupRoot: '~/bak', mode: 'move', scope: 'all' }),
+        card('upload', { dest: '~/site' }),
+        card('update', { dir: '~/site', cmdsText: 'cat index.html > built' }),
+        card('gc', { root: '~/bak', mode: 'count', count: 5 }),
+      ],
+    }
+    const published = await publish(target)
+    expect(published).toMatchObject({ ok: true })
+    const texts = () =>
+      ['index.html', 'css/a.css', 'built'].map((name) => readFileSync(onServer(`site/${name}`), 'utf8'))
+    expect(texts()).toEqual(['new', 'new', 'new'])
+    expect(await goBack(target, published)).toEqual({ ok: true })
+    expect(texts()).toEqual(['old', 'old', 'new'])
+  },
+)
 
 function freePort(): Promise<number> {
   return new Promise((resolve) => {

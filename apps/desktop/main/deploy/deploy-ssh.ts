@@ -75,6 +75,12 @@ export class SshSession {
     this.#shell.press(keys)
   }
 
+  /** Also while nobody waits: long uploads outlive many a quiet connection. */
+  connectionEnded(): void {
+    this.#isGone = true
+    this.#isIdle = false
+  }
+
   /** Ends a wait, not the command. */
   stopWaiting(): void {
     this.#shell.stop()
@@ -144,6 +150,7 @@ export class DeploySsh {
     const { password, ...client } = await this.client(server)
     let exitCode: number | undefined
     let terminal: ClientTerminal | undefined
+    let session: SshSession | undefined
     const shell = new RemoteShell((keys) => terminal?.write(keys) ?? false)
     try {
       const target = sshTarget(server)
@@ -163,13 +170,14 @@ export class DeploySsh {
         onExit: (code) => {
           exitCode = code
           shell.end()
+          session?.connectionEnded()
         },
       })
     } catch (error) {
       log.warn('ssh spawn failed:', messageOf(error))
       return { error: '无法创建 SSH 会话（未找到 ssh 客户端？）' }
     }
-    const session = new SshSession(shell, terminal, run)
+    session = new SshSession(shell, terminal, run)
     const hasPassword = password !== undefined
     const end = run.signal.aborted
       ? { state: 'stopped' as const, output: '' }

@@ -120,6 +120,7 @@ export class StepLoop {
     const { folder } = this.#session
     let command = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
     let mayRepair = true
+    let mayHaveRun = false
     for (;;) {
       endIfStopped(this.#tools)
       if (notes[place]) say(`# ${notes[place]}`)
@@ -128,7 +129,11 @@ export class StepLoop {
       const attempt = isStart ? await this.#startService(step, command) : await this.#execute(step, command, mayRepair)
       endIfStopped(this.#tools)
 
-      if (attempt.state === 'left') return false
+      if (attempt.state === 'left') {
+        // an attempt that was cut off may have moved everything, so that the next one found nothing
+        if (step.kind === 'backup' && mayHaveRun) this.#recordRestore(step, command, folder)
+        return false
+      }
       if (attempt.state === 'passed') {
         if (step.kind === 'backup') this.#recordRestore(step, command, folder)
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
@@ -151,6 +156,7 @@ export class StepLoop {
         say(attempt.skipped)
         return false
       }
+      mayHaveRun ||= attempt.isRunning
       if (attempt.isRunning) await this.#session.interrupt()
       command = answer.input?.trim() || command
     }
