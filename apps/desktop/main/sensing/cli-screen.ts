@@ -1,8 +1,12 @@
+import { SerializeAddon } from '@xterm/addon-serialize'
 import xterm, { type IMarker } from '@xterm/headless'
 import { newestLines } from './newest-lines.ts'
 
 /** Agents' answers are read from here, however long they are. Five thousand lines take some 7 MB. */
 const SCROLLBACK = 5000
+
+/** Of what has scrolled away, this much comes along when a screen is drawn elsewhere. */
+const DRAWN_SCROLLBACK = 100
 
 /** Output that the model hasn't taken in yet. Beyond this the program has to wait, or memory grows with what it prints. */
 const BACKLOG_LENGTH = 1024 * 1024
@@ -129,6 +133,21 @@ export class ScreenModel {
   get cursor(): { row: number; column: number } {
     const { cursorX, cursorY } = this.#terminal.buffer.active
     return { row: cursorY, column: cursorX }
+  }
+
+  /** The text that draws the same on an empty terminal: the screen as it is after everything that was fed until now. */
+  drawing(): Promise<string> {
+    const serializer = new SerializeAddon()
+    // the add-on is written for terminals with a page, of which it uses nothing
+    this.#terminal.loadAddon(serializer as never)
+    // a terminal that ends meanwhile still has its lines, but hands them out only to those who asked before
+    void this.#terminal.buffer
+    return new Promise((resolve) => {
+      this.#terminal.write('', () => {
+        resolve(serializer.serialize({ scrollback: DRAWN_SCROLLBACK }))
+        serializer.dispose()
+      })
+    })
   }
 
   /** Follows a line while the scrollback moves. A full-screen program's lines can't be followed. */

@@ -133,6 +133,10 @@ export class ScreenWatcher implements Sensing {
     return watched.screen.tail(maxLines).join('\n').trimEnd().slice(-maxChars).trim()
   }
 
+  drawScreen(sessionId: string): Promise<string> | undefined {
+    return this.#terminals.get(sessionId)?.screen.drawing()
+  }
+
   getCliFailure(sessionId: string): string | undefined {
     return this.#idle(sessionId)?.agent.failure
   }

@@ -72,6 +72,8 @@ export interface Sensing extends ScreenWatch {
   getArmedTaskId(sessionId: string): string
   getLastRoundDelta(sessionId: string): RoundDelta | undefined
   getCliOutputTail(sessionId: string, maxLines?: number, maxChars?: number): string
+  /** Draws the present screen again on an empty terminal; nothing for a terminal that isn't watched. */
+  drawScreen(sessionId: string): Promise<string> | undefined
   /** Why the agent's last turn has failed, empty where it gives no reason; nothing when it hasn't. */
   getCliFailure(sessionId: string): string | undefined
   /** `agent`: the one that the terminal was opened for, where it is known. */

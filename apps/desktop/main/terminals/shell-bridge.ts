@@ -94,6 +94,7 @@ export class ShellBridge implements Terminals {
   readonly sessionCreatedSubscribers = new Listeners<[{ sessionId: string; cwd: string; label: string }]>(
     '[Shell] created',
   )
+  readonly resizeSubscribers = new Listeners<[string, number, number]>('[Shell] resize')
   readonly termOrderSubscribers: Listeners<[]>
   readonly termEndedSubscribers: Listeners<[]>
 
@@ -266,9 +267,9 @@ export class ShellBridge implements Terminals {
     if (this.#isOver) return
     const { id: sessionId } = session
     if (session.exitReason === 'timeout') this.#showIdleNotice(session)
-    this.#options.tapes.tapeClose(sessionId)
     // the phone and the deployments know the end of a terminal by exactly this text
     this.sseSubscribers.emit(sessionId, `\r\n[进程已退出, code=${code}]`)
+    this.#options.tapes.tapeClose(sessionId)
     this.#sessions.noteActivity(session)
     // the listeners may still ask for the terminal's screen, so it is given up after them
     this.sessionEndSubscribers.emit(sessionId, endSnapshot(session, this.#clock.now(), code))
@@ -431,6 +432,7 @@ export class ShellBridge implements Terminals {
     session.rows = rows
     this.#options.screens.resize(session.id, cols, rows)
     this.#options.broadcast('onShellResized', { sessionId: session.id, cols, rows })
+    this.resizeSubscribers.emit(session.id, cols, rows)
     return true
   }
 

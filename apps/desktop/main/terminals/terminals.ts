@@ -98,6 +98,7 @@ export interface Terminals {
   readonly sseSubscribers: Listeners<[sessionId: string, data: string]>
   readonly sessionEndSubscribers: Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>
   readonly sessionCreatedSubscribers: Listeners<[{ sessionId: string; cwd: string; label: string }]>
+  readonly resizeSubscribers: Listeners<[sessionId: string, cols: number, rows: number]>
   readonly termOrderSubscribers: Listeners<[]>
   readonly termEndedSubscribers: Listeners<[]>
 
