@@ -1,4 +1,5 @@
 import {
+  cutText,
   messageOf,
   type Outcome,
   openRecord,
@@ -30,6 +31,14 @@ const HANDSHAKE_TIMEOUT_MS = 20_000
 const PING_INTERVAL_MS = 30_000
 /** The cloud cuts the connection at a message above 1 MiB. */
 const WS_MAX_FRAME_BYTES = 900 * 1024
+/** More than this waits to be sent: whoever has much to tell should wait as well, or leave something out. */
+const MOST_WAITING = 256 * 1024
+/** A phone that goes on asking while it doesn't read its answers gets short refusals once this much waits for it. */
+const MOST_UNREAD = 32 * 1024 * 1024
+/** A page alone loads dozens of files at a time; this many requests in progress is a phone gone wild. */
+const MOST_REQUESTS = 200
+/** Names of methods come from outside, and go into the log. */
+const LOGGED_LENGTH = 60
 /** Messages from here on are worth a line in the log. */
 const BIG_MESSAGE_LENGTH = 512 * 1024
 /** A server that doesn't answer the goodbye is left alone after this time. */
@@ -64,6 +73,8 @@ export class BridgeClient {
   readonly #frames = new Map<string, Listeners<[frame: BridgeMessage]>>()
   readonly #requests = new Map<string, (request: BridgeMessage) => unknown>()
   readonly #afterRegistration = new Set<NodeJS.Timeout>()
+  #requestsInProgress = 0
+  #catchingUp: PromiseWithResolvers<void> | undefined
   #logToFile: (line: string) => void = () => {}
   #decide: CliPermDecideHandler | undefined
   #isStarted = false
@@ -142,12 +153,18 @@ export class BridgeClient {
     const text = JSON.stringify(frame)
     const bytes = Buffer.byteLength(text)
     if (bytes <= WS_MAX_FRAME_BYTES) {
-      socket.send(text)
+      socket.send(text, this.#sent)
       return
     }
     log.warn(`响应过大 ${bytes}B，已拒绝发送（避免 WS 1009 断线）`)
     const error = `数据过大（${Math.round(bytes / 1024)}KB），已拒绝发送以免断开连接`
     socket.send(JSON.stringify({ type: 'response', requestId: frame.requestId, body: { ok: false, error } }))
+  }
+
+  /** A promise while more waits to be sent than should. It settles when the line is free again, or gone. */
+  catchingUp(): Promise<void> | undefined {
+    if (this.#waitingBytes() > MOST_WAITING) this.#catchingUp ??= Promise.withResolvers<void>()
+    return this.#catchingUp?.promise
   }
 
   startBridgeClient(): void {
@@ -350,20 +367,38 @@ export class BridgeClient {
   async #answer(request: BridgeMessage): Promise<void> {
     const method = read(textOrEmpty, request.method) ?? ''
     const { requestId } = request
-    log.info(`Request [${requestId}]: ${method}`)
+    log.info(`Request [${cutText(String(requestId), LOGGED_LENGTH)}]: ${cutText(method, LOGGED_LENGTH)}`)
     let body: unknown
+    this.#requestsInProgress++
     try {
+      const isTooMuch = this.#requestsInProgress > MOST_REQUESTS || this.#waitingBytes() > MOST_UNREAD
+      if (isTooMuch) throw new Error('请求太多，请稍后再试')
       const handler = this.#requests.get(method)
       if (!handler) throw new Error(`Unknown method: ${method}`)
       body = await handler(request)
     } catch (error) {
       body = { ok: false, error: (error instanceof Error && error.message) || 'unknown error' }
     }
+    this.#requestsInProgress--
     this.sendBridgeEvent({ type: 'response', requestId, body })
+  }
+
+  #waitingBytes(): number {
+    return this.#connection?.socket.bufferedAmount ?? 0
+  }
+
+  readonly #sent = (): void => {
+    if (this.#waitingBytes() < MOST_WAITING / 2) this.#caughtUp()
+  }
+
+  #caughtUp(): void {
+    this.#catchingUp?.resolve()
+    this.#catchingUp = undefined
   }
 
   #forgetConnection(): void {
     this.#connection = undefined
+    this.#caughtUp()
     clearInterval(this.#heartbeat)
     this.#heartbeat = undefined
   }
