@@ -196,7 +196,7 @@ export async function startLocalCloud({
       for (const connection of upgraded) connection.destroy()
       await new Promise((resolve) => server.close(resolve))
       for (const section of sections) section.close?.()
-      phones.close()
+      await phones.close()
     },
   }
 }

@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CloudUser } from './accounts.ts'
+import { Previews } from './previews.ts'
 import { type Frame, parseFrame, type Relay } from './relay.ts'
 import type { StateFile } from './state-file.ts'
 
@@ -13,6 +14,11 @@ const ANSWER_TIMEOUT_MS = 30_000
 const COMMAND_TIMEOUT_MS = 130_000
 /** What the desktop allows a previewed page when the phone names no time. */
 const PAGE_TIMEOUT_MS = 285_000
+
+/** A phone for which more than this waits is on a slow line; its desktops are then read no faster than it is. */
+const MOST_WAITING_BYTES = 1024 * 1024
+/** A phone that has gone to sleep must not hold up its desktops for good. */
+const SLOW_PHONE_MS = 30_000
 
 interface Phone {
   readonly user: CloudUser
@@ -38,12 +44,15 @@ export class Phones {
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: 2 * MAX_REQUEST_BYTES })
   readonly #phones = new Set<Phone>()
   readonly #waiting = new Map<string, Waiting>()
+  readonly #slow = new Map<Phone, NodeJS.Timeout>()
+  readonly #previews: Previews
 
   constructor(relay: Relay, file: StateFile) {
     this.#relay = relay
     this.#file = file
+    this.#previews = new Previews(relay)
     relay.onFrame((frame, from) => {
-      if (from) this.#forward(frame, from.userId, from.registration.deviceId)
+      if (from) void this.#forward(frame, from.userId, from.registration.deviceId)
     })
     relay.onChange((userId) => {
       for (const phone of this.#phonesOf(userId)) this.#sendDevices(phone)
@@ -57,18 +66,41 @@ export class Phones {
       this.#phones.add(phone)
       socket.on('error', () => socket.terminate())
       socket.on('message', (data) => this.#receive(phone, String(data)))
-      socket.on('close', () => this.#phones.delete(phone))
+      socket.on('close', () => {
+        this.#phones.delete(phone)
+        this.#caughtUp(phone)
+      })
       this.#sendDevices(phone)
     })
   }
 
   /** Tells all phones of a user. */
   send(userId: string, frame: Frame): void {
-    for (const phone of this.#phonesOf(userId)) phone.socket.send(JSON.stringify(frame))
+    for (const phone of this.#phonesOf(userId)) this.#send(phone, frame)
   }
 
-  close(): void {
+  async close(): Promise<void> {
     for (const { timer } of this.#waiting.values()) clearTimeout(timer)
+    for (const timer of this.#slow.values()) clearTimeout(timer)
+    await this.#previews.close()
+  }
+
+  #send(phone: Phone, frame: Frame): void {
+    const { socket, user } = phone
+    socket.send(JSON.stringify(frame), () => {
+      if (socket.bufferedAmount < MOST_WAITING_BYTES / 2) this.#caughtUp(phone)
+    })
+    if (socket.bufferedAmount < MOST_WAITING_BYTES || this.#slow.has(phone)) return
+    const timer = setTimeout(() => socket.terminate(), SLOW_PHONE_MS)
+    this.#slow.set(phone, timer)
+    this.#relay.setReading(user.id, false)
+  }
+
+  #caughtUp(phone: Phone): void {
+    clearTimeout(this.#slow.get(phone))
+    if (!this.#slow.delete(phone)) return
+    const isOtherSlow = [...this.#slow.keys()].some(({ user }) => user.id === phone.user.id)
+    if (!isOtherSlow) this.#relay.setReading(phone.user.id, true)
   }
 
   #phonesOf(userId: string): Phone[] {
@@ -144,15 +176,17 @@ export class Phones {
     this.#waiting.delete(ownId)
   }
 
-  #forward(frame: Frame, userId: string, deviceId: string): void {
+  async #forward(frame: Frame, userId: string, deviceId: string): Promise<void> {
     if (frame.type === 'response' || frame.type === 'web:proxy:chunk') {
       const ownId = String(frame.requestId)
       const asked = this.#waiting.get(ownId)
       if (!asked || asked.phone.user.id !== userId) return
-      asked.phone.socket.send(JSON.stringify({ ...frame, requestId: asked.requestId, deviceId }))
+      this.#send(asked.phone, { ...frame, requestId: asked.requestId, deviceId })
       if (frame.type === 'response') this.#settle(ownId)
     } else if (this.#pairsOf(userId).some((pair) => pair.deviceId === deviceId)) {
-      this.send(userId, { ...frame, deviceId })
+      const port = frame.type === 'preview:port' && Number(frame.port)
+      const url = port && (await this.#previews.addressOf({ userId, deviceId, port }))
+      this.send(userId, { ...frame, deviceId, ...(url && { url }) })
     }
   }
 }

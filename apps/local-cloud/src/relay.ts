@@ -127,6 +127,15 @@ export class Relay {
     return targets.length > 0
   }
 
+  /** Stops and goes on taking what the desktops of a user send. */
+  setReading(userId: string, isOn: boolean): void {
+    for (const [socket, desktop] of this.#desktops) {
+      if (desktop.userId !== userId) continue
+      if (isOn) socket.resume()
+      else socket.pause()
+    }
+  }
+
   /** Cuts every connection, as a failing network does. */
   disconnect(): void {
     for (const socket of this.#server.clients) socket.terminate()
