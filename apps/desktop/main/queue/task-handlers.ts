@@ -13,7 +13,7 @@ export interface TaskHandlerServices {
 }
 
 export function taskHandlers(queue: TaskQueue, services: TaskHandlerServices): Handlers<'tasks'> {
-  const withFiles = <Input extends TaskPatch>(input: Input): Input => resolveFiles(input, services.attachmentPath)
+  const withFiles = <Input extends TaskPatch>(input: Input): Input => withOwnFiles(input, services.attachmentPath)
   return {
     taskGet: (sessionId) => queue.taskQueueGet(sessionId),
     taskAdd: (sessionId, input) => queue.taskQueueAdd(sessionId, withFiles(input)),
@@ -56,7 +56,10 @@ async function parseContent(
  * An attachment's address says which file it is. The path beside it could come from a foreign page by way of the
  * clipboard, and the agent would open it.
  */
-function resolveFiles<Input extends TaskPatch>(input: Input, pathOf: TaskHandlerServices['attachmentPath']): Input {
+export function withOwnFiles<Input extends TaskPatch>(
+  input: Input,
+  pathOf: TaskHandlerServices['attachmentPath'],
+): Input {
   const resolve = <Image extends TaskImageRef>(image: Image): Image =>
     image.fileUrl.startsWith(ATTACHMENT_URL) ? { ...image, filePath: pathOf(image.fileUrl) ?? '' } : image
   const { images, parts } = input

@@ -7,6 +7,7 @@ import { openCloud } from '../cloud/open-cloud.ts'
 import { openDeploy } from '../deploy/open-deploy.ts'
 import { sendTo } from '../host/send.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
+import { openPhone } from '../phone/open-phone.ts'
 import { openPlans } from '../plans/open-plans.ts'
 import { openProviders } from '../providers/open-providers.ts'
 import { openQueue } from '../queue/open-queue.ts'
@@ -116,6 +117,23 @@ export async function runReadySequence(run: Run): Promise<App> {
     openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog }),
   )
 
+  const terminalRequests = terminalHandlers({
+    ...{ host, terminals, queue, presets, tapes },
+    projects: plans.projects,
+    taskWindow: windows.tasks,
+    keyPages: providers.keyPages,
+  })
+  const phone = rooms.add(
+    openPhone({
+      ...run,
+      ...{ relay, terminals, screens, tapes, queue, presets, providers },
+      attachments: attachments.store,
+      projects: plans.projects,
+      spawn: terminalRequests.shellSpawn,
+      mainWindow: () => windows.main.window,
+    }),
+  )
+
   // What one room tells another
   cloud.deviceChanged.add(() => relay.reconnectBridge())
   cloud.session.identityChanged.add(({ token, userId, isOtherUser }) => {
@@ -164,16 +182,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     settings: settings.handlers(),
     account: cloud.handlers,
     phoneApp: updates.phoneHandlers,
-    terminals: terminalHandlers({
-      host,
-      terminals,
-      queue,
-      presets,
-      tapes,
-      projects: plans.projects,
-      taskWindow: windows.tasks,
-      keyPages: providers.keyPages,
-    }),
+    terminals: terminalRequests,
     attention: attentionHandlers({
       terminals,
       screens,
@@ -199,7 +208,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   rounds.start()
   plans.start()
   updates.start()
-  relay.startBridgeClient()
+  void phone.start()
 
   return {
     openWindows: (options) => windows.show(options),

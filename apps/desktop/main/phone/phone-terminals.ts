@@ -1,0 +1,194 @@
+import { existsSync } from 'node:fs'
+import {
+  amountOrZero,
+  maybe,
+  type Outcome,
+  permMode,
+  type ReadBy,
+  record,
+  type TerminalSessionInfo,
+  type TerminalSpawnAnswer,
+  type TerminalSpawnOptions,
+  terminalSpawnOptions,
+  text,
+  textOrEmpty,
+} from '@kelvaron/shared'
+import type { Host, HostWindow } from '../host/host.ts'
+import { sendToAll } from '../host/send.ts'
+import { logOf } from '../kit/log.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
+import type { TaskQueue } from '../queue/task-queue.ts'
+import type { BridgeClient } from '../relay/bridge-client.ts'
+import { listDirsForPicker } from '../terminals/dir-browse.ts'
+import type { EndedTerminal, Terminals } from '../terminals/terminals.ts'
+import { AGENT_SHELL, type CommandShells } from './command-shells.ts'
+
+const log = logOf('BridgeClient')
+
+/** Larger screens than any, and small enough to be kept in memory. */
+const LARGEST_SIZE = 1000
+const LOGGED_LENGTH = 60
+/** How Windows says that a folder can't be worked in. */
+const UNUSABLE_FOLDER = /error code:\s*267/
+
+const { kind, meta, sshPasswordEnc, initialCommand, group, presetId, projectId, idleTimeoutMs } =
+  terminalSpawnOptions.entries
+/** Which program runs in the terminal is for this computer to say. */
+const newTerminal = record({
+  ...{ kind, meta, sshPasswordEnc, initialCommand, group, presetId, projectId, idleTimeoutMs },
+  permMode: maybe(permMode),
+  cwd: textOrEmpty,
+  label: textOrEmpty,
+})
+
+const ofTerminal = record({ sessionId: textOrEmpty })
+const commandFor = record({ sessionId: textOrEmpty, command: textOrEmpty })
+
+export interface PhoneTerminalsDeps {
+  readonly host: Host
+  readonly terminals: Terminals
+  readonly shells: CommandShells
+  readonly queue: Pick<TaskQueue, 'taskQueueRunCommand'>
+  readonly window: () => HostWindow | undefined
+  /** Opens a terminal as the pages do. */
+  readonly spawn: (
+    cwd: string,
+    options: TerminalSpawnOptions,
+    from: HostWindow,
+  ) => TerminalSpawnAnswer | Promise<TerminalSpawnAnswer>
+}
+
+/** What the phone does with terminals, folders and commands. */
+export function serveTerminals(relay: Pick<BridgeClient, 'onRequest'>, deps: PhoneTerminalsDeps): void {
+  const { host, terminals, shells, queue } = deps
+  const isLive = (sessionId: string) => terminals.shellStreamGetKind(sessionId) !== undefined
+
+  relay.onRequest('term:list', record({}), () => ({ sessions: listForPhone(terminals, shells) }))
+  relay.onRequest('term:create', newTerminal, (request) => createTerminal(deps, request))
+  relay.onRequest('term:exec', commandFor, async ({ sessionId, command }) => {
+    if (isLive(sessionId)) return runInTerminal({ terminals, queue }, sessionId, command)
+    const { success: ok, output, error } = await shells.run(sessionId, command)
+    return { ok, sessionId, output, error }
+  })
+  relay.onRequest('term:input', record({ sessionId: text, data: text }), ({ sessionId, data }) => ({
+    ok: terminals.shellStreamUserInput(sessionId, data),
+  }))
+  relay.onRequest('term:rename', record({ sessionId: textOrEmpty, label: textOrEmpty }), ({ sessionId, label }) => ({
+    ok: terminals.shellStreamRename(sessionId, label),
+  }))
+  const sized = record({ sessionId: textOrEmpty, cols: amountOrZero, rows: amountOrZero })
+  relay.onRequest('term:resize', sized, ({ sessionId, cols, rows }) => {
+    const isSize = [cols, rows].every((count) => count >= 1 && count <= LARGEST_SIZE)
+    if (!isSize) return { ok: false, error: 'invalid size' }
+    return { ok: terminals.shellStreamResize(sessionId, Math.floor(cols), Math.floor(rows)) }
+  })
+  relay.onRequest('term:kill', ofTerminal, ({ sessionId }) => {
+    // also dismisses the card of a terminal that has ended
+    if (!terminals.shellStreamKill(sessionId)) shells.kill(sessionId)
+    return { ok: true }
+  })
+  relay.onRequest('term:set-perm-mode', record({ sessionId: textOrEmpty, mode: textOrEmpty }), (request) => {
+    const { sessionId } = request
+    // nobody can switch off the questions from afar
+    const mode = request.mode === 'auto' ? 'auto' : 'confirm'
+    const ok = terminals.shellStreamSetPermMode(sessionId, mode)
+    if (ok) sendToAll(host, 'onShellPermChanged', { sessionId, permMode: mode })
+    return { ok }
+  })
+  const timed = record({ sessionId: textOrEmpty, idleTimeoutMs: amountOrZero })
+  relay.onRequest('term:set-idle-timeout', timed, (request) => ({
+    ok: terminals.shellStreamSetIdleTimeout(request.sessionId, request.idleTimeoutMs),
+  }))
+  relay.onRequest('fs:dirs', record({ path: textOrEmpty }), ({ path }) => listDirsForPicker(path))
+  relay.onRequest('agent:exec', record({ command: textOrEmpty }), async ({ command }) => {
+    const { success: ok, output, error } = await shells.run(AGENT_SHELL, command)
+    return { ok, output, error }
+  })
+}
+
+/** A line for an agent must neither join what stands in its box nor answer a question. */
+export async function runInTerminal(
+  { terminals, queue }: Pick<PhoneTerminalsDeps, 'terminals' | 'queue'>,
+  sessionId: string,
+  command: string,
+): Promise<Outcome & { readonly sessionId: string; readonly output: string }> {
+  const isAgent = terminals.shellStreamGetKind(sessionId) === 'cli'
+  const outcome = isAgent
+    ? await queue.taskQueueRunCommand(sessionId, command)
+    : { ok: terminals.shellStreamRunCommand(sessionId, command) }
+  return { ...outcome, sessionId, output: outcome.ok ? '命令已发送到桌面终端' : '' }
+}
+
+async function createTerminal(
+  { terminals, window: findWindow, spawn }: PhoneTerminalsDeps,
+  request: ReadBy<typeof newTerminal>,
+): Promise<object> {
+  const { cwd: given, label, ...options } = request
+  const cwd = given.trim()
+  const { kind, group, initialCommand } = options
+  const shown = Object.entries({ label, kind, group, cwd, cmd: initialCommand?.slice(0, LOGGED_LENGTH) })
+  log.info(`term:create ${shown.map(([name, value]) => `${name}=${value || '-'}`).join(' ')}`)
+  if (cwd && !existsSync(typedFolder(cwd))) {
+    return { ok: false, error: `目录不存在：${cwd}（该预设的目录在这台电脑上不存在）` }
+  }
+  const window = findWindow()
+  if (!window) return { ok: false, error: 'no desktop window available' }
+  const wanted = { ...(kind && options), ...(label && { label }) }
+  const { error, ...created } = await spawn(cwd, wanted, window)
+  if (!created.sessionId) {
+    const isUnusable = UNUSABLE_FOLDER.test(error ?? '')
+    return { ok: false, error: isUnusable ? `目录不存在或不可用：${cwd || '（未指定）'}` : error || '终端创建失败' }
+  }
+  const { projectId } = terminals.shellStreamList().find(({ sessionId }) => sessionId === created.sessionId) ?? {}
+  return { sessionId: created.sessionId, cwd: created.cwd, label: created.label, ...(projectId && { projectId }) }
+}
+
+/** Live terminals in the order of their tabs, those that were closed for idleness, then the shells without a screen. */
+export function listForPhone(
+  terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamEndedList'>,
+  shells: Pick<CommandShells, 'list'>,
+): object[] {
+  const live = terminals.shellStreamList()
+  const ended = terminals.shellStreamEndedList()
+  const isLive = (id: string) => live.some(({ sessionId }) => sessionId === id)
+  return [
+    ...live.filter(({ hidden }) => !hidden).map(liveEntry),
+    ...ended.filter(({ hidden }) => !hidden).map(endedEntry),
+    ...shells
+      .list()
+      .filter(({ id }) => !isLive(id))
+      .map(({ id, cwd }) => ({
+        ...{ sessionId: id, cwd, label: lastSegment(cwd) || 'mobile', trusted: true, kind: 'mobile' },
+      })),
+  ]
+}
+
+function liveEntry(terminal: TerminalSessionInfo): object {
+  const { permMode, cols, rows, idleTimeoutMs, cliState, busy } = terminal
+  return { ...sharedEntry(terminal), trusted: permMode === 'auto', permMode, cols, rows, idleTimeoutMs, cliState, busy }
+}
+
+function endedEntry(terminal: EndedTerminal): object {
+  const { reason: endReason, endedAt } = terminal
+  return { ...sharedEntry(terminal), trusted: false, ended: true, endReason, endedAt, cliState: 'timeout' }
+}
+
+/** JSON leaves out what has no value. */
+function sharedEntry(terminal: TerminalSessionInfo | EndedTerminal): object {
+  const { sessionId, cwd, kind, meta, createdAt } = terminal
+  return {
+    ...{ sessionId, cwd, kind, createdAt, label: labelOf(terminal) },
+    cliCmd: meta?.cmd || undefined,
+    group: terminal.group || undefined,
+    projectId: terminal.projectId || undefined,
+    taskSummary: terminal.lastTaskSummary || undefined,
+  }
+}
+
+export function labelOf({ label, cwd }: { readonly label: string; readonly cwd: string }): string {
+  return label || lastSegment(cwd) || 'terminal'
+}
+
+export function lastSegment(cwd: string): string {
+  return cwd.split(/[/\\]/).findLast(Boolean) ?? ''
+}

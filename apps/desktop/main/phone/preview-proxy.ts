@@ -1,0 +1,234 @@
+import { type IncomingHttpHeaders, type IncomingMessage, request } from 'node:http'
+import type { Readable, Transform } from 'node:stream'
+import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib'
+import {
+  amountOrZero,
+  anything,
+  cutText,
+  maybe,
+  messageOf,
+  type ReadBy,
+  record,
+  tableOf,
+  text,
+  textOrEmpty,
+} from '@kelvaron/shared'
+import { appendLogLine, timed } from '../kit/log-file.ts'
+import type { BridgeClient } from '../relay/bridge-client.ts'
+import { WS_SAFE_TEXT_BYTES } from './byte-pieces.ts'
+import { type DevServerDetect, LOOPBACK_HOSTS } from './dev-server-detect.ts'
+
+/** The cloud holds a whole body in memory before it answers the phone. */
+const MAX_PROXY_BODY_BYTES = 10 * 1024 * 1024
+/** Of all bodies that are on their way. A browser loads six files at a time from one address. */
+const MOST_HELD_BYTES = 64 * 1024 * 1024
+/** A first compilation can take minutes; the cloud waits for 300 s, and this side must be the first to give up. */
+const PAGE_TIMEOUT_MS = 285_000
+const SHORTEST_TIMEOUT_MS = 5000
+const LONGEST_TIMEOUT_MS = 295_000
+const LOGGED_PATH_LENGTH = 500
+
+/** No cookies and no login cross in either direction. */
+const REQUEST_HEADERS = ['accept', 'accept-language', 'content-type', 'referer', 'range', 'user-agent']
+const RESPONSE_HEADERS = ['content-type', 'cache-control', 'etag', 'last-modified', 'location', 'vary']
+
+/** Nothing listens there: perhaps it does on another address of this computer. */
+const NO_CONNECTION = /ECONNREFUSED|ENOTFOUND|ECONNRESET|EADDRNOTAVAIL/i
+
+export const pageRequest = record({
+  requestId: anything,
+  port: amountOrZero,
+  httpMethod: textOrEmpty,
+  path: textOrEmpty,
+  headers: maybe(tableOf(anything)),
+  bodyBase64: maybe(text),
+  timeoutMs: amountOrZero,
+})
+export type PageRequest = ReadBy<typeof pageRequest>
+
+type Headers = Record<string, string>
+
+export interface LocalPage {
+  readonly status: number
+  readonly headers: Headers
+  /** Also counts what was too much to keep. */
+  readonly size: number
+  readonly body: Buffer
+}
+
+/** Shows the phone what development servers on this computer answer, and nothing else of it. */
+export class PreviewProxy {
+  readonly #ports: Pick<DevServerDetect, 'isPortAllowed'>
+  readonly #relay: Pick<BridgeClient, 'sendBridgeEvent' | 'catchingUp'>
+  readonly #logFile: string
+  #heldBytes = 0
+
+  constructor(
+    ports: Pick<DevServerDetect, 'isPortAllowed'>,
+    relay: Pick<BridgeClient, 'sendBridgeEvent' | 'catchingUp'>,
+    logFile: string,
+  ) {
+    this.#ports = ports
+    this.#relay = relay
+    this.#logFile = logFile
+  }
+
+  /** Sends the body in chunks, and answers what follows them. */
+  async handleWebProxy(asked: PageRequest): Promise<object> {
+    const { port, requestId } = asked
+    const place = `:${port}${cutText(asked.path, LOGGED_PATH_LENGTH).replace(/[\x00-\x1f]/g, '?')}`
+    const method = cutText(asked.httpMethod, 20).replace(/[\x00-\x1f]/g, '?') || 'GET'
+    if (!this.#ports.isPortAllowed(port)) {
+      this.#log(`DENY  ${place} 端口不在白名单`)
+      return { ok: false, status: 403, error: `端口 ${port} 不在可预览白名单里（未在终端里发现，也没手动添加过）` }
+    }
+    const startedAt = performance.now()
+    let held = 0
+    const hold = (bytes: number) => {
+      if (this.#heldBytes + bytes > MOST_HELD_BYTES) throw new Error('同时预览的内容太多，请稍后刷新')
+      this.#heldBytes += bytes
+      held += bytes
+    }
+    try {
+      const { status, headers, size, body } = await fetchLocal(asked, timeoutOf(asked.timeoutMs), hold)
+      if (size > MAX_PROXY_BODY_BYTES) {
+        this.#log(`TOOBIG ${place} ${size}B`)
+        return { ok: false, status: 502, error: `响应体 ${size} 字节，超过预览上限 ${MAX_PROXY_BODY_BYTES}` }
+      }
+      // bodies go out whole, so each waits until the one before it has left
+      for (let busy = this.#relay.catchingUp(); busy; busy = this.#relay.catchingUp()) await busy
+      let seq = 0
+      for (const data of encodeChunks(body, WS_SAFE_TEXT_BYTES)) {
+        this.#relay.sendBridgeEvent({ type: 'web:proxy:chunk', requestId, seq: seq++, data })
+      }
+      const ms = Math.round(performance.now() - startedAt)
+      this.#log(`OK    ${method} ${place} → ${status} ${size}B ${seq}片 ${ms}ms`)
+      return { ok: true, done: true, status, headers, size }
+    } catch (error) {
+      this.#log(`ERR   ${method} ${place} → ${messageOf(error)}`)
+      return { ok: false, status: 502, error: messageOf(error) }
+    } finally {
+      this.#heldBytes -= held
+    }
+  }
+
+  #log(line: string): void {
+    appendLogLine(this.#logFile, timed(line, Date.now()))
+  }
+}
+
+export function timeoutOf(wanted: number): number {
+  return Math.min(LONGEST_TIMEOUT_MS, Math.max(SHORTEST_TIMEOUT_MS, wanted || PAGE_TIMEOUT_MS))
+}
+
+/** The body as base64 text in pieces, each of which can be decoded by itself. */
+export function* encodeChunks(body: Buffer, maxChars: number): Generator<string> {
+  const step = Math.max(1, Math.floor(maxChars / 4)) * 3
+  for (let start = 0; start < body.length; start += step) yield body.toString('base64', start, start + step)
+}
+
+export function filterRequestHeaders(headers: Readonly<Record<string, unknown>> = {}): Headers {
+  return allowed(headers, REQUEST_HEADERS)
+}
+
+export function filterResponseHeaders(headers: IncomingHttpHeaders): Headers {
+  return allowed(headers, RESPONSE_HEADERS)
+}
+
+function allowed(headers: Readonly<Record<string, unknown>>, names: readonly string[]): Headers {
+  const entries = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), String(value)] as const)
+  return Object.fromEntries(entries.filter(([name]) => names.includes(name)))
+}
+
+/** One file from a server on this computer. `hold` is told of each piece that stays in memory, and may refuse it. */
+export async function fetchLocal(
+  asked: Pick<PageRequest, 'port' | 'httpMethod' | 'path' | 'headers' | 'bodyBase64'>,
+  timeoutMs = 60_000,
+  hold: (bytes: number) => void = () => undefined,
+): Promise<LocalPage> {
+  const signal = AbortSignal.timeout(timeoutMs)
+  let fault = ''
+  for (const host of LOOPBACK_HOSTS) {
+    try {
+      return await fetchFrom(host, asked, signal, hold)
+    } catch (error) {
+      if (signal.aborted) throw new Error(`本机端口 ${asked.port} 在 ${Math.round(timeoutMs / 1000)} 秒内没有答完`)
+      fault = faultOf(error)
+      if (!NO_CONNECTION.test(fault)) throw error
+    }
+  }
+  throw new Error(`连不上本机端口 ${asked.port}（已试 ${LOOPBACK_HOSTS.join(' / ')}）：${fault}`)
+}
+
+async function fetchFrom(
+  host: string,
+  { port, httpMethod, path, headers, bodyBase64 }: Parameters<typeof fetchLocal>[0],
+  signal: AbortSignal,
+  hold: (bytes: number) => void,
+): Promise<LocalPage> {
+  const method = httpMethod.toUpperCase() || 'GET'
+  const address = new URL(`http://localhost${path.startsWith('/') ? path : `/${path}`}`)
+  const body = bodyBase64 && method !== 'GET' && method !== 'HEAD' ? Buffer.from(bodyBase64, 'base64') : undefined
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    const outgoing = request({
+      ...{ host, port, method, signal, agent: false, path: address.pathname + address.search },
+      headers: { ...filterRequestHeaders(headers), 'accept-encoding': 'identity' },
+    })
+    outgoing.on('response', resolve).on('error', reject).end(body)
+  })
+  const { statusCode: status = 0 } = response
+  const hasBody = method !== 'HEAD' && status !== 204 && status !== 304
+  return {
+    status,
+    headers: filterResponseHeaders(response.headers),
+    ...(await readBody(hasBody ? plain(response) : response, hold)),
+  }
+}
+
+/** Beyond the limit bytes are only counted: an endless answer must not fill the memory. */
+async function readBody(
+  body: Readable,
+  hold: (bytes: number) => void,
+): Promise<{ readonly size: number; readonly body: Buffer }> {
+  let chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of body as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size > MAX_PROXY_BODY_BYTES) {
+      chunks = []
+      continue
+    }
+    hold(chunk.length)
+    chunks.push(chunk)
+  }
+  return { size, body: Buffer.concat(chunks) }
+}
+
+/** Some servers compress though they were asked not to, and the phone never learns of it. */
+function plain(response: IncomingMessage): Readable {
+  const decoder = decoderOf(response.headers['content-encoding'])
+  if (!decoder) return response
+  response.on('error', (error) => decoder.destroy(error))
+  return response.pipe(decoder)
+}
+
+function decoderOf(encoding: string | undefined): Transform | undefined {
+  switch (encoding?.toLowerCase()) {
+    case 'gzip':
+    case 'deflate':
+      return createUnzip()
+    case 'br':
+      return createBrotliDecompress()
+    case 'zstd':
+      return createZstdDecompress()
+    default:
+      return undefined
+  }
+}
+
+/** A host with several addresses fails with several errors, whose own text is empty. */
+function faultOf(error: unknown): string {
+  const code = error instanceof Error && 'code' in error ? String(error.code) : ''
+  const message = messageOf(error)
+  return message.includes(code) ? message : `${code} ${message}`.trim()
+}
