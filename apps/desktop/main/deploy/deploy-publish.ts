@@ -49,26 +49,36 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
     refuse: (step, command) => refusalOf(tools, step, command),
   })
   try {
-    if (hasLocalStage) {
-      const summary = profileSummary(profile)
-      if (summary) report.line('collect', `（${summary}）`)
-      const buildTail = localBuildCmd.trim() ? await build(tools) : ''
-      loop.artifact = await collectArtifact(tools, profile, buildTail)
+    try {
+      if (hasLocalStage) {
+        const summary = profileSummary(profile)
+        if (summary) report.line('collect', `（${summary}）`)
+        const buildTail = localBuildCmd.trim() ? await build(tools) : ''
+        loop.artifact = await collectArtifact(tools, profile, buildTail)
+      }
+      if (uploadsFirst && loop.artifact) {
+        report.line(
+          'upload',
+          '（这条配置还没有「上传目标」步骤：本次仍在步骤流之前上传——建议在「发布流程」里加一步，之后就能拖动调整顺序）',
+        )
+        loop.warnings.push('没有「上传目标」步骤，上传固定排在步骤流之前（加一步即可自由调整顺序）')
+        if (!(await uploadArtifact(tools, 'upload', loop.artifact, uploadPath))) throw new RunEnd('用户中止：上传失败')
+        report.ok('upload')
+      }
+      for (const step of steps.filter(hasContent)) {
+        if (isUpload(step)) await runUploadStep(tools, step, loop, profile)
+        else await loop.runStep(step)
+      }
+      if (cleanup) loop.warnings.push(...(await cleanUpVersions(tools, session)))
+    } finally {
+      session.dispose()
     }
-    if (uploadsFirst && loop.artifact) {
-      report.line(
-        'upload',
-        '（这条配置还没有「上传目标」步骤：本次仍在步骤流之前上传——建议在「发布流程」里加一步，之后就能拖动调整顺序）',
-      )
-      loop.warnings.push('没有「上传目标」步骤，上传固定排在步骤流之前（加一步即可自由调整顺序）')
-      if (!(await uploadArtifact(tools, 'upload', loop.artifact, uploadPath))) throw new RunEnd('用户中止：上传失败')
-      report.ok('upload')
-    }
-    for (const step of steps.filter(hasContent)) {
-      if (isUpload(step)) await runUploadStep(tools, step, loop, profile)
-      else await loop.runStep(step)
-    }
-    if (cleanup) loop.warnings.push(...(await cleanUpVersions(tools, session)))
+
+    report.running('verify')
+    for (const warning of loop.warnings) report.line('verify', `⚠ ${warning}`)
+    await verify(tools, loop.healthOutput)
+    report.ok('verify')
+    return backup()
   } catch (error) {
     if (loop.restores.length === 0) throw error
     // nothing goes back by itself, but nobody should have to look for the old version
@@ -77,15 +87,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
     const end = error instanceof RunEnd ? error : new RunEnd(messageOf(error), { cause: error })
     end.backup = backup()
     throw end
-  } finally {
-    session.dispose()
   }
-
-  report.running('verify')
-  for (const warning of loop.warnings) report.line('verify', `⚠ ${warning}`)
-  await verify(tools, loop.healthOutput)
-  report.ok('verify')
-  return backup()
 }
 
 async function build(tools: RunTools): Promise<string> {

@@ -312,6 +312,17 @@ test('a publish that ends half-way still says how to go back', async () => {
   expect(readFileSync(join(root, 'home/app.jar'), 'utf8')).toBe('old')
 })
 
+test('a publish that is stopped while its service is being looked at says so too', async () => {
+  write({ 'home/app.jar': 'old' })
+  llm.analyzeStepByLLM = async (command) => {
+    if (command === 'health check') stop.abort()
+    return undefined
+  }
+  const steps = [card('a', 'backup', ['cp app.jar saved.jar']), card('b', 'health', ['echo starting'])]
+  const result = await runner().deployExecute(order({ steps }))
+  expect(result).toMatchObject({ ok: false, error: '用户手动停止', backup: { restores: { length: 1 } } })
+})
+
 test('a build that never stops printing drowns nobody', async () => {
   write({ 'project/index.html': 'x' })
   const localBuildCmd = 'seq 300000'
