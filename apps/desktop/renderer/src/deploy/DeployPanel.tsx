@@ -175,6 +175,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
                 <DeployRunCard
                   run={run}
                   isWaiting={question?.targetId === selectedId}
+                  active={active}
                   onToggle={() =>
                     center.changeViews((now) => changeRun(now, selectedId, ({ isOpen }) => ({ isOpen: !isOpen })))
                   }

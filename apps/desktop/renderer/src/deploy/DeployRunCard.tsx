@@ -7,6 +7,8 @@ import { StepList } from './StepList.tsx'
 interface DeployRunCardProps {
   readonly run: DeployRunView
   readonly isWaiting: boolean
+  /** The view is shown. */
+  readonly active: boolean
   readonly onToggle: () => void
   readonly onToggleLog: (key: string) => void
 }
@@ -18,7 +20,7 @@ const TITLES: Readonly<Record<DeployRunKind, { over: string; running: string }>>
 }
 
 /** The last run of the selected target: what happens now, for how long, and what comes next. */
-export function DeployRunCard({ run, isWaiting, onToggle, onToggleLog }: DeployRunCardProps) {
+export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog }: DeployRunCardProps) {
   const { kind, steps, error, isOver, isOpen, openLogs } = run
   const hasFailed = Boolean(error) || steps.some(({ status }) => status === 'fail')
   const notStarted: RunStepView = { key: '', label: '启动失败', status: 'fail', lines: [`✗ ${error}`] }
@@ -37,7 +39,7 @@ export function DeployRunCard({ run, isWaiting, onToggle, onToggleLog }: DeployR
             {isOpen ? '收起' : '展开'}
           </Button>
         ) : (
-          <RunNow run={run} isWaiting={isWaiting} />
+          <RunNow run={run} isWaiting={isWaiting} active={active} />
         )}
       </header>
       {isOver && !isOpen ? null : (
@@ -51,13 +53,14 @@ export function DeployRunCard({ run, isWaiting, onToggle, onToggleLog }: DeployR
   )
 }
 
-/** Only while a run goes on is there a clock. */
-function RunNow({ run, isWaiting }: Pick<DeployRunCardProps, 'run' | 'isWaiting'>) {
+/** The clock ticks only while somebody looks. */
+function RunNow({ run, isWaiting, active }: Pick<DeployRunCardProps, 'run' | 'isWaiting' | 'active'>) {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
+    if (!active || isWaiting) return
     const timer = setInterval(() => setNow(Date.now()), 1000)
     return () => clearInterval(timer)
-  }, [])
+  }, [active, isWaiting])
   if (isWaiting) return <span className="hint">等你处理下面的问题</span>
   const current = currentSteps(run)
   const elapsed = formatElapsed(now - (current.now?.startedAt ?? run.startedAt))
