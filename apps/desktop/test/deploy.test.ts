@@ -55,6 +55,49 @@ test('a server is tried before it is saved, with what is typed in the form', asy
   expect(stored).not.toContain(server.password)
 })
 
+test('a configuration is made by picking folders and by doing a step once, and no password gets into it', async () => {
+  const service = join(server.home, 'my service')
+  for (const folder of [service, join(server.home, 'www')]) mkdirSync(folder)
+  writeFileSync(join(server.home, 'www/app.jar'), '')
+  writeFileSync(
+    join(service, 'unlock.sh'),
+    "printf '[sudo] password for me: '; stty -echo; read word; stty echo; echo\n",
+  )
+  const fieldOf = (card: string) => `[aria-label="${card}"].stepcard`
+
+  await page.click('试验机')
+  await fill('名称', '订单服务')
+  await page.click(`${fieldOf('上传文件')} .fieldbox input`)
+  await page.type(join(server.home, 'www/app.jar'))
+  await page.click(`${fieldOf('上传文件')} [aria-label="浏览服务器目录"]`)
+  await reads('app.jar（文件）')
+  await page.click('选择')
+
+  await page.click(`${fieldOf('启动服务')} [title^="模仿命令"]`)
+  await reads('命令记录中')
+  const enter = async (line: string) => {
+    await page.type(line)
+    await page.press('Enter')
+  }
+  await enter(`cd '${service}'`)
+  await enter('ls')
+  await enter('sh unlock.sh')
+  await reads('password for me:')
+  await enter('hunter2')
+  await enter('echo started > log')
+  await page.until(() => document.querySelector<HTMLTextAreaElement>('.coach__notes textarea')?.value.includes('> log'))
+  await page.click('确认保存')
+
+  await page.click('保存')
+  await reads('一键发布')
+  const stored = await page.evaluate(() => localStorage.getItem('kelvaron-deploy-v1') ?? '')
+  const target = JSON.parse(stored).targets[0]
+  expect(target).toMatchObject({ name: '订单服务', uploadPath: join(server.home, 'www/app.jar') })
+  const restart = target.steps.find(({ kind }: DeployStep) => kind === 'restart')
+  expect(restart.commands).toEqual([`cd '${service}'`, 'sh unlock.sh', 'echo started > log'])
+  expect(stored).not.toContain('hunter2')
+})
+
 test('a site is published, repaired by an answer, published again, and the first version comes back', async () => {
   const site = join(app.home, 'site')
   const live = join(server.home, 'www site')

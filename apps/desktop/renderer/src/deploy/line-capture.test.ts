@@ -72,6 +72,11 @@ test.each<[string, Event[], string[]]>([
     ['sudo id'],
   ],
   [
+    'a command typed right behind a password',
+    [prompt, ...echoed('sudo id\r'), ['out', 'Password: '], ...keys('secret\rls\r'), ['out', '\r\nroot@web:~# ls\r\n']],
+    ['sudo id', 'ls'],
+  ],
+  [
     'a command given up',
     [prompt, ...echoed('rm -rf x'), ['key', '\x03'], ['out', '^C\r\n'], prompt, ...echoed('ls\r')],
     ['ls'],

@@ -19,6 +19,8 @@ interface EnteredLine {
   readonly isExact: boolean
   /** What stood before the cursor when the line was begun. */
   readonly prompt: string
+  /** It was ended while the screen asked for a password. */
+  readonly isSecret: boolean
 }
 
 const CTRL_C = '\x03'
@@ -65,7 +67,7 @@ export class LineCapture {
     this.#prompt ??= line.text.slice(0, line.cursor)
     // an arrow or another key that moves about in the line
     if (data.startsWith('\x1b') && !isPasted) this.#isExact = false
-    else for (const character of data) this.#type(character)
+    else for (const character of data) this.#type(character, line)
     // begun in the middle of a paste, before its prompt was there
     if (this.#typed) this.#prompt ??= ''
   }
@@ -73,7 +75,7 @@ export class LineCapture {
   /** The cursor has left a line downwards: the shell has taken it, or a program has printed it. */
   lineLeft({ text, isFull }: ShownLine): void {
     if (isFull) return
-    if (SECRET_QUESTION.test(text)) this.#entered = []
+    if (SECRET_QUESTION.test(text)) this.#forgetSecret()
     for (const [at, line] of this.#entered.entries()) {
       const command = commandIn(text, line)
       if (!command) continue
@@ -87,10 +89,25 @@ export class LineCapture {
     return this.#entered.length > 0
   }
 
-  #type(character: string): void {
+  /** The question was answered by the first line that was ended there, else by one that was typed ahead. */
+  #forgetSecret(): void {
+    const at = Math.max(
+      0,
+      this.#entered.findIndex(({ isSecret }) => isSecret),
+    )
+    const secret = this.#entered[at]?.typed
+    this.#entered = this.#entered.slice(at + 1).filter(({ typed }) => typed !== secret)
+  }
+
+  #type(character: string, { text }: ShownLine): void {
     if (character === '\r' || character === '\n') {
       if (this.#typed.trim() || !this.#isExact) {
-        this.#entered.push({ typed: this.#typed.trim(), isExact: this.#isExact, prompt: this.#prompt ?? '' })
+        this.#entered.push({
+          typed: this.#typed.trim(),
+          isExact: this.#isExact,
+          prompt: this.#prompt ?? '',
+          isSecret: SECRET_QUESTION.test(text),
+        })
       }
       this.#beginLine()
     } else if (character === CTRL_C) {

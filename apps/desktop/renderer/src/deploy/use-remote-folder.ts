@@ -43,7 +43,8 @@ export function useRemoteFolder(server: DeployServer, initialPath: string): Remo
   async function list(path = '', selectedFile = '', isFirst = false): Promise<void> {
     turn.current += 1
     const own = turn.current
-    change({ error: '', entries: undefined, selectedFile, selectedFolder: '' })
+    // whoever takes the folder before it is read gets this one, and not the one before
+    change({ ...(path && { path }), error: '', entries: undefined, selectedFile, selectedFolder: '' })
     const { answer, failure } = await askBridge('deploySshListDir', { server, ...(path && { path }) })
     if (own !== turn.current) return
     if (answer?.ok) {
