@@ -123,7 +123,7 @@ function CustomRangeForm({ range, isLoading, onClose, onApply }: CustomRangeForm
           onFocus={() => setDraft((now) => focusEnd(now, 'end'))}
           onChange={(moment) => change({ end: moment, month: monthIn(moment, draft) })}
         />
-        <label className="check-line">
+        <label className="range-picker__follow">
           <input
             type="checkbox"
             className="check"
