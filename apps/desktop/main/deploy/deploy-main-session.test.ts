@@ -92,9 +92,11 @@ test('commands behind su or docker exec run inside, and are not moved outside un
   const session = stage.transport.openMainSession(stage.run, stage.server)
   await session.sshExec('inside=no')
   expect(await session.sshExec('bash --norc')).toMatchObject({ ok: true, output: '' })
-  await session.sshExec('inside=yes')
+  await session.sshExec('inside=yes; cd /')
+  expect(session.folder).toBe('/')
   expect(await session.sshExec('echo $inside')).toMatchObject({ output: 'yes' })
   expect(await session.sshExec('exit')).toMatchObject({ ok: true })
+  expect(session.folder).toBe(stage.host.home)
   expect(await session.sshExec('echo $inside')).toMatchObject({ output: 'no' })
 
   await session.sshExec('sh')

@@ -30,6 +30,8 @@ export class DeployMainSession implements MainSession {
   #folder = ''
   /** Has led on from there, but the connection was lost before the server could say where to. */
   #lastWay: string | undefined
+  /** Where the login's own shell stands while another one is in front of it. */
+  #outerFolder = ''
   /** Of the step to which the last command belongs. */
   #kind: DeployStepKind | undefined
   #isDisposed = false
@@ -50,8 +52,10 @@ export class DeployMainSession implements MainSession {
     const session = await this.#readySession(options.onLine)
     if (!session) return stopped('')
     this.#kind = options.kind
+    const wasInside = session.isInside
     const result = await this.#seeThrough(session, command, options)
-    if (session.isIdle && MAY_CHANGE_FOLDER.test(command)) await this.#noteFolder(session, command)
+    const mayHaveMoved = MAY_CHANGE_FOLDER.test(command) || session.isInside !== wasInside
+    if (session.isIdle && mayHaveMoved) await this.#noteFolder(session, command)
     return result
   }
 
@@ -81,6 +85,8 @@ export class DeployMainSession implements MainSession {
     if (old) {
       this.#left.push(old)
       this.#session = undefined
+      this.#folder = this.#outerFolder
+      if (old.isInside) this.#lastWay = undefined
       const place = this.#folder ? `，目录 ${this.#folder}` : ''
       onLine?.(`（原来的会话${old.isGone ? '已断开' : '还在执行上一条命令'}：换新会话继续${place}）`)
       if (old.isInside && !(await this.#mayLeaveInnerShell())) return undefined
@@ -148,6 +154,7 @@ export class DeployMainSession implements MainSession {
     const end = await session.run('pwd', COMMAND_MS)
     const isKnown = end.state === 'free' && end.output.startsWith('/')
     if (isKnown) this.#folder = end.output
+    if (isKnown && !session.isInside) this.#outerFolder = end.output
     this.#lastWay = isKnown ? undefined : way
   }
 
@@ -220,7 +227,12 @@ function ended(end: Extract<CommandEnd, { state: 'free' }>): CommandResult {
 /** With hang-ups ignored, a command survives the connection through which it was started. */
 function lost(output: string, command: string): CommandResult {
   if (/^(?:exit|logout)(?:\s+0)?$/.test(command.trim())) return { ok: true, output, isRunning: false }
-  return { ok: false, output, note: 'SSH 会话已结束（连接中断），命令可能没有执行完', isRunning: true }
+  return {
+    ok: false,
+    output,
+    note: 'SSH 会话已结束（连接中断）：命令可能没有执行完，也可能还在服务器上继续',
+    isRunning: true,
+  }
 }
 
 /** An idle shell shows at once what is typed. */
