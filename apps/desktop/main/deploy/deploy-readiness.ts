@@ -81,3 +81,11 @@ export function isHealthy(output: string): boolean {
   const text = stripControlSequences(output)
   return HEALTH_OK_RE.test(text) && !HEALTH_BAD_RE.test(text)
 }
+
+const ERROR_PAGE_RE = /<title>\s*[45]\d\d\b|Bad Gateway|Service Unavailable|Gateway Time-?out|Internal Server Error/i
+
+/** Somebody answers, and not with a failure: most addresses say nothing about health. */
+export function isAnswering(output: string): boolean {
+  const text = stripControlSequences(output)
+  return text.trim() !== '' && !HEALTH_BAD_RE.test(text) && !ERROR_PAGE_RE.test(text)
+}

@@ -41,6 +41,13 @@ test('a start that fails is no success, also where nothing can be asked', async 
   await stage.allClosed()
 })
 
+test('an old service that still answers makes no success of a start that has failed', async () => {
+  const up = `echo '{"status":"UP"}'`
+  expect(await start('sh ./none.sh', up)).toMatchObject({ ok: false, how: expect.stringContaining('原来的服务') })
+  expect(await start('echo restarted', up)).toMatchObject({ ok: true })
+  await stage.allClosed()
+})
+
 test('a stop ends the wait for a service', async () => {
   const starting = start('sleep 50', 'cat none')
   await waitFor(() => stage.host.typed.includes('cat none'), 'the first probe')

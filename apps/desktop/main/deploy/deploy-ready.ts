@@ -1,19 +1,21 @@
-import { shellPath } from '@kelvaron/shared'
+import { messageOf, shellPath } from '@kelvaron/shared'
 import { steadyClock, systemClock } from '../kit/clock.ts'
-import { buildReadinessProbe, healthCommandOf, isHealthy, parseReadyPid, readyLogMarker } from './deploy-readiness.ts'
+import { buildReadinessProbe, readyLogMarker } from './deploy-readiness.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
 import { clamp, lastLines } from './deploy-text.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
+import { ServiceProbe, type ServiceSign } from './service-probe.ts'
 import type { DeployRunContext, LineListener, ReadyResult, ServiceStart } from './transport.ts'
 
 const LOGIN_MS = 30_000
 const PAUSE_MS = 2000
-const PROBE_MS = 15_000
 const WAITING_LINE_MS = 30_000
 const LOG_LENGTH = 20_000
 const QUOTED_LENGTH = 120
 /** A start script that has failed may still have started something. */
 const AFTER_FAILURE_MS = 20_000
+/** While the start command runs on, the old service may still be there; a quick change can't be seen. */
+const OLD_SERVICE_MS = 10_000
 /** Where nothing can be asked, a start command that ends is the best sign; a service in the foreground doesn't. */
 const WITHOUT_PROBE_MS = 30_000
 
@@ -54,18 +56,26 @@ class Launch {
 
 /** Starts a service and waits until it is ready, which takes as long as it really needs. */
 export async function startService(ssh: DeploySsh, run: DeployRunContext, start: ServiceStart): Promise<ReadyResult> {
-  const { server, folder, onLine } = start
+  const { server, target, artifact, folder, onLine } = start
   const command = isAtHome(start.command) && folder ? `cd ${shellPath(folder)} && ${start.command}` : start.command
-  const problem = untypeable(command)
+  const plan = buildReadinessProbe(target, artifact)
+  const problem = untypeable(command) ?? untypeable(plan.probeCmd)
   if (problem) return { ok: false, how: problem, output: '' }
-  const login = await ssh.openSshSession(run, server, { limitMs: LOGIN_MS })
-  if (!login.session) return { ok: false, how: login.error, output: '' }
-  if (command !== start.command) onLine(`（启动会话先切工作目录 ${folder}）`)
-  const launch = new Launch(login.session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
+  const probe = new ServiceProbe(ssh, run, start, plan)
+  let launch: Launch | undefined
   try {
-    return await pollReady(ssh, run, start, launch)
+    // what is up before the start is the old service
+    const old = await probe.ask()
+    const login = await ssh.openSshSession(run, server, { limitMs: LOGIN_MS })
+    if (!login.session) return { ok: false, how: login.error, output: '' }
+    if (command !== start.command) onLine(`（启动会话先切工作目录 ${folder}）`)
+    launch = new Launch(login.session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
+    return await (plan.probeCmd ? pollReady(run, start, launch, probe, old) : waitForLaunch(run, start, launch))
+  } catch (error) {
+    return { ok: false, how: run.signal.aborted ? STOPPED : messageOf(error), output: probe.output }
   } finally {
-    launch.close()
+    launch?.close()
+    probe.dispose()
   }
 }
 
@@ -75,69 +85,64 @@ function isAtHome(command: string): boolean {
 }
 
 async function pollReady(
-  ssh: DeploySsh,
   run: DeployRunContext,
-  { server, target, artifact, limitMs, onLine }: ServiceStart,
+  { limitMs, onLine }: ServiceStart,
   launch: Launch,
+  probe: ServiceProbe,
+  old: ServiceSign,
 ): Promise<ReadyResult> {
-  const { probeCmd, patterns } = buildReadinessProbe(target, artifact)
-  const problem = untypeable(probeCmd)
-  if (problem) return { ok: false, how: `健康检查：${problem}`, output: '' }
-  const hasHealthCommand = healthCommandOf(target.steps) !== ''
   const startedAt = steadyClock.now()
   const startedOn = systemClock.now()
   let toldAt = startedAt
   let failedAt: number | undefined
-  let probe: SshSession | undefined
-  let output = ''
-  let lastPid: string | undefined
-  try {
-    for (;;) {
-      await pause(run.signal, PAUSE_MS)
-      if (run.signal.aborted) return { ok: false, how: STOPPED, output }
-      const now = steadyClock.now()
-      const waitedMs = now - startedAt
-      const { failure } = launch
-      if (failure) failedAt ??= now
-      if (failedAt !== undefined && (!probeCmd || now - failedAt >= AFTER_FAILURE_MS)) {
-        return { ok: false, how: failure ?? '', output: launch.log }
-      }
-      if (waitedMs >= limitMs) return { ok: false, how: `等待服务就绪超时（${seconds(limitMs)}s）`, output }
-      if (now - toldAt >= WAITING_LINE_MS) {
-        toldAt = now
-        onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
-      }
-      const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
-      if (!probeCmd) {
-        if (launch.hasEndedWell) return { ok: true, how: '启动命令已执行完（无探测手段，按已启动处理）', output }
-        if (readyLine || waitedMs >= WITHOUT_PROBE_MS) {
-          return { ok: true, how: '启动命令已发出（无探测手段，按已启动处理）', output }
-        }
-        continue
-      }
-
-      if (!probe) {
-        const login = await ssh.openSshSession(run, server, { limitMs: LOGIN_MS })
-        if (!login.session) return { ok: false, how: `探测会话创建失败：${login.error}`, output }
-        probe = login.session
-      }
-      const end = await probe.run(probeCmd, PROBE_MS, (line) => onLine(`就绪探测：${line}`))
-      if (end.state !== 'free') {
-        // a probe that hangs must not hold up the next one
-        probe.dispose()
-        probe = undefined
-      }
-      output = end.output
-      const pid = hasHealthCommand ? undefined : parseReadyPid(output)
-      if (hasHealthCommand && isHealthy(output)) return { ok: true, how: `健康探测通过（${probeCmd}）`, output }
-      // seen once, it may be the old service on its way out, or a new one that falls over at once
-      if (pid && pid === lastPid)
-        return { ok: true, how: `服务进程已就绪（pid ${pid}，pgrep ${patterns.join(' | ')}）`, output }
-      lastPid = pid
-      if (readyLine) return { ok: true, how: `启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`, output }
+  let hasBeenDown = false
+  let last: string | undefined
+  for (;;) {
+    await pause(run.signal, PAUSE_MS)
+    if (run.signal.aborted) return { ok: false, how: STOPPED, output: probe.output }
+    const now = steadyClock.now()
+    const waitedMs = now - startedAt
+    const { failure } = launch
+    if (failure) failedAt ??= now
+    if (failure && now - (failedAt ?? now) >= AFTER_FAILURE_MS) return { ok: false, how: failure, output: launch.log }
+    if (waitedMs >= limitMs) {
+      return { ok: false, how: `等待服务就绪超时（${seconds(limitMs)}s）`, output: probe.output }
     }
-  } finally {
-    probe?.dispose()
+    if (now - toldAt >= WAITING_LINE_MS) {
+      toldAt = now
+      onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
+    }
+
+    const { id, how } = await probe.ask()
+    hasBeenDown ||= id === undefined
+    const mayBeOld = id !== undefined && id === old.id && !hasBeenDown
+    if (mayBeOld && failure) {
+      return { ok: false, how: `${failure}，在运行的可能仍是原来的服务`, output: launch.log }
+    }
+    const isSettled = mayBeOld ? launch.hasEndedWell || waitedMs >= OLD_SERVICE_MS : id !== 'answers' || !failure
+    // a process seen only once may be on its way out, or fall over at once
+    if (id !== undefined && isSettled && (id === 'up' || id === last)) return { ok: true, how, output: probe.output }
+    last = id
+    const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
+    if (readyLine)
+      return { ok: true, how: `启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`, output: probe.output }
+  }
+}
+
+/** Nothing can be asked: the start command itself is all that there is to go by. */
+async function waitForLaunch(run: DeployRunContext, { limitMs }: ServiceStart, launch: Launch): Promise<ReadyResult> {
+  const startedAt = steadyClock.now()
+  const startedOn = systemClock.now()
+  for (;;) {
+    await pause(run.signal, PAUSE_MS)
+    if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
+    const waitedMs = steadyClock.now() - startedAt
+    if (launch.failure) return { ok: false, how: launch.failure, output: launch.log }
+    if (launch.hasEndedWell) return { ok: true, how: '启动命令已执行完（无探测手段，按已启动处理）', output: '' }
+    const isReady = readyLogMarker(launch.log, startedOn, waitedMs) !== undefined
+    if (isReady || waitedMs >= Math.min(limitMs, WITHOUT_PROBE_MS)) {
+      return { ok: true, how: '启动命令已发出（无探测手段，按已启动处理）', output: '' }
+    }
   }
 }
 

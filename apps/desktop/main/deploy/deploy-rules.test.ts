@@ -13,7 +13,7 @@ import {
   stepWaitMs,
   stripExperienceNotes,
 } from './deploy-command-utils.ts'
-import { buildReadinessProbe, isHealthy, parseReadyPid, readyLogMarker } from './deploy-readiness.ts'
+import { buildReadinessProbe, isAnswering, isHealthy, parseReadyPid, readyLogMarker } from './deploy-readiness.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 
 const STAMP = 'v20261020-1103'
@@ -159,6 +159,14 @@ describe('is the service up?', () => {
     '',
   ])('%s needs a closer look', (output) => expect(isHealthy(output)).toBe(false))
 })
+
+test.each([
+  ['{"code":200,"msg":"success"}', true],
+  ['<html><title>Shop</title>', true],
+  ['<html><title>502 Bad Gateway</title>', false],
+  ['{"status":"DOWN"}', false],
+  ['', false],
+])('%j is the answer of a running service: %s', (output, isUp) => expect(isAnswering(output)).toBe(isUp))
 
 describe('the right answer of a health address', () => {
   const root = mkdtempSync(join(tmpdir(), 'deploy-rules-'))
