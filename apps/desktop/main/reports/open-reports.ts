@@ -101,6 +101,7 @@ export function openReports(options: ReportsOptions) {
     handlers: reportHandlers({
       ...{ api, pages, host, terminals, queue },
       pushLiveSessionRecord: (sessionId) => push.pushLiveSessionRecord(sessionId),
+      withWaiting: (answered) => config.withWaiting(answered),
       roundsTodayFor: (cwd, cliCmd) => records.roundsTodayFor(cwd, cliCmd),
     }),
     queueChanged: (sessionId: string) => recorder.queueChanged(sessionId),

@@ -38,6 +38,11 @@ test('a choice made while the cloud is away waits for it, and for its user', asy
   const comeBack = cloud.disturb(ROUTE, 'refuse')
   await config.pushReportConfig({ enabled: false })
   await config.pushReportConfig({ autoTime: '18:30' })
+  expect(config.withWaiting({ enabled: true, secLabelResolved: true })).toEqual({
+    enabled: false,
+    autoTime: '18:30',
+    secLabelResolved: true,
+  })
   comeBack()
   user = 'bert'
   await config.flushPendingReportConfig()

@@ -44,6 +44,12 @@ export class ReportConfigPush {
     await this.#send(() => this.#waiting())
   }
 
+  /** The cloud's answer with what it hasn't been told yet: a switch must not jump back because the cloud was away. */
+  withWaiting(config: ReportConfig): ReportConfig {
+    const { enabled = config.enabled, autoTime = config.autoTime } = this.#waiting()
+    return { ...config, enabled, autoTime }
+  }
+
   #send(read: () => ReportConfigPatch): Promise<unknown> {
     this.#sending = this.#sending.then(async () => {
       const { enabled, autoTime } = read()

@@ -36,6 +36,7 @@ beforeEach(async () => {
     terminals: { shellStreamGetStats: (id) => (id === 'tsh_a' ? stats : null) },
     queue: { taskQueuePeek: () => null },
     pushLiveSessionRecord: async () => true,
+    withWaiting: (config) => config,
     roundsTodayFor: () => 0,
   })
 })

@@ -1,4 +1,4 @@
-import { dayKeyOf, isDayKey, messageOf } from '@kelvaron/shared'
+import { dayKeyOf, isDayKey, messageOf, type ReportConfig } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
@@ -20,6 +20,8 @@ export interface ReportHandlerDeps {
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   /** Brings the cloud's record of a running terminal up to date. */
   readonly pushLiveSessionRecord: (sessionId: string) => Promise<boolean>
+  /** Adds the user's choices that are still on their way to the cloud. */
+  readonly withWaiting: (config: ReportConfig) => ReportConfig
   readonly roundsTodayFor: (cwd: string, cliCmd: string) => number
 }
 
@@ -27,7 +29,10 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
   const { api, pages, host, terminals, queue } = deps
   return {
     reportGenerateNow: (date) => api.generateDayDocsNow(date),
-    reportFetchConfig: () => api.fetchReportConfig(),
+    reportFetchConfig: async () => {
+      const config = await api.fetchReportConfig()
+      return config && deps.withWaiting(config)
+    },
     reportResolveSecLabel: () => api.resolveReportSecLabel(),
     reportList: () => api.listReportProjects(),
     reportDays: (cwd, cliCmd = '') => api.listReportDays(cwd, cliCmd),
