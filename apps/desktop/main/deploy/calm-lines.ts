@@ -4,6 +4,8 @@ type LineEvent = Extract<DeployProgressEvent, { type: 'line' }>
 
 /** Nobody reads faster, and each line that is told costs the window and the phone some work. */
 const PAUSE_MS = 50
+/** After a flood. The phone's connection also carries its terminals. */
+const LONG_PAUSE_MS = 500
 /** Nobody keeps more lines of one step, so the ones before them need not be told. */
 const KEPT_LINES = 200
 
@@ -12,6 +14,7 @@ export class CalmLines {
   readonly #emit: (event: DeployProgressEvent) => void
   #waiting: LineEvent[] = []
   #timer: NodeJS.Timeout | undefined
+  #pauseMs = PAUSE_MS
 
   constructor(emit: (event: DeployProgressEvent) => void) {
     this.#emit = emit
@@ -25,7 +28,7 @@ export class CalmLines {
     }
     this.#waiting.push(event)
     if (this.#waiting.length > 2 * KEPT_LINES) this.#waiting = this.#newest()
-    this.#timer ??= setTimeout(() => this.flush(), PAUSE_MS)
+    this.#timer ??= setTimeout(() => this.flush(), this.#pauseMs)
   }
 
   flush(): void {
@@ -33,6 +36,7 @@ export class CalmLines {
     this.#timer = undefined
     const lines = this.#newest()
     this.#waiting = []
+    this.#pauseMs = lines.length < KEPT_LINES ? PAUSE_MS : LONG_PAUSE_MS
     for (const line of lines) this.#emit(line)
   }
 

@@ -26,7 +26,7 @@ beforeEach(async () => {
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  llm = new DeployLlm(() => ({ apiKey: 'key', baseUrl, model: 'm' }))
+  llm = new DeployLlm(() => ({ apiKey: 'key', baseUrl, model: 'm' }), 1)
 })
 afterEach(() => server.close())
 

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import {
   anything,
   cutText,
@@ -21,6 +22,8 @@ import {
 } from './deploy-llm-prompts.ts'
 import { filterReview, type ReviewOptions, reviewMessage } from './plan-review.ts'
 
+/** A service that has just failed is no better at once. */
+const RETRY_PAUSE_MS = 1000
 const OUTPUT_LENGTH = 1800
 const FILE_NAMES = 60
 const RESTART_COMMANDS = 3
@@ -90,10 +93,12 @@ type Answer = NonNullable<ReturnType<typeof readAnswer>>
  */
 export class DeployLlm {
   readonly #getConfig: () => QwenConfig
+  readonly #retryPauseMs: number
 
   /** `getConfig` throws while no key is set. */
-  constructor(getConfig: () => QwenConfig) {
+  constructor(getConfig: () => QwenConfig, retryPauseMs = RETRY_PAUSE_MS) {
     this.#getConfig = getConfig
+    this.#retryPauseMs = retryPauseMs
   }
 
   /** Was it a success, and which command would mend it? Asks up to `retries` times more while nothing comes. */
@@ -111,7 +116,11 @@ export class DeployLlm {
       maxTokens: 300,
       timeoutMs: 15_000,
     })
-    if (!answer) return retries > 0 ? this.analyzeStepByLLM(command, output, context, retries - 1) : undefined
+    if (!answer) {
+      if (retries === 0 || !this.#isConfigured()) return undefined
+      await sleep(this.#retryPauseMs)
+      return this.analyzeStepByLLM(command, output, context, retries - 1)
+    }
     const ok = isYes(answer.ok)
     const [fixedCmd] = oneLiners([answer.fixedCmd])
     return { ok, reason: reasonOf(answer, 200, ok ? '执行正常' : '执行异常'), ...(fixedCmd && { fixedCmd }) }
@@ -196,6 +205,14 @@ export class DeployLlm {
     const commands = oneLiners(answer?.commands).slice(0, RESTART_COMMANDS)
     if (!answer || commands.length === 0) return undefined
     return { commands, reason: reasonOf(answer, 160, '按目录内容推断') }
+  }
+
+  #isConfigured(): boolean {
+    try {
+      return this.#getConfig().apiKey !== ''
+    } catch {
+      return false
+    }
   }
 
   async #ask({ prompt, message, temperature = 0, maxTokens, timeoutMs }: Assist): Promise<Answer | undefined> {
