@@ -31,7 +31,8 @@ export interface HardenedCommand {
   readonly backupFile?: string
 }
 
-const OLD_STAMP = /-v\d{8}-\d{4}/g
+/** Of the file itself: a folder above it was named on purpose. */
+const OLD_STAMPS = /(?:-v\d{8}-\d{4})+(?=[^/]*$)/
 
 /** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
 export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): HardenedCommand {
@@ -42,7 +43,7 @@ export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: 
   const operands = cmd.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
   // into a folder: that one has its time in its own name, and several files need it to be there
   if (target.endsWith('/') || operands.length !== 2) return { cmd }
-  const backupFile = stamped(target.replace(OLD_STAMP, ''), stamp)
+  const backupFile = stamped(target.replace(OLD_STAMPS, ''), stamp)
   const copy = cmd.slice(0, -target.length) + backupFile
   return { cmd: copy.replace(/^cp\s+(?!-)/, 'cp -f '), backupFile }
 }
@@ -54,7 +55,7 @@ function stamped(path: string, stamp: string): string {
 }
 
 const SAMPLE_WORDS = /示例|示意|当前时间|当天|动态|自动生成|每次生成/
-const DATE = /(?<!\d)20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?:-\d+)?(?!\d)/
+const DATE = /(?<!\d)20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?:-\d+)?(?!\d)/g
 
 export interface StampedCommands {
   readonly cmds: readonly string[]
@@ -68,7 +69,10 @@ export function stampFromNotes(
   commands: readonly string[],
   stamp: string,
 ): StampedCommands | undefined {
-  const from = SAMPLE_WORDS.test(notes.join('\n')) && DATE.exec(commands.join('\n'))?.[0]
+  const wishes = notes.join('\n')
+  const dates = SAMPLE_WORDS.test(wishes) ? (commands.join('\n').match(DATE) ?? []) : []
+  // a folder's real name may hold a date as well
+  const from = dates.find((date) => wishes.includes(date)) ?? dates[0]
   const now = stamp.replace(/^v/, '')
   if (!from || from === now) return undefined
   return { cmds: commands.map((command) => command.replaceAll(from, now)), from }

@@ -5,7 +5,7 @@ import { healthCommandOf } from './deploy-readiness.ts'
 import { safeRestore } from './deploy-restore.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { verifyHealth } from './health-verdict.ts'
-import { collectArtifact, uploadArtifact } from './publish-artifact.ts'
+import { collectArtifact, type FinishedBuild, uploadArtifact } from './publish-artifact.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 import { cleanUpVersions, cleanupLabel, liveFolders } from './version-cleanup.ts'
@@ -53,8 +53,8 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
       if (hasLocalStage) {
         const summary = profileSummary(profile)
         if (summary) report.line('collect', `（${summary}）`)
-        const buildTail = localBuildCmd.trim() ? await build(tools) : ''
-        loop.artifact = await collectArtifact(tools, profile, buildTail)
+        const finished = localBuildCmd.trim() ? await build(tools) : undefined
+        loop.artifact = await collectArtifact(tools, profile, finished)
       }
       if (uploadsFirst && loop.artifact) {
         report.line(
@@ -90,13 +90,15 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
   }
 }
 
-async function build(tools: RunTools): Promise<string> {
+async function build(tools: RunTools): Promise<FinishedBuild> {
   const { run, report, target, transport } = tools
   const own = target.localBuildCmd ?? ''
   let command = own
   let tail = ''
   for (;;) {
     report.running('build')
+    // some file systems keep whole seconds
+    const startedAt = Math.floor(Date.now() / 1000) * 1000
     const built = await transport.runLocal(run, target.localArtifactDir ?? '', command, (line) => {
       report.line('build', line)
       tail = `${tail}${line}\n`.slice(-BUILD_TAIL)
@@ -105,7 +107,7 @@ async function build(tools: RunTools): Promise<string> {
     if (built.ok) {
       if (command !== own) run.emit({ type: 'experience', stepId: 'build', index: -1, newCmd: command })
       report.ok('build')
-      return tail
+      return { tail, startedAt }
     }
     report.fail('build')
     const detail = `命令：${command}（exit ${built.code}）\n可在下面输入修正后的构建命令后重试`
@@ -130,7 +132,7 @@ async function runUploadStep(
     report.ok(step.id)
     return
   }
-  loop.artifact ??= await collectArtifact(tools, profile, '')
+  loop.artifact ??= await collectArtifact(tools, profile, undefined)
   const isSent = await uploadArtifact(tools, step.id, loop.artifact, step.uploadPath?.trim() || target.uploadPath)
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)

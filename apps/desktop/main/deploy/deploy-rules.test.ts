@@ -56,6 +56,7 @@ describe('commands', () => {
     ['cp app-0.1.0.jar bak/app-0.1.0.jar', 'backup', `cp -f app-0.1.0.jar bak/app-0.1.0-${STAMP}.jar`],
     ['cp -r conf bak/conf', 'backup', `cp -r conf bak/conf-${STAMP}`],
     ['cp app.jar bak/app-v20260902-1725.jar', 'backup', `cp -f app.jar bak/app-${STAMP}.jar`],
+    ['cp a.jar bak-v20260902-1725/a.jar', 'backup', `cp -f a.jar bak-v20260902-1725/a-${STAMP}.jar`],
     ['cp app.jar bak/app.jar', 'update', 'cp app.jar bak/app.jar'],
     ['cp -af dist/. /data/bak/site-20260101/', 'backup', 'cp -af dist/. /data/bak/site-20260101/'],
     // the last word is no target here
@@ -73,6 +74,10 @@ describe('commands', () => {
       cmds: ['mkdir -p /bak/site-20261020-1103', 'cp -af dist/. /bak/site-20261020-1103/'],
       from: '20260101-0000',
     })
+    const dated = ['mv /srv/app-20250101/* /bak/x-20260101-0000/']
+    expect(stampFromNotes(step({ notes: ['时间 20260101-0000 为示意'] }), dated, STAMP)?.cmds).toEqual([
+      'mv /srv/app-20250101/* /bak/x-20261020-1103/',
+    ])
     expect(stampFromNotes(step({ notes: ['备份'] }), commands, STAMP)).toBeUndefined()
     expect(stampFromNotes(step({ notes }), ['cp a 20261399'], STAMP)).toBeUndefined()
   })

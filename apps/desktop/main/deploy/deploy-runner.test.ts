@@ -1,5 +1,15 @@
 import { execFile } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import {
@@ -321,6 +331,19 @@ test('a publish that is stopped while its service is being looked at says so too
   const steps = [card('a', 'backup', ['cp app.jar saved.jar']), card('b', 'health', ['echo starting'])]
   const result = await runner().deployExecute(order({ steps }))
   expect(result).toMatchObject({ ok: false, error: '用户手动停止', backup: { restores: { length: 1 } } })
+})
+
+test('a build that writes elsewhere does not publish what lay there before', async () => {
+  write({ 'project/dist/index.html': 'stale' })
+  utimesSync(join(root, 'project/dist/index.html'), 1000, 1000)
+  utimesSync(join(root, 'project/dist'), 1000, 1000)
+  const www = join(root, 'www')
+  const fields = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: www }
+  await runner().deployExecute(order({ ...fields, localBuildCmd: 'true' }))
+  expect(lines('collect').join()).toContain('不是这次构建写出的')
+  const localBuildCmd = 'mkdir v2; echo fresh > v2/index.html; echo 输出目录: v2'
+  await runner().deployExecute(order({ ...fields, localBuildCmd }))
+  expect(readFileSync(join(www, 'index.html'), 'utf8')).toBe('fresh\n')
 })
 
 test('a build that never stops printing drowns nobody', async () => {

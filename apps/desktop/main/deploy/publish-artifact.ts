@@ -1,4 +1,4 @@
-import { basename } from 'node:path'
+import { basename, join } from 'node:path'
 import { type ProjectProfile, shellPath } from '@kelvaron/shared'
 import {
   type ArtifactLocation,
@@ -10,26 +10,49 @@ import {
 } from './deploy-artifact.ts'
 import { profileSummary } from './deploy-project.ts'
 import { lastLines } from './deploy-text.ts'
-import { entriesOf, exists, isDir } from './project-folder.ts'
+import { entriesOf, exists, isDir, statsOf } from './project-folder.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
 export const NO_ARTIFACT = '用户中止：未找到制品'
 
+export interface FinishedBuild {
+  /** The end of what it printed. */
+  readonly tail: string
+  readonly startedAt: number
+}
+
+/** Of a site its start page counts: its folder keeps its time while the files in it change. */
+function changedAt({ path }: ArtifactLocation): number {
+  const times = [path, join(path, 'index.html')].map((file) => statsOf(file)?.mtimeMs ?? 0)
+  return Math.max(...times)
+}
+
 /** What this run's build has made: at the usual places, where the build said, where a model looks, or from the user. */
 export async function collectArtifact(
   tools: RunTools,
   profile: ProjectProfile,
-  buildTail: string,
+  build: FinishedBuild | undefined,
 ): Promise<ArtifactLocation> {
   const { run, report, target } = tools
+  const buildTail = build?.tail ?? ''
   const projectDir = target.localArtifactDir?.trim() ?? ''
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
   let found = findArtifact(projectDir, profile)
-  if (!found && projectDir && buildTail.trim()) {
-    found = findArtifactFromBuildLog(projectDir, buildTail)
-    if (found) say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
+  const isOld = found !== undefined && build !== undefined && changedAt(found) < build.startedAt
+  if ((!found || isOld) && projectDir && buildTail.trim()) {
+    const named = findArtifactFromBuildLog(projectDir, buildTail)
+    if (named && (!found || changedAt(named) > changedAt(found))) {
+      found = named
+      say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
+    }
+  }
+  if (found && build && changedAt(found) < build.startedAt) {
+    // builds that found nothing to do are fine, those that write elsewhere are not
+    say(
+      `⚠ ${basename(found.path)} 不是这次构建写出的（修改于 ${new Date(changedAt(found)).toLocaleString('zh-CN')}）：如果代码改过，请检查构建输出到了哪里`,
+    )
   }
   const analysis = !found && projectDir ? await analyze(tools, profile, buildTail) : {}
   found ??= analysis.found
