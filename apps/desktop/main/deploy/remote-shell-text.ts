@@ -81,3 +81,22 @@ const OPENS_SHELL =
   /(?:^|[\s;&|/])(?:su|sudo|doas|ssh|docker|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|exec|env|script|busybox|sh|bash|dash|ash|zsh|ksh)(?:\s|$)/
 
 export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
+
+/**
+ * One line that bash, zsh, dash and busybox understand alike. Some set their prompt anew each time, so ours is set
+ * behind that. It shows the last command's status; the line itself doesn't, so its echo is no prompt. What is started
+ * here goes on when the connection ends.
+ */
+export function promptRequest(name: string, serial: number): string {
+  const zsh = 'setopt promptsubst nopromptcr nopromptsp; pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
+  const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
+  // a shell inside may have inherited it, and must not call it from itself
+  const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
+  return [
+    ` pl=${serial} PS1='[${name}:$pl:$?]$ ' PS2='[${name}]> '`,
+    "trap '' HUP",
+    'pl_ps=$PS1',
+    `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
+    `[ "\${BASH_VERSION-}" ] && case \${PROMPT_COMMAND-} in ${bash}`,
+  ].join('; ')
+}

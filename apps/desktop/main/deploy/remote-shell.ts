@@ -8,6 +8,7 @@ import {
   mayAsk,
   mayOpenShell,
   passwordQuestionsIn,
+  promptRequest,
   type Question,
   questionIn,
 } from './remote-shell-text.ts'
@@ -274,8 +275,11 @@ export class RemoteShell {
     if (this.#output.start < 0) {
       return this.#output.length > 0 ? this.#whenQuiet(NO_ECHO_MS, () => this.#skipEcho()) : undefined
     }
-    if (line.trimEnd().endsWith(`[${this.#name}]>`)) {
-      return this.#whenQuiet(SETTLE_MS, () => this.#finish?.({ state: 'asks', question: 'more input' }))
+    // what was asked for our prompt shows it soon, or is no shell
+    const hasMorePrompt = line.trimEnd().endsWith(`[${this.#name}]>`)
+    if (hasMorePrompt || this.#requests > 0) {
+      const afterMs = this.#requests > 0 ? PROMPT_AGAIN_MS : SETTLE_MS
+      return this.#whenQuiet(afterMs, () => this.#finish?.({ state: 'asks', question: 'more input' }))
     }
     const question = questionIn(line)
     if (question) return this.#whenQuiet(QUESTION_MS, () => this.#answer(line, question))
@@ -330,23 +334,4 @@ export class RemoteShell {
     this.#awaited = ++this.#serial
     this.#type(`${promptRequest(this.#name, this.#serial)}\r`)
   }
-}
-
-/**
- * One line that bash, zsh, dash and busybox understand alike. Some set their prompt anew each time, so ours is set
- * behind that. It shows the last command's status; the line itself doesn't, so its echo is no prompt. What is started
- * here goes on when the connection ends.
- */
-function promptRequest(name: string, serial: number): string {
-  const zsh = 'setopt promptsubst nopromptcr nopromptsp; pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
-  const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
-  // a shell inside may have inherited it, and must not call it from itself
-  const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
-  return [
-    ` pl=${serial} PS1='[${name}:$pl:$?]$ ' PS2='[${name}]> '`,
-    "trap '' HUP",
-    'pl_ps=$PS1',
-    `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
-    `[ "\${BASH_VERSION-}" ] && case \${PROMPT_COMMAND-} in ${bash}`,
-  ].join('; ')
 }
