@@ -49,6 +49,10 @@ export class CommandOutput {
     this.#end = place
   }
 
+  get lengthBehindEnd(): number {
+    return this.#end === undefined ? 0 : this.length - this.#end
+  }
+
   /** The unfinished line at the end, but nothing from before that place. */
   lineSince(place: number): string {
     const tail = this.tail.slice(Math.max(0, this.tail.length - (this.length - place)))

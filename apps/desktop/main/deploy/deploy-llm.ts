@@ -117,7 +117,7 @@ export class DeployLlm {
       timeoutMs: 15_000,
     })
     if (!answer) {
-      if (retries === 0 || !this.#isConfigured()) return undefined
+      if (retries === 0 || !this.isConfigured) return undefined
       await sleep(this.#retryPauseMs)
       return this.analyzeStepByLLM(command, output, context, retries - 1)
     }
@@ -207,7 +207,7 @@ export class DeployLlm {
     return { commands, reason: reasonOf(answer, 160, '按目录内容推断') }
   }
 
-  #isConfigured(): boolean {
+  get isConfigured(): boolean {
     try {
       return this.#getConfig().apiKey !== ''
     } catch {

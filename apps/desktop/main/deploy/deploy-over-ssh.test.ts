@@ -198,15 +198,16 @@ test.concurrent('a Java archive is put in the place of the old one and found by 
 })
 
 test.concurrent('a restart runs what starts and checks, and nothing else', async (context) => {
-  const { onServer, restart } = await scene(context)
+  const { stage, onServer, restart } = await scene(context)
   const steps = [
     card('backup', { srcDir: '~/app', backupRoot: '~/bak', mode: 'move', scope: 'all' }),
-    card('restart', { dir: '~/app', cmdsText: 'sh restart.sh\necho $(cat up) >> seen' }),
+    card('restart', { dir: '~/app', cmdsText: 'sh restart.sh\ncat up\necho $(cat up) >> seen' }),
     { ...card('custom', {}), commands: ['echo custom >> seen'], params: undefined },
   ]
   write(onServer('app'), { 'restart.sh': 'echo started > up' })
   expect(await restart({ steps, source: 'none' })).toEqual({ ok: true })
   expect(readFileSync(onServer('app/seen'), 'utf8')).toBe('started\ncustom\n')
+  expect(stage.events).toContainEqual({ type: 'line', key: 'st_restart', line: 'started' })
 })
 
 test.concurrent('a connection that is cut while files move never lets the upload begin unasked', async (context) => {

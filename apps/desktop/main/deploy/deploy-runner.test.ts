@@ -52,9 +52,7 @@ beforeEach(() => {
   verdicts = {}
   results = {}
   openSessions = 0
-  llm = new DeployLlm(() => {
-    throw new Error('no key')
-  })
+  llm = new DeployLlm(() => ({ apiKey: 'key', baseUrl: 'http://127.0.0.1:1', model: '' }))
   llm.analyzeStepByLLM = async (command) => verdicts[command]
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))

@@ -159,7 +159,9 @@ export class RemoteShell {
     this.#changedAt = steadyClock.now()
     const output = this.#output.add(chunk)
     this.#findPrompts()
-    if (!this.#back && this.#requests === 0) this.#lines?.add(output)
+    // quick commands bring their output and the prompt at once
+    const ownLength = Math.max(0, output.length - this.#output.lengthBehindEnd)
+    if (this.#requests === 0) this.#lines?.add(output.slice(0, ownLength))
     this.#lookAgain()
   }
 

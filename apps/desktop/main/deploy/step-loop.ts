@@ -243,6 +243,7 @@ export class StepLoop {
   ): Promise<StepVerdict | undefined> {
     if (!hasFailed && !CMD_ERR_RE.test(output) && step.kind !== 'health') return undefined
     const { report, llm, target, server } = this.#tools
+    if (!llm.isConfigured) return undefined
     const folder = target.remoteDir ? ` 目录 ${target.remoteDir}` : ''
     const context = `项目「${target.name}」@ ${server.host}${folder}，当前步骤「${step.name}」(${step.kind})`
     report.line(step.id, '（AI 分析输出…）')
