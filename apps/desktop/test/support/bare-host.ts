@@ -23,6 +23,8 @@ const commands: Record<string, (value: unknown) => unknown> = {
   fail: () => {
     throw new Error('not today')
   },
+  /** Answers a text of so many letters. */
+  text: (length) => 'x'.repeat(Number(length)),
   allowClose: () => {
     keepsWindow = false
   },

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AppWindow } from '../../../test/support/app-window.ts'
 import { type LaunchOptions, launchApp, type RunningApp } from '../../../test/support/launch-app.ts'
@@ -94,6 +95,13 @@ test('a page that hangs during a flood misses nothing: no event, and no answer',
   })
   await page.until((count) => window.seen.length === count, sent)
   expect(await page.evaluate(() => window.seen.every((id, index) => id === String(index)))).toBe(true)
+})
+
+test('a page that had nothing to do for a while takes an answer of any size', async () => {
+  await wait(5100)
+  expect(await page.evaluate(async () => String(await window.kelvaron.setSetting('text', 70_000_000)).length)).toBe(
+    70_000_000,
+  )
 })
 
 test('a page that hangs while others go on without it is loaded afresh', async () => {

@@ -157,6 +157,7 @@ export class PageLink {
         this.#queue(JSON.stringify(part))
       }
     }
+    if (this.#underway === 0) this.#tookAt = performance.now()
     if (this.#waitingBytes > LIMIT_BYTES && performance.now() - this.#tookAt > HANGS_MS) {
       log.warn('A page has stopped taking events and is loaded afresh')
       // leaving words out instead would cost it answers that it waits for
@@ -179,7 +180,6 @@ export class PageLink {
   /** The page's receipts say that it keeps up. */
   #deliver(): void {
     const contextId = this.#contextId
-    if (this.#underway === 0) this.#tookAt = performance.now()
     while (this.#waiting.length > 0 && this.#underway < DELIVERIES) {
       this.#underway += 1
       const expression = `${PORT_RECEIVER}([${this.#takeWords()}])`
