@@ -61,7 +61,7 @@ export function openPlans(options: {
     notify,
   })
   const api = new ConversationApi(auth)
-  const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId() })
+  const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId(), getDeviceId })
 
   plans.changed.add(() => sendToAll(host, 'onPlanState', plans.scheduledPlanList()))
   relay.onRegistered(({ deviceId }) => sync.setPlanDeviceOwner(deviceId))

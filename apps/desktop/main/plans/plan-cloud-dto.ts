@@ -24,8 +24,8 @@ const cloudPlan = openRecord({
 /** A plan as the cloud and the phone know it: without what only this computer needs to run it. */
 export type PlanCloudDto = Omit<ScheduledPlan, 'presetId' | 'notifyText' | 'nextFireAt' | 'activeRunSessionId'>
 
-/** `owner` is this computer, as soon as the cloud has told its id. A new plan is claimed that way. */
-export function toCloudDto(plan: ScheduledPlan, owner: string | undefined): PlanCloudDto {
+/** `owner` is this computer, which claims a new plan that way. */
+export function toCloudDto(plan: ScheduledPlan, owner: string): PlanCloudDto {
   const { presetId: _preset, notifyText: _notice, nextFireAt: _next, activeRunSessionId: _run, ...sent } = plan
   return { ...sent, deviceId: plan.deviceId ?? owner }
 }

@@ -58,7 +58,7 @@ function desktop(name: string, { now = () => Date.now(), isNamed = true } = {}) 
     apiUpdatePlan: api.apiUpdatePlan.bind(api),
     apiDeletePlan: api.apiDeletePlan.bind(api),
   }
-  const sync = new PlanCloudSync({ plans, api: deps, getUserId: () => user, clock })
+  const sync = new PlanCloudSync({ plans, api: deps, getUserId: () => user, getDeviceId: () => name, clock })
   sync.initPlanCloudSync()
   if (isNamed) sync.setPlanDeviceOwner(name)
   desktops.push(sync)
@@ -213,6 +213,15 @@ test('a plan belongs to one computer, and goes to the one that the cloud names',
   await b.sync.planCloudPullAndMerge()
   expect([a.names(), b.names()]).toEqual([[], ['nightly']])
   expect(b.plans.get(id)).toMatchObject({ tasks: nightly.tasks, nextFireAt: expect.any(Number) })
+})
+
+test("a plan made before the cloud has heard of this computer is no other one's to take", async () => {
+  const [a, b] = [desktop('a', { isNamed: false }), desktop('b')]
+  await a.sync.schedulePlanUpsert(a.plans.scheduledPlanCreate(nightly), true)
+  await b.sync.planCloudPullAndMerge()
+  a.sync.setPlanDeviceOwner('a')
+  await a.sync.planCloudPullAndMerge()
+  expect([a.names(), b.names()]).toEqual([['nightly'], []])
 })
 
 test('the phone changes a plan: the newer content stays, a run goes on, and what is due stays due', () => {

@@ -17,6 +17,8 @@ export interface PlanCloudSyncDeps {
   readonly api: Pick<ConversationApi, 'apiListPlans' | 'apiCreatePlan' | 'apiUpdatePlan' | 'apiDeletePlan'>
   /** Whose plans the cloud answers. */
   readonly getUserId: () => string
+  /** What this computer calls itself. The cloud usually takes that over when it hears of it. */
+  readonly getDeviceId: () => string
   readonly clock?: Clock
 }
 
@@ -28,6 +30,7 @@ export class PlanCloudSync {
   readonly #plans: ScheduledPlans
   readonly #api: PlanCloudSyncDeps['api']
   readonly #getUserId: () => string
+  readonly #getDeviceId: () => string
   readonly #clock: Clock
   /**
    * The `updatedAt` of each plan that the cloud is known to have, since this start and for this user. Only what is in
@@ -42,10 +45,11 @@ export class PlanCloudSync {
   #isPulling = false
   #isPullWanted = false
 
-  constructor({ plans, api, getUserId, clock = systemClock }: PlanCloudSyncDeps) {
+  constructor({ plans, api, getUserId, getDeviceId, clock = systemClock }: PlanCloudSyncDeps) {
     this.#plans = plans
     this.#api = api
     this.#getUserId = getUserId
+    this.#getDeviceId = getDeviceId
     this.#clock = clock
   }
 
@@ -77,7 +81,8 @@ export class PlanCloudSync {
 
   async schedulePlanUpsert(plan: ScheduledPlan, isNew: boolean): Promise<void> {
     const versions = this.#versions()
-    const dto = toCloudDto(plan, this.#owner)
+    // without an owner, another computer of the user would take the plan for its own
+    const dto = toCloudDto(plan, this.#owner ?? this.#getDeviceId())
     await this.#inOrder(plan.id, async () => {
       const create = () => this.#api.apiCreatePlan(dto)
       const update = () => this.#api.apiUpdatePlan(dto)
@@ -150,8 +155,9 @@ export class PlanCloudSync {
     const remote = fromCloudDto(sent, this.#clock.now(), local)
     if (!remote) return false
     if (remote.deviceId && remote.deviceId !== this.#owner) {
-      // before this computer knows its own name there, the plan may be its own
-      if (this.#owner) this.#removeHere(id, `计划已归桌面 ${remote.deviceId}，本机移除`)
+      // before the cloud has named this computer, the plan may be its own
+      if (this.#owner && remote.deviceId !== this.#getDeviceId())
+        this.#removeHere(id, `计划已归桌面 ${remote.deviceId}，本机移除`)
       return true
     }
     this.#versions().set(id, remote.updatedAt)
