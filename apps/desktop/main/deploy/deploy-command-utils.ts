@@ -123,15 +123,16 @@ export function takesAwayMore(commands: readonly string[], own: readonly string[
 
 /** Names the backups of each run. */
 export class RunStamps {
-  readonly #used = new Map<string, Set<string>>()
+  readonly #used = new Set<string>()
 
-  /** `v20261020-1103`. Two runs of a target never share one, or the second would mix its files into the first backup. */
-  next(targetId: string, now: number): string {
-    const used = this.#used.get(targetId) ?? new Set()
-    this.#used.set(targetId, used)
+  /**
+   * `v20261020-1103`. No two runs share one, also of different targets: they may keep their backups in one folder, and
+   * the second would move its files over those of the first.
+   */
+  next(now: number): string {
     let at = now
-    while (used.has(stampOf(at))) at += 60_000
-    used.add(stampOf(at))
+    while (this.#used.has(stampOf(at))) at += 60_000
+    this.#used.add(stampOf(at))
     return stampOf(at)
   }
 }

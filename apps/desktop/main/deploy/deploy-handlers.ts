@@ -5,6 +5,7 @@ import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { parseFault } from '../kit/json.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import type { DeployCloud } from './deploy-cloud.ts'
 import type { DeployLlm } from './deploy-llm.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
@@ -57,12 +58,12 @@ export function deployHandlers(deps: {
     },
     deployActiveGet: () => ({ count: runs.getActiveDeployRunCount(), changed: false }),
 
-    deployProjectProfile: (folder) => detectProjectProfile(folder),
+    deployProjectProfile: (folder) => detectProjectProfile(typedFolder(folder)),
     deployReviewPlan: async ({ plan, projectDir, buildCmd, server, dir = '', trusted }) => {
       const folder = dir.trim()
       const listing = server?.host && folder ? await listingInTime(folders.sshListRemoteDir(server, folder)) : undefined
       const items = await llm.reviewPlanByLLM(plan, {
-        projectDir: projectDir?.trim(),
+        projectDir: projectDir && typedFolder(projectDir),
         buildCmd: buildCmd?.trim(),
         ...(listing && { serverListing: namesIn(listing).join('\n'), serverDir: listing.path || folder }),
         trusted,

@@ -91,15 +91,14 @@ describe('commands', () => {
     expect(notesLookInstructive([`${written}，时间命名用当前时间`])).toBe(true)
   })
 
-  test('two runs of a target within one minute keep their backups apart', () => {
+  test('two runs within one minute keep their backups apart', () => {
     const stamps = new RunStamps()
     const now = new Date(2026, 9, 20, 11, 3).getTime()
-    expect([stamps.next('t-1', now), stamps.next('t-1', now + 5000), stamps.next('t-1', now + 60_000)]).toEqual([
+    expect([now, now + 5000, now + 60_000].map((at) => stamps.next(at))).toEqual([
       STAMP,
       'v20261020-1104',
       'v20261020-1105',
     ])
-    expect(stamps.next('t-2', now)).toBe(STAMP)
   })
 
   test.each([

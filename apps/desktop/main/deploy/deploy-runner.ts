@@ -1,6 +1,7 @@
 import type { DeployBackup, DeployProgressEvent, DeployResult } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import { CalmLines } from './calm-lines.ts'
 import { RunStamps } from './deploy-command-utils.ts'
 import type { DeployLlm } from './deploy-llm.ts'
@@ -43,7 +44,7 @@ export class DeployRunner implements DeployExecutors {
   deployExecute(order: RunOrder): Promise<DeployResult> {
     const { target, server } = order
     this.#trace(`===== deploy start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
-    return this.#conduct(order, '', (tools) => publish(tools, this.#nextStamp(order)))
+    return this.#conduct(order, '', (tools) => publish(tools, this.#stamps.next(this.#clock.now())))
   }
 
   deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult> {
@@ -55,18 +56,15 @@ export class DeployRunner implements DeployExecutors {
   deployRestartExecute(order: RunOrder): Promise<DeployResult> {
     const { target, server } = order
     this.#trace(`===== restart start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
-    return this.#conduct(order, 'restart ', (tools) => restart(tools, this.#nextStamp(order)))
-  }
-
-  #nextStamp({ target }: RunOrder): string {
-    return this.#stamps.next(target.id, this.#clock.now())
+    return this.#conduct(order, 'restart ', (tools) => restart(tools, this.#stamps.next(this.#clock.now())))
   }
 
   async #conduct(
-    { target, server, emit, questionTimeoutMs }: RunOrder,
+    { target: given, server, emit, questionTimeoutMs }: RunOrder,
     kind: string,
     work: (tools: RunTools) => Promise<DeployBackup | undefined>,
   ): Promise<DeployResult> {
+    const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
     const events = new CalmLines((event) => {
       this.#trace(kind + traceLine(event))
       emit(event)

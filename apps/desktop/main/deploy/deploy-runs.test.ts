@@ -1,13 +1,15 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type DeployResult, type DeployState, deployServer, deployTarget, read } from '@kelvaron/shared'
+import { type DeployResult, type DeployState, deployServer, deployTarget, type Reader, read } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
-import type { BridgeMessage } from '../relay/bridge-client.ts'
+import type { BridgeClient, BridgeMessage } from '../relay/bridge-client.ts'
 import { DeployCloud } from './deploy-cloud.ts'
 import { LocalDeployState } from './deploy-local-state.ts'
+import type { RunContexts } from './deploy-run-context.ts'
 import { DeployRuns, type RunOrder } from './deploy-runs.ts'
+import { answerPhone } from './phone-requests.ts'
 import { RunHistory } from './run-history.ts'
 import type { DeployRunRecord } from './run-record.ts'
 
@@ -160,6 +162,26 @@ test('the phone starts what is ready for it', () => {
   expect(start('t-1').error).toMatch(/正在发布中/)
   state = { servers: [], targets: [] }
   expect(start('t-2').error).toMatch(/^电脑端还没有/)
+})
+
+test('what the phone asks is understood as far as it can be', async () => {
+  const requests = new Map<string, (request: unknown) => unknown>()
+  const answers: unknown[] = []
+  const relay = {
+    onRequest: (name: string, reader: Reader, handler: (request: never) => unknown) =>
+      void requests.set(name, (request) => handler(read(reader, request) as never)),
+  } as Pick<BridgeClient, 'onRequest'>
+  const contexts = { deployAnswer: (...answer: unknown[]) => answers.push(answer) > 0 } as unknown as RunContexts
+  answerPhone(relay, { runs, contexts, state: new LocalDeployState(join(folder, 'state.json')) })
+  const ask = (name: string, request: object) => requests.get(name)?.({ type: 'request', ...request })
+  expect(ask('deploy:answer', { qid: 'q', action: 'go on', input: 7 })).toEqual({ ok: true })
+  ask('deploy:answer', { qid: 'q', action: 'skip', input: 'x' })
+  expect(answers).toEqual([
+    ['q', { action: 'retry' }],
+    ['q', { action: 'skip', input: 'x' }],
+  ])
+  expect(ask('deploy:status', {})).toEqual({ ok: true, run: null })
+  expect(ask('deploy:run', {})).toEqual({ ok: false, error: '缺少 targetId' })
 })
 
 describe('the mirror of servers and targets', () => {
