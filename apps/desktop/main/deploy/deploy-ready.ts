@@ -4,7 +4,8 @@ import { buildReadinessProbe, readyLogMarker } from './deploy-readiness.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
 import { clamp, lastLines } from './deploy-text.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
-import { ServiceProbe, type ServiceSign } from './service-probe.ts'
+import { ServiceProbe } from './service-probe.ts'
+import { judgeStart, type ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, LineListener, ReadyResult, ServiceStart } from './transport.ts'
 
 const LOGIN_MS = 30_000
@@ -14,8 +15,6 @@ const LOG_LENGTH = 20_000
 const QUOTED_LENGTH = 120
 /** A start script that has failed may still have started something. */
 const AFTER_FAILURE_MS = 20_000
-/** While the start command runs on, the old service may still be there; a quick change can't be seen. */
-const OLD_SERVICE_MS = 10_000
 /** Where nothing can be asked, a start command that ends is the best sign; a service in the foreground doesn't. */
 const WITHOUT_PROBE_MS = 30_000
 
@@ -96,7 +95,7 @@ async function pollReady(
   let toldAt = startedAt
   let failedAt: number | undefined
   let hasBeenDown = false
-  let last: string | undefined
+  let last: ServiceSign = { state: 'down' }
   for (;;) {
     await pause(run.signal, PAUSE_MS)
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: probe.output }
@@ -113,20 +112,26 @@ async function pollReady(
       onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
     }
 
-    const { id, how } = await probe.ask()
-    hasBeenDown ||= id === undefined
-    const mayBeOld = id !== undefined && id === old.id && !hasBeenDown
-    if (mayBeOld && failure) {
-      return { ok: false, how: `${failure}，在运行的可能仍是原来的服务`, output: launch.log }
+    const sign = await probe.ask()
+    hasBeenDown ||= sign.state === 'down'
+    const command = launch.failure ? 'failed' : launch.hasEndedWell ? 'ended well' : 'runs'
+    const verdict = judgeStart({ sign, old, last, hasBeenDown, command, waitedMs })
+    if (verdict === 'ready') return { ok: true, how: readyText(sign, probe.question), output: probe.output }
+    if (verdict === 'old') {
+      const how = `${launch.failure ?? '启动命令一直没有结束'}，在运行的仍是原来的服务`
+      return { ok: false, how, output: launch.log }
     }
-    const isSettled = mayBeOld ? launch.hasEndedWell || waitedMs >= OLD_SERVICE_MS : id !== 'answers' || !failure
-    // a process seen only once may be on its way out, or fall over at once
-    if (id !== undefined && isSettled && (id === 'up' || id === last)) return { ok: true, how, output: probe.output }
-    last = id
+    last = sign
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
     if (readyLine)
       return { ok: true, how: `启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`, output: probe.output }
   }
+}
+
+function readyText(sign: ServiceSign, question: string): string {
+  if (sign.state === 'runs') return `服务进程已就绪（pid ${sign.process}，${question}）`
+  if (sign.state === 'answers') return '健康地址持续有响应，内容由「健康与汇总」判读'
+  return `健康探测通过（${question}）`
 }
 
 /** Nothing can be asked: the start command itself is all that there is to go by. */

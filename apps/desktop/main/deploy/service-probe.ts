@@ -2,22 +2,12 @@ import type { DeployServer } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
 import { healthCommandOf, isAnswering, isHealthy, type ProbePlan, parseReadyPid } from './deploy-readiness.ts'
 import { type DeploySsh, isFine, type SshSession } from './deploy-ssh.ts'
+import type { CommandEnd } from './remote-shell.ts'
+import type { ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, ServiceStart } from './transport.ts'
 
 const LOGIN_MS = 30_000
 const PROBE_MS = 15_000
-/** An address that answers, but says nothing of health, shows a running service when it keeps answering. */
-const ANSWERING_MS = 15_000
-
-/** What a probe has found. */
-export interface ServiceSign {
-  /** The same as before: it may be the same service. Undefined: there is none. */
-  readonly id?: string
-  readonly how: string
-}
-
-const NOTHING: ServiceSign = { how: '' }
-
 /** Asks a server, through one login, whether a service is up. */
 export class ServiceProbe {
   /** Of the last probe. */
@@ -40,27 +30,48 @@ export class ServiceProbe {
     this.#onLine = (line) => onLine(`就绪探测：${line}`)
   }
 
+  /** What was asked, for the user. */
+  get question(): string {
+    const { probeCmd, patterns } = this.#plan
+    return this.#hasHealthCommand ? probeCmd : `pgrep ${patterns.join(' | ')}`
+  }
+
   /** Throws when there is no way to the server. */
   async ask(): Promise<ServiceSign> {
-    const { probeCmd, patterns } = this.#plan
-    if (!probeCmd) return NOTHING
+    const { probeCmd } = this.#plan
+    if (!probeCmd) return { state: 'down' }
     const session = this.#session ?? (await this.#login())
     const end = await session.run(probeCmd, PROBE_MS, this.#onLine)
+    this.output = end.output
     if (end.state !== 'free') {
       // a probe that hangs must not hold up the next one
       session.dispose()
       this.#session = undefined
     }
-    this.output = end.output
+    const state = this.#hasHealthCommand ? this.#readHealth(end) : undefined
+    if (state !== 'answers') this.#answersSince = undefined
     if (!this.#hasHealthCommand) {
-      const pid = parseReadyPid(this.output)
-      return pid ? { id: pid, how: `服务进程已就绪（pid ${pid}，pgrep ${patterns.join(' | ')}）` } : NOTHING
+      const process = parseReadyPid(this.output)
+      return process ? { state: 'runs', process } : { state: 'down' }
     }
-    if (isHealthy(this.output)) return { id: 'up', how: `健康探测通过（${probeCmd}）` }
-    const isAnswer = end.state === 'free' && isFine(end) && isAnswering(this.output)
-    this.#answersSince = isAnswer ? (this.#answersSince ?? steadyClock.now()) : undefined
-    if (this.#answersSince === undefined || steadyClock.now() - this.#answersSince < ANSWERING_MS) return NOTHING
-    return { id: 'answers', how: '健康地址持续有响应，内容由「健康与汇总」判读' }
+    if (state === undefined) return { state: 'down' }
+    const process = this.#session && (await this.#listenerOf(this.#session))
+    if (state === 'healthy') return { state, process }
+    this.#answersSince ??= steadyClock.now()
+    return { state, process, forMs: steadyClock.now() - this.#answersSince }
+  }
+
+  #readHealth(end: CommandEnd): 'healthy' | 'answers' | undefined {
+    if (isHealthy(this.output)) return 'healthy'
+    return end.state === 'free' && isFine(end) && isAnswering(this.output) ? 'answers' : undefined
+  }
+
+  /** The process behind the address, where the server shows it: a restarted service has another one. */
+  async #listenerOf(session: SshSession): Promise<string | undefined> {
+    const port = listeningPort(this.#plan.probeCmd)
+    if (port === undefined) return undefined
+    const end = await session.run(`ss -ltnp 'sport = :${port}' 2>/dev/null | grep -o 'pid=[0-9]*' | head -1`, PROBE_MS)
+    return end.state === 'free' ? /pid=\d+/.exec(end.output)?.[0] : undefined
   }
 
   dispose(): void {
@@ -73,4 +84,11 @@ export class ServiceProbe {
     this.#session = login.session
     return login.session
   }
+}
+
+/** Of an address on the server itself. */
+function listeningPort(command: string): string | undefined {
+  const [address, scheme, port] =
+    /(https?):\/\/(?:127\.0\.0\.1|localhost|0\.0\.0\.0|\[::1\])(?::(\d+))?/.exec(command) ?? []
+  return address && (port ?? (scheme === 'https' ? '443' : '80'))
 }
