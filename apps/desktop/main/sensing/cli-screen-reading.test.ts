@@ -42,6 +42,18 @@ test.each([
   expect(isBareShell([line])).toBe(expected)
 })
 
+test.each([
+  ['>   Type your message or @path/to/file', ''],
+  ['>   Type your message or|  @path/to/file', ''],
+  ['>   Type your|  message or|  @path/to/file', ''],
+  ['› Ask Codex to do|  anything', ''],
+  ['>   Type your message|  to the user', 'Type your message'],
+])('%s: the box holds "%s"', (box, text) => {
+  const view = ['─'.repeat(20), ...box.split('|'), '─'.repeat(20), '  status']
+  expect(findInputBox(view)).toMatchObject({ text })
+  expect(isIdlePrompt(view.toReversed())).toBe(text === '')
+})
+
 test('a message that begins with a number is no menu', () => {
   const rule = '─'.repeat(30)
   const box = ['❯ 1. fix the bug', '● Done.', rule, '❯ 2. and the other', rule, '  ? for shortcuts']

@@ -6,8 +6,9 @@ const BARE_PROMPT = /^\s*([>›]|你?[::：]|[$❯])\s*$/
 /** The shortcut line under an idle input box. Only the bottom line counts, so an answer may speak of shortcuts. */
 const SHORTCUT_LINES = [/[?？›]\s*(for|show)\s+shortcuts?/i, /[?？]\s*(查看|显示)?快捷键/]
 
-/** Input boxes that hold nothing but their placeholder. */
-const PLACEHOLDER_BOXES = [/^\s*›\s*Ask Codex to do anything\s*$/, /^\s*>\s+Type your message or @path\/to\/file\s*$/]
+/** What stands in input boxes that hold nothing, without its blanks. */
+const CODEX_PLACEHOLDER = '›AskCodextodoanything'
+const PLACEHOLDERS = [CODEX_PLACEHOLDER, '>Typeyourmessageor@path/to/file']
 
 const BUSY_FOOTERS = [
   /(?:esc|ctrl\+?c)\s*(?:键)?\s*(?:to|即可)?\s*(?:interrupt|中断|打断)/i,
@@ -61,7 +62,7 @@ export function isIdlePrompt(bottom: readonly string[]): boolean {
   return (
     matchesAny(SHORTCUT_LINES, bottom.slice(0, 1)) ||
     matchesAny([BARE_PROMPT], bottom.slice(0, 3)) ||
-    matchesAny(PLACEHOLDER_BOXES, bottom.slice(0, 6))
+    hasPlaceholder(bottom, PLACEHOLDERS)
   )
 }
 
@@ -77,7 +78,23 @@ export function isAtShell(screen: Pick<ScreenModel, 'bottomLines' | 'view' | 'cu
 
 /** Codex draws its input box seconds before it takes a prompt. */
 export function isCodexBox(bottom: readonly string[]): boolean {
-  return matchesAny(PLACEHOLDER_BOXES.slice(0, 1), bottom.slice(0, 6))
+  return hasPlaceholder(bottom, [CODEX_PLACEHOLDER])
+}
+
+function hasPlaceholder(bottom: readonly string[], placeholders: readonly string[]): boolean {
+  const lines = bottom.slice(0, 6).reverse()
+  return lines.some((_, row) => isPlaceholder(lines, row, placeholders))
+}
+
+/** Narrow panes wrap it. */
+function isPlaceholder(lines: readonly string[], from: number, placeholders = PLACEHOLDERS): boolean {
+  let text = ''
+  for (const line of lines.slice(from)) {
+    text += line.replace(/\s/g, '')
+    if (placeholders.includes(text)) return true
+    if (!placeholders.some((placeholder) => placeholder.startsWith(text))) return false
+  }
+  return false
 }
 
 export interface InputBox {
@@ -143,8 +160,7 @@ function promptAt(view: readonly string[], row: number, top: number): InputBox |
   const line = view[row] ?? ''
   const [, prompt, text] = PROMPT_LINE.exec(line) ?? []
   if (prompt === undefined || text === undefined) return undefined
-  const isPlaceholder = PLACEHOLDER_BOXES.some((pattern) => pattern.test(line))
-  return { top, text: isPlaceholder ? '' : text.trim(), row, column: prompt.length }
+  return { top, text: isPlaceholder(view, row) ? '' : text.trim(), row, column: prompt.length }
 }
 
 /** A selection menu waits for the user. A numbered list in an answer has no cursor before a number. */
