@@ -33,6 +33,17 @@ test.each([
   expect(hit?.rule.options.map((option) => option.key)).toEqual(keys)
 })
 
+test('the agent’s own question counts, not one that is quoted above it', () => {
+  const quoted = 'The manual: this command requires approval. Do you want to proceed?\n ❯ 1. Yes\n   2. No\n'
+  const gemini = '╭───╮\n│ ? Shell rm -r all │\n│ Allow execution of [Shell]? │\n│ ● 1. Allow once │'
+  const codex = 'Would you like to run the following command?\n$ rm -r all\n› 1. Yes, proceed (y)'
+  for (const asked of [gemini, codex, claude('rm -r all')]) {
+    const hit = find(`${quoted}\nWould you like to run this?\n$ ls\n1. Yes\n${asked}`)!
+    expect(hit.rule.cli).toBe(find(asked)?.rule.cli)
+    expect(promptExcerpt(hit, 80)).toBe(promptExcerpt(find(asked)!, 80))
+  }
+})
+
 test.each([
   ['a picker', ' Select model\n ❯ 1. Default\n\n Enter to confirm · Esc to cancel'],
   ['an old prompt with output below it', `Do you want to proceed?\n ❯ 1. Yes\n${'line\n'.repeat(10)}`],

@@ -25,6 +25,11 @@ function words(...parts: readonly string[]): RegExp {
   return new RegExp(parts.join('').replaceAll(' ', ''), 'gi')
 }
 
+/** Begins at the last such question above the menu: a text further up may hold one as well. */
+function question(text: string, distance: number, menu: string): RegExp {
+  return words(`(?:${text})(?:(?!${text})[^]){0,${distance}}?(?:${menu})`)
+}
+
 /**
  * Esc refuses in every version seen. Digits don't: today's third entry allows everything from then on, and a menu of two
  * entries ignores it, so that an Enter behind it would approve.
@@ -54,12 +59,15 @@ const PROMPT_RULES: readonly PromptRule[] = [
   },
   {
     cli: 'claude',
-    pattern: words(
-      '(?:allow this action|requires permission|requires approval|manual approval required|compound command contains',
-      '|permission to (?:run|execute|use|make|write)',
-      '|do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)',
-      '|allow [a-z_-]+ to (?:run|use|execute)|允许执行|需要确认权限)',
-      '[^]{0,220}?(?:\\d[.)] (?:yes|是|允许)|yes / no|\\[y/n\\])',
+    pattern: question(
+      [
+        'allow this action|requires permission|requires approval|manual approval required|compound command contains',
+        'permission to (?:run|execute|use|make|write)',
+        'do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)',
+        'allow [a-z_-]+ to (?:run|use|execute)|允许执行|需要确认权限',
+      ].join('|'),
+      220,
+      '\\d[.)] (?:yes|是|允许)|yes / no|\\[y/n\\]',
     ),
     options: ENTER_OR_ESCAPE,
   },
@@ -84,18 +92,18 @@ const PROMPT_RULES: readonly PromptRule[] = [
   {
     cli: 'codex',
     // another agent asks in the same words, with another cursor and other keys
-    pattern: words('would you like to [^?]{3,80}\\?[^❯]{0,1800}?\\d[.)] yes'),
+    pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^❯]){0,1800}?\\d[.)] yes'),
     options: CODEX_LETTERS,
   },
   {
     cli: 'gemini',
-    pattern: words('(?:allow execution of|apply this change\\?)[^]{0,700}?\\d[.)] allow once'),
+    pattern: question('allow execution of|apply this change\\?', 700, '\\d[.)] allow once'),
     options: ENTER_OR_ESCAPE,
   },
   {
     cli: 'kimi',
     pattern: words(
-      '(?:is requesting approval to[^]{0,1800}?)?',
+      '(?:is requesting approval to(?:(?!is requesting approval to)[^]){0,1800}?)?',
       'approve once[^]{0,120}?(?:approve for this session|reject)',
     ),
     options: [
@@ -143,6 +151,8 @@ export interface PromptHit {
   readonly lines: readonly string[]
   readonly text: string
   readonly startRow: number
+  /** Where its menu begins. */
+  readonly menuRow: number
   /** Its menu is the last thing on the screen, as that of a live prompt mostly is. */
   readonly isAtEnd: boolean
 }
@@ -152,13 +162,14 @@ export function findPrompt(tail: readonly string[], scope: PromptScope): PromptH
   // an agent takes its input box away while it asks, and itself when it ends
   if (findInputBox(lines) !== undefined || isBareShell(lines.slice(-1))) return undefined
   const screen = withoutLayout(lines)
+  let lowest: PromptHit | undefined
   for (const rule of PROMPT_RULES) {
     if (!rule.isNotice && scope.noticesOnly) continue
     if (rule.cli === 'generic' && !scope.isAgentTerminal) continue
-    const hit = matchRule(rule, lines, screen)
-    if (hit) return hit
+    // a question that an agent only quotes stands above its own
+    for (const hit of matchRule(rule, lines, screen)) if (!lowest || hit.menuRow > lowest.menuRow) lowest = hit
   }
-  return undefined
+  return lowest
 }
 
 interface ScreenText {
@@ -180,16 +191,18 @@ function withoutLayout(lines: readonly string[]): ScreenText {
   return { text, rows }
 }
 
-function matchRule(rule: PromptRule, lines: readonly string[], screen: ScreenText): PromptHit | undefined {
+function* matchRule(rule: PromptRule, lines: readonly string[], screen: ScreenText): Generator<PromptHit> {
   for (const match of screen.text.matchAll(rule.pattern)) {
     const [text] = match
-    const lastEntry = lastEntryRow(lines, screen.rows[match.index + text.length - 1] ?? 0)
+    const endRow = screen.rows[match.index + text.length - 1] ?? 0
+    const lastEntry = lastEntryRow(lines, endRow)
     const isAtEnd = isEndOfScreen(lines, lastEntry)
     if (rule.place === 'end' && !isAtEnd) continue
     if (rule.place === undefined && lastEntry < lines.length - BOTTOM_LINES) continue
-    return { rule, lines, text, startRow: screen.rows[match.index] ?? 0, isAtEnd }
+    const firstEntry = lines.slice(0, endRow + 1).findLastIndex((line) => FIRST_ENTRY.test(line))
+    const startRow = screen.rows[match.index] ?? 0
+    yield { rule, lines, text, startRow, menuRow: firstEntry < startRow ? endRow : firstEntry, isAtEnd }
   }
-  return undefined
 }
 
 function lastEntryRow(lines: readonly string[], from: number): number {
