@@ -7,6 +7,17 @@ export function isAsking(sensing: Pick<Sensing, 'isCliPromptPending' | 'isMenuOp
   return sensing.isCliPromptPending(sessionId) || sensing.isMenuOpen(sessionId)
 }
 
+/** Text would go to another program: an editor or a pager that the user has opened, in the agent or after it. */
+export function isOtherInFront(
+  terminals: Pick<Terminals, 'shellStreamAgentInFront'>,
+  sensing: Pick<Sensing, 'isInputCovered' | 'hasInputBox'>,
+  sessionId: string,
+): boolean {
+  if (sensing.isInputCovered(sessionId)) return true
+  // an agent that only its user knows still shows its box
+  return !sensing.hasInputBox(sessionId) && terminals.shellStreamAgentInFront(sessionId) === 'no'
+}
+
 /** The agent has ended and the terminal is back at a shell, where a task would run as commands. */
 export function isAgentGone(
   terminals: Pick<Terminals, 'shellStreamForegroundProgram'>,

@@ -15,6 +15,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   hasWorked?: boolean
   isBareShell?: boolean
   foreground?: string
+  /** An editor lies over the agent's input box. */
+  isCovered?: boolean
   /** The user types at this moment. */
   types?: boolean
   output?: string
@@ -57,6 +59,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
     shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
+    shellStreamAgentInFront: (sessionId) => ((open.get(sessionId)?.foreground ?? 'claude') === 'claude' ? 'yes' : 'no'),
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)
@@ -79,6 +82,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
+    isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
     hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,

@@ -11,7 +11,7 @@ import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { isAgentGone, isAsking } from './agent-presence.ts'
+import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 import { isNotInstalled, type OutcomeSensing, readAnswer, whyGone, whyUnfinished } from './task-outcome.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
@@ -185,6 +185,7 @@ export class TaskPump {
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId))
       return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'manual')
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'manual') : box === 'free'
   }

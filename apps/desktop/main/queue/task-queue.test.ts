@@ -245,6 +245,22 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:aborted', 'b:executing'])
   })
 
+  test.each([
+    ['left the agent for', { foreground: 'vim', hasInputBox: false }],
+    ['opened, from within the agent,', { isCovered: true }],
+  ])('is kept, with its task, from an editor that the user has %s', async (_, editor) => {
+    const { queue, terminal, written, list } = started()
+    terminal(T, editor)
+    queue.taskQueueAdd(T, { title: 'a' })
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect((await queue.taskQueueRunCommand(T, '/clear')).ok).toBe(false)
+    expect(written).toEqual([])
+    expect(queue.taskQueueGet(T).blockedReason).toBe('manual')
+    terminal(T, { foreground: 'claude', hasInputBox: true, isCovered: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing'])
+  })
+
   test('does not send the half-written message of a user who is thinking', async () => {
     const { queue, terminal, written, list } = started()
     terminal(T, { hasUnsentInput: true, types: true })

@@ -4,7 +4,7 @@ import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { isAgentGone, isAsking } from './agent-presence.ts'
+import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 
 const log = logOf('TaskQueue')
 
@@ -45,6 +45,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
   | 'shellStreamForegroundProgram'
+  | 'shellStreamAgentInFront'
 >
 export type SubmissionSensing = Pick<
   Sensing,
@@ -52,6 +53,7 @@ export type SubmissionSensing = Pick<
   | 'isMenuOpen'
   | 'hasUnsentInput'
   | 'hasInputBox'
+  | 'isInputCovered'
   | 'hasEmptyInput'
   | 'hasWorkedSince'
   | 'looksLikeBareShell'
@@ -143,6 +145,9 @@ export class TaskSubmissions {
     while (this.#terminals.shellStreamGetKind(sessionId)) {
       if (isAsking(this.#sensing, sessionId)) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
       if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return { ok: false, error: 'CLI 没有在运行' }
+      if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
+        return { ok: false, error: '终端里开着别的程序，先关掉它' }
+      }
       const box = this.inputBox(sessionId)
       if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
       if (box === 'draft' || this.#clock.now() - since > COMMAND_PATIENCE_MS) {

@@ -8,6 +8,7 @@ import {
   hasOpenMenu,
   isAtShell,
   isCodexBox,
+  isIdlePrompt,
   SPINNER_LINES,
 } from './cli-screen-reading.ts'
 import type { AgentReports, AgentWord } from './cli-screen-report.ts'
@@ -121,6 +122,11 @@ export class AgentView {
   /** It waits for a prompt, and none was begun. */
   get hasEmptyBox(): boolean {
     return this.hasInputBox && !this.isOccupied && !this.hasBusyHint && this.boxText === ''
+  }
+
+  /** It calls itself ready, yet something lies over its input box, such as the editor in which its user writes on. */
+  get isCovered(): boolean {
+    return this.word === 'ready' && !this.hasInputBox && !isIdlePrompt(this.#screen.bottomLines(SPINNER_LINES))
   }
 
   get isLoading(): boolean {

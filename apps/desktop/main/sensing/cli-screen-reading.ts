@@ -87,7 +87,11 @@ function hasPlaceholder(bottom: readonly string[], placeholders: readonly string
 }
 
 /** Narrow panes wrap it. */
-function isPlaceholder(lines: readonly string[], from: number, placeholders = PLACEHOLDERS): boolean {
+function isPlaceholder(
+  lines: readonly string[],
+  from: number,
+  placeholders: readonly string[] = PLACEHOLDERS,
+): boolean {
   let text = ''
   for (const line of lines.slice(from)) {
     text += line.replace(/\s/g, '')

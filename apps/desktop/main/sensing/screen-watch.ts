@@ -239,6 +239,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.hasInputBox ?? false
   }
 
+  isInputCovered(sessionId: string): boolean {
+    return this.#idle(sessionId)?.agent.isCovered ?? false
+  }
+
   hasEmptyInput(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.hasEmptyBox ?? false
   }

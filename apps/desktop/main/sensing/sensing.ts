@@ -112,6 +112,8 @@ export interface Sensing extends ScreenWatch {
   hasUnsentInput(sessionId: string): boolean
   /** Its input box is known, so what stands in there is certain. */
   hasInputBox(sessionId: string): boolean
+  /** The agent waits, but its user has opened an editor or the like over its input box. */
+  isInputCovered(sessionId: string): boolean
   /** The agent waits, and nothing stands in its input box. */
   hasEmptyInput(sessionId: string): boolean
   /** Whether the agent was seen at work after that time; no answer where that can't be told. */

@@ -54,7 +54,7 @@ export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof
 /** What keeps the queue waiting for the user. */
 export const BLOCKED_REASON_TEXTS: Readonly<Partial<Record<TaskBlockedReason, string>>> = {
   permission: '等待你处理权限提示',
-  manual: '等待你发送或清空终端输入框里的文字',
+  manual: '等待你发送或清空终端输入框里的文字，或退出打开的编辑器',
 }
 
 /** The tooltip of the button that makes a plan of tasks. */
