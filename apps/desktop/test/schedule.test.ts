@@ -226,4 +226,11 @@ test('a reminder with times of its own keeps them when only its text is changed'
   await page.until(() => document.querySelector('.plan__open')?.textContent === '站起来走两步')
   const list = await (await fetch(address, { headers })).json()
   expect(list).toMatchObject([{ cron: '*/20 9-18 * * *', prompt: '站起来走两步', recurring: true }])
+
+  // Enter answers a question about deleting with no
+  await page.evaluate(() => document.querySelector<HTMLElement>('[aria-label="删除"]')?.click())
+  await page.until(() => document.querySelector('.dialog')?.contains(document.activeElement))
+  await page.press('Enter')
+  await page.until(() => document.querySelector('.dialog') === null)
+  expect(await (await fetch(address, { headers })).json()).toEqual(list)
 })

@@ -102,10 +102,10 @@ export function SessionReportDialog({ sessionId, onClose, onGotoStats }: Session
           {asked === 'ticked' ? (
             <>
               <span>删除选中的 {ticked.length} 份日报？</span>
-              <Button size="l" onClick={() => setAsked(undefined)}>
+              <Button size="l" autoFocus onClick={() => setAsked(undefined)}>
                 取消
               </Button>
-              <Button size="l" look="danger" autoFocus disabled={Boolean(work)} onClick={() => void remove(ticked)}>
+              <Button size="l" look="danger" disabled={Boolean(work)} onClick={() => void remove(ticked)}>
                 确认删除
               </Button>
             </>
@@ -225,10 +225,12 @@ function DateRow(props: DateRowProps) {
       {report && isAsked ? (
         <span className="line report-row__acts">
           确认删除？
-          <Button look="danger" autoFocus disabled={Boolean(work)} onClick={() => props.onDelete(report.id)}>
+          <Button look="danger" disabled={Boolean(work)} onClick={() => props.onDelete(report.id)}>
             删除
           </Button>
-          <Button onClick={() => onAsk(undefined)}>取消</Button>
+          <Button autoFocus onClick={() => onAsk(undefined)}>
+            取消
+          </Button>
         </span>
       ) : (
         <span className="report-row__acts">

@@ -29,7 +29,8 @@ interface DialogProps {
 
 /**
  * Lies over the whole page. A press on the dimmed ground closes it; the focus stays inside and goes back afterwards.
- * The first field gets the focus, else the last button of the footer; `data-first-focus` picks another control.
+ * The first field gets the focus, else the last button of the footer by which nothing is lost, since Enter may already be
+ * on its way; `data-first-focus` picks another control.
  */
 export function Dialog(props: DialogProps) {
   const { title, icon, badge, onClose, locked, keepOnEscape, closeButton, tools, width, footer, className, children } =
@@ -50,7 +51,7 @@ export function Dialog(props: DialogProps) {
     const first =
       element.querySelector<HTMLElement>('[data-first-focus]') ??
       element.querySelector<HTMLElement>('.dialog__body :is(input, textarea):not(:disabled)') ??
-      [...element.querySelectorAll<HTMLElement>('.dialog__foot button:not(:disabled)')].at(-1) ??
+      [...element.querySelectorAll<HTMLElement>('.dialog__foot button:not(:disabled, .btn--danger)')].at(-1) ??
       focusableIn(element)[0] ??
       element
     passFocus(first)
