@@ -13,8 +13,15 @@ export function isOtherInFront(
   sensing: Pick<Sensing, 'isInputCovered' | 'hasInputBox'>,
   sessionId: string,
 ): boolean {
-  if (sensing.isInputCovered(sessionId)) return true
-  // an agent that only its user knows still shows its box
+  return sensing.isInputCovered(sessionId) || hasMadeRoom(terminals, sensing, sessionId)
+}
+
+/** Something that is no agent has taken its place. An agent that only its user knows still shows its box. */
+export function hasMadeRoom(
+  terminals: Pick<Terminals, 'shellStreamAgentInFront'>,
+  sensing: Pick<Sensing, 'hasInputBox'>,
+  sessionId: string,
+): boolean {
   return !sensing.hasInputBox(sessionId) && terminals.shellStreamAgentInFront(sessionId) === 'no'
 }
 

@@ -2,7 +2,7 @@ import { collapseSpace, cutText, markedTaskIds, type TaskItem } from '@kelvaron/
 import type { Sensing } from '../sensing/sensing.ts'
 import { CLI_NOT_FOUND_RE } from '../terminals/cli-first-run.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { isAgentGone } from './agent-presence.ts'
+import { hasMadeRoom, isAgentGone } from './agent-presence.ts'
 import { answerOf, answerOnScreen, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 
 /** An agent's reason for a failure is a sentence or two. */
@@ -11,14 +11,17 @@ const FAILURE_MAX = 300
 /** Where a shell says that it doesn't know a command, right above its new prompt. */
 const SHELL_ANSWER_LINES = 6
 
-const AGENT_ENDED = 'CLI 已经退出（终端已回到系统命令行），任务没有做完'
+const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
 const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 const AGENT_GONE =
   'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 const NOT_INSTALLED =
   '启动命令找不到（command not found），这个 CLI 没有安装或不在 PATH 里。请先安装它，再重新打开这个会话。'
 
-export type OutcomeSensing = Pick<Sensing, 'looksLikeBareShell' | 'wasStopped' | 'getCliFailure' | 'getCliOutputTail'>
+export type OutcomeSensing = Pick<
+  Sensing,
+  'looksLikeBareShell' | 'hasInputBox' | 'wasStopped' | 'getCliFailure' | 'getCliOutputTail'
+>
 
 interface AgentAnswer {
   readonly text: string
@@ -46,13 +49,13 @@ export function readAnswer(
 
 /** Why an agent that works no longer has not finished its task; nothing where it may well have. */
 export function whyUnfinished(
-  terminals: Pick<Terminals, 'shellStreamForegroundProgram'>,
+  terminals: Pick<Terminals, 'shellStreamForegroundProgram' | 'shellStreamAgentInFront'>,
   sensing: OutcomeSensing,
   sessionId: string,
   answer: AgentAnswer,
 ): string | undefined {
   if (answer.isMarked) return undefined
-  if (isAgentGone(terminals, sensing, sessionId)) return AGENT_ENDED
+  if (isAgentGone(terminals, sensing, sessionId) || hasMadeRoom(terminals, sensing, sessionId)) return AGENT_ENDED
   if (sensing.wasStopped(sessionId)) return STOPPED
   const failure = sensing.getCliFailure(sessionId) ?? shownFailure(answer.text)
   if (failure === undefined) return undefined

@@ -167,7 +167,7 @@ describe('feeding', () => {
   })
 
   test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
-    const { queue, terminal, list, armed, id } = started('a', 'b')
+    const { queue, terminal, looksFinished, list, armed, id } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
     terminal(T, { foreground: '/bin/bash' })
     await vi.advanceTimersByTimeAsync(4000)
@@ -177,6 +177,14 @@ describe('feeding', () => {
     expect(armed.size).toBe(0)
 
     terminal(T, { foreground: 'claude' })
+    queue.taskQueueRetry(T, id('a'))
+    queue.taskQueueStart(T)
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { foreground: 'vim', hasInputBox: false })
+    looksFinished(T)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+
+    terminal(T, { foreground: 'claude', hasInputBox: true })
     queue.taskQueueStart(T)
     await vi.advanceTimersByTimeAsync(1000)
     terminal(T, { isBareShell: true, output: `TASK_DONE_${id('b')} ok` })
