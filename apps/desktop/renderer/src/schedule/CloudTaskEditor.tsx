@@ -2,16 +2,17 @@ import type { CloudReminder } from '@kelvaron/shared'
 import { type FormEvent, useId, useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
+import { ChoiceCards } from '../widgets/Choice.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { type CronForm, composeCron, describeCron, isCron, isRecurring, parseCron, WEEKDAY_NAMES } from './cron.ts'
 import { DateField, EVERY_MINUTE, PlanTimePicker } from './PlanTimePicker.tsx'
 
 const REMINDER_REPEAT_KINDS = [
-  { kind: 'daily', name: '每天', about: '每天同一时刻' },
-  { kind: 'workdays', name: '工作日', about: '周一至周五' },
-  { kind: 'weekly', name: '每周几', about: '自选星期几' },
-  { kind: 'once', name: '单次', about: '指定日期一次' },
+  { value: 'daily', label: '每天', about: '每天同一时刻' },
+  { value: 'workdays', label: '工作日', about: '周一至周五' },
+  { value: 'weekly', label: '每周几', about: '自选星期几' },
+  { value: 'once', label: '单次', about: '指定日期一次' },
 ] as const
 
 interface CloudTaskEditorProps {
@@ -76,17 +77,12 @@ export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps
           <p className="label label--line">
             重复方式<small>云端服务器触发，桌面关机也生效</small>
           </p>
-          <div className="repeats">
-            {REMINDER_REPEAT_KINDS.map(({ kind: value, name, about }) => (
-              <label key={value} className="repeat">
-                <input type="radio" name="repeat" checked={kind === value} onChange={() => change({ kind: value })} />
-                <span>
-                  {name}
-                  <small>{about}</small>
-                </span>
-              </label>
-            ))}
-          </div>
+          <ChoiceCards
+            label="重复方式"
+            value={kind}
+            choices={REMINDER_REPEAT_KINDS}
+            onChange={(chosen) => change({ kind: chosen })}
+          />
         </div>
         {kind === 'raw' ? (
           <div>

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useId } from 'react'
 import { Icon, type IconName } from './Icon.tsx'
 
 export interface Choice<Value extends string> {
@@ -30,6 +30,31 @@ export function Segment<Value extends string>({ label, value, choices, onChange 
           {choice.icon ? <Icon name={choice.icon} size={14} /> : null}
           {choice.label}
         </button>
+      ))}
+    </div>
+  )
+}
+
+interface ChoiceCardsProps<Value extends string> extends ChoiceProps<Value> {
+  readonly choices: readonly (Choice<Value> & { readonly about: string })[]
+}
+
+/** Two to four values that need a line of explanation. */
+export function ChoiceCards<Value extends string>({ label, value, choices, onChange }: ChoiceCardsProps<Value>) {
+  const name = useId()
+  return (
+    <div className="choices" role="radiogroup" aria-label={label}>
+      {choices.map((choice) => (
+        <label key={choice.value} className="choice">
+          <input type="radio" name={name} checked={choice.value === value} onChange={() => onChange(choice.value)} />
+          <span>
+            <span className="choice__name">
+              {choice.icon ? <Icon name={choice.icon} size={14} /> : null}
+              {choice.label}
+            </span>
+            <small>{choice.about}</small>
+          </span>
+        </label>
       ))}
     </div>
   )
