@@ -3,6 +3,8 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
 import { PlanNoticeHost } from '../schedule/PlanNoticeHost.tsx'
+import { UpdateDialogs } from '../update/UpdateDialogs.tsx'
+import type { UpdateOffers } from '../update/update-offers.ts'
 import { FrameView } from '../widgets/FrameView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
@@ -16,10 +18,11 @@ const SessionReportDialog = lazy(async () => ({
 interface FrameProps {
   readonly appearance: Appearance
   readonly user: AuthUser | null
+  readonly offers: UpdateOffers
 }
 
 /** The main window after the login: rail, title bar and the views. */
-export function Frame({ appearance, user }: FrameProps) {
+export function Frame({ appearance, user, offers }: FrameProps) {
   const [shown, setShown] = useState<ViewId>('terminal')
   const [opened, setOpened] = useState<readonly ViewId[]>(['terminal'])
   const [titlebar, setTitlebar] = useState<HTMLElement | null>(null)
@@ -52,6 +55,7 @@ export function Frame({ appearance, user }: FrameProps) {
         openViews={activeViews}
         deployActive={deployActive}
         user={user}
+        offers={offers}
       />
       <div className="main">
         <header className={shownView?.manyTools ? 'titlebar titlebar--full' : 'titlebar'}>
@@ -91,6 +95,7 @@ export function Frame({ appearance, user }: FrameProps) {
           />
         </Suspense>
       ) : null}
+      <UpdateDialogs offers={offers} />
     </div>
   )
 }

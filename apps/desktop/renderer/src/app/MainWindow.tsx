@@ -2,6 +2,7 @@ import type { AuthState } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { themeShellClass } from '../base/theme-manager.ts'
 import { useAppearance } from '../base/use-appearance.ts'
+import { UpdateOffers } from '../update/update-offers.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { Frame } from './Frame.tsx'
@@ -12,8 +13,10 @@ import { checkLogin } from './login-check.ts'
 export function MainWindow() {
   const appearance = useAppearance()
   const [login, setLogin] = useState<AuthState | null>(null)
+  const [offers] = useState(() => new UpdateOffers())
 
   useEffect(() => void checkLogin(setLogin), [])
+  useEffect(() => offers.start(), [offers])
 
   const { themeId, bgImage } = appearance
   return (
@@ -24,7 +27,7 @@ export function MainWindow() {
           <Spinner label="正在检查登录状态" quiet />
         </div>
       ) : login.loggedIn ? (
-        <Frame appearance={appearance} user={login.user} />
+        <Frame appearance={appearance} user={login.user} offers={offers} />
       ) : (
         <LoginScreen onLoggedIn={() => void checkLogin(setLogin)} />
       )}

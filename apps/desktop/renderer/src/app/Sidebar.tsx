@@ -1,6 +1,7 @@
 import type { AuthUser } from '@kelvaron/shared'
-import { useEffect, useState } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { callBridge } from '../base/bridge.ts'
+import type { UpdateOffers } from '../update/update-offers.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { DeviceSettingsDialog } from './DeviceSettingsDialog.tsx'
@@ -13,13 +14,15 @@ interface SidebarProps {
   readonly openViews: readonly ViewId[]
   readonly deployActive: boolean
   readonly user: AuthUser | null
+  readonly offers: UpdateOffers
 }
 
 /** The rail at the left edge: the views, and at its end what concerns window, computer and account. */
-export function Sidebar({ activeView, onViewChange, openViews, deployActive, user }: SidebarProps) {
+export function Sidebar({ activeView, onViewChange, openViews, deployActive, user, offers }: SidebarProps) {
   const more = useMenu()
   const [deviceOpen, setDeviceOpen] = useState(false)
   const [version, setVersion] = useState('')
+  const { isKnown } = useSyncExternalStore(offers.subscribe, offers.state)
 
   useEffect(() => {
     void callBridge('appVersion').then((answer) => setVersion(answer ?? ''))
@@ -54,6 +57,7 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
       })}
       <button type="button" className="rail__end" title="更多" aria-label="更多" {...more.button}>
         <Icon name="more" size={20} />
+        {isKnown ? <span className="rail__mark rail__mark--new" /> : null}
       </button>
       {more.open ? (
         <Menu label="更多" side="right" {...more.menu}>
@@ -61,6 +65,9 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
             最小化
           </MenuItem>
           <hr />
+          <MenuItem icon="refresh" onSelect={offers.checkNow}>
+            检查更新{isKnown ? <span className="menu__mark" title="有新版本" /> : null}
+          </MenuItem>
           <MenuItem icon="info">关于Pelora v{version || '…'}</MenuItem>
           <MenuItem icon="laptop" onSelect={() => setDeviceOpen(true)}>
             本机设置

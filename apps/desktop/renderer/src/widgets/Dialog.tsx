@@ -8,8 +8,8 @@ import { focusableIn, keepFocusInside, passFocus, useEscape, useFocusReturn } fr
 interface DialogProps {
   readonly title: string
   readonly icon?: IconName
-  /** A quiet mark behind the title. */
-  readonly badge?: string
+  /** A mark behind the title; a quiet one where it is a text. */
+  readonly badge?: ReactNode
   readonly onClose: () => void
   /** While true, neither Escape nor a press beside the dialog closes it. */
   readonly locked?: boolean
@@ -64,7 +64,10 @@ export function Dialog(props: DialogProps) {
     <div
       className="dim-layer"
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget) close()
+        if (event.target !== event.currentTarget) return
+        // the keyboard stays in a dialog that doesn't close
+        event.preventDefault()
+        close()
       }}
     >
       <div
@@ -78,9 +81,9 @@ export function Dialog(props: DialogProps) {
         onKeyDown={(event) => keepFocusInside(event, event.currentTarget)}
       >
         <h2 className="dialog__head" id={titleId}>
-          {icon ? <Icon name={icon} /> : null}
+          {icon ? <Icon name={icon} spin={icon === 'spinner'} /> : null}
           {title}
-          {badge ? <span className="badge badge--line">{badge}</span> : null}
+          {typeof badge === 'string' ? <span className="badge badge--line">{badge}</span> : badge}
         </h2>
         <div className="dialog__body">{children}</div>
         {footer ? <div className="dialog__foot">{footer}</div> : null}
