@@ -12,6 +12,7 @@ import { shootDeploy } from './shot-deploy.ts'
 import { addProviders, shootModels } from './shot-models.ts'
 import { shootReports } from './shot-reports.ts'
 import { addManyPlans, addReminders, shootSchedule, writePlans } from './shot-schedule.ts'
+import { shootUpdates } from './shot-updates.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -42,7 +43,7 @@ export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await Promise.all([shootLogin(), shootWork(), shootPlans(), shootStatistics(), shootDeployments()])
+  await Promise.all([shootLogin(), shootWork(), shootPlans(), shootStatistics(), shootDeployments(), shootReleases()])
   console.log(`The pictures are in ${folder}`)
 }
 
@@ -76,12 +77,7 @@ async function shootPlans(): Promise<void> {
 async function shootStatistics(): Promise<void> {
   await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
   const main = await app.window('/main')
-  await shootReports(app, main, async (name) => {
-    for (const look of LOOKS) {
-      await dress(main, [main], look)
-      await shootSizes(main, `${name}-${look.name}`)
-    }
-  })
+  await shootReports(app, main, (name) => shootLooks(main, name))
 }
 
 async function shootDeployments(): Promise<void> {
@@ -89,21 +85,25 @@ async function shootDeployments(): Promise<void> {
   {
     await using app = await launchApp({ path: [server.clientFolder()], args: ['--show'] })
     const main = await app.window('/main')
-    await shootDeploy(main, server, async (name) => {
-      for (const look of LOOKS) {
-        await dress(main, [main], look)
-        await shootSizes(main, `${name}-${look.name}`)
-      }
-    })
+    await shootDeploy(main, server, (name) => shootLooks(main, name))
   }
   await server.close()
+}
+
+async function shootReleases(): Promise<void> {
+  await using app = await launchApp({ args: ['--show'] })
+  const installer = join(app.home, 'Pelora-Setup-1.9.1-code43.exe')
+  writeFileSync(installer, Buffer.alloc(20_000_000))
+  const main = await app.window('/main')
+  await shootUpdates(app, main, installer, (name) => shootLooks(main, name))
 }
 
 async function shootWork(): Promise<void> {
   await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
   app.cloud.disturb('GET /api/v1/app-versions/latest', {
     status: 200,
-    body: { id: 'phone', version: '1.8.2', fileName: 'pelora.apk', fileSize: 48_000_000 },
+    // the desktop asks at the same address: a newer one would be offered
+    body: { id: 'phone', version: '0.1.0', fileName: 'pelora.apk', fileSize: 48_000_000 },
   })
   const main = await app.window('/main')
   const agentsAtWork = await openTerminals(app, main)
@@ -224,6 +224,13 @@ async function dress(main: AppWindow, windows: readonly AppWindow[], look: Look)
       `theme-${look.theme}`,
       Boolean(look.wallpaper),
     )
+  }
+}
+
+async function shootLooks(main: AppWindow, name: string): Promise<void> {
+  for (const look of LOOKS) {
+    await dress(main, [main], look)
+    await shootSizes(main, `${name}-${look.name}`)
   }
 }
 

@@ -1,30 +1,47 @@
 import './settings.css'
 import { type SettingName, type SettingValue, settingValue } from '@kelvaron/shared'
-import type { CSSProperties } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { useSetting } from '../base/settings.ts'
 import { THEMES } from '../base/theme-manager.ts'
+import { UpdateSection } from '../update/UpdateSection.tsx'
 import { Segment, Tabs } from '../widgets/Choice.tsx'
 import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
+import { isAdministrator } from './administrators.ts'
 import { PetCards } from './PetCards.tsx'
 import { PhoneAppCard } from './PhoneAppCard.tsx'
 import { Wallpapers } from './Wallpapers.tsx'
 
-/** What the user decides for this computer: windows, pet and looks. Built anew each time it is shown. */
-export function SettingsPanel({ appearance }: Pick<ViewProps, 'appearance'>) {
-  const [petKind, choosePet] = useSetting('ui.petKind')
+const GENERAL = { value: 'general', label: '基础', icon: 'settings' } as const
+const UPDATE = { value: 'update', label: '更新', icon: 'download' } as const
 
+/** Built anew each time it is shown. */
+export function SettingsPanel({ appearance, user }: Pick<ViewProps, 'appearance' | 'user'>) {
+  const [chosen, setTab] = useState<'general' | 'update'>('general')
+  const mayPublish = isAdministrator(user)
+  const tab = mayPublish ? chosen : 'general'
   return (
-    <div className="sheet scroll">
+    <>
       <TitlebarTools>
         <Tabs
           label="设置"
           look="segment"
-          value="general"
-          choices={[{ value: 'general', label: '基础', icon: 'settings' }]}
-          onChange={() => {}}
+          value={tab}
+          choices={mayPublish ? [GENERAL, UPDATE] : [GENERAL]}
+          onChange={setTab}
         />
       </TitlebarTools>
+      {tab === 'update' ? <UpdateSection /> : <GeneralSettings appearance={appearance} />}
+    </>
+  )
+}
+
+/** What the user decides for this computer: windows, pet and looks. */
+function GeneralSettings({ appearance }: Pick<ViewProps, 'appearance'>) {
+  const [petKind, choosePet] = useSetting('ui.petKind')
+
+  return (
+    <div className="sheet scroll">
       <div className="page page--form">
         <section>
           <header className="group__head">
