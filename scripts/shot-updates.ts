@@ -59,7 +59,7 @@ export async function shootUpdates(
   await check()
   await shows('检查更新失败')
   await shoot('update-check')
-  await main.click('关闭')
+  await main.press('Escape')
   cloud.disturb(LATEST, { status: 200, body: { ...NEWEST, version: '0.0.1' } })
   await check()
   await shows('当前已是最新版本')

@@ -21,7 +21,7 @@ export function sizeText(bytes: number): string {
 /** The cloud sends milliseconds or a date as text. */
 export function timeText(createdAt: unknown): string {
   const date = typeof createdAt === 'number' || typeof createdAt === 'string' ? new Date(createdAt) : undefined
-  return createdAt && date && !Number.isNaN(date.getTime()) ? date.toLocaleString() : '—'
+  return createdAt && date && !Number.isNaN(date.getTime()) ? date.toLocaleString('zh-CN') : '—'
 }
 
 export interface PickedFile {
