@@ -59,7 +59,7 @@ export class Previews {
   ): Promise<void> {
     const body = Buffer.concat(await request.toArray())
     const requestId = randomUUID()
-    const answered = this.#collect(requestId)
+    const answered = this.#collect(requestId, () => this.#isOnline(userId, deviceId))
     const asked = {
       ...{ type: 'request', requestId, method: 'web:proxy', port },
       ...{ httpMethod: request.method, path: request.url, headers: request.headers },
@@ -72,8 +72,12 @@ export class Previews {
     response.end(headers ? Buffer.from(chunks.join(''), 'base64') : error)
   }
 
+  #isOnline(userId: string, deviceId: string): boolean {
+    return this.#relay.desktopsOf(userId).some(({ registration }) => registration.deviceId === deviceId)
+  }
+
   /** The body comes in numbered pieces before the answer. */
-  #collect(requestId: string) {
+  #collect(requestId: string, isOnline: () => boolean) {
     type Page = { status: number; headers?: Record<string, string>; error?: string; chunks: string[] }
     const { promise: page, resolve, reject } = Promise.withResolvers<Page>()
     const chunks: string[] = []
@@ -84,9 +88,13 @@ export class Previews {
       if (frame.type === 'web:proxy:chunk') chunks[Number(frame.seq)] = String(frame.data)
       else resolve({ ...(frame.body as Omit<Page, 'chunks'>), chunks })
     })
+    const stopWatching = this.#relay.onChange(() => {
+      if (!isOnline()) giveUp('电脑断开了')
+    })
     const tidy = () => {
       clearTimeout(timer)
       stop()
+      stopWatching()
     }
     page.then(tidy, tidy)
     return { page, giveUp }
