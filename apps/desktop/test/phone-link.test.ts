@@ -1,9 +1,12 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { type LocalCloud, type Registration, startLocalCloud } from '@kelvaron/local-cloud'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
 import type { AppWindow } from './support/app-window.ts'
-import { launchApp, type RunningApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
+import { Phone } from './support/phone.ts'
 import { waitFor } from './support/wait-for.ts'
 
 let cloud: LocalCloud
@@ -11,19 +14,33 @@ let app: RunningApp
 let main: AppWindow
 /** The user's, on another computer. */
 let token: string
+/** Lets other programs of this computer in. */
+const endpointToken = 'endpoint-token'
 /** Whatever must never be written down readably. */
-const secrets = ['service-token']
+const secrets = ['service-token', endpointToken]
+/** Holds the port that the endpoint for other programs wants. */
+let neighbour: Server
+let phone: Phone
 
 beforeAll(async () => {
   cloud = await startLocalCloud()
   token = cloud.loginToken()
   await accountSettings(token, { method: 'PUT', body: '{"settings": {"ui.theme": "paper"}, "baseUpdatedAt": 0}' })
-  app = await launchApp({ cloud, env: { KELVARON_CLOUD_API_TOKEN: 'service-token' } })
+  neighbour = createServer()
+  await new Promise<void>((resolve) => neighbour.listen(0, '127.0.0.1', resolve))
+  const { port } = neighbour.address() as AddressInfo
+  const env = {
+    KELVARON_CLOUD_API_TOKEN: 'service-token',
+    KELVARON_AGENT_BRIDGE_TOKEN: endpointToken,
+    KELVARON_AGENT_BRIDGE_PORT: String(port),
+  }
+  app = await launchApp({ cloud, env, path: [FAKE_AGENTS] })
   main = await app.window('/main')
 }, 60_000)
 afterAll(async () => {
   await app.dispose()
   await cloud.close()
+  neighbour.close()
 })
 
 async function accountSettings(userToken: string, init: RequestInit = {}): Promise<Record<string, string>> {
@@ -62,6 +79,205 @@ describe('the link to cloud and phone', { timeout: 60_000 }, () => {
     cloud.relay.disconnect()
     await waitFor(() => cloud.relay.registrations.length > before, 'the way back')
     expect(await cloud.relay.request('foo')).toMatchObject({ ok: false })
+  })
+
+  test('a phone pairs and opens terminals, plain ones and agents with their project', async () => {
+    const { pairCode } = await cloud.relay.desktop()
+    await expect(Phone.pair(cloud, token, 'guessed')).rejects.toThrow('没有找到')
+    phone = await Phone.pair(cloud, token, pairCode)
+
+    const missing = await phone.ask('term:create', { cwd: '/no/such/folder', kind: 'cli' })
+    expect(missing).toMatchObject({ ok: false, error: expect.stringMatching(/^目录不存在：\/no\/such\/folder/) })
+    expect(await phone.ask('term:create', { kind: 'ssh', meta: { host: '-oProxyCommand=x' } })).toMatchObject({
+      ok: false,
+    })
+    expect(await phone.ask('term:list')).toEqual({ sessions: [] })
+
+    const plain = await phone.ask<{ sessionId: string }>('term:create', { cwd: app.home, label: '后端' })
+    await phone.ask('term:input', { sessionId: plain.sessionId, data: 'echo $((6*7))\r' })
+    await waitFor(() => phone.output(plain.sessionId).includes('\r42\r\n'), 'the output on the phone')
+
+    const folder = join(app.home, 'shop')
+    mkdirSync(folder)
+    const wanted = { cwd: folder, kind: 'cli', meta: { cmd: 'claude' }, initialCommand: 'claude', presetId: 'p1' }
+    const agent = await phone.ask<{ sessionId: string; projectId: string }>('term:create', wanted)
+    const { projects } = await phone.ask<{ projects: object[] }>('project:list')
+    expect(projects).toMatchObject([{ id: agent.projectId, root: folder }])
+    const list = () => phone.ask<{ sessions: { sessionId: string; cliState: string }[] }>('term:list')
+    await waitFor(async () => (await list()).sessions.some(({ cliState }) => cliState === 'idle'), 'the idle agent')
+    expect(await list()).toMatchObject({
+      sessions: [
+        { sessionId: plain.sessionId, label: '后端', kind: 'local', trusted: false },
+        { sessionId: agent.sessionId, label: 'claude', kind: 'cli', cliCmd: 'claude', permMode: 'confirm' },
+      ],
+    })
+    await main.until(
+      (id) => window.kelvaron.shellList().then(({ sessions }) => sessions.at(-1)?.sessionId === id),
+      agent.sessionId,
+    )
+  })
+
+  test('the phone gives an agent tasks and follows them; a command never joins what stands in the input box', async () => {
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    const sessionId = sessions.at(-1)!.sessionId
+    const secretFile = join(app.home, 'secret.txt')
+    const images = [{ name: 'a.png', fileUrl: 'kelvaron-file://attachments/a.png', filePath: secretFile }]
+    const added = await phone.ask('task:add', { sessionId, title: ' 写测试 ', detail: '详'.repeat(500), images })
+    expect(added).toMatchObject({ status: 'running', items: [{ title: '写测试', detail: '详'.repeat(120) }] })
+    expect(JSON.stringify(added)).not.toContain(secretFile)
+    const isDone = ({ type, state }: Record<string, unknown>) =>
+      type === 'task:state' && JSON.stringify(state).includes('"status":"done"')
+    const { state } = await phone.hear(isDone, 'the finished task')
+    const [{ id: taskId }] = (state as { items: [{ id: string }] }).items
+    expect(await phone.ask('task:detail', { sessionId, taskId })).toMatchObject({ ok: true, item: { status: 'done' } })
+
+    await phone.ask('term:input', { sessionId, data: 'half-written' })
+    await waitFor(() => phone.output(sessionId).includes('half-written'), 'the typed text')
+    expect(await phone.ask('term:exec', { sessionId, command: '/compact' })).toMatchObject({ ok: false, output: '' })
+  })
+
+  /** What the phone asks, and what comes back. The application is as before after each. */
+  test.each<[method: string, request: object, answer: object]>([
+    ['agent:exec', { command: 'cd /; pwd' }, { ok: true, output: '/' }],
+    ['agent:exec', { command: 'pwd' }, { ok: true, output: '/' }],
+    ['agent:exec', {}, { ok: false, error: '未提供命令' }],
+    ['agent:chat', { prompt: 'hi' }, { ok: false, error: '手机对话功能已下线，请在电脑端操作' }],
+    ['term:exec', { sessionId: 'sh_0', command: 'pwd' }, { ok: false, error: expect.stringContaining('不存在') }],
+    ['term:input', { sessionId: 'tsh_0', data: 'x' }, { ok: false }],
+    ['term:rename', { sessionId: 'FIRST', label: '  ' }, { ok: false }],
+    ['term:rename', { sessionId: 'FIRST', label: ' api ' }, { ok: true }],
+    ['term:resize', { sessionId: 'FIRST', cols: 1001, rows: 30 }, { ok: false, error: 'invalid size' }],
+    ['term:resize', { sessionId: 'FIRST', cols: '80', rows: 30 }, { ok: false, error: 'invalid size' }],
+    ['term:resize', { sessionId: 'FIRST', cols: 80, rows: 30 }, { ok: true }],
+    ['term:set-perm-mode', { sessionId: 'FIRST', mode: 'auto' }, { ok: true }],
+    ['term:set-perm-mode', { sessionId: 'FIRST', mode: 'off' }, { ok: true }],
+    ['term:set-idle-timeout', { sessionId: 'FIRST', idleTimeoutMs: 0 }, { ok: true }],
+    ['term:kill', { sessionId: 'no such' }, { ok: true }],
+    ['fs:dirs', { path: '/no/such' }, { error: 'path not found' }],
+    ['fs:dirs', { path: ['x'] }, { path: '/' }],
+    ['task:list', { sessionId: 'FIRST' }, { status: 'idle', items: [] }],
+    ['task:list', { sessionId: 'no such' }, { ok: false }],
+    ['task:add', { sessionId: 'FIRST', title: ' ' }, { items: [] }],
+    ['task:addBulk', { sessionId: 'FIRST', items: 'x' }, { items: [] }],
+    ['task:detail', { sessionId: 'FIRST', taskId: 'x' }, { ok: false, error: '任务不存在或已被删除' }],
+    ['attach:save', {}, { ok: false }],
+    ['attach:read', { name: '../../kelvaron-memory.sqlite' }, { ok: false }],
+    ['preset:list', {}, { groups: [], serverTime: expect.stringMatching(/Z$/) }],
+    ['provider:list', {}, { providers: [], liveProviderId: { claude: null } }],
+    ['provider:apply', {}, { ok: false, detail: '关闭时必须指定 cli' }],
+    ['provider:apply', { cli: 'vim' }, { ok: false, detail: '未知的 CLI 类型：vim' }],
+    ['deploy:run', { targetId: 7 }, { ok: false, error: '缺少 targetId' }],
+    ['web:addPort', { port: '80' }, { ok: false, error: '端口号不合法' }],
+    ['web:removePort', { port: 9 }, { ok: true }],
+    ['web:proxy', { port: 22 }, { ok: false, status: 403 }],
+    ['cli:perm:decide', { sessionId: 'FIRST', key: 'rm -rf /\r' }, { ok: false }],
+  ])('%s %j', async (method, request, answer) => {
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    const asked = JSON.parse(JSON.stringify(request).replace('FIRST', sessions[0]!.sessionId))
+    expect(await phone.ask(method, asked)).toMatchObject(answer)
+  })
+
+  test('a picture from the phone comes back smaller', async () => {
+    const { default: sharp } = await import('sharp')
+    const picture = await sharp({ create: { width: 800, height: 400, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer()
+    const saved = await phone.ask<{ url: string }>('attach:save', {
+      base64: picture.toString('base64'),
+      name: '图.png',
+    })
+    expect(await phone.ask('attach:read', { url: saved.url, maxSide: 400 })).toMatchObject({
+      ok: true,
+      width: 400,
+      height: 200,
+    })
+  })
+
+  test('a phone that asks a thousand things at once gets a thousand answers', async () => {
+    const asked = Array.from({ length: 1000 }, (_, index) => phone.ask(index % 2 ? 'term:list' : 'fs:dirs'))
+    expect(await Promise.all(asked)).toHaveLength(1000)
+  })
+
+  test('a phone on a slow line holds up no terminal, and sees the present screen in the end', async () => {
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    const { sessionId } = sessions[0]!
+    writeFileSync(join(app.home, 'lines'), 'a line of what a build prints\n'.repeat(30_000))
+    const memory = () => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${app.pid}/status`, 'utf8'))?.[1]) / 1024
+    phone.socket.pause()
+    const command = 'for i in {1..40}; do cat lines; done; touch printed; echo the-$((40+2))-end\r'
+    const before = process.platform === 'linux' ? memory() : 0
+    await main.evaluate((id, text) => window.kelvaron.shellStdin(id, text), sessionId, command)
+    await waitFor(() => existsSync(join(app.home, 'printed')), 'the program to end')
+    if (process.platform === 'linux') expect(memory() - before).toBeLessThan(200)
+    phone.socket.resume()
+    await waitFor(() => phone.output(sessionId).includes('the-42-end'), 'the last line on the phone')
+    expect(phone.output(sessionId)).toMatch(/^\x1bc/)
+  })
+
+  test('a page of a development server is seen on the phone, also after the line broke in the middle of it', async () => {
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    const big = 'x'.repeat(5_000_000)
+    writeFileSync(
+      join(app.home, 'serve.mjs'),
+      `import { createServer } from 'node:http'
+      const server = createServer((request, response) => response.end(request.url === '/big' ? 'x'.repeat(5e6) : 'hello'))
+      server.listen(0, '127.0.0.1', () => console.log('vite  Local: http://localhost:' + server.address().port + '/'))`,
+    )
+    await phone.ask('term:input', { sessionId: sessions[0]!.sessionId, data: `'${process.execPath}' serve.mjs\r` })
+    const { url, label } = await phone.hear(
+      ({ type, online }) => type === 'preview:port' && online === true,
+      'the port',
+    )
+    expect(label).toBe('api')
+    const open = async (path: string) => (await fetch(new URL(path, String(url)))).text()
+    expect(await open('/')).toBe('hello')
+
+    const registrations = cloud.relay.registrations.length
+    const isFirstPiece = ({ type }: { type: string }) => type === 'web:proxy:chunk'
+    const broken = open('/big')
+    await cloud.relay.waitForFrame(isFirstPiece)
+    cloud.relay.disconnect()
+    expect(await broken).toContain('电脑断开了')
+    await waitFor(() => cloud.relay.registrations.length > registrations, 'the way back')
+    expect((await open('/big')) === big).toBe(true)
+  })
+
+  test('other programs get in with the token only, whatever they call themselves', async () => {
+    expect(app.log()).toMatch(/BRIDGE_PORT_IN_USE port=\d+ fallback=ephemeral/)
+    const address = /listening on ws:\/\/(\S+)/.exec(app.output())?.[1]
+    const ask = (path: string, body?: object, headers: Record<string, string> = {}) =>
+      fetch(`http://${address}${path}`, { headers, ...(body && { method: 'POST', body: JSON.stringify(body) }) })
+    const login = { Authorization: `Bearer ${endpointToken}` }
+    const marker = join(app.home, 'got-in')
+
+    expect(await (await ask('/')).json()).toEqual({ status: 'agent-bridge', online: true })
+    expect((await fetch(`http://${address}/api/exec`, { method: 'OPTIONS' })).status).toBe(204)
+    const strangers: Record<string, string>[] = [
+      {},
+      { Authorization: 'Bearer x' },
+      { Authorization: endpointToken },
+      { Origin: `http://${address}` },
+    ]
+    const routes = ['exec', 'chat', 'term/create', 'term/rename', 'term/exec', 'term/kill'].map(
+      (name) => `/api/${name}`,
+    )
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    const { sessionId } = sessions[0]!
+    for (const headers of strangers) {
+      const asked = routes.map((path) => ask(path, { command: `touch ${marker}`, sessionId, label: 'x' }, headers))
+      const read = ['fs/dirs', 'term/list', `term/stream?sessionId=${sessionId}`].map((name) =>
+        ask(`/api/${name}`, undefined, headers),
+      )
+      for (const answer of await Promise.all([...asked, ...read])) {
+        expect([answer.status, await answer.json()]).toEqual([401, { ok: false, error: 'unauthorized' }])
+      }
+      const socket = new WebSocket(`ws://${address}`, { headers })
+      await expect(new Promise((_, reject) => socket.once('error', reject))).rejects.toThrow('401')
+    }
+    expect(existsSync(marker)).toBe(false)
+    expect(await phone.ask('term:list')).toEqual({ sessions })
+
+    expect(await (await ask('/api/exec', { command: 'echo hi' }, login)).json()).toEqual({ ok: true, output: 'hi' })
   })
 
   test('a plan that the phone makes belongs to this desktop, until the phone deletes it', async () => {

@@ -1,9 +1,10 @@
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { messageOf } from '@kelvaron/shared'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { killNow } from '../terminals/process-tree.ts'
 
 const COMMAND_TIMEOUT_MS = 120_000
+/** Of its output, and as much again of its errors. */
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024
 
 export interface CommandAnswer {
@@ -32,30 +33,48 @@ export class OneCommands {
     const [program, args] = isWindows
       ? ['cmd.exe', ['/d', '/s', '/c', `"${command}"`]]
       : withOwnHandles('/bin/sh', ['-c', command])
+    const child = spawn(program, args, {
+      env: this.#environment,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      windowsVerbatimArguments: isWindows,
+    })
+    const { pid, stdout, stderr } = child
+    if (pid) this.#running.add(pid)
+
+    let fault: string | undefined
+    const stop = (reason: string) => {
+      fault ??= reason
+      killNow(pid)
+      // whoever has left the family of the command may hold these open for ever
+      stdout.destroy()
+      stderr.destroy()
+    }
+    const timer = setTimeout(() => stop(`命令超过 ${COMMAND_TIMEOUT_MS / 1000} 秒，已结束`), COMMAND_TIMEOUT_MS)
+    const printed = [stdout, stderr].map((stream) => {
+      const chunks: Buffer[] = []
+      let size = 0
+      stream.on('data', (chunk: Buffer) => {
+        size += chunk.length
+        if (size > MAX_OUTPUT_BYTES) stop('命令输出超过 10 MB，已结束')
+        else chunks.push(chunk)
+      })
+      return chunks
+    })
     return new Promise((resolve) => {
-      const options = { env: this.#environment, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true }
-      const child = execFile(
-        program,
-        args,
-        { ...options, windowsVerbatimArguments: isWindows },
-        (fault, stdout, stderr) => {
-          clearTimeout(timer)
-          const pid = child.pid ?? 0
-          this.#running.delete(pid)
-          // it ends at too much output; what it has started would go on
-          if (fault?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') killNow(pid)
-          const output = [stdout, stderr].filter(Boolean).join('\n').trim()
-          if (fault) resolve({ ok: false, output, error: messageOf(timedOut ?? fault) || 'exec failed' })
-          else resolve({ ok: true, output: output || '(no output)' })
-        },
-      )
-      let timedOut: Error | undefined
-      const timer = setTimeout(() => {
-        timedOut = new Error(`命令超过 ${COMMAND_TIMEOUT_MS / 1000} 秒，已结束`)
-        killNow(child.pid)
-      }, COMMAND_TIMEOUT_MS)
-      if (child.pid) this.#running.add(child.pid)
-      child.stdin?.end()
+      child.on('error', (error) => {
+        fault ??= messageOf(error)
+      })
+      child.on('close', (code, signal) => {
+        clearTimeout(timer)
+        if (pid) this.#running.delete(pid)
+        if (code !== 0) fault ??= `命令失败（${signal ?? `退出码 ${code}`}）`
+        const texts = printed.map((chunks) => Buffer.concat(chunks).toString('utf8'))
+        const output = texts.filter(Boolean).join('\n').trim()
+        resolve(
+          fault === undefined ? { ok: true, output: output || '(no output)' } : { ok: false, output, error: fault },
+        )
+      })
     })
   }
 }

@@ -26,7 +26,7 @@ export class PhoneFeed {
   #heldLength = 0
   #hasGap = false
   #lastScreen: Promise<string> | string | undefined
-  #drawnAt = Number.NEGATIVE_INFINITY
+  #drawnAt = 0
   #draining: Promise<void> | undefined
 
   /** `draw` answers the text that draws the terminal's present screen. */
@@ -78,7 +78,7 @@ export class PhoneFeed {
   }
 
   async #drawAnew(): Promise<void> {
-    await pause(this.#drawnAt + DRAWING_INTERVAL_MS - performance.now())
+    await pause(Math.max(0, this.#drawnAt + DRAWING_INTERVAL_MS - performance.now()))
     // the drawing holds what came until now; what comes from now on follows it
     this.#hasGap = false
     const screen = await (this.#lastScreen ?? this.#draw())

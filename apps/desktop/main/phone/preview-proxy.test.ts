@@ -1,0 +1,141 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { gzipSync } from 'node:zlib'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { BridgeMessage } from '../relay/bridge-client.ts'
+import { encodeChunks, PreviewProxy, timeoutOf } from './preview-proxy.ts'
+
+const MEGABYTE = 1024 * 1024
+
+let server: Server
+let port: number
+let folder: string
+let answer: (request: IncomingMessage, response: ServerResponse) => void
+let frames: BridgeMessage[]
+let proxy: PreviewProxy
+
+beforeEach(async () => {
+  server = createServer((request, response) => answer(request, response))
+  port = await listen(server, '127.0.0.1')
+  folder = mkdtempSync(join(tmpdir(), 'preview-'))
+  frames = []
+  const relay = { sendBridgeEvent: (frame: BridgeMessage) => void frames.push(frame), catchingUp: () => undefined }
+  proxy = new PreviewProxy({ isPortAllowed: (wanted) => wanted === port }, relay, join(folder, 'preview-proxy.log'))
+})
+afterEach(() => {
+  server.close()
+  server.closeAllConnections()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function listen(server: Server, host: string): Promise<number> {
+  await new Promise<void>((resolve) => server.listen(0, host, resolve))
+  return (server.address() as AddressInfo).port
+}
+
+const ask = (request: object = {}) =>
+  proxy.handleWebProxy({ requestId: 'r1', port, httpMethod: '', path: '/', timeoutMs: 0, ...request })
+
+/** Joined by their numbers, as the cloud does it. */
+const received = () => Buffer.from(frames.map(({ data }) => data).join(''), 'base64')
+
+test.each([
+  [0, []],
+  [4500, [6000]],
+  [4501, [6000, 4]],
+])('%i bytes travel in pieces that can be decoded alone', (size, lengths) => {
+  const pieces = [...encodeChunks(Buffer.alloc(size, 'a'), 6000)]
+  expect(pieces.map((piece) => piece.length)).toEqual(lengths)
+})
+
+test.each([
+  [1000, 5000],
+  [400_000, 295_000],
+  [0, 285_000],
+])('a time limit of %i ms becomes %i ms', (wanted, limit) => expect(timeoutOf(wanted)).toBe(limit))
+
+test('a page comes whole, and no cookie or login crosses in either direction', async () => {
+  let heard: IncomingMessage['headers'] = {}
+  answer = (request, response) => {
+    heard = request.headers
+    response.writeHead(302, { location: '/login', 'set-cookie': 'a=b', 'x-powered-by': 'me', etag: '"1"' })
+    response.end('moved'.repeat(2000))
+  }
+  const headers = { Accept: 'text/html', cookie: 'secret', Authorization: 'Bearer secret', 'X-Other': '1' }
+  const body = await ask({ headers, path: 'old?x=1', bodyBase64: 'aGk=' })
+  expect(body).toEqual({
+    ok: true,
+    done: true,
+    status: 302,
+    headers: { location: '/login', etag: '"1"' },
+    size: 10_000,
+  })
+  expect(received().toString()).toBe('moved'.repeat(2000))
+  expect(frames.map(({ requestId, seq }) => [requestId, seq])).toEqual([0, 1, 2].map((seq) => ['r1', seq]))
+  expect(heard).toEqual({
+    ...{ host: `127.0.0.1:${port}`, connection: 'close' },
+    ...{ accept: 'text/html', 'accept-encoding': 'identity' },
+  })
+})
+
+test('what the phone sends arrives, and what was compressed all the same is unpacked', async () => {
+  answer = async (request, response) => {
+    const text = `${request.method} ${request.url} ${Buffer.concat(await request.toArray())}`
+    response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(text))
+  }
+  await ask({ httpMethod: 'post', path: '/say?to=you', bodyBase64: Buffer.from('你好').toString('base64') })
+  expect(received().toString()).toBe('POST /say?to=you 你好')
+})
+
+test('of a huge answer nothing is kept or sent, and its real size is told', async () => {
+  const piece = Buffer.alloc(MEGABYTE)
+  answer = async (_request, response) => {
+    for (let sent = 0; sent < 60; sent++) {
+      if (!response.write(piece)) await new Promise((resolve) => response.once('drain', resolve))
+    }
+    response.end('!')
+  }
+  setFlagsFromString('--expose-gc')
+  const collectGarbage: () => void = runInNewContext('gc')
+  const before = process.memoryUsage().arrayBuffers
+  let most = 0
+  const watching = setInterval(() => {
+    collectGarbage()
+    most = Math.max(most, process.memoryUsage().arrayBuffers - before)
+  }, 20)
+  const error = `响应体 ${60 * MEGABYTE + 1} 字节，超过预览上限 10485760`
+  expect(await ask()).toEqual({ ok: false, status: 502, error })
+  clearInterval(watching)
+  expect(frames).toEqual([])
+  expect(most).toBeLessThan(20 * MEGABYTE)
+})
+
+test('a server on the other loopback address is found; one that is gone, refused or broken says so', async () => {
+  answer = (request, response) => {
+    if (request.url === '/cut') response.writeHead(200, { 'content-length': 10 }).write('half')
+    request.socket.destroy()
+  }
+  expect(await ask({ path: '/cut' })).toMatchObject({ ok: false, status: 502 })
+  server.close()
+  server.closeAllConnections()
+  expect(await ask({ path: '/a\nb' })).toMatchObject({
+    status: 502,
+    error: expect.stringMatching(`^连不上本机端口 ${port}（已试 127.0.0.1 / ::1 / localhost）：.*ECONNREFUSED`),
+  })
+  expect(await ask({ port: 22 })).toMatchObject({ ok: false, status: 403 })
+  const log = readFileSync(join(folder, 'preview-proxy.log'), 'utf8').trimEnd().split('\n')
+  expect(log.map((line) => line.replace(/^\[.+?\] /, '').replaceAll(String(port), 'PORT'))).toEqual([
+    expect.stringMatching(/^ERR {3}GET :PORT\/cut → /),
+    expect.stringMatching(/^ERR {3}GET :PORT\/a\?b → 连不上/),
+    'DENY  :22/ 端口不在白名单',
+  ])
+
+  server = createServer((_request, response) => response.end('six'))
+  port = await listen(server, '::1')
+  expect(await ask()).toMatchObject({ ok: true, size: 3 })
+})
