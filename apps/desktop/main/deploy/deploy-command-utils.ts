@@ -6,8 +6,13 @@ const START_CMD_RE =
 /** These only handle a start script as a file, unless something follows them. */
 const FILE_CMD_RE = /^(?:cp|mv|rm|ln|ls|cat|chmod|chown|mkdir|tar|zip|unzip|sed|grep|test|touch|tail|head)\s[^;&|]*$/
 
-export function isStartCommand(command: string): boolean {
-  return START_CMD_RE.test(command) && !FILE_CMD_RE.test(command.trim())
+/** In other cards than those for services these do a job, whose end the next command has to wait for. */
+const JOB_SCRIPT_RE = /run[\w.-]*\.sh\b/g
+const WITHOUT_SERVICES: readonly DeployStep['kind'][] = ['backup', 'health', 'gc']
+
+export function isStartCommand(command: string, kind: DeployStep['kind']): boolean {
+  if (WITHOUT_SERVICES.includes(kind) || FILE_CMD_RE.test(command.trim())) return false
+  return START_CMD_RE.test(kind === 'restart' ? command : command.replace(JOB_SCRIPT_RE, ''))
 }
 
 const DEFAULT_WAIT_SECONDS = 600

@@ -93,7 +93,7 @@ async function runCommand(tools: RunTools, session: MainSession, step: DeploySte
     if (step.notes[place]) onLine(`# ${step.notes[place]}`)
     onLine(`$ ${command}`)
     const limitMs = stepWaitMs(step)
-    const isStart = step.kind === 'restart' && isStartCommand(command)
+    const isStart = isStartCommand(command, step.kind)
     const result = isStart
       ? await transport.startService(run, {
           ...{ server, target, command, limitMs, onLine },

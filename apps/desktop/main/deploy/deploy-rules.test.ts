@@ -32,7 +32,7 @@ describe('commands', () => {
     'supervisorctl restart app',
     'nohup java -jar app.jar &',
     'chmod +x start.sh && ./start.sh',
-  ])('%s starts a service', (command) => expect(isStartCommand(command)).toBe(true))
+  ])('%s starts a service', (command) => expect(isStartCommand(command, 'restart')).toBe(true))
 
   test.each([
     'docker-compose up -d',
@@ -41,7 +41,13 @@ describe('commands', () => {
     'chmod +x start.sh',
     'cp -a /srv/app/restart.sh /srv/bak/',
     'systemctl status nginx',
-  ])('%s does not', (command) => expect(isStartCommand(command)).toBe(false))
+  ])('%s does not', (command) => expect(isStartCommand(command, 'restart')).toBe(false))
+
+  test('a script that runs a job is no service', () => {
+    expect(isStartCommand('sh run-migrations.sh', 'update')).toBe(false)
+    expect(isStartCommand('systemctl restart app', 'custom')).toBe(true)
+    expect(isStartCommand('cp -r app run.d && sh restart.sh', 'backup')).toBe(false)
+  })
 
   test.each([
     ['cd /data/app', '/data/app'],

@@ -125,7 +125,7 @@ export class StepLoop {
       endIfStopped(this.#tools)
       if (notes[place]) say(`# ${notes[place]}`)
       say(`$ ${command}`)
-      const isStart = isStartCommand(command) && !['backup', 'health', 'gc'].includes(step.kind)
+      const isStart = isStartCommand(command, step.kind)
       const attempt = isStart ? await this.#startService(step, command) : await this.#execute(step, command, mayRepair)
       endIfStopped(this.#tools)
 
