@@ -14,6 +14,9 @@ export const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
  */
 export const AUTO_COMPACT_WINDOW_CAP = 700_000
 
+/** Stands beside `env` and names a program that prints a key: the user's own too. */
+export const API_KEY_HELPER = 'apiKeyHelper'
+
 export interface ClaudeTarget {
   /** For the `env` part of Claude Code's settings, in order. */
   readonly keys: Readonly<Record<string, string>>
@@ -34,6 +37,8 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
     keys: {
       ANTHROPIC_BASE_URL: entry.baseUrl,
       ANTHROPIC_AUTH_TOKEN: entry.apiKey,
+      // the agent sends this one as well, and the user's own, even from the shell's start file, is for no provider
+      ANTHROPIC_API_KEY: '',
       ...(model && { ANTHROPIC_MODEL: model }),
       ...aliasMap,
       ...(declaredModels.some(declaresBigWindow) && { [AUTO_COMPACT_WINDOW_KEY]: String(AUTO_COMPACT_WINDOW_CAP) }),

@@ -2,8 +2,9 @@ import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf, withSwitch } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { jsonText } from '../kit/cli-config-io.ts'
 import { logOf } from '../kit/log.ts'
-import { claudeTargetEnv } from './claude-target-env.ts'
+import { API_KEY_HELPER, claudeTargetEnv } from './claude-target-env.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
 const log = logOf('CliProviders')
@@ -36,7 +37,8 @@ export function materializeClaudeSessionSettings(
   }
   try {
     const path = join(folder, settingsFileName(providerId))
-    atomicWrite(path, `${JSON.stringify({ env: claudeTargetEnv(entry).keys }, null, 2)}\n`, OWNER_ONLY)
+    const settings = { env: claudeTargetEnv(entry).keys, [API_KEY_HELPER]: '' }
+    atomicWrite(path, jsonText(settings), OWNER_ONLY)
     return { ok: true, path, providerName: name, model }
   } catch (error) {
     return refuse(`写入终端模型配置失败：${messageOf(error)}`)

@@ -4,6 +4,7 @@ import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { jsonText, parseJsonLoose, readJsonObject, rewriteFiles, rewriteJson } from '../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../kit/json.ts'
 import {
+  API_KEY_HELPER,
   AUTO_COMPACT_WINDOW_CAP,
   AUTO_COMPACT_WINDOW_KEY,
   CLAUDE_ALIAS_RE,
@@ -62,6 +63,10 @@ export function applyClaude(
         delete env[key]
       }
     }
+    if (API_KEY_HELPER in settings) {
+      record.notePrior(API_KEY_HELPER, textOf(settings[API_KEY_HELPER]))
+      delete settings[API_KEY_HELPER]
+    }
     settings.env = env
     writeFiles(record, [{ file, content: jsonText(settings), mode: OWNER_ONLY }])
     verify(file, target.keys, hadHooks)
@@ -102,17 +107,22 @@ function undoSwitch(file: string, state: ProviderWriteState): string {
   const settings = readJsonObject(file)
   if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（状态保留）')
   const env = envOf(settings) ?? {}
+  settings.env = env
   const skipped: string[] = []
   for (const key of Object.keys(state.priorValues)) {
-    const step = restoreStep(state, key, textOf(env[key]))
+    const place = placeOf(settings, key)
+    const step = restoreStep(state, key, textOf(place[key]))
     if (step === 'skip') skipped.push(key)
-    else if (step !== 'keep') putBack(env, key, step.to)
+    else if (step !== 'keep') putBack(place, key, step.to)
   }
   setEnv(settings, env)
   const change = { file, content: jsonText(settings), mode: OWNER_ONLY }
   const saysTheSame = (original: string) => {
-    const old = envOf(parseJsonLoose(original)) ?? {}
-    return Object.keys(state.priorValues).every((key) => textOf(old[key]) === textOf(env[key]))
+    const old = parseJsonLoose(original)
+    const valueIn = (content: JsonObject, key: string) => textOf(placeOf(content, key)[key])
+    return (
+      isJsonObject(old) && Object.keys(state.priorValues).every((key) => valueIn(old, key) === valueIn(settings, key))
+    )
   }
   rewriteFiles([wordForWord(state, change, saysTheSame)])
   return restoredText(skipped, '跳过被外部修改的键')
@@ -149,6 +159,10 @@ export function readClaudeEnv(file: string): JsonObject | undefined {
   return envOf(readJsonObject(file))
 }
 
+function placeOf(settings: JsonObject, key: string): JsonObject {
+  return key === API_KEY_HELPER ? settings : (envOf(settings) ?? {})
+}
+
 function envOf(settings: unknown): JsonObject | undefined {
   return isJsonObject(settings) && isJsonObject(settings.env) ? settings.env : undefined
 }
@@ -158,7 +172,7 @@ export function aliasKeysOf(env: JsonObject): string[] {
 }
 
 function putBack(env: JsonObject, key: string, prior: unknown): void {
-  if (typeof prior === 'string' && prior !== '') env[key] = prior
+  if (typeof prior === 'string') env[key] = prior
   else delete env[key]
 }
 

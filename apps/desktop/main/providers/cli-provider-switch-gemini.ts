@@ -124,13 +124,14 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
         .map((key) => key.slice(place.length))
 
     const changes: FileChange[] = []
+    let lines = readLinesIfExists(geminiEnv)
     if (existsSync(geminiEnv)) {
-      let lines = readLinesIfExists(geminiEnv)
       for (const key of keysIn(IN_ENV)) {
         const step = restoreStep(state, IN_ENV + key, envGetValue(lines, key))
         if (step === 'skip') skipped.push(key)
         else if (step !== 'keep') {
-          lines = step.to ? envSetKey(lines, key, step.to) : envRemoveKeys(lines, (candidate) => candidate === key)
+          const isUnwanted = (candidate: string) => candidate === key
+          lines = step.to === null ? envRemoveKeys(lines, isUnwanted) : envSetKey(lines, key, step.to)
         }
       }
       const saysTheSame = (original: string) => {
@@ -140,17 +141,20 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
       changes.push(wordForWord(state, envChange(geminiEnv, lines), saysTheSame))
     }
 
+    // without a type the agent goes by the user's own variables, which a login's type would overrule
+    const authType = envKeys(lines).some(isGeminiManagedKey) ? null : OFFICIAL_AUTH_TYPE
+    const defaultOf = (key: string) => (key === AUTH_TYPE ? authType : null)
     const settings = readJsonObject(geminiSettings)
     if (settings) {
       const old = JSON.stringify(settings)
       for (const key of keysIn(IN_JSON)) {
         const step = restoreStep(state, IN_JSON + key, textAt(settings, key))
         if (step === 'skip') skipped.push(key === AUTH_TYPE ? 'selectedType' : key)
-        else if (step !== 'keep') setDeep(settings, key, step.to ?? (key === AUTH_TYPE ? OFFICIAL_AUTH_TYPE : null))
+        else if (step !== 'keep') setDeep(settings, key, step.to ?? defaultOf(key))
       }
       const saysTheSame = (original: string) => {
         const before = parseJsonLoose(original)
-        return keysIn(IN_JSON).every((key) => textAt(before, key) === textAt(settings, key))
+        return keysIn(IN_JSON).every((key) => (textAt(before, key) ?? defaultOf(key)) === textAt(settings, key))
       }
       const change = { file: geminiSettings, content: jsonText(settings) }
       if (JSON.stringify(settings) !== old) changes.push(wordForWord(state, change, saysTheSame))

@@ -110,6 +110,40 @@ test('a provider set by hand is taken over and goes with the way back', () => {
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ env: { X: '1' } })
 })
 
+test('a key of the user’s own goes to no provider, and comes back', () => {
+  const own = '{"apiKeyHelper": "print-my-key", "env": {"ANTHROPIC_API_KEY": "sk-ant-mine"}}'
+  home.write('.claude/settings.json', own)
+  for (const name of ['first', 'second']) {
+    apply(addProvider(providers, 'claude', { name }))
+    const settings = JSON.parse(home.read('.claude/settings.json'))
+    expect(settings).not.toHaveProperty('apiKeyHelper')
+    // empty and not absent: the shell may bring one too
+    expect(settings.env.ANTHROPIC_API_KEY).toBe('')
+  }
+  home.write('.claude/settings.json', home.read('.claude/settings.json').replace('{', '{"theme": "dark",'))
+  restore('claude')
+  expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ theme: 'dark', ...JSON.parse(own) })
+})
+
+test('the Gemini CLI goes on with the user’s own key, or else with the login', () => {
+  const settings = '{ "ui": {} }'
+  for (const [env, type] of [
+    ['GEMINI_API_KEY=mine # own\nGEMINI_MODEL=\n', undefined],
+    ['OTHER=1\n', 'oauth-personal'],
+  ]) {
+    home.write('.gemini/.env', env ?? '')
+    for (const isChanged of [false, true]) {
+      home.write('.gemini/settings.json', settings)
+      apply(addProvider(providers, 'gemini', { model: 'm' }))
+      if (isChanged) home.write('.gemini/settings.json', `${home.read('.gemini/settings.json')}\n`)
+      restore('gemini')
+      expect(home.read('.gemini/.env')).toBe(env)
+      if (isChanged) expect(JSON.parse(home.read('.gemini/settings.json')).security?.auth.selectedType).toBe(type)
+      else expect(home.read('.gemini/settings.json')).toBe(settings)
+    }
+  }
+})
+
 test('a declared big window brings the tiers and a cap', () => {
   const { detail } = apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
   expect(detail).toBe(
