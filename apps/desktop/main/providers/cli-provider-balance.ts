@@ -1,7 +1,7 @@
 import type { BalanceResult } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { isJsonObject } from '../kit/json.ts'
-import { isUsableAddress } from './provider-models.ts'
+import { isUsableAddress, keyFault } from './provider-models.ts'
 import { OPENROUTER_DOMAIN } from './vendor-hosts.ts'
 import type { VendorRequests } from './vendor-requests.ts'
 
@@ -61,6 +61,8 @@ export async function fetchProviderBalance(
   const address = baseUrl.trim()
   if (!isUsableAddress(address)) return { ok: false, error: 'Base URL 不合法（要以 http(s):// 开头）' }
   if (apiKey === '') return { ok: false, error: '没有 API Key，无法查余额' }
+  const fault = keyFault(apiKey)
+  if (fault) return { ok: false, error: fault }
 
   const origin = URL.parse(address)?.origin ?? address.replace(/\/+$/, '')
   const headers = { authorization: `Bearer ${apiKey}`, 'content-type': 'application/json' }

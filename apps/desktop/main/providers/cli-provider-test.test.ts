@@ -7,7 +7,9 @@ import { TestVendor, type VendorReply } from './test-vendor.ts'
 import { VendorRequests } from './vendor-requests.ts'
 
 const KEY = 'sk-very/secret+key'
-const requests = new VendorRequests(300)
+const requests = new VendorRequests()
+/** For a vendor that never says anything. */
+const impatient = new VendorRequests(300)
 let vendor: TestVendor
 beforeEach(async () => {
   vendor = await new TestVendor().open()
@@ -17,8 +19,11 @@ afterEach(() => vendor.close())
 const json = (value: unknown, status = 200): VendorReply => ({ status, body: JSON.stringify(value) })
 
 describe('a connection test', () => {
-  const ask = (fields: { cli?: CliKind; baseUrl?: string; model?: string; kimiType?: string } = {}) =>
-    testProvider(requests, {
+  const ask = (
+    fields: { cli?: CliKind; baseUrl?: string; model?: string; kimiType?: string; apiKey?: string } = {},
+    asking = requests,
+  ) =>
+    testProvider(asking, {
       cli: 'claude',
       baseUrl: vendor.url,
       model: 'm[1M]',
@@ -55,7 +60,7 @@ describe('a connection test', () => {
     ],
   ])('%s', async (_name, reply, count, detail) => {
     vendor.reply = () => reply
-    const result = await ask()
+    const result = await ask({}, reply ? requests : impatient)
     expect(result.detail).toContain(detail)
     expect(result).toMatchObject({ ok: detail.startsWith('连通成功'), attempts: { length: count } })
     expect(result.transient).toBe(detail.startsWith('网关侧') ? true : undefined)
@@ -89,7 +94,7 @@ describe('a connection test', () => {
 
   test('a host that says nothing is not asked for its models too', async () => {
     vendor.reply = () => undefined
-    await testProvider(requests, { cli: 'claude', baseUrl: `${vendor.url}/anthropic`, model: 'm', apiKey: KEY })
+    await testProvider(impatient, { cli: 'claude', baseUrl: `${vendor.url}/anthropic`, model: 'm', apiKey: KEY })
     expect(vendor.paths).toEqual(['POST /anthropic/v1/messages', 'POST /anthropic/messages'])
   })
 
@@ -104,6 +109,13 @@ describe('a connection test', () => {
     ])
     expect(vendor.asked.some(({ path }) => path.includes(encodeURIComponent(KEY)))).toBe(true)
     expect(JSON.stringify(results)).not.toMatch(/very|secret/)
+  })
+
+  test('a key that was copied badly is named, not the network', async () => {
+    for (const apiKey of [`${KEY}\u200b`, `${KEY}\nsk-2`, '密钥：sk']) {
+      expect((await ask({ apiKey })).detail).toMatch(/^API Key 里有中文、换行或看不见的字符/)
+    }
+    expect(vendor.asked).toEqual([])
   })
 
   test('a redirect is followed on the same host only', async () => {

@@ -1,5 +1,13 @@
 import { type ProviderRequestAttempt, type ProviderTestResult, splitModelDecl } from '@kelvaron/shared'
-import { authHeaders, type Endpoint, isUsableAddress, joinV1, probeModels, speaksAnthropic } from './provider-models.ts'
+import {
+  authHeaders,
+  type Endpoint,
+  isUsableAddress,
+  joinV1,
+  keyFault,
+  probeModels,
+  speaksAnthropic,
+} from './provider-models.ts'
 import { isSuccess, isWebPage, verdictOf } from './provider-verdict.ts'
 import type { VendorRequest, VendorRequests } from './vendor-requests.ts'
 
@@ -21,6 +29,8 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
   const refuse = (detail: string) => ({ ok: false, detail, attempts: [] })
   if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
   if (endpoint.apiKey === '') return refuse('没有 API Key 可测（编辑态留空且未存过 key 时无法测试）')
+  const fault = keyFault(endpoint.apiKey)
+  if (fault) return refuse(fault)
 
   // the declared context window is the agent's own business; a vendor doesn't know such a name
   let { base: model } = splitModelDecl(given.model)

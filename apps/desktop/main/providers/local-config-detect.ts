@@ -6,6 +6,7 @@ import {
   tomlFindSectionKey,
   tomlGetTopKey,
   tomlIndex,
+  tomlUnescape,
 } from '../kit/cli-config-io.ts'
 import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
 import { readClaudeEnv } from './cli-provider-switch-claude.ts'
@@ -128,5 +129,7 @@ function tablesUnder(lines: readonly string[], prefix: string): string[] {
 export function rawSectionValue(lines: readonly string[], section: string, key: string): string {
   const raw = tomlFindSectionKey(lines, section, key)?.raw ?? ''
   const quoted = /^"((?:[^"\\]|\\.)*)"\s*(?:#.*)?$|^'([^']*)'\s*(?:#.*)?$/.exec(raw)
-  return quoted ? (quoted[1] ?? quoted[2] ?? '') : raw.replace(/(?<=.)#.*$/, '').trim()
+  const [, double, single = ''] = quoted ?? []
+  if (quoted) return double === undefined ? single : tomlUnescape(double)
+  return raw.replace(/(?<=.)#.*$/, '').trim()
 }

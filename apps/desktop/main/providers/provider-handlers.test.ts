@@ -118,6 +118,7 @@ test.each<[CliKind, Record<string, string>, object]>([
 test.each([
   ['x = "a#b" # c', 'a#b'],
   ["x = 'a#b'", 'a#b'],
+  [String.raw`x = "a\"b\\c\u0041"`, String.raw`a"b\cA`],
   ['x = 200000 # c', '200000'],
 ])('%s', (line, value) => expect(rawSectionValue(['[s]', line], 's', 'x')).toBe(value))
 
@@ -152,6 +153,7 @@ describe('one terminal with a provider of its own', () => {
     const seen = JSON.parse(execFileSync('bash', ['-c', command], { encoding: 'utf8' }))
     expect(seen.env).toMatchObject({
       ANTHROPIC_AUTH_TOKEN: 'sk-deep',
+      ANTHROPIC_API_KEY: '',
       ANTHROPIC_MODEL: 'flash[2m]',
       CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
     })

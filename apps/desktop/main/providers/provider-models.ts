@@ -26,6 +26,12 @@ export function isUsableAddress(address: string): boolean {
   return /^https?:\/\/./.test(address)
 }
 
+/** Why no request can carry this key; empty when one can. */
+export function keyFault(apiKey: string): string {
+  // what a header can't hold comes along when a key is copied from a chat or a document
+  return /^[\x20-\x7e]*$/.test(apiKey) ? '' : 'API Key 里有中文、换行或看不见的字符，请重新复制'
+}
+
 export function speaksAnthropic({ cli, kimiType }: Pick<Endpoint, 'cli' | 'kimiType'>): boolean {
   return cli === 'claude' || (cli === 'kimi' && kimiType === 'anthropic')
 }
@@ -100,6 +106,8 @@ export async function listModels(requests: VendorRequests, given: Endpoint): Pro
   const refuse = (error: string) => ({ ok: false, models: [], error })
   if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
   if (endpoint.apiKey === '') return refuse('没有 API Key，无法获取模型列表')
+  const fault = keyFault(endpoint.apiKey)
+  if (fault) return refuse(fault)
   if (!URL.canParse(endpoint.baseUrl)) return refuse('该端点没有可用的模型列表接口——请手动填模型名')
   const { url, names, error } = await probeModels(requests, endpoint)
   if (error !== undefined) return { ...refuse(`拿不到模型列表：${error}。可手动填模型名`), via: url }
