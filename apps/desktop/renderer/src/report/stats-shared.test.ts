@@ -16,8 +16,15 @@ test.each([
   expect(durationText(ms)).toBe(text)
 })
 
-test('the axis of a chart is short', () => {
-  expect([90 * MINUTE, 45 * MINUTE, 40_000, 20_000].map(axisDurationText)).toEqual(['1.5h', '45m', '1m', '1m'])
+test('the axis of a chart is short, and its middle is half of its end', () => {
+  const ends = [90, 45, 3, 1, 40 / 60].map((end) => [end * MINUTE, (end * MINUTE) / 2].map(axisDurationText))
+  expect(ends).toEqual([
+    ['1.5h', '45m'],
+    ['45m', '23m'],
+    ['3m', '1.5m'],
+    ['1m', '30s'],
+    ['40s', '20s'],
+  ])
 })
 
 test('counts in tables lose a needless decimal, also one that rounding has made', () => {

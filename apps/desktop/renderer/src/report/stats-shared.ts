@@ -27,10 +27,12 @@ export function durationText(ms: number): string {
   return minutes < 60 ? `${minutes} 分钟` : `${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分`
 }
 
-/** As short as the axis of a chart wants it. */
+/** As short as the axis of a chart wants it, and exact enough that its middle is half of its end. */
 export function axisDurationText(ms: number): string {
   const minutes = ms / MINUTE_MS
-  return minutes >= 60 ? `${(minutes / 60).toFixed(1)}h` : `${Math.max(1, Math.round(minutes))}m`
+  if (minutes >= 60) return `${(minutes / 60).toFixed(1)}h`
+  if (minutes >= 1) return `${Number(minutes.toFixed(minutes < 10 ? 1 : 0))}m`
+  return `${Math.max(1, Math.round(ms / 1000))}s`
 }
 
 function compactCount(count: number): string {
