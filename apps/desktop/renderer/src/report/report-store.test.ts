@@ -38,6 +38,17 @@ test('sessions that could not be had are asked for once more, and the last ones 
   expect(store.state().message).toBeUndefined()
 })
 
+test('a refresh that began before older sessions were wanted takes none of them away', async () => {
+  const recent = Promise.withResolvers<ReturnType<typeof recordOf>[]>()
+  const reportRecords = async (days = 0) => (days > 90 ? [recordOf(), recordOf()] : recent.promise)
+  answer({ reportList: async () => [unitOf()], reportRecords })
+  const refreshed = store.refresh()
+  await store.loadDays(400)
+  recent.resolve([recordOf()])
+  await refreshed
+  expect(store.state()).toMatchObject({ loadedDays: 400, usage: { sessions: { length: 2 } } })
+})
+
 test('an empty view looks for itself, once a minute at most; a filled one never does', async () => {
   const reportList = vi.fn(async () => [] as ReturnType<typeof unitOf>[])
   answer({ reportList, reportRecords: async () => [] })

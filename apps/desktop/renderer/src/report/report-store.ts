@@ -1,4 +1,4 @@
-import type { ReportUnit, SettingName } from '@kelvaron/shared'
+import type { ReportFigures, ReportUnit, SettingName } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import { getSetting } from '../base/settings.ts'
 import { showToast } from '../widgets/toasts.ts'
@@ -107,7 +107,7 @@ export class ReportStore {
   /** Loads the sessions of so many days. */
   async loadDays(days: number): Promise<boolean> {
     const records = await callBridge('reportRecords', days)
-    if (records) this.#change({ usage: usageOf(records), loadedDays: days })
+    this.#change(this.#loaded(records, days))
     return Boolean(records)
   }
 
@@ -190,12 +190,17 @@ export class ReportStore {
     ])
     performance.mark(ANSWERED)
     this.#change({
+      ...this.#loaded(records, days),
       units: units ?? [],
       hasFailed: !units,
-      ...(records && { usage: usageOf(records), loadedDays: days }),
       ...(presets && { groups: presetGroupsOf(presets.groups) }),
     })
     return Boolean(units && records)
+  }
+
+  /** Answers overtake each other: one that goes back less far than what is shown would take sessions away from it. */
+  #loaded(records: readonly ReportFigures[] | null | undefined, days: number): Partial<ReportState> {
+    return records && days >= this.#state.loadedDays ? { usage: usageOf(records), loadedDays: days } : {}
   }
 
   async #askRecords(days: number) {
