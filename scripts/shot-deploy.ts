@@ -4,6 +4,7 @@ import type { DeployTarget } from '@kelvaron/shared'
 import { demoDeployStore } from '../apps/desktop/renderer/src/app/demo-deploy.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import type { TestServer } from '../apps/desktop/test/support/ssh-server.ts'
+import { shootDeployEditor } from './shot-deploy-editor.ts'
 
 /** Takes a picture in every look. */
 type Shoot = (name: string) => Promise<void>
@@ -24,6 +25,8 @@ export async function shootDeploy(main: AppWindow, server: TestServer, shoot: Sh
   await main.click('回滚到上一版')
   await shoot('deploy-rollback')
   await main.press('Escape')
+
+  await shootDeployEditor(main, server, shoot)
 
   await main.click('.hero [title="编辑"]')
   await main.click('管理')

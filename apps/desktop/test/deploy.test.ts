@@ -75,6 +75,7 @@ test('a configuration is made by picking folders and by doing a step once, and n
 
   await page.click(`${fieldOf('启动服务')} [title^="模仿命令"]`)
   await reads('命令记录中')
+  await page.until(() => document.querySelector('.coach__term :focus') !== null)
   const enter = async (line: string) => {
     await page.type(line)
     await page.press('Enter')

@@ -6,6 +6,7 @@ import { FloatingMenu } from '../widgets/FloatingMenu.tsx'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
 import { useOutsidePress } from '../widgets/layers.ts'
 import { SelectItem } from '../widgets/SelectField.tsx'
+import { wholeNumber } from './target-editor-state.ts'
 
 export const STEP_ICONS: Readonly<Record<DeployStep['kind'] | 'build', IconName>> = {
   build: 'laptop',
@@ -84,6 +85,41 @@ export function TextArea({ onText, className, ...rest }: TextAreaProps) {
       className={classNames('field', className)}
       onChange={(event) => onText(event.target.value)}
     />
+  )
+}
+
+interface NumberFieldProps {
+  readonly label: string
+  readonly note?: string
+  readonly value: number
+  readonly min: number
+  readonly max?: number
+  /** For an empty field. */
+  readonly usual: number
+  readonly onNumber: (value: number) => void
+}
+
+/** Takes the number when the user is done with it: half of it would be corrected while it is typed. */
+export function NumberField({ label, note, value, min, max, usual, onNumber }: NumberFieldProps) {
+  return (
+    <FormField label={label} note={note}>
+      {(id) => (
+        <input
+          key={value}
+          id={id}
+          className="field field--l mono"
+          type="number"
+          min={min}
+          max={max}
+          defaultValue={value}
+          onBlur={({ target }) => {
+            const taken = wholeNumber(target.value, usual, min, max)
+            target.value = String(taken)
+            if (taken !== value) onNumber(taken)
+          }}
+        />
+      )}
+    </FormField>
   )
 }
 

@@ -4,7 +4,7 @@ import { Button, IconButton } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { moveFocus, useEscape } from '../widgets/layers.ts'
+import { moveFocus, passFocus, useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { joinRemotePath, remoteParentDir } from './remote-path.ts'
 import { type RemoteBrowser, useRemoteFolder } from './use-remote-folder.ts'
 
@@ -124,6 +124,12 @@ export function RemoteDirPickerDialog(props: RemoteDirPickerDialogProps) {
 function Entries({ folder }: { readonly folder: RemoteBrowser }) {
   const { path, entries = [], selectedFile, selectedFolder } = folder
   const parent = remoteParentDir(path)
+  const list = useRef<HTMLUListElement>(null)
+  // whoever entered this folder by a row of the one before goes on here
+  useLayoutEffect(() => {
+    const first = list.current?.querySelector<HTMLElement>('.entry__name')
+    if (first && document.activeElement === document.body) passFocus(first)
+  }, [])
   const chooseFolder = (chosen: string) => folder.change({ selectedFolder: chosen, selectedFile: '' })
 
   /** The rows go by arrow keys, into a folder by the right one and out of it by the left one. */
@@ -135,7 +141,7 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
   }
 
   return (
-    <ul aria-label={path} onKeyDown={onKeyDown}>
+    <ul ref={list} aria-label={path} onKeyDown={onKeyDown}>
       {path === '/' ? null : (
         <li className="entry" data-selected={selectedFolder === parent || undefined}>
           <Icon name="arrow-up" size={14} />
@@ -193,6 +199,7 @@ function NewFolder({ folder, onDone }: { readonly folder: RemoteBrowser; readonl
   const [isMaking, setIsMaking] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   useEscape(true, onDone)
+  useFocusReturn(true)
   useLayoutEffect(() => field.current?.focus(), [])
 
   async function make() {

@@ -35,7 +35,18 @@ export function SimTerminal({ server, onLine, onReconnect, onClose }: SimTermina
   }, [server.id, tellLine])
 
   return (
-    <section className="pane coach__term" aria-label="演练终端">
+    <section
+      className="pane coach__term"
+      aria-label="演练终端"
+      aria-keyshortcuts="Control+F6"
+      onKeyDownCapture={(event) => {
+        // the terminal takes all other keys for itself
+        if (!event.ctrlKey || event.key !== 'F6') return
+        event.preventDefault()
+        event.stopPropagation()
+        event.currentTarget.querySelector('button')?.focus()
+      }}
+    >
       <header className="pane__head">
         <Connection state={state} server={server} />
         <span className="grow" />

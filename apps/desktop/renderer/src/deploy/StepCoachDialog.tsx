@@ -2,7 +2,7 @@ import type { DeployServer, DeployStep } from '@kelvaron/shared'
 import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPasswordBar } from './CoachPasswordBar.tsx'
-import type { StepCommands } from './deploy-model.ts'
+import { type StepCommands, stepParamsToCommands } from './deploy-model.ts'
 import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
 import { SimTerminal } from './SimTerminal.tsx'
 import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
@@ -44,10 +44,10 @@ sh restart.sh`
 
 /** The user does a step on the server; what was done becomes the step's commands. */
 export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave }: StepCoachDialogProps) {
-  const [notes, setNotes] = useState<Notes>(() => ({
-    ...NOTHING_YET,
-    text: stepCommandsToText(step.commands, step.notes),
-  }))
+  const [notes, setNotes] = useState<Notes>(() => {
+    const { commands, notes: words } = stepParamsToCommands(step)
+    return { ...NOTHING_YET, text: stepCommandsToText(commands, words) }
+  })
   const [isAutomatic, setIsAutomatic] = useState(true)
   const [connection, setConnection] = useState(0)
   const reconnect = () => setConnection((turn) => turn + 1)

@@ -4,7 +4,7 @@ import { Segment } from '../widgets/Choice.tsx'
 import { Select } from '../widgets/SelectField.tsx'
 import { splitBackupFiles } from './backup-card.ts'
 import { stepParamsToCommands } from './deploy-model.ts'
-import { CommandPreview, FormField, PathField, TextArea } from './EditorBlocks.tsx'
+import { CommandPreview, FormField, NumberField, PathField, TextArea } from './EditorBlocks.tsx'
 import { lastPart } from './remote-path.ts'
 import { stepCommandsToText } from './step-text.ts'
 import { holdsLiveFolder } from './target-check.ts'
@@ -17,7 +17,6 @@ import {
   isStepComplete,
   typeCommands,
   unverified,
-  wholeNumber,
 } from './target-editor-state.ts'
 
 /** The fields of cards that hold a folder of the server. */
@@ -348,40 +347,5 @@ function CommandsField({ step, tools }: StepFieldsProps) {
         <p className="hint">执行时每条命令上方会先打出 # 说明；失败会停下问你，修正成功后自动回写。</p>
       ) : null}
     </div>
-  )
-}
-
-interface NumberFieldProps {
-  readonly label: string
-  readonly note?: string
-  readonly value: number
-  readonly min: number
-  readonly max?: number
-  /** For an empty field. */
-  readonly usual: number
-  readonly onNumber: (value: number) => void
-}
-
-/** Takes the number when the user is done with it: half of it would be corrected while it is typed. */
-function NumberField({ label, note, value, min, max, usual, onNumber }: NumberFieldProps) {
-  return (
-    <FormField label={label} note={note}>
-      {(id) => (
-        <input
-          key={value}
-          id={id}
-          className="field field--l mono"
-          type="number"
-          min={min}
-          max={max}
-          defaultValue={value}
-          onBlur={({ target }) => {
-            const taken = wholeNumber(target.value, usual, min, max)
-            target.value = String(taken)
-            if (taken !== value) onNumber(taken)
-          }}
-        />
-      )}
-    </FormField>
   )
 }

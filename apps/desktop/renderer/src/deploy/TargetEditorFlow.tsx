@@ -1,6 +1,6 @@
 import './target-editor.css'
 import type { DeployServer, DeployTarget } from '@kelvaron/shared'
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { BuildFields } from './BuildFields.tsx'
@@ -56,6 +56,17 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   const [form, setForm] = useState(() => openEditorForm(target))
   const [overlay, setOverlay] = useState<Overlay>()
   const body = useRef<HTMLDivElement>(null)
+  const flowbar = useRef<HTMLDivElement>(null)
+  // it grows with its cards and lies over what is scrolled to
+  useEffect(() => {
+    const bar = flowbar.current
+    if (!bar) return
+    const observer = new ResizeObserver(() => {
+      body.current?.style.setProperty('--flowbar', `${bar.offsetHeight}px`)
+    })
+    observer.observe(bar)
+    return () => observer.disconnect()
+  }, [])
   const change = (changed: (form: EditorForm) => EditorForm) => setForm(changed)
   const close = () => setOverlay(undefined)
 
@@ -168,7 +179,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
               onManageServers={props.onManageServers}
             />
             <div className="target-form__cards" inert={serverId === ''}>
-              <div className="flowbar">
+              <div className="flowbar" ref={flowbar}>
                 {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as one line of buttons */}
                 <div className="seg" role="group" aria-label="来源">
                   {DEPLOY_SOURCE_TABS.map(({ value, label, title }) => (

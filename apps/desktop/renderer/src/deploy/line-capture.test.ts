@@ -72,6 +72,20 @@ test.each<[string, Event[], string[]]>([
     ['sudo id'],
   ],
   [
+    'commands typed while another one runs',
+    [
+      prompt,
+      ...echoed('sh stop.sh\r'),
+      ...echoed('sh start.sh'),
+      ['out', 'root@web:~# sh start.sh'],
+      ...echoed('\r'),
+      ...echoed('ls'),
+      ['out', 'root@web:~# ls'],
+      ...echoed(' -l\r'),
+    ],
+    ['sh stop.sh', 'sh start.sh', 'ls -l'],
+  ],
+  [
     'a command typed right behind a password',
     [prompt, ...echoed('sudo id\r'), ['out', 'Password: '], ...keys('secret\rls\r'), ['out', '\r\nroot@web:~# ls\r\n']],
     ['sudo id', 'ls'],

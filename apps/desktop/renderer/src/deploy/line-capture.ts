@@ -6,6 +6,7 @@ const SHOWS_PROMPT = /[$#❯%>]\s*$|[$#❯%]\s/
 /** A login that prints this much has come to its end, whatever its prompt looks like. */
 const LOGGED_IN_AFTER = 500
 
+const PROMPT_END = /[$#❯%>]\s$/
 /** `$ `, or one word before the mark, such as `web-01% `. */
 const USUAL_PROMPT = /^\s*\S*[$#❯%>]\s+/
 /** Whatever is typed behind these is an answer to a program. */
@@ -144,7 +145,13 @@ function commandIn(text: string, { typed, isExact, prompt }: EnteredLine): strin
   const isBehindPrompt = prompt.trim() !== '' && !QUESTION_END.test(prompt) && text.startsWith(prompt)
   const shown = isBehindPrompt ? text.slice(prompt.length).trim() : behindUsualPrompt(text)
   if (!isExact) return shown
-  return shown !== undefined && looksLike(shown, typed) ? typed : undefined
+  return (shown !== undefined && looksLike(shown, typed)) || isShownTwice(text, typed) ? typed : undefined
+}
+
+/** Typed while another command ran: first it stands there alone, then the prompt comes behind it, and it once more. */
+function isShownTwice(text: string, typed: string): boolean {
+  const before = text.slice(0, -typed.length)
+  return text.endsWith(typed) && PROMPT_END.test(before) && before[0] === typed[0]
 }
 
 /** For a line that was begun before the prompt was there. */

@@ -32,7 +32,7 @@ export function describeStep(step: DeployStep, build: BuildCard | undefined): st
 
 export function describeBuild({ dir, cmd }: BuildCard): string {
   if (!dir.trim()) return ''
-  return cmd.trim() ? `在本机的 ${dir.trim()} 执行 ${cmd.trim()}` : `不编译，直接收集 ${dir.trim()} 里现有的产物`
+  return cmd.trim() ? `在本机的 ${dir.trim()} 执行 ${cmd.trim()}` : `直接取 ${dir.trim()} 里已有的产物`
 }
 
 function keptOf({ params }: DeployStep): string {
