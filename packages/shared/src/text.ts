@@ -11,9 +11,19 @@ export function cutText(text: string, length: number): string {
   return text.slice(0, isHighSurrogate ? length - 1 : length)
 }
 
+/** As `cutText`, with an ellipsis where something is missing. */
+export function shorten(text: string, length: number): string {
+  return text.length > length ? `${cutText(text, length)}…` : text
+}
+
 /** Runs of white space become one blank; none at the ends. */
 export function collapseSpace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
+}
+
+/** The name of a file or folder: the last part of its path on any system. */
+export function nameInPath(path: string): string {
+  return path.split(/[/\\]/).findLast(Boolean) ?? ''
 }
 
 /** The same folder, however it was written: separators and letter case don't count. */

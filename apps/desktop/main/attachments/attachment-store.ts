@@ -9,6 +9,7 @@ import {
   MAX_ATTACHMENT_BYTES,
   maybe,
   messageOf,
+  nameInPath,
   type ReadBy,
   record,
   type SavedAttachment,
@@ -129,7 +130,7 @@ export class AttachmentStore {
 }
 
 function requestedName({ name, url = '', filePath = '' }: PhonePictureRequest): string {
-  return name?.trim() || URL.parse(url)?.pathname.replace(/^\/+/, '') || (filePath.split(/[/\\]/).at(-1) ?? '')
+  return name?.trim() || URL.parse(url)?.pathname.replace(/^\/+/, '') || nameInPath(filePath)
 }
 
 function plainAnswer(status: number, text: string): SchemeAnswer {

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { DeployResult } from '@kelvaron/shared'
-import { type DeployServer, messageOf, type Outcome, type RemoteDirListing } from '@kelvaron/shared'
+import { type DeployResult, type DeployServer, messageOf, type Outcome, type RemoteDirListing } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'

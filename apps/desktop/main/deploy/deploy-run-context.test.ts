@@ -1,8 +1,7 @@
-import type { DeployProgressEvent } from '@kelvaron/shared'
+import { type DeployProgressEvent, MINUTE_MS } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { RunContexts } from './deploy-run-context.ts'
 
-const MINUTE_MS = 60_000
 let contexts: RunContexts
 let events: DeployProgressEvent[]
 beforeEach(() => {

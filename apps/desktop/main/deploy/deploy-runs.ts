@@ -1,6 +1,6 @@
-import type { DeployResult } from '@kelvaron/shared'
 import {
   type DeployProgressEvent,
+  type DeployResult,
   type DeployServer,
   type DeployTarget,
   type DeployVersion,

@@ -1,11 +1,11 @@
-import { cutText, stripControlSequences } from '@kelvaron/shared'
+import { shorten, stripControlSequences } from '@kelvaron/shared'
 
 const LINE_LENGTH = 500
 const QUOTED_LINES = 6
 
 /** Minified code and the like prints lines that nobody reads to their end. */
 export function clamp(line: string, length = LINE_LENGTH): string {
-  return line.length > length ? `${cutText(line, length)}…` : line
+  return shorten(line, length)
 }
 
 /** The end of an output, as questions and failures quote it. */

@@ -1,5 +1,4 @@
-import type { DeployResult, DeployServer, DeployTarget, TaskDoneNotice } from '@kelvaron/shared'
-import { cutText } from '@kelvaron/shared'
+import { cutText, type DeployResult, type DeployServer, type DeployTarget, type TaskDoneNotice } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('Deploy')

@@ -1,5 +1,4 @@
-import type { DeployStep } from '@kelvaron/shared'
-import { shellWord } from '@kelvaron/shared'
+import { type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
 import type { ArtifactLocation } from './deploy-artifact.ts'
 import {
   cdTargetOf,
@@ -169,7 +168,7 @@ export class StepLoop {
     const ready = await transport.startService(run, {
       ...{ server, target, command, folder },
       limitMs: stepWaitMs(step),
-      ...(artifact && { artifact: { kind: artifact.kind, name: artifact.path.split(/[/\\]/).at(-1) } }),
+      ...(artifact && { artifact: { kind: artifact.kind, name: nameInPath(artifact.path) } }),
       onLine: (line) => report.line(step.id, line),
     })
     endIfStopped(this.#tools)

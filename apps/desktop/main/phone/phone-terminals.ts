@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import {
   amountOrZero,
   maybe,
+  nameInPath,
   type Outcome,
   permMode,
   type ReadBy,
@@ -190,5 +191,5 @@ export function labelOf({ label, cwd }: { readonly label: string; readonly cwd: 
 }
 
 export function lastSegment(cwd: string): string {
-  return cwd.split(/[/\\]/).findLast(Boolean) ?? ''
+  return nameInPath(cwd)
 }

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs'
-import type {
-  LiveSessionGroupRow,
-  ProjectRecord,
-  SessionGroup,
-  SessionGroupRow,
-  TerminalSessionInfo,
-  TermPresetGroup,
-  TermPresetSession,
+import {
+  type LiveSessionGroupRow,
+  nameInPath,
+  type ProjectRecord,
+  type SessionGroup,
+  type SessionGroupRow,
+  type TerminalSessionInfo,
+  type TermPresetGroup,
+  type TermPresetSession,
 } from '@kelvaron/shared'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -74,7 +75,7 @@ export function toRow(preset: TermPresetSession, project: ProjectRecord | undefi
   const { id: presetId, type: kind = 'local' } = preset
   const cwd = preset.cwd?.trim() ?? ''
   const cliCmd = preset.cliCmd || undefined
-  const name = preset.name.trim() || cwd.split(/[\\/]/).findLast(Boolean) || cwd || presetId
+  const name = preset.name.trim() || nameInPath(cwd) || cwd || presetId
   const row = { presetId, name, kind, cwd, ...(cliCmd && { cliCmd }) }
   if (kind === 'ssh') return { ...row, selectable: false, reason: '远程终端，没有本地目录' }
   if (!cwd) return { ...row, selectable: false, reason: '没设目录' }

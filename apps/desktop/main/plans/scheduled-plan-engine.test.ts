@@ -1,7 +1,14 @@
 import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { NewPlanInput, PlanNotice, TerminalSpawnRequest, TermPresetGroup } from '@kelvaron/shared'
+import {
+  DAY_MS,
+  HOUR_MS,
+  type NewPlanInput,
+  type PlanNotice,
+  type TerminalSpawnRequest,
+  type TermPresetGroup,
+} from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { queueStage, type StageTerminal, statuses } from '../queue/queue-stage.test-support.ts'
 import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
@@ -9,8 +16,6 @@ import { ScheduledPlans } from './scheduled-plans.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
-const HOUR = 60 * MINUTE
-const DAY = 24 * HOUR
 
 // written another way than the plans write it
 const preset = { id: 's1', name: 'Web', type: 'cli', cwd: `${tmpdir()}/`, cliCmd: 'claude' } as const
@@ -122,11 +127,11 @@ test('a week: summer time begins, a night is slept through, and the clock is set
   })
   plans.scheduledPlanCreate({ ...nine, name: 'weekend', trigger: { kind: 'weekly', time: '02:30', days: [0, 6] } })
 
-  await vi.advanceTimersByTimeAsync(2 * DAY + 4 * HOUR) // Wednesday, 12:59
-  vi.setSystemTime(Date.now() + 22 * HOUR) // asleep until Thursday, 10:59
-  await vi.advanceTimersByTimeAsync(DAY) // Friday, 10:59
-  vi.setSystemTime(Date.now() - 3 * HOUR)
-  await vi.advanceTimersByTimeAsync(3 * DAY)
+  await vi.advanceTimersByTimeAsync(2 * DAY_MS + 4 * HOUR_MS) // Wednesday, 12:59
+  vi.setSystemTime(Date.now() + 22 * HOUR_MS) // asleep until Thursday, 10:59
+  await vi.advanceTimersByTimeAsync(DAY_MS) // Friday, 10:59
+  vi.setSystemTime(Date.now() - 3 * HOUR_MS)
+  await vi.advanceTimersByTimeAsync(3 * DAY_MS)
   expect(starts()).toEqual([
     'Mon 09:00 nine',
     'Tue 09:00 nine',
@@ -149,10 +154,10 @@ test('a clock that was a year ahead for a moment costs no run', async () => {
   const { plans, starts } = pelora()
   plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(MINUTE)
-  vi.setSystemTime(Date.now() + 365 * DAY)
+  vi.setSystemTime(Date.now() + 365 * DAY_MS)
   await vi.advanceTimersByTimeAsync(MINUTE)
-  vi.setSystemTime(Date.now() - 365 * DAY)
-  await vi.advanceTimersByTimeAsync(2 * DAY)
+  vi.setSystemTime(Date.now() - 365 * DAY_MS)
+  await vi.advanceTimersByTimeAsync(2 * DAY_MS)
   expect(starts().slice(2)).toEqual(['Tue 09:00 nine', 'Wed 09:00 nine'])
 })
 
@@ -175,7 +180,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(5 * MINUTE)
   expect([next.starts().length, next.lastRun(id)]).toEqual([startsAfter, summary])
   expect(next.notices.some(({ title }) => title === '错过的定时计划')).toBe(summary.startsWith('错过'))
-  await vi.advanceTimersByTimeAsync(DAY)
+  await vi.advanceTimersByTimeAsync(DAY_MS)
   expect(next.starts().slice(startsAfter)).toEqual(['Tue 09:00 nine'])
 })
 
@@ -226,7 +231,7 @@ test.each(disturbances)('in an open terminal, %s: %s', async (_, summary, distur
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect(lastRun(id)).toBe(summary)
   expect(asked).toEqual([])
-  await vi.advanceTimersByTimeAsync(DAY)
+  await vi.advanceTimersByTimeAsync(DAY_MS)
   expect(starts()).toEqual(['Mon 09:00 nine', 'Tue 09:00 nine'])
 })
 
@@ -255,12 +260,12 @@ test('what the saved terminal had left behind goes on as well, but is none of th
 })
 
 test('a run that still goes on is not started again', async () => {
-  const { plans, lastRun, starts, engine } = pelora({ taskMs: 13 * HOUR })
+  const { plans, lastRun, starts, engine } = pelora({ taskMs: 13 * HOUR_MS })
   const { id } = plans.scheduledPlanCreate(nine)
-  await vi.advanceTimersByTimeAsync(DAY + MINUTE)
+  await vi.advanceTimersByTimeAsync(DAY_MS + MINUTE)
   expect(lastRun(id)).toBe('上一轮仍在执行，本次到点跳过')
   expect(engine.scheduledPlanRunNow(id)).toEqual({ ok: false, error: '上一轮任务还在执行中' })
-  await vi.advanceTimersByTimeAsync(DAY)
+  await vi.advanceTimersByTimeAsync(DAY_MS)
   expect([lastRun(id), starts()]).toEqual(['完成 3/3', ['Mon 09:00 nine', 'Wed 09:00 nine']])
 })
 

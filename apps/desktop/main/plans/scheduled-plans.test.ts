@@ -1,12 +1,11 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { NewPlanInput } from '@kelvaron/shared'
+import { DAY_MS, type NewPlanInput } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ScheduledPlans } from './scheduled-plans.ts'
 
 const nine = new Date(2026, 4, 4, 9).getTime()
-const DAY = 24 * 60 * 60_000
 const work: NewPlanInput = {
   name: ' nightly ',
   kind: 'cli_run',
@@ -54,11 +53,11 @@ test('a plan that has come due is not skipped by an edit, but by another time', 
   now = nine + 1000
   expect(plans.scheduledPlanUpdate(id, { cwd: '/tmp' })?.nextFireAt).toBe(nine)
   expect(plans.scheduledPlanToggle(id, false)?.nextFireAt).toBe(nine)
-  expect(plans.scheduledPlanToggle(id, true)?.nextFireAt).toBe(nine + DAY)
+  expect(plans.scheduledPlanToggle(id, true)?.nextFireAt).toBe(nine + DAY_MS)
   const trigger = { kind: 'daily', time: '10:00' } as const
   const moved = plans.scheduledPlanUpdate(id, { trigger })!
   expect(moved.nextFireAt).toBe(nine + 3_600_000)
-  now -= DAY
+  now -= DAY_MS
   expect(plans.scheduledPlanUpdate(id, {})?.updatedAt).toBeGreaterThan(moved.updatedAt)
 })
 

@@ -1,4 +1,4 @@
-import { type CliKind, cutText, maybe, read, record, tableOf, text, trimmedText } from '@kelvaron/shared'
+import { type CliKind, maybe, read, record, shorten, tableOf, text, trimmedText } from '@kelvaron/shared'
 import { parseJsonLoose, splitLines, tomlGetSectionKey, tomlGetTopKey, tomlIndex } from '../kit/cli-config-io.ts'
 import { isJsonObject } from '../kit/json.ts'
 import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
@@ -59,7 +59,7 @@ export function displayName(row: Pick<CcSwitchRow, 'name' | 'notes'>): string {
   const name = row.name.trim() || '(未命名)'
   const notes = row.notes.trim()
   if (notes === '' || notes === name) return name
-  return `${name} · ${notes.length > NOTES_CHARACTERS ? `${cutText(notes, NOTES_CHARACTERS)}…` : notes}`
+  return `${name} · ${shorten(notes, NOTES_CHARACTERS)}`
 }
 
 function readClaude({ settings, endpoints }: CcSwitchRow): Settings | string {

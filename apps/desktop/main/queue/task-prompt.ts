@@ -1,4 +1,4 @@
-import { cutText, TASK_DONE_PREFIX, type TaskItem, type TaskQuote, withoutMarkers } from '@kelvaron/shared'
+import { shorten, TASK_DONE_PREFIX, type TaskItem, type TaskQuote, withoutMarkers } from '@kelvaron/shared'
 
 type PromptTask = Pick<TaskItem, 'id' | 'title' | 'detail' | 'parts' | 'images' | 'sourceFile' | 'quote' | 'resumedAt'>
 
@@ -80,8 +80,7 @@ function quoteBlock(quote: TaskQuote): string {
 }
 
 function excerpt(text: string, length: number): string {
-  const clean = withoutMarkers(text)
-  return clean.length > length ? `${cutText(clean, length)}…` : clean
+  return shorten(withoutMarkers(text), length)
 }
 
 function referenceBlock(images: NonNullable<PromptTask['images']>, isMarked: boolean): string {

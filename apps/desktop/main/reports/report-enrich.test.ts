@@ -1,13 +1,12 @@
 import { closeSync, ftruncateSync, mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ReportFigures } from '@kelvaron/shared'
+import { MINUTE_MS, type ReportFigures } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
 import { enrichReportRecords, providerOfModel } from './report-enrich.ts'
 import { TranscriptFolders } from './transcript-spans.ts'
 
-const MINUTE = 60_000
 const NOON = Date.parse('2026-03-09T12:00:00Z')
 
 let home: string
@@ -20,13 +19,13 @@ beforeEach(() => {
 afterEach(() => rmSync(home, { recursive: true }))
 
 const line = (minute: number, model = '') =>
-  `${JSON.stringify({ timestamp: new Date(NOON + minute * MINUTE).toISOString(), ...(model && { model }) })}\n`
+  `${JSON.stringify({ timestamp: new Date(NOON + minute * MINUTE_MS).toISOString(), ...(model && { model }) })}\n`
 
 const provider = (name: string, more: Partial<ProviderEntry> = {}) =>
   ({ id: name, name, cli: 'claude', model: '', ...more }) as ProviderEntry
 
 async function enriched(more: Partial<ReportFigures>, providers: readonly ProviderEntry[] = []) {
-  const record = { cwd: '/work/my.shop', cliCmd: 'claude', startedAt: NOON, endedAt: NOON + 60 * MINUTE, ...more }
+  const record = { cwd: '/work/my.shop', cliCmd: 'claude', startedAt: NOON, endedAt: NOON + 60 * MINUTE_MS, ...more }
   const transcripts = new TranscriptFolders(home)
   const [found] = await enrichReportRecords([record as ReportFigures], { providers, transcripts })
   const { providerId, providerName, model } = found!
@@ -41,7 +40,7 @@ test('the conversation that lasted longest within the session tells its model', 
   expect(await enriched({}, [own])).toEqual({ providerId: 'own', providerName: 'own', model: 'opus-5[1M]' })
   expect(await enriched({ model: 'known' }, [own])).toEqual({ model: 'known' })
   expect(await enriched({ endedAt: NOON - 1 }, [own])).toEqual({})
-  expect(await enriched({ startedAt: NOON + 700 * MINUTE, endedAt: 0 }, [own])).toEqual({})
+  expect(await enriched({ startedAt: NOON + 700 * MINUTE_MS, endedAt: 0 }, [own])).toEqual({})
 })
 
 test('a conversation of gigabytes is read at its ends', async () => {

@@ -1,8 +1,6 @@
-import { type CliKind, type ReportFigures, splitModelDecl } from '@kelvaron/shared'
+import { type CliKind, HOUR_MS, type ReportFigures, splitModelDecl } from '@kelvaron/shared'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
 import { overlapOf, type Transcript, type TranscriptFolders } from './transcript-spans.ts'
-
-const HOUR_MS = 60 * 60 * 1000
 
 type Found = Pick<ReportFigures, 'providerId' | 'providerName' | 'model'>
 

@@ -1,4 +1,4 @@
-import { type ReportFile, type ReportTask, type TaskItem, withoutMarkers } from '@kelvaron/shared'
+import { nameInPath, type ReportFile, type ReportTask, type TaskItem, withoutMarkers } from '@kelvaron/shared'
 
 /** The clocks of a task and of its terminal aren't read at the same moment. */
 const WINDOW_MARGIN_MS = 60_000
@@ -34,7 +34,7 @@ function reportTaskOf(item: TaskItem): ReportTask {
 /** Every file once, pictures included. */
 function taskAttachments({ images = [], parts = [], sourceFile }: TaskItem): readonly ReportFile[] {
   const files = new Map<string, ReportFile>()
-  const source = sourceFile ? [{ name: sourceFile.split(/[/\\]/).at(-1)!, filePath: sourceFile }] : []
+  const source = sourceFile ? [{ name: nameInPath(sourceFile), filePath: sourceFile }] : []
   for (const file of [...images, ...parts.filter((part) => part.kind === 'img'), ...source].map(fileOf)) {
     const key = file.filePath || file.fileUrl || file.name
     if (file.name && !files.has(key)) files.set(key, file)

@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, markedTaskIds } from '@kelvaron/shared'
+import { collapseSpace, cutText, markedTaskIds, shorten } from '@kelvaron/shared'
 
 const MAX_ROUND_DETAIL_CHARS = 1500
 const REQ_TITLE_MAX = 30
@@ -69,8 +69,7 @@ export function stripSentinelLine(answer: string): string {
 }
 
 export function clipTitle(title: string): string {
-  const trimmed = title.trim()
-  return trimmed.length > REQ_TITLE_MAX ? `${cutText(trimmed, REQ_TITLE_MAX)}…` : trimmed
+  return shorten(title.trim(), REQ_TITLE_MAX)
 }
 
 /** Without the log that was pasted along. */

@@ -2,7 +2,13 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
-import type { ReportRecord, TaskItem, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import {
+  MINUTE_MS,
+  type ReportRecord,
+  type TaskItem,
+  type TaskQueueState,
+  type TerminalSessionInfo,
+} from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { Listeners } from '../kit/listeners.ts'
@@ -16,7 +22,6 @@ import { openReports } from './open-reports.ts'
 
 const PARTS = 'POST /api/v1/report/records/partial'
 const WHOLE = 'POST /api/v1/report/records'
-const MINUTE = 60_000
 
 let folder: string
 let cloud: LocalCloud
@@ -106,7 +111,7 @@ function start() {
     round,
     upsert: (roundId: string, patch: RoundPatch) => upserted.emit(roundId, patch),
     type: (sessionId: string, text: string) => typed.emit(sessionId, text),
-    openTerminal(sessionId: string, activeMs = MINUTE) {
+    openTerminal(sessionId: string, activeMs = MINUTE_MS) {
       created.emit({ sessionId, cwd: '/work/shop', label: 'shop' })
       const times = { createdAt: Date.now() - activeMs, now: Date.now(), activeMs }
       const terminal = { cwd: '/work/shop', label: 'shop', meta: { cmd: 'claude' }, outputBytes: 1000 }

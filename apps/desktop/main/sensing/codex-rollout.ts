@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { amount, maybe, readJson, record, sameFolder, text } from '@kelvaron/shared'
+import { amount, DAY_MS, maybe, readJson, record, sameFolder, text, twoDigits } from '@kelvaron/shared'
 import { readFirstLine, readTailLines } from './tail-lines.ts'
 
 /** A session that has just reported a turn has just been written to. */
@@ -8,7 +8,6 @@ const MTIME_WINDOW_MS = 10 * 60 * 1000
 const TAIL_BYTES = 256 * 1024
 /** The first line holds the session's instructions too. */
 const FIRST_LINE_BYTES = 256 * 1024
-const DAY_MS = 24 * 60 * 60 * 1000
 
 const firstEntry = record({ payload: record({ cwd: text }) })
 
@@ -81,7 +80,6 @@ export async function findCodexRolloutByFolder(
 }
 
 function datePath(date: Date): [string, string, string] {
-  const twoDigits = (value: number) => String(value).padStart(2, '0')
   return [String(date.getFullYear()), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())]
 }
 

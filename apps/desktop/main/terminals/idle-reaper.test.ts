@@ -1,8 +1,7 @@
+import { HOUR_MS } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { EndedTerminals, idleNotice, isIdleTooLong } from './idle-reaper.ts'
 import type { Session } from './session-table.ts'
-
-const HOUR_MS = 60 * 60 * 1000
 
 test.each([
   [0.5, '0.5 小时'],

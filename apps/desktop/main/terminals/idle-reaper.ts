@@ -1,11 +1,10 @@
+import { DAY_MS, HOUR_MS } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { optional, profileOf, type Session, type SessionTable } from './session-table.ts'
 import type { EndedTerminal } from './terminals.ts'
 
 const SWEEP_INTERVAL_MS = 5 * 60 * 1000
-const HOUR_MS = 60 * 60 * 1000
-const DAY_MS = 24 * HOUR_MS
 
 const ENDED_TERMS_TTL_MS = DAY_MS
 const ENDED_TERMS_CAP = 20

@@ -1,9 +1,15 @@
-import type { CliPermRequest, TaskItem, TaskQueueState, TerminalSessionInfo, TermPresetGroup } from '@kelvaron/shared'
+import {
+  type CliPermRequest,
+  MINUTE_MS,
+  type TaskItem,
+  type TaskQueueState,
+  type TerminalSessionInfo,
+  type TermPresetGroup,
+} from '@kelvaron/shared'
 
 /** An ordinary working afternoon, for looking at screens in a plain browser. */
 
 const NOON = new Date().setHours(13, 52, 8, 0)
-const MINUTE = 60_000
 
 function terminal(id: string, label: string, rest: Partial<TerminalSessionInfo>): TerminalSessionInfo {
   return {
@@ -58,15 +64,15 @@ function task(order: number, title: string, rest: Partial<TaskItem>): TaskItem {
     origin: 'manual',
     status: 'queued',
     order,
-    createdAt: NOON + order * MINUTE,
+    createdAt: NOON + order * MINUTE_MS,
     ...rest,
   }
 }
 
 const done = (from: number, minutes: number): Partial<TaskItem> => ({
   status: 'done',
-  startedAt: NOON + from * MINUTE,
-  finishedAt: NOON + (from + minutes) * MINUTE,
+  startedAt: NOON + from * MINUTE_MS,
+  finishedAt: NOON + (from + minutes) * MINUTE_MS,
   result: '已完成，测试全部通过。',
 })
 

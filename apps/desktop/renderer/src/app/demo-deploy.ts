@@ -1,15 +1,14 @@
-import type {
-  DeployProgressEvent,
-  DeployResult,
-  DeployServer,
-  DeployStep,
-  DeployTarget,
-  DeployVersion,
+import {
+  type DeployProgressEvent,
+  type DeployResult,
+  type DeployServer,
+  type DeployStep,
+  type DeployTarget,
+  type DeployVersion,
+  HOUR_MS,
 } from '@kelvaron/shared'
 
 /** A deployment centre in use, and runs that go their way, for looking at screens in a plain browser. */
-
-const HOUR = 3_600_000
 
 const server = (id: string, name: string, host: string, rest: Partial<DeployServer> = {}): DeployServer => ({
   id,
@@ -104,7 +103,7 @@ const version = (targetId: string, id: string, hoursAgo: number, rest: Partial<D
   id,
   key: id,
   targetId: `t-${targetId}`,
-  at: Date.now() - hoursAgo * HOUR,
+  at: Date.now() - hoursAgo * HOUR_MS,
   note: '',
   via: 'local',
   ok: true,

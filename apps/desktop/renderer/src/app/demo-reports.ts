@@ -1,6 +1,8 @@
 import {
   type AnswerOf,
+  DAY_MS,
   dayKeyOf,
+  MINUTE_MS,
   type PageBridge,
   type ReportRecord,
   type ReportRound,
@@ -9,9 +11,6 @@ import {
 } from '@kelvaron/shared'
 
 type Answers = { readonly [Method in RequestMethod]?: (...args: Parameters<PageBridge[Method]>) => AnswerOf<Method> }
-
-const MINUTE_MS = 60_000
-const DAY_MS = 24 * 60 * MINUTE_MS
 
 const PROJECTS = [
   { project: '订单服务', folder: 'order-service', cliCmd: 'claude', group: '工作台', provider: 'Quessa网关' },

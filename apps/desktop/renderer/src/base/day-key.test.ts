@@ -1,5 +1,6 @@
+import { dayKeyOf } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { dayKeyOf, daysSince, monthGrid, monthOf, moveMonth, roundDotLevel } from './day-key.ts'
+import { daysSince, monthGrid, monthOf, moveMonth, roundDotLevel } from './day-key.ts'
 
 test('a month has its days and starts on its weekday', () => {
   // The first of August 2026 is a Saturday.

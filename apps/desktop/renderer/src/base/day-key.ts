@@ -1,9 +1,5 @@
-import { dayKeyOf, twoDigits } from '@kelvaron/shared'
+import { DAY_MS, dayKeyOf } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
-
-const DAY_MS = 24 * 60 * 60 * 1000
-
-export { dayKeyOf, twoDigits }
 
 /** Today's key. Moves on at midnight; a machine that slept through it notices when the window is looked at again. */
 export function useLocalDayKey(): string {

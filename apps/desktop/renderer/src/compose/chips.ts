@@ -1,4 +1,4 @@
-import { cutText, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
+import { shorten, type TaskImageRef, type TaskQuote } from '@kelvaron/shared'
 import { fileKindOf, splitStoredName } from './file-kinds.ts'
 
 /**
@@ -89,10 +89,6 @@ export function pasteCount(text: string): string {
 
 function firstLineOf(text: string): string {
   return shorten(/\S.*/.exec(text)?.[0].trim() ?? '', SNIPPET_LENGTH)
-}
-
-function shorten(text: string, length: number): string {
-  return text.length > length ? `${cutText(text, length)}…` : text
 }
 
 function makeChip(look: string, title: string): HTMLElement {

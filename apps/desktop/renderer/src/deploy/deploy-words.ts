@@ -1,4 +1,11 @@
-import { type DeployServer, type DeployTarget, type DeployVersion, dayKeyOf, twoDigits } from '@kelvaron/shared'
+import {
+  clockText,
+  type DeployServer,
+  type DeployTarget,
+  type DeployVersion,
+  dayKeyOf,
+  twoDigits,
+} from '@kelvaron/shared'
 
 export const DEPLOY_SOURCE_LABELS: Readonly<Record<DeployTarget['source'], string>> = {
   git: '其它',
@@ -25,7 +32,7 @@ export function formatDeployTime(at: number, now = Date.now()): string {
   const date = new Date(at)
   const day = dayKeyOf(at)
   const isThisYear = date.getFullYear() === new Date(now).getFullYear()
-  return `${isThisYear ? day.slice(5) : day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+  return `${isThisYear ? day.slice(5) : day} ${clockText(at)}`
 }
 
 /** As a step's row shows it: `12.3s`. */

@@ -1,5 +1,4 @@
-import type { DeployStep, DropPlace } from '@kelvaron/shared'
-import { moveBeside } from '@kelvaron/shared'
+import { type DeployStep, type DropPlace, moveBeside } from '@kelvaron/shared'
 import { type BuildCard, type EditorForm, unverified } from './target-editor-state.ts'
 
 /** One card: a build on this computer, or a step on the server. */

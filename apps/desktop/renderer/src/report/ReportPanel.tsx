@@ -1,3 +1,4 @@
+import { DAY_MS } from '@kelvaron/shared'
 import './statistics.css'
 import './day-reports.css'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
@@ -17,7 +18,6 @@ import { boundsOf, type TimeRange } from './time-range.ts'
 import { USUAL_CHOICES, UsageTab } from './UsageTab.tsx'
 import { ALL, filterUsage, type UsageFilter } from './usage-filter.ts'
 
-const DAY_MS = 24 * 60 * 60_000
 /** How far a time range that ends now may lag behind. */
 const CLOCK_MS = 30_000
 

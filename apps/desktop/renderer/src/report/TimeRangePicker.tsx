@@ -1,5 +1,6 @@
+import { twoDigits } from '@kelvaron/shared'
 import { useRef, useState } from 'react'
-import { monthOf, moveMonth, twoDigits, useLocalDayKey } from '../base/day-key.ts'
+import { monthOf, moveMonth, useLocalDayKey } from '../base/day-key.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { moveDay, WEEKDAYS } from '../widgets/day-grid.ts'

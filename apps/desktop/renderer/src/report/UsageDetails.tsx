@@ -1,10 +1,11 @@
+import { exactClockText } from '@kelvaron/shared'
 import { useMemo, useState } from 'react'
 import { IconButton } from '../widgets/Button.tsx'
 import { Tabs } from '../widgets/Choice.tsx'
 import { groupLog, type RequestGroup } from './report-aggregate.ts'
 import { applicationText, type LogRow } from './sessions.ts'
 import { tableCount } from './stats-shared.ts'
-import { exactClockText, type TimeRange } from './time-range.ts'
+import type { TimeRange } from './time-range.ts'
 import type { FilteredUsage } from './usage-filter.ts'
 
 const PAGE_ROWS = 20

@@ -1,4 +1,4 @@
-import { folderKey, type ReportUnit, type TermPresetGroup } from '@kelvaron/shared'
+import { DAY_MS, folderKey, type ReportUnit, type TermPresetGroup } from '@kelvaron/shared'
 import type { Session } from './sessions.ts'
 import { unitKey } from './stats-shared.ts'
 
@@ -45,7 +45,6 @@ export interface ProjectGroup {
 }
 
 const OTHERS = '其它'
-const DAY_MS = 24 * 60 * 60_000
 
 export function groupProjects(
   units: readonly ReportUnit[],

@@ -1,5 +1,6 @@
-import { dayKeyOf, type Month, monthOf } from '../base/day-key.ts'
-import { boundsOf, type CustomRange, clockText, type TimeRange } from './time-range.ts'
+import { clockText, dayKeyOf } from '@kelvaron/shared'
+import { type Month, monthOf } from '../base/day-key.ts'
+import { boundsOf, type CustomRange, type TimeRange } from './time-range.ts'
 
 /** A moment as its two fields have it: `2026-07-13` and `09:00`. Either may be half written. */
 export interface Moment {

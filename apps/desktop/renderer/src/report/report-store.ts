@@ -1,11 +1,10 @@
-import type { ReportFigures, ReportUnit, SettingName } from '@kelvaron/shared'
+import { exactClockText, type ReportFigures, type ReportUnit, type SettingName } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import { getSetting } from '../base/settings.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { NO_GROUPS, type PresetGroups, presetGroupsOf } from './projects.ts'
 import { failureText, type Message } from './report-actions.ts'
 import { NO_USAGE, type Usage, usageOf } from './sessions.ts'
-import { exactClockText } from './time-range.ts'
 
 /** Marks in the page's timeline when the figures came, for whoever wonders where the time goes. */
 const ANSWERED = 'reports-answered'

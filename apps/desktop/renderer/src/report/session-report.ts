@@ -1,7 +1,6 @@
-import { type DayReport, type ReportFigures, sameFolder } from '@kelvaron/shared'
-import { dayKeyOf } from '../base/day-key.ts'
+import { clockText, type DayReport, dayKeyOf, type ReportFigures, sameFolder } from '@kelvaron/shared'
+
 import { dayFiguresText } from './stats-shared.ts'
-import { clockText } from './time-range.ts'
 
 /** How much today's reports say was done in a folder with an agent. A session that began yesterday counts there. */
 export function roundsOfToday(

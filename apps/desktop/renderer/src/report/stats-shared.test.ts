@@ -1,23 +1,22 @@
+import { MINUTE_MS } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { unitOf } from './answers.test-support.ts'
 import { labelsThatFit, type Tick } from './chart-labels.ts'
 import { axisDurationText, durationText, METRICS, tableCount } from './stats-shared.ts'
 
-const MINUTE = 60_000
-
 test.each([
   [0, '0 分钟'],
   [29_999, '0 分钟'],
   [30_000, '1 分钟'],
-  [59.5 * MINUTE, '1 小时 0 分'],
-  [90 * MINUTE, '1 小时 30 分'],
-  [24 * 60 * MINUTE, '24 小时 0 分'],
+  [59.5 * MINUTE_MS, '1 小时 0 分'],
+  [90 * MINUTE_MS, '1 小时 30 分'],
+  [24 * 60 * MINUTE_MS, '24 小时 0 分'],
 ])('%i ms is %s', (ms, text) => {
   expect(durationText(ms)).toBe(text)
 })
 
 test('the axis of a chart is short, and its middle is half of its end', () => {
-  const ends = [90, 45, 3, 1, 40 / 60].map((end) => [end * MINUTE, (end * MINUTE) / 2].map(axisDurationText))
+  const ends = [90, 45, 3, 1, 40 / 60].map((end) => [end * MINUTE_MS, (end * MINUTE_MS) / 2].map(axisDurationText))
   expect(ends).toEqual([
     ['1.5h', '45m'],
     ['45m', '23m'],
@@ -34,7 +33,7 @@ test('counts in tables lose a needless decimal, also one that rounding has made'
 
 test('each ranking shows its own figure of a project', () => {
   const unit = unitOf({
-    totalActiveMs: 90 * MINUTE,
+    totalActiveMs: 90 * MINUTE_MS,
     sessionCount: 3,
     totalInputTokens: 1000,
     totalOutputTokens: 999_999,

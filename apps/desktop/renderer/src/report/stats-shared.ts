@@ -1,6 +1,5 @@
-import type { ReportUnit } from '@kelvaron/shared'
+import { MINUTE_MS, type ReportUnit } from '@kelvaron/shared'
 
-const MINUTE_MS = 60_000
 const MEGABYTE = 1024 * 1024
 
 /** What was done in one folder with one agent, over any time. */

@@ -1,4 +1,4 @@
-import { dayKeyOf, twoDigits } from '../base/day-key.ts'
+import { clockText, dayKeyOf } from '@kelvaron/shared'
 
 /** From the one moment up to the other, which doesn't belong to it. */
 export interface Bounds {
@@ -85,14 +85,4 @@ export function rangeLabel(range: TimeRange): string {
   if (typeof range === 'string') return PRESETS.find(({ key }) => key === range)?.label ?? ''
   const text = (time: number) => `${dayKeyOf(time).slice(5)} ${clockText(time)}`
   return `${text(range.start)} ~ ${range.isFollowing ? '现在' : text(range.end)}`
-}
-
-export function clockText(time: number): string {
-  const date = new Date(time)
-  return `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
-}
-
-/** With its seconds, as in 14:32:07. */
-export function exactClockText(time: number): string {
-  return `${clockText(time)}:${twoDigits(new Date(time).getSeconds())}`
 }

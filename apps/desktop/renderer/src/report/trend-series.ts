@@ -1,7 +1,8 @@
-import { dayKeyOf, twoDigits } from '../base/day-key.ts'
+import { clockText, DAY_MS, dayKeyOf, HOUR_MS, twoDigits } from '@kelvaron/shared'
+
 import type { Tick } from './chart-labels.ts'
 import type { Session } from './sessions.ts'
-import { type Bounds, clockText, type TimeRange } from './time-range.ts'
+import type { Bounds, TimeRange } from './time-range.ts'
 
 export interface SeriesPoint {
   /** What its value is about, in full: `2026-07-28`. */
@@ -16,8 +17,6 @@ export interface Series {
   readonly tick: Tick
 }
 
-const HOUR_MS = 60 * 60_000
-const DAY_MS = 24 * HOUR_MS
 const MOST_POINTS = 5000
 
 /** How time is cut into points. Two moments with the same title belong to the same point. */

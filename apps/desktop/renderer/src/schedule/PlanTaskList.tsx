@@ -1,4 +1,4 @@
-import { cutText, type TaskDraft } from '@kelvaron/shared'
+import { shorten, type TaskDraft } from '@kelvaron/shared'
 import { type DragEvent, type MouseEvent, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { RequirementFile } from '../compose/RequirementFile.tsx'
@@ -124,7 +124,7 @@ export function PlanTaskList({ editing, tasks }: PlanTaskListProps) {
               <li key={at}>
                 <Icon name="file-text" size={14} />
                 <span className="cut">{title}</span>
-                <small className="cut">{detail.length > DETAIL_MAX ? `${cutText(detail, DETAIL_MAX)}…` : detail}</small>
+                <small className="cut">{shorten(detail, DETAIL_MAX)}</small>
               </li>
             ))}
           </ul>

@@ -1,4 +1,5 @@
-import { twoDigits } from '../base/day-key.ts'
+import { twoDigits } from '@kelvaron/shared'
+
 import { Icon } from '../widgets/Icon.tsx'
 import { Select } from '../widgets/SelectField.tsx'
 

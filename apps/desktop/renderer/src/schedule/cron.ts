@@ -1,5 +1,4 @@
-import type { CloudReminder } from '@kelvaron/shared'
-import { twoDigits } from '../base/day-key.ts'
+import { type CloudReminder, twoDigits } from '@kelvaron/shared'
 
 export type ReminderRepeat = 'daily' | 'workdays' | 'weekly' | 'once'
 

@@ -1,6 +1,7 @@
 import {
   amount,
   DEFAULT_IDLE_TIMEOUT_MS,
+  dayKeyOf,
   filledText,
   listOf,
   maybe,
@@ -12,7 +13,7 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
-import { dayKeyOf } from '../base/day-key.ts'
+
 import { readPageJson, writePageJson, writePageValue } from '../base/page-storage.ts'
 import { hasContent, newBlockId } from './block-content.ts'
 import type { PlanForm } from './plan-form.ts'

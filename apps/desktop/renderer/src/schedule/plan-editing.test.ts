@@ -1,10 +1,9 @@
-import type { NewPlanInput, PlanPatch, ScheduleDraft } from '@kelvaron/shared'
+import { DAY_MS, type NewPlanInput, type PlanPatch, type ScheduleDraft } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PlanEditing } from './plan-editing.ts'
 import { makePlan } from './plans.test-support.ts'
 
 const NEW = 'kelvaron-plan-draft:new'
-const DAY = 24 * 60 * 60_000
 
 let stored: Map<string, string>
 let sent: (NewPlanInput | PlanPatch)[]
@@ -63,7 +62,7 @@ test('what is written stays as a draft for a week, and goes once it is saved', a
   expect(first.hasUnsavedWork()).toBe(true)
   first.dispose()
 
-  vi.advanceTimersByTime(7 * DAY)
+  vi.advanceTimersByTime(7 * DAY_MS)
   const second = new PlanEditing(undefined, undefined)
   expect(second.state()).toMatchObject({ isRestored: true, form: { tasks: [{ content: '查清楚构建失败' }] } })
   await second.loadChoices()

@@ -1,13 +1,16 @@
 import {
+  clockText,
   cutText,
   DEFAULT_IDLE_TIMEOUT_MS,
+  dayKeyOf,
+  MINUTE_MS,
   type NewPlanInput,
   type PlanTrigger,
   type ScheduleDraft,
   type ScheduledPlan,
   type TermPresetGroup,
 } from '@kelvaron/shared'
-import { dayKeyOf, twoDigits } from '../base/day-key.ts'
+
 import { blockOfTask, emptyBlock, firstLineOf, hasContent, type TaskBlockState, taskOfBlock } from './block-content.ts'
 import { cliSpecOf } from './cli-launch-options.ts'
 import { onceMomentOf, planStatusOf } from './plan-status.ts'
@@ -74,8 +77,7 @@ export function formOfPlan(plan: ScheduledPlan, now: number): PlanForm {
 
 /** In half an hour, at a round time. */
 export function defaultPlanTime(now: number): string {
-  const soon = new Date(Math.ceil((now - (now % 60_000) + 6 * FIVE_MINUTES) / FIVE_MINUTES) * FIVE_MINUTES)
-  return `${twoDigits(soon.getHours())}:${twoDigits(soon.getMinutes())}`
+  return clockText(Math.ceil((now - (now % MINUTE_MS) + 6 * FIVE_MINUTES) / FIVE_MINUTES) * FIVE_MINUTES)
 }
 
 /** Today where that time is still to come, else tomorrow. */

@@ -1,5 +1,5 @@
-import type { CloudReminder, NewPlanInput, PlanTrigger, ScheduledPlan } from '@kelvaron/shared'
-import { dayKeyOf } from '../base/day-key.ts'
+import { type CloudReminder, dayKeyOf, type NewPlanInput, type PlanTrigger, type ScheduledPlan } from '@kelvaron/shared'
+
 import {
   type DayBucket,
   dayBucketOf,

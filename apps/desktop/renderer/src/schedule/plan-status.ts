@@ -1,5 +1,14 @@
-import type { CloudReminder, PlanRun, PlanTrigger, ScheduledPlan } from '@kelvaron/shared'
-import { dayKeyOf, twoDigits } from '../base/day-key.ts'
+import {
+  type CloudReminder,
+  clockText,
+  DAY_MS,
+  dayKeyOf,
+  MINUTE_MS,
+  type PlanRun,
+  type PlanTrigger,
+  type ScheduledPlan,
+} from '@kelvaron/shared'
+
 import { WEEKDAY_NAMES } from './cron.ts'
 
 export type PlanStatusKey = 'running' | 'wait' | 'warn' | 'done' | 'expired' | 'off'
@@ -18,11 +27,8 @@ export const PLAN_STATUS_ORDER: Readonly<Record<PlanStatusKey, number>> = {
   off: 5,
 }
 
-const MINUTE = 60_000
-const DAY = 24 * 60 * MINUTE
-
 /** From a plan's time until its tasks lie in a terminal: a look at the clock every 30 s, and 120 s for the agent. */
-const START_MS = 3 * MINUTE
+const START_MS = 3 * MINUTE_MS
 
 /** A plan that has fired has lost its time, but until its terminal stands it is neither at work nor over. */
 export function nextFireOf(plan: ScheduledPlan, now: number): number | undefined {
@@ -77,10 +83,10 @@ export function formatNextFire(time: number | undefined, now = Date.now()): stri
   if (time === undefined) return '未排程'
   const ahead = time - now
   if (ahead <= 0) return '即将触发'
-  if (ahead < MINUTE) return `${Math.max(1, Math.round(ahead / 1000))} 秒后`
-  if (ahead < 60 * MINUTE) return `${Math.round(ahead / MINUTE)} 分钟后`
+  if (ahead < MINUTE_MS) return `${Math.max(1, Math.round(ahead / 1000))} 秒后`
+  if (ahead < 60 * MINUTE_MS) return `${Math.round(ahead / MINUTE_MS)} 分钟后`
   const days = daysUntil(time, now)
-  const clock = formatShortDateTime(time).slice(-5)
+  const clock = clockText(time)
   if (days === 0) return `今天 ${clock}`
   return days === 1 ? `明天 ${clock}` : formatShortDateTime(time)
 }
@@ -88,8 +94,7 @@ export function formatNextFire(time: number | undefined, now = Date.now()): stri
 /** `07-28 23:30`. */
 export function formatShortDateTime(time: number | undefined): string {
   if (time === undefined) return ''
-  const date = new Date(time)
-  return `${dayKeyOf(time).slice(5)} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+  return `${dayKeyOf(time).slice(5)} ${clockText(time)}`
 }
 
 export type DayBucket = 'today' | 'tomorrow' | 'week' | 'later' | 'none'
@@ -104,7 +109,7 @@ export function dayBucketOf(time: number | undefined, now = Date.now()): DayBuck
 
 /** Rounded, since a day may have 23 or 25 hours. */
 function daysUntil(time: number, now: number): number {
-  return Math.round((new Date(time).setHours(0, 0, 0, 0) - new Date(now).setHours(0, 0, 0, 0)) / DAY)
+  return Math.round((new Date(time).setHours(0, 0, 0, 0) - new Date(now).setHours(0, 0, 0, 0)) / DAY_MS)
 }
 
 const REPEAT_NAMES = { daily: '每天', weekly: '每周', once: '单次' } as const

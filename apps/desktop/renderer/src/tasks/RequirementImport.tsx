@@ -1,4 +1,4 @@
-import { cutText, type TaskDraft, type TaskQueueState } from '@kelvaron/shared'
+import { shorten, type TaskDraft, type TaskQueueState } from '@kelvaron/shared'
 import { useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { RequirementFile } from '../compose/RequirementFile.tsx'
@@ -96,7 +96,7 @@ function DraftsDialog({ drafts, onClose, onConfirm }: DraftsDialogProps) {
             <Icon name="check-circle" size={14} />
             <div>
               <strong>{title}</strong>
-              <small>{detail.length > DETAIL_MAX ? `${cutText(detail, DETAIL_MAX)}…` : detail}</small>
+              <small>{shorten(detail, DETAIL_MAX)}</small>
             </div>
           </li>
         ))}

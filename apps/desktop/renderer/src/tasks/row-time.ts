@@ -1,5 +1,4 @@
-import type { TaskStatus } from '@kelvaron/shared'
-import { twoDigits } from '../base/day-key.ts'
+import { exactClockText, type TaskStatus, twoDigits } from '@kelvaron/shared'
 
 export interface TaskTimes {
   readonly startedAt?: number
@@ -16,12 +15,6 @@ export interface TaskRowTimeInfo {
 }
 
 const NO_END = '—'
-
-/** The local time of day, as 09:05:07. */
-export function formatClockTime(time: number): string {
-  const date = new Date(time)
-  return [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':')
-}
 
 export function formatRunDuration(ms: number): string {
   if (ms < 1000) return '<1s'
@@ -44,8 +37,8 @@ export function taskRowTimeOf(task: TaskTimes, now = Date.now()): TaskRowTimeInf
   const running = isTicking(task)
   const until = running ? now : finishedAt
   return {
-    start: startedAt ? formatClockTime(startedAt) : undefined,
-    end: finishedAt ? formatClockTime(finishedAt) : NO_END,
+    start: startedAt ? exactClockText(startedAt) : undefined,
+    end: finishedAt ? exactClockText(finishedAt) : NO_END,
     dur: startedAt && until ? formatRunDuration(until - startedAt) : null,
     running,
   }

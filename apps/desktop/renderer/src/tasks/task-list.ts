@@ -1,5 +1,12 @@
-import type { PaneInfo, ScheduleDraft, TaskDetailPayload, TaskItem, TaskQueueState } from '@kelvaron/shared'
-import { dayKeyOf } from '../base/day-key.ts'
+import {
+  dayKeyOf,
+  type PaneInfo,
+  type ScheduleDraft,
+  type TaskDetailPayload,
+  type TaskItem,
+  type TaskQueueState,
+} from '@kelvaron/shared'
+
 import { stripImageLines } from '../compose/file-kinds.ts'
 import { taskRowTimeOf } from './row-time.ts'
 import { shownStatus, TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'

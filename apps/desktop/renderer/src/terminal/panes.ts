@@ -1,5 +1,6 @@
 import {
   DEFAULT_IDLE_TIMEOUT_MS,
+  nameInPath,
   type PermMode,
   type PublicTerminalMeta,
   type TerminalCreated,
@@ -144,13 +145,8 @@ export function recommendedGrid(count: number): GridSize {
   return count < 2 ? 0 : (GRID_SIZES.find((size) => size >= count) ?? 8)
 }
 
-/** The last part of a folder's path. */
-export function folderName(folder: string): string {
-  return folder.split(/[\\/]/).findLast(Boolean) ?? ''
-}
-
 export function paneTitle(pane: Pick<PaneRecord, 'label' | 'cwd'>): string {
-  return pane.label || folderName(pane.cwd) || pane.cwd
+  return pane.label || nameInPath(pane.cwd) || pane.cwd
 }
 
 /**
