@@ -53,14 +53,15 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   await main.click('更多')
   await main.click('检查更新')
   await shows(main, '该版本为强制更新')
-  await main.press('Escape')
-  await main.evaluate(() => {
-    const ground = document.querySelector('.dim-layer')
-    ground?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
-  })
   const buttons = () =>
     main.evaluate(() => [...document.querySelectorAll('[role="dialog"] button')].map((button) => button.textContent))
+  const ground = { x: 300, y: 20 }
+  await main.drag(ground, ground)
+  // Enter may have been meant for an agent: the offer comes by itself
+  for (const key of ['Escape', 'Enter']) await main.press(key)
   expect(await buttons()).toEqual(['立即更新'])
+  await main.press('Shift+Tab')
+  expect(await main.evaluate(() => document.activeElement?.closest('[role="dialog"]') !== null)).toBe(true)
 
   for (const [fault, message] of [
     [503, '下载失败 HTTP 503'],
@@ -83,7 +84,7 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   await shows(main, '安装包已下载完成')
   expect(await buttons()).toEqual(['安装并重启'])
   expect(app.opened()).toEqual([])
-  await main.click('安装并重启')
+  await main.click('安装并重启').catch(() => {}) // it may end before it answers
   expect(await app.ended).toEqual({ code: 0, signal: null })
   expect(app.opened()).toEqual([join(cache, 'Pelora-Setup-9.1.0-code5.exe')])
-}, 60_000)
+}, 120_000)

@@ -66,13 +66,22 @@ export function focusableIn(element: Element): HTMLElement[] {
   return [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((found) => found.getClientRects().length > 0)
 }
 
+/** Of several radio buttons Tab stops only at the chosen one. */
+function isTabStop(control: HTMLElement, _: number, all: readonly HTMLElement[]): boolean {
+  const isRadio = (other: HTMLElement) => other instanceof HTMLInputElement && other.type === 'radio'
+  if (!isRadio(control) || control.matches(':checked')) return true
+  const name = control.getAttribute('name')
+  return !all.some((other) => isRadio(other) && other.getAttribute('name') === name && other.matches(':checked'))
+}
+
 /** For `onKeyDown` of what lies over the page: Tab goes round inside it. */
 export function keepFocusInside(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, box: Element): void {
   if (event.key !== 'Tab') return
-  const items = focusableIn(box)
-  const edge = event.shiftKey ? items[0] : items.at(-1)
-  const atEdge = document.activeElement === edge || document.activeElement === box
-  if (!atEdge && items.length > 0) return
+  const items = focusableIn(box).filter(isTabStop)
+  // what has the focus may be no stop itself, such as the box
+  const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
+  const focused = document.activeElement
+  if (items.some((item) => focused && focused.compareDocumentPosition(item) & ahead)) return
   event.preventDefault()
   const next = event.shiftKey ? items.at(-1) : items[0]
   next?.focus()
