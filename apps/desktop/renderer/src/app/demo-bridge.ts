@@ -11,6 +11,7 @@ import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTermina
 import { DemoRuns, seedDeployStore } from './demo-deploy.ts'
 import { demoModels } from './demo-models.ts'
 import { demoStatistics } from './demo-reports.ts'
+import { demoServer } from './demo-server.ts'
 
 /**
  * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
@@ -88,8 +89,6 @@ function demoAnswers(scene: URLSearchParams): Answers {
       runs.stop(targetId ?? '')
       return { ok: true }
     },
-    deploySshListDir: ({ server }) =>
-      server.host === 'stage-02' ? { ok: false, error: '账号或密码不对（服务器拒绝登录）' } : { ok: true },
     deployExportFile: (_, name) => ({ ok: true, path: `D:\\share\\${name}` }),
     appMobileLatest: () =>
       empty
@@ -99,11 +98,11 @@ function demoAnswers(scene: URLSearchParams): Answers {
 
     shellList: () => ({ sessions: terminals }),
     shellReplayTape: () => demoTape,
-    shellSpawn: (cwd) => ({ sessionId: `new-${Date.now()}`, cwd }),
     cliIdleStateAll: () =>
       Object.fromEntries(terminals.map(({ sessionId, busy }) => [sessionId, busy ? 'busy' : 'idle'])),
     presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
     ...demoModels(scene),
+    ...demoServer((output) => demoEvent('onShellStdout', output)),
     ...demoStatistics(scene),
     projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
 

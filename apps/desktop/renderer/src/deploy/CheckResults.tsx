@@ -16,8 +16,12 @@ interface CheckResultsProps {
 export function CheckResults({ review, hasUpdateCard, onApply }: CheckResultsProps) {
   const { items, isRunning, applied } = review
   const panel = useRef<HTMLElement>(null)
+  // into sight when it begins, and again with what the model says, unless the user has gone on elsewhere
   useEffect(() => {
-    if (isRunning) panel.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+    const box = panel.current
+    if (box && (isRunning || box.getBoundingClientRect().top < innerHeight)) {
+      box.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+    }
   }, [isRunning])
   if (!items) return null
   return (
