@@ -3,9 +3,10 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { MINUTE_MS } from '@kelvaron/shared'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
 
-const DOWNLOAD_TIMEOUT_MS = 30 * 60_000
+const DOWNLOAD_TIMEOUT_MS = 30 * MINUTE_MS
 
 /** A name that no system starts. */
 export const UNFINISHED = '.part'

@@ -1,6 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AnswerOf, AppVersionRecord } from '@kelvaron/shared'
+import { type AnswerOf, type AppVersionRecord, DAY_MS, messageOf, nameInPath } from '@kelvaron/shared'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, cloudUrl } from '../cloud/cloud-request.ts'
 import type { Host } from '../host/host.ts'
@@ -9,9 +9,9 @@ import { fetchPackage, sha256Of, UNFINISHED } from './fetch-package.ts'
 /** The page still shows that the installer starts. */
 const QUIT_DELAY_MS = 800
 /** An installer may run for a while after it has ended Pelora. */
-const KEEP_INSTALLERS_MS = 24 * 60 * 60_000
+const KEEP_INSTALLERS_MS = DAY_MS
 
-const INSTALLER = new RegExp(`\\.exe(${UNFINISHED})?$`, 'i')
+const INSTALLER = new RegExp(`\\.exe(\\${UNFINISHED})?$`, 'i')
 
 type Downloaded = AnswerOf<'updateDownload'>
 
@@ -70,7 +70,7 @@ export class Installers {
       this.#quitTimer = setTimeout(requestQuit, QUIT_DELAY_MS)
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: (error instanceof Error && error.message) || '启动安装器失败' }
+      return { ok: false, error: messageOf(error) || '启动安装器失败' }
     }
   }
 
@@ -123,12 +123,10 @@ export class Installers {
 
 /** The name comes from the cloud: whatever it says, the file lies in our folder. */
 export function installerName({ fileName, version }: Pick<AppVersionRecord, 'fileName' | 'version'>): string {
-  const lastPart = (path: string) =>
-    path
-      .split(/[/\\]/)
-      .at(-1)
+  const clean = (path: string) =>
+    nameInPath(path)
       // what Windows takes for something else than a part of the name
-      ?.replace(/[<>:"|?*\p{Cc}]/gu, '-')
+      .replace(/[<>:"|?*\p{Cc}]/gu, '-')
       .replace(/[. ]+$/, '')
-  return lastPart(fileName) || lastPart(`update-${version}.exe`) || 'update.exe'
+  return clean(fileName) || clean(`update-${version}.exe`)
 }

@@ -1,4 +1,4 @@
-import type { UpdateCheckResult } from '@kelvaron/shared'
+import { HOUR_MS, MINUTE_MS, type UpdateCheckResult } from '@kelvaron/shared'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -6,9 +6,9 @@ import { logOf } from '../kit/log.ts'
 const log = logOf('Update')
 
 /** However often the window is shown, the cloud is asked no more often. */
-const CHECK_PAUSE_MS = 30 * 60_000
+const CHECK_PAUSE_MS = 30 * MINUTE_MS
 /** What was found earlier may be out of date: then the page checks for itself. */
-const PENDING_MS = 60 * 60_000
+const PENDING_MS = HOUR_MS
 
 /** Looks for a new version by itself, since Pelora runs for days. */
 export class UpdateTrigger {

@@ -5,12 +5,20 @@ import { request as httpsRequest } from 'node:https'
 import { basename } from 'node:path'
 import { text as textOf } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
-import { type AnswerOf, appVersionRecord, filledText, readJson, record, type VersionUpload } from '@kelvaron/shared'
+import {
+  type AnswerOf,
+  appVersionRecord,
+  filledText,
+  MINUTE_MS,
+  readJson,
+  record,
+  type VersionUpload,
+} from '@kelvaron/shared'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, cloudUrl } from '../cloud/cloud-request.ts'
 import { sha256Of } from './fetch-package.ts'
 
-const UPLOAD_TIMEOUT_MS = 30 * 60_000
+const UPLOAD_TIMEOUT_MS = 30 * MINUTE_MS
 const PIECE_BYTES = 1024 * 1024
 
 const refusal = record({ error: filledText })
