@@ -5,6 +5,10 @@
 const CONTROL_SEQUENCE =
   /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][\s\S]*?(?:\x07|\x1b\\|$)|[PX^_][\s\S]*?(?:\x1b\\|$)|O[\s\S]?|[ -/]+[0-~]|[\s\S]?)/g
 
+/** Between these, a terminal's program takes text as pasted and not as typed. */
+export const PASTE_START = '\x1b[200~'
+export const PASTE_END = '\x1b[201~'
+
 export function stripControlSequences(text: string): string {
   return text.includes('\x1b') ? text.replace(CONTROL_SEQUENCE, '') : text
 }

@@ -1,16 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import {
-  anything,
-  cutText,
-  type DeployStep,
-  listOf,
-  maybe,
-  type PlanReviewItem,
-  read,
-  record,
-  text,
-} from '@kelvaron/shared'
-import type { QwenConfig } from '../llm/llm-chat.ts'
+import { anything, cutText, type DeployStep, listOf, maybe, type PlanReviewItem, read, record } from '@kelvaron/shared'
+import { objectIn, type QwenConfig, requestChat, textIn } from '../llm/chat-request.ts'
 import { withoutDots } from './deploy-artifact.ts'
 import { stripExperienceNotes } from './deploy-command-utils.ts'
 import {
@@ -71,7 +61,6 @@ interface Assist {
   readonly timeoutMs: number
 }
 
-const chatAnswer = record({ choices: listOf(record({ message: record({ content: text }) })) })
 const whatever = maybe(anything)
 const answered = record({
   ok: whatever,
@@ -217,24 +206,17 @@ export class DeployLlm {
 
   async #ask({ prompt, message, temperature = 0, maxTokens, timeoutMs }: Assist): Promise<Answer | undefined> {
     try {
-      const { apiKey, baseUrl, model } = this.#getConfig()
-      const response = await fetch(`${baseUrl}/chat/completions`, {
-        method: 'POST',
-        headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
-        body: JSON.stringify({
-          model,
-          messages: [
-            { role: 'system', content: prompt },
-            { role: 'user', content: message },
-          ],
-          temperature,
-          max_tokens: maxTokens,
-          enable_thinking: false,
-          response_format: { type: 'json_object' },
-        }),
-        signal: AbortSignal.timeout(timeoutMs),
+      const response = await requestChat(this.#getConfig(), {
+        messages: [
+          { role: 'system', content: prompt },
+          { role: 'user', content: message },
+        ],
+        temperature,
+        maxTokens,
+        timeoutMs,
+        asJson: true,
       })
-      return response.ok ? readAnswer(await response.json()) : undefined
+      return response.ok ? readAnswer(await textIn(response)) : undefined
     } catch {
       // whoever asks says what it does without an answer
       return undefined
@@ -242,10 +224,8 @@ export class DeployLlm {
   }
 }
 
-/** Models like to wrap the object in words or a code fence. */
-function readAnswer(body: unknown) {
-  const content = read(chatAnswer, body)?.choices[0]?.message.content ?? ''
-  return read(answered, JSON.parse(content.slice(content.indexOf('{'), content.lastIndexOf('}') + 1)))
+function readAnswer(text: string) {
+  return read(answered, objectIn(text))
 }
 
 /** Some models write their booleans as words. */

@@ -4,6 +4,7 @@ import { buildReadinessProbe, readyLogMarker } from './deploy-readiness.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
 import { clamp, lastLines } from './deploy-text.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
+import { pause } from './run-tools.ts'
 import { ServiceProbe } from './service-probe.ts'
 import { judgeStart, type ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, LineListener, ReadyResult, ServiceStart } from './transport.ts'
@@ -97,7 +98,7 @@ async function pollReady(
   let hasBeenDown = false
   let last: ServiceSign = { state: 'down' }
   for (;;) {
-    await pause(run.signal, PAUSE_MS)
+    await pause(run, PAUSE_MS)
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: probe.output }
     const now = steadyClock.now()
     const waitedMs = now - startedAt
@@ -139,7 +140,7 @@ async function waitForLaunch(run: DeployRunContext, { limitMs }: ServiceStart, l
   const startedAt = steadyClock.now()
   const startedOn = systemClock.now()
   for (;;) {
-    await pause(run.signal, PAUSE_MS)
+    await pause(run, PAUSE_MS)
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
     const waitedMs = steadyClock.now() - startedAt
     if (launch.failure) return { ok: false, how: launch.failure, output: launch.log }
@@ -152,15 +153,3 @@ async function waitForLaunch(run: DeployRunContext, { limitMs }: ServiceStart, l
 }
 
 const seconds = (ms: number) => Math.round(ms / 1000)
-
-function pause(signal: AbortSignal, ms: number): Promise<void> {
-  return new Promise((resolve) => {
-    const end = () => {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    const timer = setTimeout(end, signal.aborted ? 0 : ms)
-    signal.addEventListener('abort', end)
-  })
-}

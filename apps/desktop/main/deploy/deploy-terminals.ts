@@ -1,4 +1,5 @@
 import type { DeployServer } from '@kelvaron/shared'
+import { exitCodeIn } from '../terminals/exit-notice.ts'
 import { openSshProgram } from '../terminals/spawn-shell.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 
@@ -33,8 +34,6 @@ const NOBODY: TerminalOwner = {
   catchingUp: () => undefined,
 }
 
-const EXIT_NOTICE = /^\r\n\[进程已退出, code=(-?\d+)\]$/
-
 /** Opens SSH clients as hidden terminals. `markMachine` keeps the task queues away from them. */
 export function clientOpener(
   terminals: Pick<Terminals, 'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers'>,
@@ -53,11 +52,10 @@ export function clientOpener(
     markMachine(sessionId)
     const stopListening = terminals.sseSubscribers.add((id, data) => {
       if (id !== sessionId) return
-      // as a chunk of its own: a log may quote these words
-      const [, code] = EXIT_NOTICE.exec(data) ?? []
+      const code = exitCodeIn(data)
       if (code === undefined) return onOutput(data)
       stopListening()
-      onExit(Number(code))
+      onExit(code)
     })
     return {
       write: (keys) => terminals.shellStreamStdin(sessionId, keys),

@@ -8,7 +8,7 @@ export class RunEnd extends Error {
   backup: DeployBackup | undefined
 }
 
-export const STOPPED = '用户手动停止'
+const STOPPED = '用户手动停止'
 
 /** What every part of a run works with. */
 export interface RunTools {

@@ -1,13 +1,9 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { KEY_BYTES, openSealedText, sealText } from '../kit/sealed-text.ts'
 import type { HostSecrets } from './host.ts'
-
-const CIPHER = 'aes-256-gcm'
-const KEY_BYTES = 32
-const NONCE_BYTES = 12
-const TAG_BYTES = 16
 
 /** Texts protected by a random key that only this user can read. */
 export class ProtectedTexts implements HostSecrets {
@@ -28,19 +24,11 @@ export class ProtectedTexts implements HostSecrets {
   }
 
   async protect(text: string): Promise<string> {
-    const nonce = randomBytes(NONCE_BYTES)
-    const cipher = createCipheriv(CIPHER, this.#readKey(), nonce)
-    const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
-    return Buffer.concat([nonce, cipher.getAuthTag(), body]).toString('base64')
+    return sealText(text, this.#readKey())
   }
 
   async unprotect(data: string): Promise<string> {
-    const bytes = Buffer.from(data, 'base64')
-    if (bytes.length < NONCE_BYTES + TAG_BYTES) throw new Error('This is no protected text')
-    const decipher = createDecipheriv(CIPHER, this.#readKey(), bytes.subarray(0, NONCE_BYTES))
-    decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES))
-    const body = bytes.subarray(NONCE_BYTES + TAG_BYTES)
-    return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8')
+    return openSealedText(data, this.#readKey())
   }
 
   #readKey(): Buffer {

@@ -1,6 +1,7 @@
-import { collapseSpace, cutText, listOf, read, record, type TaskDraft, trimmedText } from '@kelvaron/shared'
+import { collapseSpace, cutText, type TaskDraft } from '@kelvaron/shared'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { logLine, logOf } from '../kit/log.ts'
+import { type ChatRequest, objectIn, type QwenConfig, requestChat, textIn } from './chat-request.ts'
 import {
   CLI_TASK_SUMMARY_SYSTEM_PROMPT,
   CODING_SESSION_SUMMARY_PROMPT,
@@ -21,21 +22,6 @@ const TASK_LIST_TIMEOUT_MS = 30_000
 
 const MATERIAL_MAX = 8000
 const DRAFTS_MAX = 30
-
-export interface QwenConfig {
-  readonly apiKey: string
-  readonly baseUrl: string
-  readonly model: string
-}
-
-const chatAnswer = record({ choices: listOf(record({ message: record({ content: trimmedText }) })) })
-
-interface ChatRequest {
-  readonly messages: readonly { readonly role: 'system' | 'user'; readonly content: string }[]
-  readonly temperature: number
-  readonly maxTokens: number
-  readonly timeoutMs: number
-}
 
 interface Summary {
   readonly prompt: string
@@ -150,7 +136,7 @@ export class LlmChat {
     })
     if (!response.ok) return []
     try {
-      return readDrafts(answerIn(await response.json()))
+      return readDrafts(await textIn(response))
     } catch {
       // no JSON, or not the JSON that was asked for
       return []
@@ -171,7 +157,7 @@ export class LlmChat {
       })
       if (!response.ok) throw new Error(`${error} ${response.status}`)
       const { unquote = withoutQuotes } = summary
-      return cutText(unquote(answerIn(await response.json())), summary.maxLength) || summary.fallback
+      return cutText(unquote(await textIn(response)), summary.maxLength) || summary.fallback
     } catch (failure) {
       if (!(failure instanceof MissingKeyError)) logLine('warn', `${line}, using local fallback:`, failure)
       else if (!this.#hasSaidNoKey) {
@@ -183,24 +169,8 @@ export class LlmChat {
   }
 
   async #ask(request: ChatRequest): Promise<Response> {
-    const { apiKey, baseUrl, model } = this.getQwenConfig()
-    return fetch(`${baseUrl}/chat/completions`, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
-      body: JSON.stringify({
-        model,
-        messages: request.messages,
-        temperature: request.temperature,
-        max_tokens: request.maxTokens,
-        enable_thinking: false,
-      }),
-      signal: AbortSignal.timeout(request.timeoutMs),
-    })
+    return requestChat(this.getQwenConfig(), request)
   }
-}
-
-function answerIn(body: unknown): string {
-  return read(chatAnswer, body)?.choices[0]?.message.content ?? ''
 }
 
 function withoutQuotes(answer: string): string {
@@ -214,8 +184,7 @@ function planNameFallback(texts: readonly string[]): string {
 
 /** Throws for anything but the list that was asked for. */
 function readDrafts(answer: string): TaskDraft[] {
-  const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
-  const { tasks } = JSON.parse(json) as { tasks: readonly { title?: string; detail?: string }[] }
+  const { tasks } = objectIn(answer) as { tasks: readonly { title?: string; detail?: string }[] }
   return tasks
     .filter((task) => task.title && task.title.trim().length > 1)
     .map(({ title = '', detail }) => ({ title: cutText(title.trim(), 120), detail: (detail || title).trim() }))

@@ -1,5 +1,6 @@
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { Sensing } from '../sensing/sensing.ts'
+import { exitCodeIn } from '../terminals/exit-notice.ts'
 import type { TermTape } from '../terminals/term-tape.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { splitByBytes } from './byte-pieces.ts'
@@ -9,9 +10,6 @@ import { PhoneFeed } from './phone-feed.ts'
 const LIST_CHANGED_MS = 1200
 /** Of a terminal whose screen nobody keeps, such as a login on another machine, this much is printed again. */
 const REPRINTED_LENGTH = 64 * 1024
-
-/** The end of a terminal, which comes alone: the same words within output are output. */
-const EXIT_NOTICE = /^\r\n\[进程已退出, code=(-?\d+)\]$/
 
 export interface BridgeForwardDeps {
   readonly relay: Pick<BridgeClient, 'isBridgeConnected' | 'sendBridgeEvent' | 'catchingUp' | 'onRegistered'>
@@ -74,8 +72,8 @@ export class BridgeForward {
   }
 
   #printed(sessionId: string, data: string): void {
-    const exitCode = EXIT_NOTICE.exec(data)?.[1]
-    if (exitCode !== undefined) void this.#ended(sessionId, Number(exitCode))
+    const exitCode = exitCodeIn(data)
+    if (exitCode !== undefined) void this.#ended(sessionId, exitCode)
     else if (this.#deps.relay.isBridgeConnected()) this.#feedOf(sessionId).add(data)
   }
 

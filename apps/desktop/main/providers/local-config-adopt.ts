@@ -1,7 +1,7 @@
 import { CLI_KINDS, type CliKind, normalizeUrl } from '@kelvaron/shared'
 import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
 import type { SwitchPaths } from './cli-provider-switch-shared.ts'
-import { detectLiveConfig, type LocalConfigCandidate } from './local-config-detect.ts'
+import { detectLiveConfig, type LocalConfig } from './local-config-detect.ts'
 
 /** The order in which configurations found on this machine are offered. */
 const SCAN_ORDER: readonly CliKind[] = ['claude', 'codex', 'kimi', 'gemini']
@@ -23,11 +23,11 @@ export class LocalConfigs {
     this.#paths = paths
   }
 
-  detectLiveConfig(cli: CliKind): LocalConfigCandidate | undefined {
+  detectLiveConfig(cli: CliKind): LocalConfig | undefined {
     return detectLiveConfig(cli, this.#paths)
   }
 
-  detectLocalConfigs(): LocalConfigCandidate[] {
+  detectLocalConfigs(): LocalConfig[] {
     return SCAN_ORDER.flatMap((cli) => this.detectLiveConfig(cli) ?? [])
   }
 

@@ -14,7 +14,7 @@ import type { SwitchPaths } from './cli-provider-switch-shared.ts'
 import { vendorOf } from './vendor-hosts.ts'
 
 /** The provider that an agent's own files point to, whoever wrote them. Holds a plain key: never for a page. */
-export interface LocalConfigCandidate {
+export interface LocalConfig {
   readonly cli: CliKind
   readonly key: string
   readonly name: string
@@ -29,10 +29,10 @@ export interface LocalConfigCandidate {
 const codexLogin = record({ OPENAI_API_KEY: trimmedText })
 const geminiSettings = record({ model: record({ name: trimmedText }) })
 
-type Found = Omit<LocalConfigCandidate, 'cli' | 'key' | 'name'>
+type Found = Omit<LocalConfig, 'cli' | 'key' | 'name'>
 
 /** Nothing for an agent on its vendor's own endpoint, and for files that can't be read. */
-export function detectLiveConfig(cli: CliKind, paths: SwitchPaths): LocalConfigCandidate | undefined {
+export function detectLiveConfig(cli: CliKind, paths: SwitchPaths): LocalConfig | undefined {
   const detect = { claude: detectClaude, codex: detectCodex, gemini: detectGemini, kimi: detectKimi }[cli]
   try {
     const found = detect?.(paths)

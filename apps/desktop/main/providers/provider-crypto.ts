@@ -1,8 +1,9 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import type { HostSecrets } from '../host/host.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { KEY_BYTES, openSealedText, sealText } from '../kit/sealed-text.ts'
 
 /** Protects the providers' keys, at once and as often as asked. */
 export interface ProviderCrypto {
@@ -12,10 +13,6 @@ export interface ProviderCrypto {
   /** Throws for a text of another user or machine. */
   decrypt(data: string): string
 }
-
-const CIPHER = 'aes-256-gcm'
-const NONCE_BYTES = 12
-const TAG_BYTES = 16
 
 /**
  * The desktop protects texts for this user only, but answers later; a switch or a terminal's start needs its key at
@@ -32,7 +29,7 @@ export async function openProviderCrypto(
   if (secrets.available()) {
     key = await readKey(secrets, keyFile)
     if (!key) {
-      key = randomBytes(32)
+      key = randomBytes(KEY_BYTES)
       unsaved = await secrets.protect(key.toString('base64')).catch(() => '')
       if (unsaved === '') key = undefined
     }
@@ -53,27 +50,18 @@ export async function openProviderCrypto(
   return {
     available: () => key !== undefined && secrets.available(),
     encrypt(text) {
-      const nonce = randomBytes(NONCE_BYTES)
-      const cipher = createCipheriv(CIPHER, openKey(), nonce)
-      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      const sealed = sealText(text, openKey())
       saveKey()
-      return Buffer.concat([nonce, cipher.getAuthTag(), body]).toString('base64')
+      return sealed
     },
-    decrypt(data) {
-      const bytes = Buffer.from(data, 'base64')
-      if (bytes.length < NONCE_BYTES + TAG_BYTES) throw new Error('not a protected text')
-      const decipher = createDecipheriv(CIPHER, openKey(), bytes.subarray(0, NONCE_BYTES))
-      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES))
-      const body = bytes.subarray(NONCE_BYTES + TAG_BYTES)
-      return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8')
-    },
+    decrypt: (data) => openSealedText(data, openKey()),
   }
 }
 
 async function readKey(secrets: HostSecrets, keyFile: string): Promise<Buffer | undefined> {
   try {
     const key = Buffer.from(await secrets.unprotect(readFileSync(keyFile, 'utf8')), 'base64')
-    return key.length === 32 ? key : undefined
+    return key.length === KEY_BYTES ? key : undefined
   } catch {
     // none yet, or none that opens here
     return undefined

@@ -1,4 +1,4 @@
-import type { Outcome } from '@kelvaron/shared'
+import { type Outcome, PASTE_END, PASTE_START } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -8,8 +8,6 @@ import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 
 const log = logOf('TaskQueue')
 
-const PASTE_START = '\x1b[200~'
-const PASTE_END = '\x1b[201~'
 const ENTER = '\r'
 const ESCAPE = '\x1b'
 const CTRL_C = '\x03'

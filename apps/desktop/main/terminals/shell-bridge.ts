@@ -21,6 +21,7 @@ import { typedFolder } from '../kit/typed-folder.ts'
 import { SESSION_SETTINGS_FOLDER } from '../providers/cli-provider-session.ts'
 import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
+import { exitNotice } from './exit-notice.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
@@ -267,8 +268,7 @@ export class ShellBridge implements Terminals {
     if (this.#isOver) return
     const { id: sessionId } = session
     if (session.exitReason === 'timeout') this.#showIdleNotice(session)
-    // the phone and the deployments know the end of a terminal by exactly this text
-    this.sseSubscribers.emit(sessionId, `\r\n[进程已退出, code=${code}]`)
+    this.sseSubscribers.emit(sessionId, exitNotice(code))
     this.#options.tapes.tapeClose(sessionId)
     this.#sessions.noteActivity(session)
     // the listeners may still ask for the terminal's screen, so it is given up after them

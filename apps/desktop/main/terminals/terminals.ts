@@ -94,7 +94,7 @@ export interface ScreenWatch {
 /** The live terminals, as the rest of the main process sees them. The class `ShellBridge` is the real one. */
 export interface Terminals {
   readonly outputSubscribers: Listeners<[sessionId: string, data: string]>
-  /** Every output chunk, and once at the end the text `\r\n[进程已退出, code=<n>]`. */
+  /** Every output chunk, and once at the end the `exitNotice`. */
   readonly sseSubscribers: Listeners<[sessionId: string, data: string]>
   readonly sessionEndSubscribers: Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>
   readonly sessionCreatedSubscribers: Listeners<[{ sessionId: string; cwd: string; label: string }]>

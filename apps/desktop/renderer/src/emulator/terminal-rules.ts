@@ -1,3 +1,4 @@
+import { PASTE_END, PASTE_START } from '@kelvaron/shared'
 /** What a terminal view decides without looking at the page. */
 
 export interface CellGrid {
@@ -38,9 +39,6 @@ export function keyAction(press: KeyPress, hasSelection: boolean): KeyAction {
   if (press.type !== 'keydown' || press.repeat) return 'swallow'
   return isPaste ? 'paste' : 'copy'
 }
-
-const PASTE_START = '\x1b[200~'
-const PASTE_END = '\x1b[201~'
 
 /** Pasted text as the terminal's program expects it. The text can't end its own bracket and go on as typing. */
 export function pasteData(text: string, isBracketed: boolean): string {

@@ -5,7 +5,7 @@ import { FloatingMenu } from '../widgets/FloatingMenu.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { useOutsidePress } from '../widgets/layers.ts'
 import { Select, SelectItem } from '../widgets/SelectField.tsx'
-import { CLI_LAUNCH_OPTIONS, cliKindOf, cliLabelOf } from './cli-launch-options.ts'
+import { CLI_LAUNCH_OPTIONS, cliLabelOf, launchOptionOf } from './cli-launch-options.ts'
 import type { PlanEditing } from './plan-editing.ts'
 import { type PlanForm, type PresetChoice, withChoice, withMode } from './plan-form.ts'
 
@@ -136,7 +136,7 @@ interface CustomTerminalProps {
 }
 
 function CustomTerminal({ form: { cliCmd, cwd }, onChange }: CustomTerminalProps) {
-  const kind = cliKindOf(cliCmd)
+  const kind = launchOptionOf(cliCmd)
   const commands = kind.commands.map(({ cmd, desc }) => ({ value: cmd as string, label: `${cmd}（${desc}）` }))
   const isKnown = commands.some(({ value }) => value === cliCmd)
 

@@ -15,7 +15,7 @@ function optionOf(command: string) {
 }
 
 /** A command without a known agent counts as the first one's. */
-export function cliKindOf(command: string) {
+export function launchOptionOf(command: string) {
   return optionOf(command) ?? CLI_LAUNCH_OPTIONS[0]
 }
 
