@@ -259,6 +259,19 @@ test('what the saved terminal had left behind goes on as well, but is none of th
   expect(statuses(queue.taskQueueGet('t1'))).toHaveLength(5)
 })
 
+test('what a plan didn’t get to before its terminal closed runs once, in the next run', async () => {
+  const { plans, queue, terminal, close, lastRun } = pelora()
+  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  const { id } = plans.scheduledPlanCreate(nine)
+  while (queue.taskQueuePeek('u1')?.items[1]?.status !== 'executing') await vi.advanceTimersByTimeAsync(SECOND)
+  queue.taskQueueAdd('u1', { title: 'mine' })
+  close('u1')
+  await vi.advanceTimersByTimeAsync(DAY_MS + 2 * MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
+  const ran = ['one:done', 'two:aborted', 'mine:done', 'one:done', 'two:done', 'three:done']
+  expect(statuses(queue.taskQueueGet('t1'))).toEqual(ran)
+})
+
 test('a run that still goes on is not started again', async () => {
   const { plans, lastRun, starts, engine } = pelora({ taskMs: 13 * HOUR_MS })
   const { id } = plans.scheduledPlanCreate(nine)

@@ -40,6 +40,7 @@ export interface PlanEngineDeps {
     TaskQueue,
     | 'taskQueueAdoptForSession'
     | 'taskQueuePeek'
+    | 'taskQueueRemove'
     | 'taskQueueAddBulk'
     | 'taskQueueStart'
     | 'taskQueueMarkMachineSession'
@@ -201,7 +202,8 @@ export class ScheduledPlanEngine {
     }
 
     const sessionId = this.#openTerminal(plan, match, window)
-    if (!match?.isBound) queue.taskQueueMarkMachineSession(sessionId)
+    if (match?.isBound) this.#dropEarlierRun(plan, sessionId)
+    else queue.taskQueueMarkMachineSession(sessionId)
     try {
       const isReady = await queue.waitCliReady(sessionId, CLI_BOOT_TIMEOUT_MS)
       if (this.#isOver) return
@@ -265,8 +267,7 @@ export class ScheduledPlanEngine {
 
   #enqueue(plan: ScheduledPlan, sessionId: string, started: string): void {
     const { queue } = this.#deps
-    // a saved terminal first takes over the tasks that it had left behind: they are none of the plan's
-    queue.taskQueueAdoptForSession(sessionId)
+    this.#dropEarlierRun(plan, sessionId)
     const run = new PlanRunTracker(sessionId, queue.taskQueuePeek(sessionId)?.items ?? [])
     this.#runs.set(plan.id, run)
     this.#plans.put({ ...plan, activeRunSessionId: sessionId })
@@ -283,6 +284,20 @@ export class ScheduledPlanEngine {
     run.queued(state)
     this.#tell(`定时任务已开始：${plan.name}`, started, 'terminal')
     this.scheduledPlanHandleQueueState(sessionId, queue.taskQueueStart(sessionId))
+  }
+
+  /**
+   * A saved terminal first takes over the tasks that it had left behind. What an earlier run of the plan didn't get to, as
+   * after a crash, is about to be queued anew.
+   */
+  #dropEarlierRun({ tasks }: ScheduledPlan, sessionId: string): void {
+    const { queue } = this.#deps
+    queue.taskQueueAdoptForSession(sessionId)
+    for (const { id, origin, status, title, detail } of queue.taskQueuePeek(sessionId)?.items ?? []) {
+      const isWaiting = status === 'queued' || status === 'paused'
+      const isPlanned = tasks.some((task) => task.title.trim() === title && task.detail.trim() === detail)
+      if (origin === 'plan' && isWaiting && isPlanned) queue.taskQueueRemove(sessionId, id)
+    }
   }
 
   /** Nobody else would tell how they ended. */
