@@ -71,6 +71,8 @@ describe('mode auto', () => {
     await vi.advanceTimersByTimeAsync(1000)
     expect(cards).toHaveLength(1)
     expect(frames.map((frame) => frame.type)).toEqual(['perm:request'])
+    // a command may hold a password, and logs are sent to others
+    expect(vi.mocked(console.log).mock.calls.join('\n')).not.toContain('run this')
   })
 
   test.each<[string, (screen: ReturnType<typeof openTerminal>['screen']) => void]>([

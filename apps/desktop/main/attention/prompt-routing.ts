@@ -112,7 +112,7 @@ export class PromptRouting {
     if (mode === 'off') return
     if (mode === 'auto') {
       const key = approvingKey(event)
-      log.info(`auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 160)}`)
+      log.info(`auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
       this.#answer(event, key, 'auto')
       later(DUMP_AFTER_MS, () => sensing.dumpCliSessionScreen(sessionId))
       return
@@ -220,7 +220,7 @@ export class PromptRouting {
   #dismissNotice(event: CliPermissionEvent): void {
     const { sessionId, cliKind } = event
     const key = approvingKey(event)
-    log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)} :: ${excerpt(event, 120)}`)
+    log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
     const isMeant = this.#untilSomebodyElseAnswers(event)
     if (!isMeant()) return
     this.#deps.terminals.shellStreamStdin(sessionId, key)
@@ -309,10 +309,6 @@ export class PromptRouting {
       })
     })
   }
-}
-
-function excerpt(event: CliPermissionEvent, length: number): string {
-  return cutText(event.promptText.replace(/\r?\n/g, ' | '), length)
 }
 
 function later(delay: number, action: () => void): NodeJS.Timeout {

@@ -121,7 +121,9 @@ export class PromptWatch {
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
   }
 
+  /** Only for whoever asks for it: a screen may show secrets, and logs are sent to others. */
   dump(tag: string): void {
+    if (!isDebugging) return
     const lines = this.#screen.tail(PROMPT_LINES)
     log.info(`[debug] ${tag} ${this.#sessionId} (${lines.length} rows)`)
     for (const line of lines) log.info(`[debug] ${line}`)
@@ -193,20 +195,20 @@ export class PromptWatch {
     this.#inFront = undefined
     const hit = this.#find()
     if (!hit) {
-      this.#debug('no-match')
+      this.dump('no-match')
       this.#rearm()
       return
     }
     const signature = promptSignature(hit)
     if (signature === this.#answered) {
       if (now < this.#answeredUntil) {
-        this.#debug('answered-residual')
+        this.dump('answered-residual')
         return
       }
       this.#answered = ''
       log.info(`answered-sig window expired on ${this.#sessionId}, re-armed`)
     } else if (signature === this.#open?.signature) {
-      this.#debug('duplicate')
+      this.dump('duplicate')
       const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
       log.info(`suppressed duplicate ${prompt} (signature unchanged)`)
       return
@@ -218,7 +220,7 @@ export class PromptWatch {
 
   #report(hit: PromptHit, promptId: string, now: number): void {
     const { cli, options, isNotice = false } = hit.rule
-    this.#debug(`match ${cli}`)
+    this.dump(`match ${cli}`)
     log.info(`detected ${isNotice ? 'notice' : `${cli} permission prompt`} on ${this.#sessionId}`)
     this.#cooldownUntil = now + REPORT_COOLDOWN_MS
     this.#onPrompt({
@@ -229,9 +231,5 @@ export class PromptWatch {
       options,
       notice: isNotice,
     })
-  }
-
-  #debug(tag: string): void {
-    if (isDebugging) this.dump(tag)
   }
 }

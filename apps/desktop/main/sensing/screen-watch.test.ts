@@ -43,6 +43,15 @@ const print = (data: string) => watcher.feed('a', data, { kind: 'cli', cols: 80,
 const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
 const isDone = () => events.some((event) => event.startsWith('done'))
 
+test('nothing that stands on a screen gets into the log', async () => {
+  print(ASKS)
+  await wait(1)
+  watcher.dumpCliSessionScreen('a')
+  const logged = vi.mocked(console.log).mock.calls.join('\n')
+  expect(logged).toContain('claude permission prompt')
+  expect(logged).not.toContain('Do you want')
+})
+
 describe('the state', () => {
   test('follows the screen, one event for each change', async () => {
     expect(watcher.getCliIdleState('a')).toBe('unknown')

@@ -98,7 +98,7 @@ export interface Sensing extends ScreenWatch {
   noteCliRefusal(sessionId: string): void
   /** The agent's turn ended unfinished, as it was refused something or interrupted. */
   wasStopped(sessionId: string): boolean
-  /** Writes the bottom of the screen to the console, for looking into an answer that didn't work. */
+  /** Writes the bottom of the screen to the log where `CLIPERM_DEBUG` is set, for looking into an answer that didn't work. */
   dumpCliSessionScreen(sessionId: string): void
 
   /** The agent lets somebody choose in the middle of a task. */
