@@ -102,4 +102,7 @@ test('the excerpt says what is asked, within 400 characters', () => {
   // the agent names what its pane cuts off
   expect(promptExcerpt(narrow, 35, 'approve Bash: rm -r a')).toMatch(/^Bash: rm -r a\nBash command/)
   expect(promptExcerpt(find(claude('x'.repeat(900)))!, 80)).toHaveLength(400)
+  // these agents name nothing: the user has to look at the terminal
+  const folded = find('Would you like to run the following command?\n[… 11 lines] ^a view all\n› 1. Yes, proceed (y)')!
+  expect(promptExcerpt(folded, 35)).toMatch(/^（窗格太小/)
 })

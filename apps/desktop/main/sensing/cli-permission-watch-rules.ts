@@ -264,6 +264,9 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 }
 
 const EXCERPT_LENGTH = 400
+/** Codex and Gemini leave lines out where their pane is low, those of the command too. */
+const FOLDED = /\[… \d+ lines?\]|\.\.\. \d+ hidden\b/
+const FOLDED_HINT = '（窗格太小，内容没有显示完整：放大终端就能看全）'
 const EXCERPT_LINES = 8
 export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
 
@@ -278,7 +281,8 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
     .replace(/^approve /, '')
     .trim()
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
-  return cutText((isShown ? shown : [wanted, ...shown]).join('\n').trim(), EXCERPT_LENGTH) || '(权限确认)'
+  const hints = shown.some((line) => FOLDED.test(line)) ? [FOLDED_HINT] : []
+  return cutText([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim(), EXCERPT_LENGTH) || '(权限确认)'
 }
 
 function dialogRows(lines: readonly string[]): string[] {
