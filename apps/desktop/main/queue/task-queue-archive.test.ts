@@ -114,13 +114,15 @@ test('two hard kills in the middle of a queue lose no task and repeat none that 
     'tsh_b',
     ...['one:done', 'two:executing', 'three:queued', 'four:queued', 'five:queued'],
   )
-  const { queue, terminal } = nextRun()
+  const { queue, terminal, written } = nextRun()
   const [two] = queue.taskQueuePeek('tsh_b')!.items.filter((task) => task.title === 'two')
   expect(two!.interruptedAt).toBeGreaterThan(0)
   terminal('tsh_c', { presetId: 'p1' })
   const state = queue.taskQueueGet('tsh_c')
   expect(statuses(state)).toEqual(['one:done', 'two:queued', 'three:queued', 'four:queued', 'five:queued'])
   expect(state.status).toBe('running')
+  // the agent may have done half of it
+  await vi.waitFor(() => expect(written[0]).toMatch(/【任务内容】two\n【继续上次执行】/))
 }, 90_000)
 
 test('a task that the agent finished while nobody listened is done at the next start', () => {

@@ -242,6 +242,8 @@ export class TaskPump {
       resultDetail: undefined,
       interruptedAt: undefined,
       anchorStale: undefined,
+      // what was done before a crash must not be done again
+      ...(next.interruptedAt && { resumedAt: this.#clock.now() }),
     }
     this.#table.emit({ ...replaceTask(state, task), currentTaskId: task.id, blockedReason: undefined })
     // whoever heard of it may have stopped it already

@@ -112,7 +112,9 @@ export class AgentView {
     const box = findInputBox(view) ?? findPromptLine(view)
     if (!box) return ''
     const { row, column } = this.#screen.cursor
-    return row === box.row && column <= box.column ? '' : box.text
+    const isBeforeText = row === box.row && column <= box.column
+    // whoever has gone back to the beginning of a message has still written it; the first letter may be the cursor's
+    return isBeforeText && this.#screen.isFaint(row, box.column + 1) ? '' : box.text
   }
 
   get hasUnsentInput(): boolean {

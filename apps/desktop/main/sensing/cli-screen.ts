@@ -135,6 +135,12 @@ export class ScreenModel {
     return { row: cursorY, column: cursorX }
   }
 
+  /** Whether that letter of `view()` is drawn faintly, as placeholders are. */
+  isFaint(row: number, column: number): boolean {
+    const cell = this.#terminal.buffer.active.getLine(this.firstVisible + row)?.getCell(column)
+    return cell !== undefined && cell.isDim() !== 0
+  }
+
   /** The text that draws the same on an empty terminal: the screen as it is after everything that was fed until now. */
   drawing(): Promise<string> {
     const serializer = new SerializeAddon()

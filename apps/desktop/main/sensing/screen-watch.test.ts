@@ -266,6 +266,16 @@ describe('an armed task', () => {
     expect(watcher.hasUnsentInput('a')).toBe(true)
   })
 
+  test.each([
+    ['the cursor stands before a message', 'fix the bug', true],
+    ['a placeholder stands in the box', '\x1b[7mf\x1b[27m\x1b[2mix the bug\x1b[22m', false],
+  ])('%s: text waits is %s', async (_, text, isUnsent) => {
+    const rule = '─'.repeat(40)
+    print(`${IDLE}\x1b[2J\x1b[H${rule}\r\n❯ ${text}\r\n${rule}\r\n? for shortcuts\x1b[2;3H`)
+    await wait(1)
+    expect(watcher.hasUnsentInput('a')).toBe(isUnsent)
+  })
+
   test('goes on while a question waits', async () => {
     await arm()
     print(BUSY)
