@@ -59,11 +59,11 @@ interface RowButtonProps {
   readonly children: ReactNode
 }
 
-/** Says also while it is disabled what it waits for. */
-export function RowButton({ title, ...rest }: RowButtonProps) {
+/** Says also while it is disabled what it waits for. A double click is one wish: two copies of a plan would both run. */
+export function RowButton({ title, onClick, ...rest }: RowButtonProps) {
   return (
     <span title={title}>
-      <Button size="s" look="quiet" {...rest} />
+      <Button size="s" look="quiet" {...rest} onClick={({ detail }) => detail < 2 && onClick()} />
     </span>
   )
 }

@@ -24,9 +24,9 @@ beforeEach(() => {
       sent.push(input)
       return { plan: makePlan({}) }
     },
-    planUpdate: async (_id: string, patch: PlanPatch) => {
+    planUpdate: async (id: string, patch: PlanPatch) => {
       sent.push(patch)
-      return { plan: null, error: '磁盘已满' }
+      return id === 'gone' ? { plan: null } : { plan: null, error: '磁盘已满' }
     },
   })
 })
@@ -106,4 +106,12 @@ test('saving waits for pasted files; what can’t be saved stays, with the reaso
   expect(sent).toMatchObject([{ enabled: true, tasks: [{ detail: '照图改' }] }])
   expect(editing.state()).toMatchObject({ error: '磁盘已满', isSaving: false })
   expect(editing.hasUnsavedWork()).toBe(true)
+})
+
+test('a plan that was deleted while it was written in is stored as a new one', async () => {
+  const editing = new PlanEditing(makePlan({ id: 'gone' }), undefined)
+  write(editing, '更新全部依赖')
+  expect(await editing.save()).toBeDefined()
+  expect(sent.at(-1)).toMatchObject({ kind: 'cli_run', tasks: [{ detail: '更新全部依赖' }] })
+  expect(sent).toHaveLength(2)
 })

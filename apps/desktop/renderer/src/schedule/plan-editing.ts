@@ -156,11 +156,15 @@ export class PlanEditing {
     return answer.plan
   }
 
-  #send(form: PlanForm) {
+  async #send(form: PlanForm) {
     const plan = this.#plan
     const input = planInputOf(form, plan)
     if (!plan) return askBridge('planCreate', input)
-    return askBridge('planUpdate', plan.id, { ...input, ...(runsAgain(form, plan, Date.now()) && { enabled: true }) })
+    const enabled = runsAgain(form, plan, Date.now()) && { enabled: true }
+    const updated = await askBridge('planUpdate', plan.id, { ...input, ...enabled })
+    // deleted meanwhile, perhaps on the phone: what was written here is still wanted
+    const isGone = updated.answer?.plan === null && !updated.answer.error
+    return isGone ? askBridge('planCreate', input) : updated
   }
 
   #set(change: Partial<PlanEditingState>): void {
