@@ -21,7 +21,7 @@ export function CodingTab({ store, state, units, news }: CodingTabProps) {
   const groups = useMemo(() => groupProjects(units, sessions, presets), [units, sessions, presets])
   const [cleared, setCleared] = useState<Project>()
   const { selectedUnit } = state
-  const chosen = units.find((unit) => unitKey(unit) === selectedUnit) ?? units[0]
+  const chosen = units.find((unit) => unitKey(unit) === selectedUnit)
 
   return (
     <div className="sheet sides">

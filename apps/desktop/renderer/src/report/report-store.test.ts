@@ -49,6 +49,19 @@ test('a refresh that began before older sessions were wanted takes none of them 
   expect(store.state()).toMatchObject({ loadedDays: 400, usage: { sessions: { length: 2 } } })
 })
 
+test('the days of one project stay in sight while work in another one brings that to the top', async () => {
+  const [shop, site] = [unitOf(), unitOf({ cwd: '/work/site' })]
+  const reportList = vi.fn().mockResolvedValueOnce([shop, site]).mockResolvedValueOnce(null).mockResolvedValue([site])
+  reportList.mockResolvedValueOnce([site, shop])
+  answer({ reportList, reportRecords: async () => [] })
+  const chosen = []
+  for (let turn = 0; turn < 4; turn++) {
+    await store.reload()
+    chosen.push(store.state().selectedUnit)
+  }
+  expect(chosen).toEqual([...Array(3).fill('/work/shop|claude'), '/work/site|claude'])
+})
+
 test('an empty view looks for itself, once a minute at most; a filled one never does', async () => {
   const reportList = vi.fn(async () => [] as ReturnType<typeof unitOf>[])
   answer({ reportList, reportRecords: async () => [] })

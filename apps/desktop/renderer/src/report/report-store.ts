@@ -5,6 +5,7 @@ import { showToast } from '../widgets/toasts.ts'
 import { NO_GROUPS, type PresetGroups, presetGroupsOf } from './projects.ts'
 import { failureText, type Message } from './report-actions.ts'
 import { NO_USAGE, type Usage, usageOf } from './sessions.ts'
+import { unitKey } from './stats-shared.ts'
 
 /** Marks in the page's timeline when the figures came, for whoever wonders where the time goes. */
 const ANSWERED = 'reports-answered'
@@ -39,7 +40,7 @@ export interface ReportState {
   readonly settings: ReportSettings
   readonly isRefreshing: boolean
   readonly message: Message | undefined
-  /** The project whose days are shown; the first one until another is chosen. */
+  /** The project whose days are shown: the first one at first. It stays when the projects come in another order. */
   readonly selectedUnit: string | undefined
   /** Grows when there may be other day reports than before. */
   readonly dayTurn: number
@@ -188,10 +189,13 @@ export class ReportStore {
       callBridge('presetList'),
     ])
     performance.mark(ANSWERED)
+    const { selectedUnit } = this.#state
+    const isThere = units?.some((unit) => unitKey(unit) === selectedUnit)
     this.#change({
       ...this.#loaded(records, days),
       units: units ?? [],
       hasFailed: !units,
+      selectedUnit: isThere || !units?.[0] ? selectedUnit : unitKey(units[0]),
       ...(presets && { groups: presetGroupsOf(presets.groups) }),
     })
     return Boolean(units && records)
