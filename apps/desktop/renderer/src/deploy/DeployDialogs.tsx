@@ -1,8 +1,7 @@
 import type { DeployTarget, DeployVersion } from '@kelvaron/shared'
-import type { ReactNode } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
-import { Dialog } from '../widgets/Dialog.tsx'
+import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { restartCommandCount, retentionOf } from './deploy-words.ts'
 import { LogLines } from './StepList.tsx'
 
@@ -34,20 +33,20 @@ export function DeployDialog({ prompt, onConfirm, onClose }: DeployDialogProps) 
   switch (prompt.kind) {
     case 'publish':
       return (
-        <Confirmation title={`发布「${name}」？`} confirm="确认发布" onConfirm={onConfirm} onClose={onClose}>
+        <ConfirmDialog title={`发布「${name}」？`} confirm="确认发布" onConfirm={onConfirm} onClose={onClose}>
           <PublishPlan target={prompt.target} />
-        </Confirmation>
+        </ConfirmDialog>
       )
     case 'restart':
       return (
-        <Confirmation title={`重启「${name}」？`} confirm="确认重启" danger onConfirm={onConfirm} onClose={onClose}>
+        <ConfirmDialog title={`重启「${name}」？`} confirm="确认重启" danger onConfirm={onConfirm} onClose={onClose}>
           按「项目重启」页签配置的命令执行：共 <b>{restartCommandCount(prompt.target)}</b> 条命令（含健康检查），
           服务会短暂中断。不会发版、不覆盖文件。
-        </Confirmation>
+        </ConfirmDialog>
       )
     case 'rollback':
       return (
-        <Confirmation
+        <ConfirmDialog
           title={`回滚「${name}」到 ${prompt.version.id}？`}
           confirm="确认回滚"
           danger
@@ -60,48 +59,21 @@ export function DeployDialog({ prompt, onConfirm, onClose }: DeployDialogProps) 
           <div className="log log--short">
             <LogLines lines={prompt.restores.map((command) => `$ ${command}`)} />
           </div>
-        </Confirmation>
+        </ConfirmDialog>
       )
     case 'delete':
       return (
-        <Confirmation title={`删除发布配置「${name}」？`} confirm="删除" danger onConfirm={onConfirm} onClose={onClose}>
+        <ConfirmDialog
+          title={`删除发布配置「${name}」？`}
+          confirm="删除"
+          danger
+          onConfirm={onConfirm}
+          onClose={onClose}
+        >
           仅移除配置与本机记录，服务器上的已发布版本不受影响。
-        </Confirmation>
+        </ConfirmDialog>
       )
   }
-}
-
-interface ConfirmationProps {
-  readonly title: string
-  readonly confirm: string
-  readonly danger?: boolean
-  readonly width?: number
-  readonly onConfirm: () => void
-  readonly onClose: () => void
-  readonly children: ReactNode
-}
-
-/** A stray Enter must not stop a service, so what is dangerous doesn't have the focus. */
-export function Confirmation({ title, confirm, danger, width, onConfirm, onClose, children }: ConfirmationProps) {
-  return (
-    <Dialog
-      title={title}
-      width={width}
-      onClose={onClose}
-      footer={
-        <>
-          <Button size="l" data-first-focus={danger ? '' : undefined} onClick={onClose}>
-            取消
-          </Button>
-          <Button size="l" look={danger ? 'danger' : 'primary'} onClick={onConfirm}>
-            {confirm}
-          </Button>
-        </>
-      }
-    >
-      {children}
-    </Dialog>
-  )
 }
 
 function PublishPlan({ target }: { readonly target: DeployTarget }) {

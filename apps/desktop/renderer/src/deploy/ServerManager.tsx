@@ -2,9 +2,9 @@ import type { DeployServer } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
+import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Empty, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { Confirmation } from './DeployDialogs.tsx'
 import { ServerEditor } from './ServerEditor.tsx'
 import { listSshPresetServers, type SshPresetCandidate } from './server-logins.ts'
 import { TestOutcome } from './TestOutcome.tsx'
@@ -82,7 +82,7 @@ export function ServerManager(props: ServerManagerProps) {
         </ul>
       </div>
       {deleted ? (
-        <Confirmation
+        <ConfirmDialog
           title={`删除服务器「${deleted.name}」？`}
           confirm="删除"
           danger
@@ -93,7 +93,7 @@ export function ServerManager(props: ServerManagerProps) {
           }}
         >
           仅删除登录记录；服务器上的数据不受影响。
-        </Confirmation>
+        </ConfirmDialog>
       ) : null}
     </div>
   )

@@ -1,6 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
-import { copyText } from '../base/clipboard.ts'
-import { Button } from '../widgets/Button.tsx'
+import { useEffect, useRef } from 'react'
+import { CopyButton } from '../widgets/CopyButton.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
 import { formatStepTime } from './deploy-words.ts'
@@ -52,23 +51,15 @@ export function StepList({ steps, isLogOpen, onToggle }: StepListProps) {
   )
 }
 
-/** How long the button says that it has copied. */
-const COPIED_MS = 1200
-
 /** Follows the end, unless the user has scrolled up to read. */
 export function DeployStepLog({ lines }: { readonly lines: readonly string[] }) {
   const log = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
-  const [isCopied, setIsCopied] = useState(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll
   useEffect(() => {
     if (isAtEnd.current) log.current?.scrollTo({ top: log.current.scrollHeight })
   }, [lines])
-  useEffect(() => {
-    const timer = isCopied ? setTimeout(() => setIsCopied(false), COPIED_MS) : undefined
-    return () => clearTimeout(timer)
-  }, [isCopied])
 
   return (
     <div
@@ -78,15 +69,7 @@ export function DeployStepLog({ lines }: { readonly lines: readonly string[] }) 
         isAtEnd.current = scrollTop + clientHeight >= scrollHeight - 8
       }}
     >
-      <Button
-        size="s"
-        look="quiet"
-        icon={isCopied ? 'check' : 'copy'}
-        title="复制该步骤全部日志"
-        onClick={async () => setIsCopied(await copyText(lines.join('\n')))}
-      >
-        {isCopied ? '已复制' : '复制'}
-      </Button>
+      <CopyButton title="复制该步骤全部日志" textOf={() => lines.join('\n')} />
       <LogLines lines={lines} />
     </div>
   )

@@ -1,14 +1,13 @@
 import type { CliRuntime, CliRuntimesAnswer } from '@kelvaron/shared'
-import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
-import { copyText } from '../base/clipboard.ts'
+import { Fragment, type ReactNode } from 'react'
 import { Button } from '../widgets/Button.tsx'
+import { CopyButton } from '../widgets/CopyButton.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { labelOf } from './provider-rules.ts'
 import type { Providers } from './use-providers.ts'
 
 /** Where Node.js is found while nobody could say which file it is. */
 const NODE_DOWNLOAD_PAGE = 'https://nodejs.org/zh-cn/download'
-const COPIED_MS = 1_500
 const NEEDS_NODE = '需要先安装 Node.js（见上方）'
 
 interface ToolInstallHelpProps {
@@ -163,17 +162,6 @@ function Setup({ title, next, providers, children }: SetupProps) {
 }
 
 function Command({ text }: { readonly text: string }) {
-  const [isCopied, setIsCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-
-  async function copy() {
-    if (!(await copyText(text))) return
-    setIsCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setIsCopied(false), COPIED_MS)
-  }
-
   return (
     <div className="command">
       <code>
@@ -185,9 +173,7 @@ function Command({ text }: { readonly text: string }) {
           </Fragment>
         ))}
       </code>
-      <Button size="s" look="quiet" onClick={() => void copy()}>
-        {isCopied ? '已复制' : '复制'}
-      </Button>
+      <CopyButton plain textOf={() => text} />
     </div>
   )
 }

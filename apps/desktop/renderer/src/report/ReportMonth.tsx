@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { monthGrid, monthOf, moveMonth } from '../base/day-key.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { moveDay, WEEKDAYS } from '../widgets/day-grid.ts'
+import { DayGrid } from '../widgets/DayGrid.tsx'
 import { Heat } from './Heat.tsx'
 import { amountOf, dayLabel, dayTitle } from './session-report.ts'
 
@@ -43,13 +43,7 @@ export function ReportMonth({ reports, today, date, todayRounds, onPick }: Repor
           今天
         </Button>
       </header>
-      <div className="month__days month__week" aria-hidden="true">
-        {WEEKDAYS.map((name) => (
-          <span key={name}>{name}</span>
-        ))}
-      </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus among its buttons */}
-      <div className="month__days num" onKeyDown={moveDay}>
+      <DayGrid look="month">
         {days.map((day, index) => {
           const report = byDate.get(day)
           const isToday = day === today
@@ -71,7 +65,7 @@ export function ReportMonth({ reports, today, date, todayRounds, onPick }: Repor
             </button>
           )
         })}
-      </div>
+      </DayGrid>
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import { monthOf, moveMonth, useLocalDayKey } from '../base/day-key.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { moveDay, WEEKDAYS } from '../widgets/day-grid.ts'
+import { DayGrid } from '../widgets/DayGrid.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { Popover } from '../widgets/Popover.tsx'
 import {
@@ -226,13 +226,7 @@ function RangeMonth({ draft, onChange }: RangeMonthProps) {
           onClick={() => onChange({ month: moveMonth(month, 1) })}
         />
       </header>
-      <div className="month__days month__week" aria-hidden="true">
-        {WEEKDAYS.map((name) => (
-          <span key={name}>{name}</span>
-        ))}
-      </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus among its buttons */}
-      <div className="month__days num" onKeyDown={moveDay}>
+      <DayGrid look="month">
         {sixWeeks(month).map((day) => {
           const isEdge = day === start || (day === end && isSpan)
           return (
@@ -256,7 +250,7 @@ function RangeMonth({ draft, onChange }: RangeMonthProps) {
             </button>
           )
         })}
-      </div>
+      </DayGrid>
     </div>
   )
 }

@@ -4,7 +4,7 @@ import { callBridge } from '../base/bridge.ts'
 import { daysSince, monthGrid, monthOf, moveMonth, roundDotLevel } from '../base/day-key.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { moveDay, WEEKDAYS } from '../widgets/day-grid.ts'
+import { DayGrid } from '../widgets/DayGrid.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { RoundCounts, type RoundScope, type RoundsByDay } from './round-counts.ts'
 import { countByDay } from './task-list.ts'
@@ -79,13 +79,7 @@ function CalendarMonth({ items, today, shownDay, month, rounds, onMonth, onPick 
         <span className="grow" />
         <MenuItem onSelect={() => onPick(today)}>今天</MenuItem>
       </div>
-      <div className="calendar__days calendar__week" aria-hidden="true">
-        {WEEKDAYS.map((name) => (
-          <span key={name}>{name}</span>
-        ))}
-      </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus among its buttons */}
-      <div className="calendar__days num" onKeyDown={moveDay}>
+      <DayGrid look="calendar">
         {days.map((day, at) => {
           const count = tasks.get(day) ?? 0
           return (
@@ -101,7 +95,7 @@ function CalendarMonth({ items, today, shownDay, month, rounds, onMonth, onPick 
             />
           )
         })}
-      </div>
+      </DayGrid>
     </>
   )
 }

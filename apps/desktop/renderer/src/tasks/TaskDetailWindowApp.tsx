@@ -2,16 +2,15 @@ import './task-windows.css'
 import { cutText, type TaskDetailPayload } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
-import { copyText } from '../base/clipboard.ts'
 import { renderMiniMarkdown } from '../base/mini-markdown.ts'
 import { useWindowRecord } from '../base/use-window-record.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import { ImageHoverPreview, openClickedPicture, TaskImageChip } from '../compose/TaskImageChip.tsx'
 import { Button, IconButton } from '../widgets/Button.tsx'
+import { CopyButton } from '../widgets/CopyButton.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { showToast } from '../widgets/toasts.ts'
 import { WindowHead } from '../widgets/WindowHead.tsx'
 import { TASK_ORIGINS } from './task-labels.ts'
 import { resultTextOf, splitTaskDoneSummary } from './task-result.ts'
@@ -79,7 +78,7 @@ function TaskPage({ task }: { readonly task: TaskDetailPayload }) {
           <Markdown text={summary} />
         </Section>
       ) : null}
-      <Section title="执行结果" action={text ? <CopyButton text={text} /> : null}>
+      <Section title="执行结果" action={text ? <CopyButton textOf={() => text} /> : null}>
         {output ? (
           <Markdown text={output} />
         ) : (
@@ -246,25 +245,4 @@ function Markdown({ text }: { readonly text: string }) {
   const markup = useMemo(() => ({ __html: renderMiniMarkdown(text) }), [text])
   // biome-ignore lint/security/noDangerouslySetInnerHtml: `renderMiniMarkdown` escapes the whole text first
   return <div className="md" dangerouslySetInnerHTML={markup} />
-}
-
-const COPIED_MS = 1_500
-
-function CopyButton({ text }: { readonly text: string }) {
-  const [copied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  async function copy() {
-    if (!(await copyText(text))) {
-      showToast('复制失败', 'bad')
-      return
-    }
-    setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), COPIED_MS)
-  }
-  return (
-    <Button size="s" look="quiet" icon={copied ? 'check' : 'copy'} onClick={() => void copy()}>
-      {copied ? '已复制' : '复制'}
-    </Button>
-  )
 }

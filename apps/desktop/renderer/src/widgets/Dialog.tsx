@@ -103,15 +103,17 @@ interface ConfirmDialogProps {
   /** The verb of what happens: "删除", "重启". */
   readonly confirm: string
   readonly danger?: boolean
+  readonly width?: number
   readonly onConfirm: () => void
   readonly onClose: () => void
 }
 
 /** Only before something is lost or restarted. */
-export function ConfirmDialog({ title, children, confirm, danger, onConfirm, onClose }: ConfirmDialogProps) {
+export function ConfirmDialog({ title, children, confirm, danger, width, onConfirm, onClose }: ConfirmDialogProps) {
   return (
     <Dialog
       title={title}
+      width={width}
       onClose={onClose}
       footer={
         <>
