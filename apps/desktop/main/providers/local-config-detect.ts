@@ -3,7 +3,9 @@ import {
   envGetValue,
   readJsonObject,
   readLinesIfExists,
+  type TomlKeyLine,
   tomlFindSectionKey,
+  tomlFindTopKey,
   tomlGetTopKey,
   tomlIndex,
   tomlUnescape,
@@ -65,17 +67,24 @@ function detectClaude(paths: SwitchPaths): Found | undefined {
   }
 }
 
+/** Its vendor's own, also where nothing is chosen. */
+const CODEX_OWN_PROVIDER = 'openai'
+
 function detectCodex(paths: SwitchPaths): Found | undefined {
   const lines = readLinesIfExists(paths.codexConfig)
-  const pointer = tomlGetTopKey(lines, 'model_provider')?.value
-  const tables = tablesUnder(lines, 'model_providers.')
-  for (const name of new Set([...(pointer ? [pointer] : []), ...tables])) {
+  const pointer = rawValue(tomlFindTopKey(lines, 'model_provider')) || CODEX_OWN_PROVIDER
+  // other tables may wait there for their turn
+  if (pointer === CODEX_OWN_PROVIDER) return undefined
+  for (const name of new Set([pointer, ...tablesUnder(lines, 'model_providers.')])) {
     const section = `model_providers.${name}`
     const baseUrl = rawSectionValue(lines, section, 'base_url')
     if (!isUsable(baseUrl)) continue
-    const key = rawSectionValue(lines, section, 'experimental_bearer_token')
+    const ownKey = rawSectionValue(lines, section, 'experimental_bearer_token')
+    // the login's key goes to providers that ask for it, and is none of the others' business
+    const hasLoginKey = rawSectionValue(lines, section, 'requires_openai_auth') === 'true'
+    const apiKeyPlain = ownKey || (hasLoginKey ? codexLoginKey(paths) : '')
     const model = (tomlGetTopKey(lines, 'model')?.value ?? '').trim()
-    return { baseUrl, apiKeyPlain: key || codexLoginKey(paths), model }
+    return { baseUrl, apiKeyPlain, model }
   }
   return undefined
 }
@@ -87,7 +96,10 @@ function codexLoginKey(paths: SwitchPaths): string {
 function detectKimi(paths: SwitchPaths): Found | undefined {
   const lines = readLinesIfExists(paths.kimiConfig)
   const defaultModel = tomlGetTopKey(lines, 'default_model')?.value ?? ''
-  const [, wanted = defaultModel, model = defaultModel] = /^([^/]*)\/(.*)$/s.exec(defaultModel) ?? []
+  const [, first = defaultModel, rest = defaultModel] = /^([^/]*)\/(.*)$/s.exec(defaultModel) ?? []
+  // the default may be any name that the user has given to a model
+  const wanted = rawSectionValue(lines, `models.${defaultModel}`, 'provider') || first
+  const model = rawSectionValue(lines, `models.${defaultModel}`, 'model') || rest
   const names = tablesUnder(lines, 'providers.')
   const ordered = names.includes(wanted) ? [...new Set([wanted, ...names])] : names
   for (const name of ordered) {
@@ -95,7 +107,8 @@ function detectKimi(paths: SwitchPaths): Found | undefined {
     const baseUrl = rawSectionValue(lines, section, 'base_url')
     if (!isUsable(baseUrl)) continue
     const type = rawSectionValue(lines, section, 'type')
-    const context = Number(rawSectionValue(lines, `models.${name}/${model}`, 'max_context_size'))
+    const modelTable = `models.${name === wanted ? defaultModel : `${name}/${model}`}`
+    const context = Number(rawSectionValue(lines, modelTable, 'max_context_size'))
     return {
       baseUrl,
       apiKeyPlain: rawSectionValue(lines, section, 'api_key').trim(),
@@ -127,7 +140,11 @@ function tablesUnder(lines: readonly string[], prefix: string): string[] {
 
 /** Reads more forms than an edit may touch: bare values, single quotes, comments behind the value. */
 export function rawSectionValue(lines: readonly string[], section: string, key: string): string {
-  const raw = tomlFindSectionKey(lines, section, key)?.raw ?? ''
+  return rawValue(tomlFindSectionKey(lines, section, key))
+}
+
+function rawValue(line: TomlKeyLine | null): string {
+  const raw = line?.raw ?? ''
   const quoted = /^"((?:[^"\\]|\\.)*)"\s*(?:#.*)?$|^'([^']*)'\s*(?:#.*)?$/.exec(raw)
   const [, double, single = ''] = quoted ?? []
   if (quoted) return double === undefined ? single : tomlUnescape(double)

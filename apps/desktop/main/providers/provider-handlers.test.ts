@@ -19,7 +19,7 @@ const page = {} as HostWindow
 
 test('the list tells what is on, and never a key', async () => {
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_DEFAULT_OPUS_MODEL": "x"}}')
-  home.write('.codex/config.toml', '[model_providers.x]\nbase_url = "https://Deep.test/v1/"\n')
+  home.write('.codex/config.toml', 'model_provider = "x"\n[model_providers.x]\nbase_url = "https://Deep.test/v1/"\n')
   home.write('.kimi/config.toml', '')
   const kimi = addProvider(providers, 'kimi', { model: 'm' })
   const codex = addProvider(providers, 'codex', { apiKeyPlain: '' })
@@ -84,7 +84,7 @@ test.each<[CliKind, Record<string, string>, object]>([
     'codex',
     {
       '.codex/config.toml':
-        'model = "m"\nmodel_provider = "a"\n[model_providers.a]\nname = "x"\n[model_providers.b]\nbase_url = "http://b" # mine\n',
+        'model = "m"\nmodel_provider = "a"\n[model_providers.a]\nname = "x"\n[model_providers.b]\nbase_url = "http://b" # mine\nrequires_openai_auth = true\n',
       '.codex/auth.json': '{"OPENAI_API_KEY": " sk "}',
     },
     { name: 'b（本机配置）', baseUrl: 'http://b', apiKeyPlain: 'sk', model: 'm' },
@@ -113,6 +113,42 @@ test.each<[CliKind, Record<string, string>, object]>([
   expect(await adopt()).toMatchObject({ created: 0, kept: 1 })
   expect(providers.localConfigs.resolveLiveProviderId(cli)).toBe(providers.store.providerList()[0]?.id)
   for (const [name, text] of Object.entries(files)) expect(home.read(name)).toBe(text)
+})
+
+test('a provider that waits in Codex’s file is not in use', () => {
+  const table = '[model_providers.x]\nbase_url = "https://deep.test/v1"\n'
+  addProvider(providers, 'codex')
+  for (const chosen of ['', 'model_provider = "openai"\n']) {
+    home.write('.codex/config.toml', chosen + table)
+    expect(providers.localConfigs.detectLocalConfigs()).toEqual([])
+    expect(providers.localConfigs.resolveLiveProviderId('codex')).toBeNull()
+  }
+  home.write('.codex/config.toml', `model_provider = 'x' # mine\n${table}`)
+  expect(providers.localConfigs.resolveLiveProviderId('codex')).not.toBeNull()
+  // Codex itself doesn't send its login's key there either
+  home.write('.codex/auth.json', '{"OPENAI_API_KEY": "sk-login"}')
+  expect(providers.localConfigs.detectLiveConfig('codex')?.apiKeyPlain).toBe('')
+})
+
+test('a model of the Kimi CLI may have any name', () => {
+  home.write(
+    '.kimi-code/config.toml',
+    `default_model = "fast"
+[providers.a]
+base_url = "https://a.test"
+[providers.b]
+base_url = "https://b.test"
+[models.fast]
+provider = "b"
+model = "k2-turbo"
+max_context_size = 9
+`,
+  )
+  expect(providers.localConfigs.detectLiveConfig('kimi')).toMatchObject({
+    baseUrl: 'https://b.test',
+    model: 'k2-turbo',
+    kimiMaxContext: 9,
+  })
 })
 
 test.each([

@@ -89,7 +89,7 @@ describe('the file for another machine', () => {
 test('a configuration of an agent’s own is offered until an entry or the other tool has it', async () => {
   home.write(
     '.codex/config.toml',
-    '[model_providers.x]\nbase_url = "https://Deep.test/v1/"\nexperimental_bearer_token = "sk-x"\n',
+    'model_provider = "x"\n[model_providers.x]\nbase_url = "https://Deep.test/v1/"\nexperimental_bearer_token = "sk-x"\n',
   )
   const scan = async () => providers.toolHandlers.cliProviderScanLocal(page)
   const live = [{ cli: 'codex', baseUrl: 'https://Deep.test/v1/' }]

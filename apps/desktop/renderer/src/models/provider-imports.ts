@@ -101,6 +101,11 @@ export class ProviderImports {
     await this.#rescan()
   }
 
+  /** The other tool was writing, and the user was told to come back later. */
+  async retry(): Promise<void> {
+    if (this.#store.state().ccSwitch?.code === 'busy') await this.start()
+  }
+
   sync(): Promise<void> {
     return this.#store.press(async () => {
       const pending = this.#pending()

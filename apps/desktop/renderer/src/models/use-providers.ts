@@ -30,9 +30,10 @@ export function useProviders(active: boolean, onGotoTerminal: () => void) {
     if (active && !wasActive.current) {
       void actions.refresh()
       void programs.detectChanges()
+      void imports.retry()
     }
     wasActive.current = active
-  }, [active, actions, programs])
+  }, [active, actions, imports, programs])
 
   return { ...parts, state }
 }
