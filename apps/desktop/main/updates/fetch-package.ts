@@ -7,9 +7,11 @@ import { MINUTE_MS } from '@kelvaron/shared'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
 
 const DOWNLOAD_TIMEOUT_MS = 30 * MINUTE_MS
+/** The page waits with the download, so a connection that has died without a word must not keep it for long. */
+const STALL_MS = MINUTE_MS
 
-/** A name that no system starts. */
-export const UNFINISHED = '.part'
+/** No system starts such a file, and no other program's downloads are called so. */
+export const UNFINISHED = '.pelora-part'
 
 export interface PackageFetch {
   readonly url: string
@@ -28,26 +30,33 @@ export async function fetchPackage(access: CloudAccess, wanted: PackageFetch): P
   const { url, path, fileSize, signal, onProgress, check } = wanted
   // the address may have come through a page; the login is only for the cloud itself
   const isCloud = new URL(url).origin === URL.parse(access.getCloudApiBase())?.origin
-  const timeout = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)
-  const response = await fetch(url, {
-    headers: isCloud ? { Authorization: `Bearer ${access.getEffectiveToken()}` } : {},
-    signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
-  })
-  if (!response.ok || !response.body) {
-    await response.body?.cancel()
-    throw new Error(`下载失败 HTTP ${response.status}`)
-  }
-
-  const total = Number(response.headers.get('Content-Length')) || fileSize
+  const stall = new AbortController()
+  const stallTimer = setTimeout(() => stall.abort(new Error('一分钟没有收到数据，请检查网络后重试')), STALL_MS)
+  const signals = [AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS), stall.signal, ...(signal ? [signal] : [])]
   const unfinished = path + UNFINISHED
   try {
+    const response = await fetch(url, {
+      headers: isCloud ? { Authorization: `Bearer ${access.getEffectiveToken()}` } : {},
+      signal: AbortSignal.any(signals),
+    })
+    if (!response.ok || !response.body) {
+      await response.body?.cancel()
+      throw new Error(`下载失败 HTTP ${response.status}`)
+    }
+    const total = Number(response.headers.get('Content-Length')) || fileSize
+    const onData = () => stallTimer.refresh()
     await mkdir(dirname(path), { recursive: true })
-    await pipeline(counted(response.body, { total, limit: fileSize, onProgress }), createWriteStream(unfinished))
+    await pipeline(
+      counted(response.body, { total, limit: fileSize, onData, onProgress }),
+      createWriteStream(unfinished),
+    )
     await check?.(unfinished)
     await rename(unfinished, path)
   } catch (error) {
     await rm(unfinished, { force: true })
     throw error
+  } finally {
+    clearTimeout(stallTimer)
   }
   onProgress(100)
 }
@@ -55,13 +64,15 @@ export async function fetchPackage(access: CloudAccess, wanted: PackageFetch): P
 interface Count {
   readonly total: number
   readonly limit: number
+  readonly onData: () => void
   readonly onProgress: (pct: number) => void
 }
 
-async function* counted(chunks: AsyncIterable<Uint8Array>, { total, limit, onProgress }: Count) {
+async function* counted(chunks: AsyncIterable<Uint8Array>, { total, limit, onData, onProgress }: Count) {
   let received = 0
   let told = -1
   for await (const chunk of chunks) {
+    onData()
     received += chunk.length
     // an answer without an end would fill the disk
     if (limit > 0 && received > limit) throw new Error('下载的文件比发布的安装包大，已停止')

@@ -126,6 +126,25 @@ test.each<[string, typeof answer, Partial<AppVersionRecord>, RegExp]>([
   expect(readdirSync(folder)).toEqual([])
 })
 
+test('a download that stands still ends after a minute', async () => {
+  const begun = new Promise<void>((resolve) => {
+    answer = (_, response) => {
+      response.write(PACKAGE.subarray(0, 1000))
+      resolve()
+    }
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const outcome = installers.downloadUpdate(version(), () => {})
+    await begun
+    vi.advanceTimersByTime(61_000)
+    expect(await outcome).toEqual({ ok: false, error: '一分钟没有收到数据，请检查网络后重试' })
+    expect(readdirSync(folder)).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('shows the login to nobody but the cloud, also when that sends the download elsewhere', async () => {
   const elsewhere = await listen(stranger)
   answer = (_, response) => response.writeHead(302, { location: `${elsewhere}/a.exe` }).end()
@@ -172,7 +191,7 @@ test('removes installers of the day before, and what a crash has left of a downl
     ['a.exe', 48],
     ['b.exe', 1],
     ['c.apk', 48],
-    ['d.EXE.part', 48],
+    ['d.EXE.pelora-part', 48],
   ] as const) {
     writeFileSync(join(folder, name), '')
     utimesSync(join(folder, name), hoursAgo(hours), hoursAgo(hours))
