@@ -12,10 +12,11 @@ import { DemoRuns, seedDeployStore } from './demo-deploy.ts'
 import { demoModels } from './demo-models.ts'
 import { demoStatistics } from './demo-reports.ts'
 import { demoServer } from './demo-server.ts'
+import { demoUpdates } from './demo-updates.ts'
 
 /**
  * Stands in for the main process while a page is open in a plain browser, during development only. The address picks
- * the scene: `?login=no`, `?empty`, `?theme=paper&wall=3&frost=40`.
+ * the scene: `?login=no`, `?empty`, `?theme=paper&wall=3&frost=40`, `?update`.
  */
 
 type Answers = {
@@ -102,6 +103,7 @@ function demoAnswers(scene: URLSearchParams): Answers {
       Object.fromEntries(terminals.map(({ sessionId, busy }) => [sessionId, busy ? 'busy' : 'idle'])),
     presetList: () => ({ groups: empty ? [] : demoPresets, serverTime: new Date().toISOString() }),
     ...demoModels(scene),
+    ...demoUpdates(scene, user.id, (progress) => demoEvent('onUpdateProgress', progress)),
     ...demoServer((output) => demoEvent('onShellStdout', output)),
     ...demoStatistics(scene),
     projectList: () => ({ projects: [], serverTime: new Date().toISOString() }),
