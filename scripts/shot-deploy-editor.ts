@@ -40,8 +40,7 @@ export async function shootDeployEditor(
   await main.click('模仿选定')
   await rehearse(main, [`cd '${server.home}/service'`])
   await shoot('deploy-upload')
-  await main.click('返回')
-  await main.click('返回')
+  await changeTargets(main, 'drop')
 }
 
 async function rehearse(main: AppWindow, commands: readonly string[]): Promise<void> {
@@ -78,10 +77,17 @@ async function addTarget(main: AppWindow, { home }: TestServer): Promise<void> {
     card('5', 'health', '健康检查', { url: '', expect: '返回包含 ok:true' }),
     card('6', 'gc', '删除历史', { root: '/data/backup/order', mode: 'count', count: 5 }),
   ]
+  await changeTargets(main, steps)
+}
+
+/** Puts a configuration with these cards first, or takes it away again. */
+async function changeTargets(main: AppWindow, steps: readonly DeployStep[] | 'drop'): Promise<void> {
   await main.evaluate((cards) => {
     const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
     const target = { id: 't-editor', name: '订单服务', serverId: store.servers[0].id, source: 'local', draft: true }
-    store.targets.unshift({ ...target, group: '生产', localArtifactDir: 'D:\\work\\order-service', steps: cards })
+    const added = { ...target, group: '生产', localArtifactDir: 'D:\\work\\order-service', steps: cards }
+    const others = store.targets.filter(({ id }: { id: string }) => id !== target.id)
+    store.targets = cards === 'drop' ? others : [added, ...others]
     localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
   }, steps)
   await main.reload()

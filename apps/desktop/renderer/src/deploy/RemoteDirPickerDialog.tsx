@@ -1,5 +1,6 @@
 import type { DeployServer } from '@kelvaron/shared'
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react'
+import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Spinner } from '../widgets/Feedback.tsx'
@@ -7,6 +8,9 @@ import { Icon } from '../widgets/Icon.tsx'
 import { moveFocus, passFocus, useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { joinRemotePath, remoteParentDir } from './remote-path.ts'
 import { type RemoteBrowser, useRemoteFolder } from './use-remote-folder.ts'
+
+/** The server's answer ends about here. */
+const MANY_ENTRIES = 4990
 
 interface RemoteDirPickerDialogProps {
   readonly server: DeployServer
@@ -130,13 +134,19 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
     const first = list.current?.querySelector<HTMLElement>('.entry__name')
     if (first && document.activeElement === document.body) passFocus(first)
   }, [])
-  const chooseFolder = (chosen: string) => folder.change({ selectedFolder: chosen, selectedFile: '' })
+  const choose = useStableCallback((name: string, isFolder: boolean) =>
+    folder.change({
+      selectedFolder: isFolder ? joinRemotePath(path, name) : '',
+      selectedFile: isFolder ? '' : name,
+    }),
+  )
+  const enter = useStableCallback((name: string) => folder.list(name === '..' ? parent : joinRemotePath(path, name)))
 
   /** The rows go by arrow keys, into a folder by the right one and out of it by the left one. */
   function onKeyDown(event: KeyboardEvent<HTMLUListElement>) {
     if (event.key === 'ArrowLeft' && path !== '/') folder.list(parent)
     else if (event.key === 'ArrowRight' && event.target instanceof HTMLElement && event.target.dataset.folder) {
-      folder.list(event.target.dataset.folder)
+      enter(event.target.dataset.folder)
     } else moveFocus(event, event.currentTarget)
   }
 
@@ -149,8 +159,8 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
             type="button"
             className="entry__name mono cut grow"
             title="点向上箭头直接上一级；单击 .. 选中，双击进入"
-            data-folder={parent}
-            onClick={() => chooseFolder(parent)}
+            data-folder=".."
+            onClick={() => folder.change({ selectedFolder: parent, selectedFile: '' })}
             onDoubleClick={() => folder.list(parent)}
           >
             ..
@@ -159,32 +169,53 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
         </li>
       )}
       {entries.length === 0 ? <li className="hint entries__none">（空目录）</li> : null}
-      {entries.map(({ name, dir }) => {
-        const full = joinRemotePath(path, name)
-        const isSelected = dir ? selectedFolder === full : selectedFile === name
-        return (
-          <li key={name} className="entry" data-selected={isSelected || undefined}>
-            <Icon name={dir ? 'folder' : 'file'} />
-            <button
-              type="button"
-              className="entry__name mono cut grow"
-              title={dir ? '单击选中该目录，双击或点右侧箭头进入' : '单击选中该文件'}
-              aria-pressed={isSelected}
-              data-folder={dir ? full : undefined}
-              onClick={() => (dir ? chooseFolder(full) : folder.change({ selectedFile: name, selectedFolder: '' }))}
-              onDoubleClick={() => {
-                if (dir) folder.list(full)
-              }}
-            >
-              {name}
-            </button>
-            {dir ? <Enter label={`进入 ${name}/`} onEnter={() => folder.list(full)} /> : null}
-          </li>
-        )
-      })}
+      {entries.map(({ name, dir }) => (
+        <EntryRow
+          key={name}
+          name={name}
+          isFolder={dir}
+          isSelected={dir ? selectedFolder === joinRemotePath(path, name) : selectedFile === name}
+          onChoose={choose}
+          onEnter={enter}
+        />
+      ))}
+      {entries.length >= MANY_ENTRIES ? (
+        <li className="hint entries__none">内容太多，只列出了前面的部分——可以在上面的路径栏直接输入路径</li>
+      ) : null}
     </ul>
   )
 }
+
+interface EntryRowProps {
+  readonly name: string
+  readonly isFolder: boolean
+  readonly isSelected: boolean
+  readonly onChoose: (name: string, isFolder: boolean) => void
+  readonly onEnter: (name: string) => void
+}
+
+/** There may be thousands of them, and a choice changes two. */
+const EntryRow = memo(function EntryRow({ name, isFolder, isSelected, onChoose, onEnter }: EntryRowProps) {
+  return (
+    <li className="entry" data-selected={isSelected || undefined}>
+      <Icon name={isFolder ? 'folder' : 'file'} />
+      <button
+        type="button"
+        className="entry__name mono cut grow"
+        title={isFolder ? '单击选中该目录，双击或点右侧箭头进入' : '单击选中该文件'}
+        aria-pressed={isSelected}
+        data-folder={isFolder ? name : undefined}
+        onClick={() => onChoose(name, isFolder)}
+        onDoubleClick={() => {
+          if (isFolder) onEnter(name)
+        }}
+      >
+        {name}
+      </button>
+      {isFolder ? <Enter label={`进入 ${name}/`} onEnter={() => onEnter(name)} /> : null}
+    </li>
+  )
+})
 
 /** For the mouse; the keyboard has the right arrow key. */
 function Enter({ label, onEnter }: { readonly label: string; readonly onEnter: () => void }) {

@@ -32,6 +32,14 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
     ...checkCards(form),
     ...checkBuilds(form),
     ...checkUploadOrder(form.steps),
+    ...form.steps
+      .filter(backsUpIntoItself)
+      .map(({ name }) =>
+        bad(
+          `「${name}」的备份目录在要备份的目录里面——会把备份移进它自己`,
+          '备份目录换到部署目录外面，例如 /data/backup',
+        ),
+      ),
     ...checkDockerLines(form.steps),
     ...form.steps
       .filter(startsRelative)
@@ -92,6 +100,17 @@ function checkUploadOrder(steps: readonly DeployStep[]): CheckItem[] {
         : []),
     ]
   })
+}
+
+function backsUpIntoItself({ kind, params }: DeployStep): boolean {
+  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir)
+}
+
+/** Also the folder itself. */
+function isInside(path: string | undefined, folder: string | undefined): boolean {
+  if (!path?.trim() || !folder?.trim()) return false
+  const outer = `${normalizeRemotePath(folder.trim())}/`.replace('//', '/')
+  return `${normalizeRemotePath(path.trim())}/`.startsWith(outer)
 }
 
 const DOCKER_LINE = /^docker\s+(?:restart|stop|start|kill|rm)\b/i
@@ -169,11 +188,8 @@ function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
 
 /** Cleaning up there would delete the running service, so the run passes over such a card. */
 export function holdsLiveFolder(form: EditorForm, { params }: DeployStep, deployDir: string): boolean {
-  const root = params?.root?.trim()
-  if (!root) return false
-  const inside = `${normalizeRemotePath(root)}/`.replace('//', '/')
-  const live = [deployDir, uploadDest(form), ...form.steps.map((step) => step.params?.srcDir ?? '')]
-  return live.some((folder) => folder.trim() && `${normalizeRemotePath(folder.trim())}/`.startsWith(inside))
+  const live = [deployDir, uploadDest(form), ...form.steps.map((step) => step.params?.srcDir)]
+  return live.some((folder) => isInside(folder, params?.root))
 }
 
 export function cleanUpOf({ params }: DeployStep): string {

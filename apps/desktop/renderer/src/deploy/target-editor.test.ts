@@ -170,6 +170,11 @@ describe('the check finds', () => {
     ['no fault where it is unpacked', [upload('/srv/app/site.zip'), restart('unzip -o site.zip')], undefined],
     ['an upload before the backup', [upload(), backup()], /排在「云端备份」之前/],
     ['an upload after the update', [card('update', { dir: '/srv' }), upload()], /排在「更新部署」之后/],
+    [
+      'a backup into itself',
+      [card('backup', { srcDir: '/srv/app/', backupRoot: '/srv/app/old' }), upload()],
+      /备份目录在要备份的目录里面/,
+    ],
     ['a clean-up of the running service', [upload(), gc('/srv')], /包含部署目录/],
     ['no fault beside it', [upload(), gc('/srv/app-backup')], undefined],
     ['a clean-up of everything', [upload(), gc('/')], /还没填完：删除历史/],
