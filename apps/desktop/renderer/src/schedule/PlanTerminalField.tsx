@@ -1,10 +1,7 @@
-import { useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
-import { FloatingMenu } from '../widgets/FloatingMenu.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { useOutsidePress } from '../widgets/layers.ts'
-import { Select, SelectItem } from '../widgets/SelectField.tsx'
+import { Select, SelectBox, SelectItem } from '../widgets/SelectField.tsx'
 import { CLI_LAUNCH_OPTIONS, cliLabelOf, launchOptionOf } from './cli-launch-options.ts'
 import type { PlanEditing } from './plan-editing.ts'
 import { type PlanForm, type PresetChoice, withChoice, withMode } from './plan-form.ts'
@@ -67,26 +64,12 @@ interface PresetPickerProps {
 }
 
 function PresetPicker({ picked, choices, onPick }: PresetPickerProps) {
-  const field = useRef<HTMLButtonElement>(null)
-  const [open, setOpen] = useState(false)
-  const close = () => setOpen(false)
-  useOutsidePress(open, [field], close)
   const groups = Map.groupBy(choices, ({ group }) => group)
   return (
-    <>
-      <button
-        ref={field}
-        type="button"
-        className="btn btn--l select select--wide"
-        title="选择预设会话"
-        aria-haspopup="listbox"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-        onKeyDown={(event) => {
-          if (event.key === 'Tab') close()
-        }}
-      >
-        {picked ? (
+    <SelectBox
+      title="选择预设会话"
+      shown={
+        picked ? (
           <span className="terminal">
             <span className="badge">{cliLabelOf(picked.cmd)}</span>
             <span className="cut">{picked.name}</span>
@@ -94,39 +77,37 @@ function PresetPicker({ picked, choices, onPick }: PresetPickerProps) {
           </span>
         ) : (
           <span className="dim">选择终端会话…</span>
-        )}
-        <Icon name={open ? 'chevron-up' : 'chevron-down'} size={14} />
-      </button>
-      <FloatingMenu anchorRef={field} open={open} onRequestClose={close}>
-        {choices.length === 0 ? (
-          <p className="menu__head">没有 CLI 类型的预设会话 —— 去终端「会话管理」添加，或选「自定义」</p>
-        ) : null}
-        {[...groups].map(([group, members]) => (
-          // biome-ignore lint/a11y/useSemanticElements: there is no such element for a list of buttons
-          <div key={group} role="group" aria-label={group}>
-            <p className="menu__head">{group}</p>
-            {members.map((choice) => (
-              <SelectItem
-                key={choice.id}
-                chosen={choice.id === picked?.id}
-                onChoose={() => {
-                  close()
-                  onPick(choice)
-                  field.current?.focus()
-                }}
-              >
-                <span className="terminal">
-                  <Icon name="agent" size={14} />
-                  <span className="cut">{choice.name}</span>
-                  <span className="mono cut">{choice.cmd}</span>
-                  <span className="mono cut">{choice.cwd || DEFAULT_FOLDER}</span>
-                </span>
-              </SelectItem>
-            ))}
-          </div>
-        ))}
-      </FloatingMenu>
-    </>
+        )
+      }
+    >
+      {(choose) => (
+        <>
+          {choices.length === 0 ? (
+            <p className="menu__head">没有 CLI 类型的预设会话 —— 去终端「会话管理」添加，或选「自定义」</p>
+          ) : null}
+          {[...groups].map(([group, members]) => (
+            // biome-ignore lint/a11y/useSemanticElements: there is no such element for a list of buttons
+            <div key={group} role="group" aria-label={group}>
+              <p className="menu__head">{group}</p>
+              {members.map((choice) => (
+                <SelectItem
+                  key={choice.id}
+                  chosen={choice.id === picked?.id}
+                  onChoose={() => choose(() => onPick(choice))}
+                >
+                  <span className="terminal">
+                    <Icon name="agent" size={14} />
+                    <span className="cut">{choice.name}</span>
+                    <span className="mono cut">{choice.cmd}</span>
+                    <span className="mono cut">{choice.cwd || DEFAULT_FOLDER}</span>
+                  </span>
+                </SelectItem>
+              ))}
+            </div>
+          ))}
+        </>
+      )}
+    </SelectBox>
   )
 }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useRef, useState } from 'react'
+import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { classNames } from './class-names.ts'
 import { FloatingMenu } from './FloatingMenu.tsx'
 import { Icon } from './Icon.tsx'
@@ -9,6 +9,48 @@ export interface SelectChoice<Value extends string> {
   readonly label: string
   /** A second, quiet line. */
   readonly note?: string
+}
+
+interface SelectBoxProps extends Omit<ComponentProps<'button'>, 'children'> {
+  readonly size?: 'm' | 'l'
+  /** What is chosen. */
+  readonly shown: ReactNode
+  /** The list, of `SelectItem`s; each hands its change to `choose`, which closes the list. */
+  readonly children: (choose: (change: () => void) => void) => ReactNode
+}
+
+/** A field that shows one choice, with the list of all under it. */
+export function SelectBox({ size = 'l', shown, children, ...rest }: SelectBoxProps) {
+  const field = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  const close = () => setOpen(false)
+  useOutsidePress(open, [field], close)
+  return (
+    <>
+      <button
+        {...rest}
+        ref={field}
+        type="button"
+        className={classNames('btn select select--wide', size === 'l' && 'btn--l')}
+        aria-haspopup="listbox"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        onKeyDown={(event) => {
+          if (event.key === 'Tab') close()
+        }}
+      >
+        {shown}
+        <Icon name="chevron-down" size={14} />
+      </button>
+      <FloatingMenu anchorRef={field} open={open} onRequestClose={close}>
+        {children((change) => {
+          close()
+          change()
+          field.current?.focus()
+        })}
+      </FloatingMenu>
+    </>
+  )
 }
 
 interface SelectProps<Value extends string> {
@@ -27,48 +69,30 @@ interface SelectProps<Value extends string> {
 
 /** Takes one of several values. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { value, choices, placeholder, mono, size = 'l', onChange, ...rest } = props
-  const field = useRef<HTMLButtonElement>(null)
-  const [open, setOpen] = useState(false)
-  const close = () => setOpen(false)
-  useOutsidePress(open, [field], close)
+  const { value, choices, placeholder, mono, onChange, ...rest } = props
   const chosen = choices.find((choice) => choice.value === value)
   return (
-    <>
-      <button
-        {...rest}
-        ref={field}
-        type="button"
-        className={classNames('btn select select--wide', size === 'l' && 'btn--l')}
-        aria-haspopup="listbox"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-        onKeyDown={(event) => {
-          if (event.key === 'Tab') close()
-        }}
-      >
+    <SelectBox
+      {...rest}
+      shown={
         <span className={classNames('cut', !chosen && 'dim', mono && chosen && 'mono')}>
           {chosen?.label ?? placeholder}
         </span>
-        <Icon name="chevron-down" size={14} />
-      </button>
-      <FloatingMenu anchorRef={field} open={open} onRequestClose={close}>
-        {choices.map((choice) => (
+      }
+    >
+      {(choose) =>
+        choices.map((choice) => (
           <SelectItem
             key={choice.value}
             chosen={choice.value === value}
             note={choice.note}
-            onChoose={() => {
-              close()
-              onChange(choice.value)
-              field.current?.focus()
-            }}
+            onChoose={() => choose(() => onChange(choice.value))}
           >
             {choice.label}
           </SelectItem>
-        ))}
-      </FloatingMenu>
-    </>
+        ))
+      }
+    </SelectBox>
   )
 }
 
