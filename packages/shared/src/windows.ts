@@ -5,8 +5,9 @@ import { taskContentPart, taskImageRef, taskQuote } from './tasks.ts'
 export type WindowRoute =
   '/main' | '/floating' | '/perm-popup' | '/taskq-window' | '/task-detail-window' | '/image-preview'
 
-/** The views of the main window that others can ask for. */
-export type AppView = 'report' | 'terminal' | 'schedule' | 'deploy' | 'model' | 'settings'
+/** The views of the main window in the order of its rail. */
+export const APP_VIEWS = ['terminal', 'schedule', 'deploy', 'report', 'model', 'settings'] as const
+export type AppView = (typeof APP_VIEWS)[number]
 
 export interface Rect {
   readonly x: number

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { AppView } from '@kelvaron/shared'
+import { APP_VIEWS } from '@kelvaron/shared'
 import { appFolder } from '../host/app-folder.ts'
 import { sendToAll } from '../host/send.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
@@ -70,9 +70,8 @@ export function openWindows(
     isMainFocused: () => main.window?.isFocused() !== false,
     /** Brings the main window forward on one of its views. */
     showView(nav?: string) {
-      const view: AppView = nav === 'deploy' || nav === 'schedule' ? nav : 'terminal'
       reveal()
-      sendToAll(host, 'onNavSwitchTo', view)
+      sendToAll(host, 'onNavSwitchTo', APP_VIEWS.find((view) => view === nav) ?? 'terminal')
     },
     /** The tray, the main window and the pet. The main window may stay hidden until somebody wants it. */
     show({ showMain }: { showMain: boolean }) {

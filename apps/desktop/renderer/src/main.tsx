@@ -2,6 +2,7 @@ import './assets/tokens.css'
 import './base/base.css'
 import './widgets/widgets.css'
 import './app/app.css'
+import type { WindowRoute } from '@kelvaron/shared'
 import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './app/ErrorBoundary.tsx'
@@ -11,7 +12,7 @@ import { Toasts } from './widgets/Feedback.tsx'
 import { installIcons } from './widgets/Icon.tsx'
 
 /** Each window loads only the screen that it shows. */
-const windowScreens: Readonly<Partial<Record<string, () => Promise<ComponentType>>>> = {
+const windowScreens: Readonly<Record<Exclude<WindowRoute, '/main' | '/floating'>, () => Promise<ComponentType>>> = {
   '/perm-popup': async () => (await import('./permission/PermPopupApp.tsx')).PermPopupApp,
   '/taskq-window': async () => (await import('./tasks/TaskWindowApp.tsx')).TaskWindowApp,
   '/task-detail-window': async () => (await import('./tasks/TaskDetailWindowApp.tsx')).TaskDetailWindowApp,
@@ -22,7 +23,7 @@ async function start(): Promise<void> {
   if (import.meta.env.DEV && !globalThis.kelvaron) (await import('./app/demo-bridge.ts')).installDemoBridge()
   installIcons()
   restWhileHidden()
-  const loadScreen = windowScreens[readRoute(location.hash)]
+  const [, loadScreen] = Object.entries(windowScreens).find(([route]) => route === readRoute(location.hash)) ?? []
   const Screen = loadScreen ? await loadScreen() : (await import('./app/App.tsx')).App
   const page = (
     <ErrorBoundary>

@@ -1,4 +1,4 @@
-import type { AuthUser, ScheduleDraft } from '@kelvaron/shared'
+import type { AppView, AuthUser, ScheduleDraft } from '@kelvaron/shared'
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
@@ -8,7 +8,7 @@ import type { UpdateOffers } from '../update/update-offers.ts'
 import { FrameView } from '../widgets/FrameView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
-import { VIEWS, type ViewId } from './views.ts'
+import { VIEWS } from './views.ts'
 import { WindowButtons } from './WindowButtons.tsx'
 
 const SessionReportDialog = lazy(async () => ({
@@ -23,10 +23,10 @@ interface FrameProps {
 
 /** The main window after the login: rail, title bar and the views. */
 export function Frame({ appearance, user, offers }: FrameProps) {
-  const [shown, setShown] = useState<ViewId>('terminal')
-  const [opened, setOpened] = useState<readonly ViewId[]>(['terminal'])
+  const [shown, setShown] = useState<AppView>('terminal')
+  const [opened, setOpened] = useState<readonly AppView[]>(['terminal'])
   const [titlebar, setTitlebar] = useState<HTMLElement | null>(null)
-  const [activeViews, setActiveViews] = useState<readonly ViewId[]>([])
+  const [activeViews, setActiveViews] = useState<readonly AppView[]>([])
   const [deployActive, setDeployActive] = useState(false)
   const [reportedSession, setReportedSession] = useState<string>()
   const [draft, setDraft] = useState<ScheduleDraft | null>(null)

@@ -1,17 +1,17 @@
-import type { AuthUser } from '@kelvaron/shared'
+import type { AppView, AuthUser } from '@kelvaron/shared'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import type { UpdateOffers } from '../update/update-offers.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { DeviceSettingsDialog } from './DeviceSettingsDialog.tsx'
-import { VIEWS, type ViewId } from './views.ts'
+import { VIEWS } from './views.ts'
 
 interface SidebarProps {
-  readonly activeView: ViewId
-  readonly onViewChange: (view: ViewId) => void
+  readonly activeView: AppView
+  readonly onViewChange: (view: AppView) => void
   /** Views in which something is open. */
-  readonly openViews: readonly ViewId[]
+  readonly openViews: readonly AppView[]
   readonly deployActive: boolean
   readonly user: AuthUser | null
   readonly offers: UpdateOffers

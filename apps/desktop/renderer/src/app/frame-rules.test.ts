@@ -1,9 +1,8 @@
-import type { TaskSessionEntry } from '@kelvaron/shared'
+import type { AppView, TaskSessionEntry } from '@kelvaron/shared'
 import { expect, it } from 'vitest'
 import { nextView, taskPanelTarget } from './frame-rules.ts'
-import type { ViewId } from './views.ts'
 
-it.each<[ViewId, unknown, ViewId]>([
+it.each<[AppView, unknown, AppView]>([
   ['terminal', 'settings', 'settings'],
   ['settings', 'settings', 'terminal'],
   ['model', 'model', 'terminal'],

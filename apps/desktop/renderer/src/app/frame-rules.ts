@@ -1,8 +1,8 @@
-import type { PaneInfo, TaskWindowSessions } from '@kelvaron/shared'
-import { VIEWS, type ViewId } from './views.ts'
+import type { AppView, PaneInfo, TaskWindowSessions } from '@kelvaron/shared'
+import { VIEWS } from './views.ts'
 
 /** What a press in the rail or a pushed change of view leads to. */
-export function nextView(shown: ViewId, chosen: unknown): ViewId {
+export function nextView(shown: AppView, chosen: unknown): AppView {
   const view = VIEWS.find(({ id }) => id === chosen)
   if (!view) return shown
   return view.id === shown && view.closesAgain ? 'terminal' : view.id

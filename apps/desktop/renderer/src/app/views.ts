@@ -1,9 +1,9 @@
+import { APP_VIEWS, type AppView } from '@kelvaron/shared'
 import { type ComponentType, lazy } from 'react'
 import type { ViewProps } from '../widgets/FrameView.tsx'
 import type { IconName } from '../widgets/Icon.tsx'
 
-interface View<Id extends string> {
-  readonly id: Id
+interface View {
   readonly title: string
   /** What the rail calls it, where that is another word. */
   readonly railTitle?: string
@@ -27,18 +27,17 @@ const schedule = async () => (await import('../schedule/SchedulePanel.tsx')).Sch
 const deploy = async () => (await import('../deploy/DeployPanel.tsx')).DeployPanel
 const report = async () => (await import('../report/ReportPanel.tsx')).ReportPanel
 
-/** The views of the main window in the order of the rail. Rail, title bar and pages are made from this table. */
-export const VIEWS = withScreens([
-  { id: 'terminal', title: '编程', icon: 'terminal', manyTools: true, load: terminal },
-  { id: 'schedule', title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
-  { id: 'deploy', title: '发布', icon: 'deploy', startsUnseen: true, load: deploy },
-  { id: 'report', title: '统计', icon: 'stats', manyTools: true, load: report },
-  { id: 'model', title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },
-  { id: 'settings', title: '设置', icon: 'settings', closesAgain: true, startsAfresh: true, load: settings },
-])
-
-export type ViewId = (typeof VIEWS)[number]['id']
-
-function withScreens<Id extends string>(views: readonly View<Id>[]) {
-  return views.map((view) => ({ ...view, Screen: lazy(async () => ({ default: await view.load() })) }))
+const screens: Readonly<Record<AppView, View>> = {
+  terminal: { title: '编程', icon: 'terminal', manyTools: true, load: terminal },
+  schedule: { title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
+  deploy: { title: '发布', icon: 'deploy', startsUnseen: true, load: deploy },
+  report: { title: '统计', icon: 'stats', manyTools: true, load: report },
+  model: { title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },
+  settings: { title: '设置', icon: 'settings', closesAgain: true, startsAfresh: true, load: settings },
 }
+
+/** Rail, title bar and pages are made from this table. */
+export const VIEWS = APP_VIEWS.map((id) => {
+  const view = screens[id]
+  return { id, ...view, Screen: lazy(async () => ({ default: await view.load() })) }
+})

@@ -1,4 +1,4 @@
-import type { EventMethod, ValueOf } from '@kelvaron/shared'
+import type { EventMethod, RequestMethod, ValueOf } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from './bridge.ts'
 
@@ -8,7 +8,7 @@ const REPEAT_MS = 3_000
 /** The record that the main process hands to this window. Asked for until it is there: the first one may come too early. */
 export function useWindowRecord<Method extends EventMethod>(
   event: Method,
-  ready: 'taskDetailWindowReady' | 'imagePreviewWindowReady',
+  ready: Extract<RequestMethod, `${string}WindowReady`>,
   isUsable: (record: ValueOf<Method>) => boolean,
 ): ValueOf<Method> | undefined {
   const [record, setRecord] = useState<ValueOf<Method>>()
