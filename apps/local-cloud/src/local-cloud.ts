@@ -245,7 +245,7 @@ async function readBody(incoming: IncomingMessage): Promise<unknown> {
   return isForm ? Object.fromEntries(new URLSearchParams(text)) : JSON.parse(text)
 }
 
-function reply(response: ServerResponse, { status = 200, json, html, file }: Answer): void {
+function reply(response: ServerResponse, { status = 200, json, writtenJson, html, file }: Answer): void {
   const type = html === undefined ? 'application/json; charset=utf-8' : 'text/html; charset=utf-8'
   response.writeHead(status, {
     'content-type': file ? 'application/octet-stream' : type,
@@ -264,7 +264,7 @@ function reply(response: ServerResponse, { status = 200, json, html, file }: Ans
     createReadStream(file.path)
       .on('error', () => response.destroy())
       .pipe(response)
-  else response.end(html ?? (json === undefined ? undefined : JSON.stringify(json)))
+  else response.end(html ?? writtenJson ?? (json === undefined ? undefined : JSON.stringify(json)))
 }
 
 function refuseUpgrade(connection: Duplex, status: number): void {

@@ -117,6 +117,22 @@ export class ReportRecords {
       .map((row) => storedRecord(Number(row.id), String(row.record)))
   }
 
+  /** The same as the answer's JSON. A year may have fifty megabytes, which travel quickly only as the bytes that they are. */
+  itemsJson(user: string, { device, from }: { readonly device: string; readonly from: number }): Buffer {
+    const records = this.#database
+      .prepare(
+        `SELECT id, CAST(record AS BLOB) AS record, record -> '$.group' AS groupName FROM records
+         WHERE user = ? AND (? = '' OR device = ?) AND started >= ? ORDER BY started DESC, id DESC`,
+      )
+      .all(user, device, device, from)
+      .flatMap(({ id, record, groupName }, index) => {
+        const added = groupName === null ? '' : `,"groupName":${groupName}`
+        const withoutBrace = (record as Uint8Array).subarray(1)
+        return [Buffer.from(`${index > 0 ? ',' : ''}{"id":${id}${added},`), withoutBrace]
+      })
+    return Buffer.concat([Buffer.from('{"items":['), ...records, Buffer.from(']}')])
+  }
+
   /** What belongs to a unit's day, newest first. */
   ofDay(user: string, { cwd, cliCmd }: Unit, date: string, timeZone: string): StoredRecord[] {
     return this.#database

@@ -109,7 +109,7 @@ export function reportsSection({ file, folder, timeZoneOf }: Ground): Section {
         const days = Math.min(Math.max(Number(query.get('days')) || 1, 1), 3660)
         const timeZone = timeZoneOf(user.id)
         const from = timeOf(dayOf(Date.now() - days * DAY_MS, timeZone), 0, 0, timeZone)
-        return { json: { items: records.list(user.id, { device: query.get('deviceId') ?? '', from }) } }
+        return { writtenJson: records.itemsJson(user.id, { device: query.get('deviceId') ?? '', from }) }
       },
       'GET /api/v1/report/days': (user, { query }) => ({
         json: { items: records.days(user.id, { cwd: query.get('cwd') ?? '', cliCmd: query.get('cli') ?? '' }) },

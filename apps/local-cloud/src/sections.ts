@@ -47,6 +47,8 @@ export interface CloudRequest {
 export interface Answer {
   readonly status?: number
   readonly json?: unknown
+  /** JSON that nobody has to write any more. */
+  readonly writtenJson?: Buffer
   readonly html?: string
   /** A file on disk. */
   readonly file?: { readonly path: string; readonly name: string }
