@@ -1,5 +1,5 @@
 import type { Outcome } from './bridge/rows.ts'
-import { amount, maybe, type ReadBy, record, text, textOrEmpty } from './readers.ts'
+import { amount, maybe, record, text, textOrEmpty } from './readers.ts'
 
 /** The newest package of the phone's app, as far as the cloud told. */
 export interface PhoneAppLatest extends Outcome {
@@ -19,7 +19,6 @@ export const phoneAppDownload = record({
   /** Where to save it; without one the user is asked. */
   path: maybe(text),
 })
-export type PhoneAppDownload = ReadBy<typeof phoneAppDownload>
 
 export interface PhoneAppSaved extends Outcome {
   readonly canceled?: boolean

@@ -38,7 +38,6 @@ export const projectRecord = openRecord({
 export type ProjectRecord = ReadBy<typeof projectRecord>
 
 export const projectInput = record({ root: textOrEmpty, name: maybe(text), defaultCli: maybe(text) })
-export type ProjectInput = ReadBy<typeof projectInput>
 
 /** `deployTargetId` and `profile` belong to the deployment screens. */
 export const projectPatch = record({

@@ -40,7 +40,6 @@ export const tokenUse = record({
   cacheCreate: maybe(amount),
   requests: maybe(amount),
 })
-export type TokenUse = ReadBy<typeof tokenUse>
 
 /** One answer of an agent, and what it was asked. */
 export const reportRound = record({

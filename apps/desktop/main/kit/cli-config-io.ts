@@ -96,7 +96,7 @@ export function readLinesIfExists(file: string): string[] {
 }
 
 /** Keeps a copy and replaces the file. `mode` as in `atomicWrite`. */
-export function rewriteFile(file: string, content: string, mode?: number): void {
+function rewriteFile(file: string, content: string, mode?: number): void {
   rewriteFiles([{ file, content, mode }])
 }
 

@@ -54,7 +54,7 @@ export function projectSessions(deps: ProjectViewDeps) {
 }
 
 /** One row for each saved terminal. Projects that none leads to stand in a group of their own, so that none is lost. */
-export function buildSessionGroups(
+function buildSessionGroups(
   projects: Pick<ProjectStore, 'projectList' | 'projectByRoot'>,
   presetGroups: readonly TermPresetGroup[],
 ): readonly SessionGroup[] {
@@ -71,7 +71,7 @@ export function buildSessionGroups(
   return others.length > 0 ? [...groups, groupOf(UNGROUPED_LABEL, others.map(rowOfProject))] : groups
 }
 
-export function toRow(preset: TermPresetSession, project: ProjectRecord | undefined): SessionGroupRow {
+function toRow(preset: TermPresetSession, project: ProjectRecord | undefined): SessionGroupRow {
   const { id: presetId, type: kind = 'local' } = preset
   const cwd = preset.cwd?.trim() ?? ''
   const cliCmd = preset.cliCmd || undefined
@@ -112,7 +112,7 @@ function liveAgents(groups: readonly SessionGroup[], terminals: ProjectViewDeps[
  * An agent belongs to the saved terminal from which it was opened. One that was opened without any counts on the first
  * row of its folder, in each group that has the folder.
  */
-export function attributeSessionsToRows(
+function attributeSessionsToRows(
   groups: readonly SessionGroup[],
   live: readonly LiveAgent[],
   platform: NodeJS.Platform,

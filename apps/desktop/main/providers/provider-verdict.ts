@@ -54,7 +54,7 @@ function statusText(status: number, model: string): string {
  * Gateways use HTTP's codes for their own purposes. Their business codes come first, or the user would be sent to change
  * a key that is right.
  */
-export function classifyHttpFailure(status: number | null, body: string, model: string): FailureClass | undefined {
+function classifyHttpFailure(status: number | null, body: string, model: string): FailureClass | undefined {
   if (status === null) return undefined
   const inspected = body.slice(0, INSPECTED_CHARACTERS)
   const message = bodyMessage(inspected).replace(GATEWAY_CODE, '').trim()

@@ -10,7 +10,7 @@ import { tasksBetween } from './report-tasks.ts'
 const MIN_ACTIVE_MS = 15_000
 
 /** Of a terminal that hasn't ended, or of which nobody knows how it ended. */
-export const NO_EXIT_CODE = -1
+const NO_EXIT_CODE = -1
 
 /** Goes to this user's account and to no other. */
 export interface OwnedRecord {

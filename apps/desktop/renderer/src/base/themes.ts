@@ -74,16 +74,8 @@ export interface ThemeSettings {
 
 export const DEFAULT_THEME_SETTINGS: ThemeSettings = { themeId: DEFAULT_THEME_ID, bgImage: null, bgFrost: 100 }
 
-export function themeById(id: string): ThemeDefinition {
-  return THEMES.find((theme) => theme.id === id) ?? THEMES[0]
-}
-
 export function isThemeId(value: unknown): value is string {
   return THEMES.some((theme) => theme.id === value)
-}
-
-export function themeFamily(id: string): 'dark' | 'light' {
-  return themeById(id).family
 }
 
 export function themeShellClass(id: string): string {

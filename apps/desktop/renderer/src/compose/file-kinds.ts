@@ -16,17 +16,6 @@ const KIND_OF_EXTENSION = new Map(
   KINDS.flatMap(([kind, extensions]) => extensions.split(' ').map((extension) => [extension, kind] as const)),
 )
 
-export const FILE_KIND_EMOJI: Readonly<Record<FileKind, string>> = {
-  image: '🖼',
-  pdf: '📄',
-  word: '📝',
-  sheet: '📊',
-  slide: '📽',
-  archive: '📦',
-  text: '📃',
-  other: '📎',
-}
-
 export const FILE_KIND_ICONS: Readonly<Record<FileKind, IconName>> = {
   image: 'image',
   pdf: 'file-text',
@@ -42,14 +31,6 @@ export const FILE_KIND_ICONS: Readonly<Record<FileKind, IconName>> = {
 export function fileKindOf(name: string | undefined): FileKind {
   const extension = /\.([^.]+)$/.exec(name ?? '')?.[1]?.toLowerCase()
   return KIND_OF_EXTENSION.get(extension ?? '') ?? 'other'
-}
-
-export function fileEmojiOf(name: string | undefined): string {
-  return FILE_KIND_EMOJI[fileKindOf(name)]
-}
-
-export function isImageFileName(name: string | undefined): boolean {
-  return fileKindOf(name) === 'image'
 }
 
 /**

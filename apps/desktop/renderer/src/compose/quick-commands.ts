@@ -34,7 +34,7 @@ const DESCRIPTIONS = {
 
 type Command = keyof typeof DESCRIPTIONS
 
-export const QUICK_COMMANDS: Readonly<Record<AgentKind, readonly Command[]>> = {
+const QUICK_COMMANDS: Readonly<Record<AgentKind, readonly Command[]>> = {
   claude: ['/clear', '/compact', '/resume', '/model', '/init', '/cost', '/review', '/exit'],
   codex: ['/init', '/model', '/review', '/diff', '/status', '/plan', '/mcp', '/quit'],
   gemini: ['/clear', '/compress', '/memory show', '/stats', '/tools', '/mcp', '/resume', '/quit'],

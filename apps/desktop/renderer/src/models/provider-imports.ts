@@ -51,7 +51,7 @@ export function describePending({ ccSwitch, local }: Pending): string {
 }
 
 /** Undefined: the user has chosen no file. */
-export function describeExport(result: ProviderExportResult): Message | undefined {
+function describeExport(result: ProviderExportResult): Message | undefined {
   if (result.canceled) return undefined
   if (!result.ok) return { tone: 'bad', text: `导出失败：${result.error || '未知错误'}` }
   const done = `已导出 ${result.count ?? 0} 条配置到 ${result.filePath ?? ''}`
@@ -63,7 +63,7 @@ export function describeExport(result: ProviderExportResult): Message | undefine
 
 const MOST_NAMED = 3
 
-export function describeImport(result: ProviderImportResult): Message | undefined {
+function describeImport(result: ProviderImportResult): Message | undefined {
   if (result.canceled) return undefined
   if (!result.ok) return { tone: 'bad', text: `导入失败：${result.error || '未知错误'}` }
   const { imported, skipped, failed } = result

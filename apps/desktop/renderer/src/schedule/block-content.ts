@@ -32,7 +32,7 @@ export function blockOfTask(task: PlanTask): TaskBlockState {
 }
 
 /** Says what the agent would be told: a title that isn't the beginning of the text stands before it. */
-export function planTaskContent({ title, detail, images = [] }: PlanTask): string {
+function planTaskContent({ title, detail, images = [] }: PlanTask): string {
   const text = detail.trim()
   if (text.startsWith(title)) return text
   if (!text) return images.length > 0 && UNTITLED.includes(title) ? '' : title

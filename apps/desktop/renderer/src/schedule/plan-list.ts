@@ -15,7 +15,7 @@ import {
 
 export type ScheduleFilter = 'all' | PlanStatusKey
 
-export const SCHEDULE_FILTERS: readonly { readonly key: ScheduleFilter; readonly label: string }[] = [
+const SCHEDULE_FILTERS: readonly { readonly key: ScheduleFilter; readonly label: string }[] = [
   { key: 'all', label: '全部' },
   { key: 'running', label: '执行中' },
   { key: 'wait', label: '待执行' },

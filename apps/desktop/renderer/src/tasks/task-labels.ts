@@ -7,7 +7,7 @@ import {
 } from '@kelvaron/shared'
 import type { IconName } from '../widgets/Icon.tsx'
 
-export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
+const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   queued: '排队中',
   paused: '已暂停',
   executing: '执行中',

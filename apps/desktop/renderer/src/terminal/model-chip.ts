@@ -25,7 +25,7 @@ export function liveProvider(answer: ProviderListAnswer | undefined): ProviderPu
   return claudeProviders(answer).find(({ id }) => id === answer?.liveProviderId.claude)
 }
 
-export function urlHostOf(address: string): string {
+function urlHostOf(address: string): string {
   return URL.canParse(address) ? new URL(address).host : ''
 }
 
