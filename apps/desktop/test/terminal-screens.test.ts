@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { TestVendor } from '../main/providers/test-vendor.ts'
+import { TestVendor } from '../main/providers/vendor.test-support.ts'
 import type { AppWindow } from './support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'

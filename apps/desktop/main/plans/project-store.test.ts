@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { testSettings } from '../kit/test-settings.ts'
+import { testSettings } from '../kit/settings.test-support.ts'
 import { ProjectStore } from './project-store.ts'
 import { rootKey } from './project-store-folders.ts'
 

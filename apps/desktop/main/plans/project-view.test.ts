@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TaskQueueState, TermPresetGroup } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { testSettings } from '../kit/test-settings.ts'
+import { testSettings } from '../kit/settings.test-support.ts'
 import { ProjectStore } from './project-store.ts'
 import { projectSessions } from './project-view.ts'
 

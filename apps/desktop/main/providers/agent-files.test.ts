@@ -4,8 +4,8 @@ import type { CliKind } from '@kelvaron/shared'
 import * as dotenv from 'dotenv'
 import * as toml from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
-import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers

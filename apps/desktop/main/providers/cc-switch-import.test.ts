@@ -3,8 +3,8 @@ import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { type AppType, displayName, readRow } from './cc-switch-rows.ts'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
-import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 const LOCAL = 'http://127.0.0.1:15721'
 

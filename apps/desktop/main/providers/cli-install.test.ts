@@ -2,9 +2,9 @@ import { chmodSync } from 'node:fs'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { agentProgramHandlers } from './agent-program-handlers.ts'
 import { AgentPrograms } from './cli-install.ts'
+import { openTestHome, type TestHome } from './home.test-support.ts'
 import { NodeDownload } from './node-download.ts'
-import { openTestHome, type TestHome } from './test-home.ts'
-import { TestVendor } from './test-vendor.ts'
+import { TestVendor } from './vendor.test-support.ts'
 
 let home: TestHome
 beforeEach(async () => {

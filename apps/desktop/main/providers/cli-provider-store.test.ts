@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
-import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
 import type { CliKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
-import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { fetchProviderBalance } from './cli-provider-balance.ts'
 import { testProvider } from './cli-provider-test.ts'
 import { authHeaders, listModels, modelListUrls } from './provider-models.ts'
-import { TestVendor, type VendorReply } from './test-vendor.ts'
+import { TestVendor, type VendorReply } from './vendor.test-support.ts'
 import { VendorRequests } from './vendor-requests.ts'
 
 const KEY = 'sk-very/secret+key'

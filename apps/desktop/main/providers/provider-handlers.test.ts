@@ -4,9 +4,9 @@ import { type CliKind, isClaudeCommand } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { injectClaudeSettingsArg, settingsFileName } from './cli-provider-session.ts'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import { rawSectionValue } from './local-config-detect.ts'
 import type { Providers } from './open-providers.ts'
-import { addProvider, openTestHome, type TestHome } from './test-home.ts'
 
 let home: TestHome
 let providers: Providers

@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
-import { addProvider, openTestHome, type TestHome } from './test-home.ts'
-import { TestVendor } from './test-vendor.ts'
+import { TestVendor } from './vendor.test-support.ts'
 
 let home: TestHome
 let providers: Providers

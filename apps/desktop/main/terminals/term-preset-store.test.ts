@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SettingAccess } from '../kit/setting-access.ts'
-import { testSettings } from '../kit/test-settings.ts'
+import { testSettings } from '../kit/settings.test-support.ts'
 import { TermPresetStore } from './term-preset-store.ts'
 
 let folder: string
