@@ -78,7 +78,8 @@ describe('its database', () => {
     const env = (host: string) =>
       JSON.stringify({ env: { ANTHROPIC_BASE_URL: `https://${host}.test`, ANTHROPIC_AUTH_TOKEN: `sk-${host}` } })
     insert.run('b', 'claude', 'Same', null, env('b'), 1, 2, 0)
-    insert.run('a', 'claude', 'Same', null, env('a'), 0, null, 0)
+    // a time in nanoseconds is larger than any safe number
+    insert.run('a', 'claude', 'Same', null, env('a'), 0, null, 1_760_000_000_000_000_001n)
     insert.run('broken', 'claude', 'Broken', null, '{"env": sk-secret', 0, 3, 0)
     insert.run('g', 'gemini', 'Other', null, '{}', 0, 0, 0)
     return database

@@ -133,12 +133,13 @@ const storedRow = record({
 function readRows(file: string): CcSwitchRow[] {
   const database = new DatabaseSync(file, { readOnly: true, timeout: 0 })
   try {
-    const rows = database
-      .prepare(
-        `SELECT * FROM providers WHERE app_type IN ('claude', 'codex')
-         ORDER BY app_type, COALESCE(sort_index, 0), created_at, id`,
-      )
-      .all()
+    const query = database.prepare(
+      `SELECT * FROM providers WHERE app_type IN ('claude', 'codex')
+       ORDER BY app_type, COALESCE(sort_index, 0), created_at, id`,
+    )
+    // a single number too large for JavaScript, in whatever column, would end the reading
+    query.setReadBigInts(true)
+    const rows = query.all()
     const endpointsOf = prepareEndpoints(database)
     return rows.flatMap((row) => {
       const known = read(storedRow, row)
