@@ -119,9 +119,16 @@ export function noSwitchText(cli: CliKind): string {
   return `当前没有激活的供应商（${cli}）`
 }
 
+const OUR_NAMES = 'kelvaron-'
+
 /** Names the tables that are ours in an agent's TOML file. */
 export function sidOf(entryId: string): string {
-  return `kelvaron-${entryId.replace(/[^A-Za-z0-9]/g, '').slice(0, 10)}`
+  return `${OUR_NAMES}${entryId.replace(/[^A-Za-z0-9]/g, '').slice(0, 10)}`
+}
+
+/** Also after a crash, or when another installation has written it: the name alone tells. */
+export function isOurName(name: string | null | undefined): boolean {
+  return name?.startsWith(OUR_NAMES) ?? false
 }
 
 /** Do the agent's files still hold what the switch wrote? */

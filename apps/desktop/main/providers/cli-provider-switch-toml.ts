@@ -13,6 +13,7 @@ import {
   tomlFindSection,
   tomlGetSectionKey,
   tomlGetTopKey,
+  tomlIndex,
   tomlRemoveSection,
   tomlReplaceSection,
   tomlSetTopKey,
@@ -20,6 +21,7 @@ import {
 import type { DecryptedProvider } from './cli-provider-store.ts'
 import {
   holdsAll,
+  isOurName,
   noSwitchText,
   type ProviderSwitchResult,
   restoredText,
@@ -37,6 +39,9 @@ const DEFAULT_KIMI_CONTEXT = 131_072
 const READ_BACK_FAILED = '已写入但读回验证失败，请检查 config.toml（备份为 .kelvaron-bak-*）'
 
 type TomlCli = 'codex' | 'kimi'
+
+/** The key that says which provider the agent uses. */
+const POINTERS: Readonly<Record<TomlCli, string>> = { codex: 'model_provider', kimi: 'default_model' }
 
 interface TomlTable {
   readonly name: string
@@ -128,7 +133,8 @@ function applyToml(
     for (const [key, value] of Object.entries(target.keys)) {
       const found = tomlGetTopKey(lines, key)
       if (found?.value === null) throw new SwitchRefusal(`config.toml 顶层 ${key} 形态复杂${target.keyExample(key)}`)
-      record.notePrior(key, found?.value ?? null, value)
+      const prior = found?.value ?? null
+      record.notePrior(key, isOurName(prior) ? null : prior, value)
       record.noteWritten(key, value)
     }
     for (const [key, value] of Object.entries(target.keys)) {
@@ -145,14 +151,19 @@ function applyToml(
     const sections = target.tables.map(({ name }) => name)
     record.sections = sections
     // the key of the provider before must not stay in the file
-    for (const old of record.previous?.sections ?? []) {
-      if (!sections.includes(old)) lines = tomlRemoveSection(lines, old) ?? lines
-    }
+    lines = withoutOurTables(lines, sections)
 
     writeFiles(record, [tomlChange(file, lines)])
     if (!target.isWritten(readLinesIfExists(file))) throw new SwitchRefusal(READ_BACK_FAILED)
     return `已写入 config.toml —— 新开 ${cli} 会话生效`
   })
+}
+
+function withoutOurTables(lines: string[], kept: readonly string[] = []): string[] {
+  const ours = tomlIndex(lines).sections.filter(
+    ({ path }) => isOurName(path[1]) && !kept.includes(path.slice(0, 2).join('.')),
+  )
+  return ours.reduce((left, { name }) => tomlRemoveSection(left, name) ?? left, lines)
 }
 
 function obstacleText({ name, isArray }: TomlObstacle, table: string, target: TomlTarget): string {
@@ -173,10 +184,15 @@ function orRefuse(lines: string[] | null, text: string): string[] {
 export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchResult {
   return switchBack(tools, cli, (state) => {
     const file = configOf(tools, cli)
-    if (!state) return noSwitchText(cli)
+    let lines = readLinesIfExists(file)
+    if (!state) {
+      const pointer = POINTERS[cli]
+      if (!isOurName(tomlGetTopKey(lines, pointer)?.value)) return noSwitchText(cli)
+      rewriteFiles([tomlChange(file, withoutOurTables(tomlSetTopKey(lines, pointer, null) ?? lines))])
+      return restoredText([])
+    }
     if (!existsSync(file)) return '配置文件不存在，已清除状态'
 
-    let lines = readLinesIfExists(file)
     const skipped: string[] = []
     const change = (name: string, changed: string[] | null) => {
       if (changed) lines = changed

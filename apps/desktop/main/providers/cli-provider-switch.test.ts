@@ -110,6 +110,39 @@ test('a provider set by hand is taken over and goes with the way back', () => {
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ env: { X: '1' } })
 })
 
+test.each<[CliKind, string]>([
+  ['codex', '.codex/config.toml'],
+  ['kimi', '.kimi-code/config.toml'],
+])('%s: what a crash has left behind is no setting of the user’s', (cli, file) => {
+  const own = 'a = 1\n\n[providers.own]\ntype = "kimi"\n'
+  home.write(file, own)
+  const [first, second] = [1, 2].map((n) => addProvider(providers, cli, { model: 'm', apiKeyPlain: `sk-secret-${n}` }))
+  const crash = () => {
+    apply(first!)
+    providers.store.writeWriteState(cli, null)
+  }
+  const value = () => home.read(file).replace(/^model = .*\n/m, '')
+  crash()
+  expect(restore(cli).detail).toMatch(/^已恢复官方默认/)
+  expect(value()).toBe(own)
+  crash()
+  apply(second!)
+  expect(home.read(file)).not.toContain('sk-secret-1')
+  restore(cli)
+  expect(value()).toBe(own)
+})
+
+test('what the user adds to a provider’s table stays while that provider is on', () => {
+  const [first, second] = [1, 2].map(() => addProvider(providers, 'codex'))
+  apply(first!)
+  const [, table = ''] = /^\[(.*)\]$/m.exec(home.read('.codex/config.toml')) ?? []
+  home.write('.codex/config.toml', `${home.read('.codex/config.toml')}\n[${table}.http_headers]\nTeam = "a"\n`)
+  apply(first!)
+  expect(home.read('.codex/config.toml')).toContain('Team = "a"')
+  apply(second!)
+  expect(home.read('.codex/config.toml')).not.toContain('Team = "a"')
+})
+
 test('a key of the user’s own goes to no provider, and comes back', () => {
   const own = '{"apiKeyHelper": "print-my-key", "env": {"ANTHROPIC_API_KEY": "sk-ant-mine"}}'
   home.write('.claude/settings.json', own)
