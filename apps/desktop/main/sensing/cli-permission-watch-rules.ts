@@ -1,4 +1,5 @@
 import {
+  type CliKind,
   type CliPermissionOption,
   collapseSpace,
   cutText,
@@ -143,6 +144,8 @@ export interface PromptScope {
   /** A yes/no question in a plain shell is none of an agent's. */
   readonly isAgentTerminal: boolean
   readonly noticesOnly: boolean
+  /** The agent, where it says who it is: it never asks in the words of another. */
+  readonly agent?: CliKind | undefined
 }
 
 export interface PromptHit {
@@ -166,6 +169,7 @@ export function findPrompt(tail: readonly string[], scope: PromptScope): PromptH
   for (const rule of PROMPT_RULES) {
     if (!rule.isNotice && scope.noticesOnly) continue
     if (rule.cli === 'generic' && !scope.isAgentTerminal) continue
+    if (scope.agent && rule.cli !== scope.agent) continue
     // a question that an agent only quotes stands above its own
     for (const hit of matchRule(rule, lines, screen)) if (!lowest || hit.menuRow > lowest.menuRow) lowest = hit
   }

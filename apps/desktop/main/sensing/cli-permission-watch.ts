@@ -139,8 +139,8 @@ export class PromptWatch {
   /** The question that an agent asks now. A screen may show anything: a text, a log, an old prompt. */
   #find(): PromptHit | undefined {
     const hit = this.#onScreen()
-    const { word } = this.#reports
-    if (!hit || (word && word !== 'asking')) return undefined
+    const { word, wantsOpinion } = this.#reports
+    if (!hit || (word && word !== 'asking') || wantsOpinion) return undefined
     const inFront = this.#whoIsInFront()
     return inFront === 'yes' || (inFront === 'unknown' && hit.isAtEnd) ? hit : undefined
   }
@@ -148,7 +148,11 @@ export class PromptWatch {
   #onScreen(): PromptHit | undefined {
     const { revision } = this.#screen
     if (this.#read?.revision !== revision || this.#read.noticesOnly !== this.#noticesOnly) {
-      const scope = { isAgentTerminal: this.#isAgentTerminal, noticesOnly: this.#noticesOnly }
+      const scope = {
+        isAgentTerminal: this.#isAgentTerminal,
+        noticesOnly: this.#noticesOnly,
+        agent: this.#reports.agent,
+      }
       const hit = isAtShell(this.#screen) ? undefined : findPrompt(this.#screen.tail(PROMPT_LINES), scope)
       this.#read = { revision, noticesOnly: this.#noticesOnly, hit }
     }

@@ -1,3 +1,4 @@
+import type { CliKind } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import type { ScreenModel } from './cli-screen.ts'
 
@@ -12,6 +13,10 @@ const STATES: Readonly<Record<string, AgentWord>> = {
   blocked: 'asking',
 }
 
+/** How agents call themselves in their reports. */
+const APPS: Readonly<Record<string, CliKind>> = { 'claude-code': 'claude', codex: 'codex' }
+
+/** Only Gemini speaks through its title. */
 const TITLES: readonly (readonly [RegExp, AgentWord])[] = [
   [/^◇\s+Ready\b/, 'ready'],
   [/^✦\s+Working\b/, 'working'],
@@ -29,6 +34,10 @@ export const STATE_REPORT_ANSWER =
 export class AgentReports {
   /** Questions that come up beside the agent's own state carry an id. */
   readonly #words = new Map<string, AgentWord>()
+  /** Those of them that let somebody choose. */
+  readonly #choices = new Set<string>()
+  /** Whose reports these are, where they tell. */
+  agent: CliKind | undefined
   /** When the last report came; 0 without one. */
   at = 0
   hasLeft = false
@@ -60,6 +69,12 @@ export class AgentReports {
     })
   }
 
+  /** The agent has a question of its own, whatever it reads like: yes is no permission there, but an opinion. */
+  get wantsOpinion(): boolean {
+    const asking = [...this.#words].filter(([, word]) => word === 'asking')
+    return asking.length > 0 && asking.every(([id]) => this.#choices.has(id))
+  }
+
   /** What the agent wants to know, where it says so. */
   get question(): string {
     return /^answer: (.*)$/s.exec(this.message)?.[1] ?? ''
@@ -76,7 +91,10 @@ export class AgentReports {
     if (word) this.#words.set(id, word)
     else if (state === 'clear') this.#words.delete(id)
     else return false
+    if (field('kind') === 'question') this.#choices.add(id)
+    else this.#choices.delete(id)
     this.hasLeft = state === 'clear' && id === ''
+    this.agent = this.hasLeft ? undefined : APPS[field('app')]
     this.message = Buffer.from(field('msg'), 'base64').toString()
     if (!id) this.failure = state === 'error' ? this.message : undefined
     this.at = now
@@ -89,6 +107,7 @@ export class AgentReports {
     // this agent has one word for all ends, but after a yes it works on
     this.wasStopped = word === 'ready' && (this.wasStopped || this.#words.get('') === 'asking')
     this.#words.set('', word)
+    this.agent = 'gemini'
     this.at = now
     return true
   }
@@ -100,6 +119,8 @@ export class AgentReports {
 
   forget(): void {
     this.#words.clear()
+    this.#choices.clear()
+    this.agent = undefined
     this.hasLeft = false
     this.message = ''
     this.wasStopped = false

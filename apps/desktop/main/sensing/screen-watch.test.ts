@@ -43,6 +43,19 @@ const print = (data: string) => watcher.feed('a', data, { kind: 'cli', cols: 80,
 const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
 const isDone = () => events.some((event) => event.startsWith('done'))
 
+const report = (fields: string) => `\x1b]7501;${fields}\x07`
+
+test.each([
+  ['Claude Code', report('state=blocked:app=claude-code:kind=question:msg='), 0],
+  ['Codex', report('state=blocked:app=codex:kind=question'), 0],
+  ['Gemini', '\x1b]0;✋  Action Required\x07', 0],
+  ['Claude Code, for a permission,', report('state=blocked:app=claude-code:kind=permission:msg='), 1],
+])('%s asks something that reads like a permission prompt', async (_, asks, prompts) => {
+  print(`${IDLE}${asks}\x1b[2J\x1b[HDo you want to run the migration?\r\n❯ 1. Yes\r\n  2. No`)
+  await wait(1)
+  expect(events.filter((event) => event === 'prompt')).toHaveLength(prompts)
+})
+
 test('nothing that stands on a screen gets into the log', async () => {
   print(ASKS)
   await wait(1)
