@@ -47,6 +47,7 @@ export class PromptWatch {
   #cooldownUntil = 0
   /** The prompt that was reported last, while it stays. */
   #open: { readonly id: string; readonly signature: string } | undefined
+  #suppressedId = ''
   #answered = ''
   #answeredUntil = 0
   #read: { revision: number; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
@@ -213,8 +214,12 @@ export class PromptWatch {
       log.info(`answered-sig window expired on ${this.#sessionId}, re-armed`)
     } else if (signature === this.#open?.signature) {
       this.dump('duplicate')
-      const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
-      log.info(`suppressed duplicate ${prompt} (signature unchanged)`)
+      // once for each prompt: its agent may draw it twice a second for hours
+      if (this.#suppressedId !== this.#open.id) {
+        this.#suppressedId = this.#open.id
+        const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
+        log.info(`suppressed duplicate ${prompt} (signature unchanged)`)
+      }
       return
     }
     if (signature !== this.#open?.signature) this.#close()
