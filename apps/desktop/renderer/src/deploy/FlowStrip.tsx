@@ -1,14 +1,14 @@
 import { Fragment } from 'react'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
-import type { CardDrag } from './CardFrame.tsx'
+import type { ItemDrag } from '../widgets/use-item-drag.ts'
 import { STEP_ICONS } from './EditorBlocks.tsx'
 import { isStepComplete } from './target-editor-state.ts'
 import type { FlowItem } from './target-flow.ts'
 
 interface FlowStripProps {
   readonly items: readonly FlowItem[]
-  readonly drag: CardDrag
+  readonly drag: ItemDrag
   readonly onOpen: (id: string) => void
   readonly onRemove: (id: string) => void
 }

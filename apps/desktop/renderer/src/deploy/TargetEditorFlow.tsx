@@ -3,8 +3,9 @@ import type { DeployServer, DeployTarget } from '@kelvaron/shared'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
+import { useItemDrag } from '../widgets/use-item-drag.ts'
 import { BuildFields } from './BuildFields.tsx'
-import { CardFrame, useCardDrag } from './CardFrame.tsx'
+import { CardFrame } from './CardFrame.tsx'
 import { CheckResults } from './CheckResults.tsx'
 import { formatDeployTime } from './deploy-words.ts'
 import { EditorBasics } from './EditorBasics.tsx'
@@ -82,7 +83,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     setForm((now) => changeParams(now, stepId, { cmdsText })),
   )
   const items = useMemo(() => flowItems(form), [form])
-  const drag = useCardDrag(
+  const drag = useItemDrag(
     items.map(({ id }) => id),
     (id, drop) => setForm((now) => moveCard(now, id, drop)),
   )

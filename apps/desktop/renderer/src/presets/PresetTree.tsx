@@ -1,9 +1,10 @@
 import type { DropPlace, PresetGroup, SessionPreset } from '@kelvaron/shared'
-import { type DragEvent, type KeyboardEvent, useState } from 'react'
+import type { KeyboardEvent } from 'react'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { moveFocus } from '../widgets/layers.ts'
+import { useItemDrag } from '../widgets/use-item-drag.ts'
 import { PresetTypeIcon } from './PresetTypeIcon.tsx'
 import { presetSubtitle, sortPresetSessions } from './preset-types.ts'
 
@@ -23,27 +24,16 @@ interface PresetTreeProps {
 /** Groups and their sessions as a table that folds. Groups are ordered by dragging. */
 export function PresetTree(props: PresetTreeProps) {
   const { groups, selectedId, folded, onSelect, onFold, onMoveGroup, onOpen, onEdit, onRename, onDelete } = props
-  const [draggedId, setDraggedId] = useState('')
-  const [drop, setDrop] = useState<DropPlace | null>(null)
+  const drag = useItemDrag(
+    groups.map(({ id }) => id),
+    (groupId, drop) => drop && onMoveGroup(groupId, drop),
+  )
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>, onEnter: () => void) {
     if (event.target !== event.currentTarget) return
     if (event.key === 'Enter') onEnter()
     else if (event.key === 'Delete') onDelete()
     else if (event.currentTarget.parentElement) moveFocus(event, event.currentTarget.parentElement)
-  }
-
-  function onDragOver(event: DragEvent, groupId: string) {
-    if (!draggedId || draggedId === groupId) return
-    event.preventDefault()
-    const { top, height } = event.currentTarget.getBoundingClientRect()
-    const place = event.clientY > top + height / 2 ? 'after' : 'before'
-    if (drop?.referenceId !== groupId || drop.place !== place) setDrop({ referenceId: groupId, place })
-  }
-
-  function endDrag() {
-    setDraggedId('')
-    setDrop(null)
   }
 
   return (
@@ -57,6 +47,7 @@ export function PresetTree(props: PresetTreeProps) {
         {groups.length === 0 ? <p className="sessions__none">还没有分组，点上方「新建分组」开始</p> : null}
         {groups.map((group) => {
           const isFolded = folded.has(group.id)
+          const mark = drag.markOn(group.id)
           return [
             <div
               key={group.id}
@@ -66,8 +57,8 @@ export function PresetTree(props: PresetTreeProps) {
               aria-expanded={!isFolded}
               className={classNames(
                 'sessions__row sessions__row--group',
-                draggedId === group.id && 'is-ghost',
-                drop?.referenceId === group.id && `is-drop-${drop.place}`,
+                drag.dragged === group.id && 'is-ghost',
+                mark && `is-drop-${mark}`,
               )}
               title="拖动排序；双击展开/合并"
               onFocus={() => onSelect('group', group.id)}
@@ -75,22 +66,11 @@ export function PresetTree(props: PresetTreeProps) {
               onDoubleClick={() => onFold(group.id)}
               onKeyDown={(event) => onKeyDown(event, () => onFold(group.id))}
               draggable
-              onDragStart={(event) => {
-                event.dataTransfer.setData('text/plain', group.id)
-                event.dataTransfer.effectAllowed = 'move'
-                setDraggedId(group.id)
-              }}
-              onDragOver={(event) => onDragOver(event, group.id)}
-              onDragLeave={(event) => {
-                const isInside = event.currentTarget.contains(event.relatedTarget as Node | null)
-                if (!isInside && drop?.referenceId === group.id) setDrop(null)
-              }}
-              onDrop={(event) => {
-                event.preventDefault()
-                if (drop) onMoveGroup(draggedId, drop)
-                endDrag()
-              }}
-              onDragEnd={endDrag}
+              onDragStart={(event) => drag.start(event, group.id)}
+              onDragOver={(event) => drag.over(event, group.id)}
+              onDragLeave={(event) => drag.leave(event, group.id)}
+              onDrop={drag.drop}
+              onDragEnd={drag.end}
             >
               <span>
                 <RowButton
