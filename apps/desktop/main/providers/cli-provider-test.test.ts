@@ -40,6 +40,8 @@ describe('a connection test', () => {
     ['nothing there', { status: 404 }, 2, '端点可达、请求被拒（HTTP 404）'],
     ['the front page for every address', { body: '<!doctype html>' }, 2, '端点返回的是网页，不是接口（HTTP 200）'],
     ['silence', undefined, 2, '连不上（网络层失败）：超时（>300ms）'],
+    ['a promise of an answer', { body: ' ', isEndless: true }, 2, '连不上（网络层失败）：超时（>300ms）'],
+    ['a refusal that breaks off', { status: 401, body: ' ', isEndless: true }, 1, '端点可达，但密钥被拒（HTTP 401）'],
     [
       'a model that this account may not use',
       json({ error: { message: '无权限（AIGW-403）' } }, 403),
@@ -60,7 +62,7 @@ describe('a connection test', () => {
     ],
   ])('%s', async (_name, reply, count, detail) => {
     vendor.reply = () => reply
-    const result = await ask({}, reply ? requests : impatient)
+    const result = await ask({}, reply && !reply.isEndless ? requests : impatient)
     expect(result.detail).toContain(detail)
     expect(result).toMatchObject({ ok: detail.startsWith('连通成功'), attempts: { length: count } })
     expect(result.transient).toBe(detail.startsWith('网关侧') ? true : undefined)

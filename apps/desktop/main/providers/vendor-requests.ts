@@ -74,8 +74,10 @@ async function readBody(response: Response): Promise<string> {
       text += decoder.decode(chunk, { stream: true })
       if (text.length >= BODY_CHARACTERS) break
     }
-  } catch {
-    // the status says enough
+  } catch (error) {
+    // a gateway may promise an answer, send blanks while it waits for one, and never get it
+    if (response.ok && text.trim() === '') throw error
+    // otherwise the status says enough
   }
   return cutText(text, BODY_CHARACTERS)
 }

@@ -14,6 +14,8 @@ export interface VendorReply {
   readonly status?: number
   readonly body?: string
   readonly location?: string
+  /** More seems to come, and never does. */
+  readonly isEndless?: boolean
 }
 
 /** For tests: a model vendor on the loopback address. `reply` says what it answers; undefined: never anything. */
@@ -29,8 +31,9 @@ export class TestVendor {
       this.asked.push(question)
       const reply = this.reply(question)
       if (!reply) return
-      const { status = 200, body = '', location } = reply
-      response.writeHead(status, location === undefined ? {} : { location }).end(body)
+      const { status = 200, body = '', location, isEndless = false } = reply
+      response.writeHead(status, location === undefined ? {} : { location }).write(body)
+      if (!isEndless) response.end()
     })
   }
 
