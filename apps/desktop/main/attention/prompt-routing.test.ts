@@ -6,7 +6,7 @@ import { PromptRouting } from './prompt-routing.ts'
 /** One terminal whose agent shows a prompt until it reads the key that it wants. */
 function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
   /** `prompt`: what the agent asks now. */
-  const screen = { prompt: 'p1', mode, typedAt: 0 }
+  const screen = { prompt: 'p1', mode, typedAt: 0, isCursorAway: false }
   const written: string[] = []
   const cards: CliPermRequest[] = []
   const frames: Readonly<Record<string, unknown>>[] = []
@@ -26,6 +26,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     },
     sensing: {
       isPromptOpen: (_id, promptId) => screen.prompt === promptId,
+      isPromptCursorAway: () => screen.isCursorAway,
       markCliSessionAnswered: () => undefined,
       noteCliRefusal: () => undefined,
       dumpCliSessionScreen: () => undefined,
@@ -151,6 +152,15 @@ describe('mode confirm', () => {
     }
     await vi.advanceTimersByTimeAsync(6000)
     expect(terminals.map(({ written }) => written)).toEqual([['2'], ['2', '\r']])
+  })
+
+  test('yes means the first entry, wherever the user has left the cursor', async () => {
+    const { routing, screen, written, decide } = openTerminal('confirm', { endsWith: '1' })
+    routing.dispatch(ask('p1'))
+    screen.isCursorAway = true
+    decide('\r', 'p1')
+    await vi.advanceTimersByTimeAsync(6000)
+    expect(written).toEqual(['1'])
   })
 
   test('a refusal is never followed by an approving key', async () => {

@@ -47,7 +47,10 @@ export interface PromptRoutingDeps {
     | 'shellStreamRedraw'
     | 'shellStreamStdin'
   >
-  readonly sensing: Pick<Sensing, 'isPromptOpen' | 'markCliSessionAnswered' | 'noteCliRefusal' | 'dumpCliSessionScreen'>
+  readonly sensing: Pick<
+    Sensing,
+    'isPromptOpen' | 'isPromptCursorAway' | 'markCliSessionAnswered' | 'noteCliRefusal' | 'dumpCliSessionScreen'
+  >
   readonly popup: {
     sendPermRequestToPopup(card: CliPermRequest): void
     dropPermRequests(sessionId: string): void
@@ -259,9 +262,11 @@ export class PromptRouting {
    * it would answer the next one.
    */
   #writeKey(sessionId: string, key: string, isMeant: () => boolean): void {
-    const { terminals } = this.#deps
+    const { terminals, sensing } = this.#deps
     const digit = /^(\d)\r$/.exec(key)?.[1]
-    terminals.shellStreamStdin(sessionId, digit ?? key)
+    // Enter means the first entry: another one may allow everything from then on
+    const isElsewhere = key === '\r' && sensing.isPromptCursorAway(sessionId)
+    terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : (digit ?? key))
     if (!digit) return
     later(KEY_SETTLE_MS, () => {
       if (isMeant()) terminals.shellStreamStdin(sessionId, '\r')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findPrompt, promptExcerpt, promptSignature } from './cli-permission-watch-rules.ts'
+import { findPrompt, isCursorAway, promptExcerpt, promptSignature } from './cli-permission-watch-rules.ts'
 
 const agent = { isAgentTerminal: true, noticesOnly: false }
 const find = (text: string, scope = agent) => findPrompt(text.split('\n'), scope)
@@ -74,6 +74,13 @@ test('only a menu at the end of the screen surely waits for a key', () => {
   expect(isAtEnd('\n\nand the text goes on')).toBe(false)
   expect(isAtEnd('\n:')).toBe(false)
   expect(isAtEnd('root@1f3a:/work# ')).toBe(false)
+})
+
+test('a cursor that was moved is seen', () => {
+  const prompt = claude('ls')
+  const moved = prompt.replace('❯ 1. Yes\n   2.', '  1. Yes\n ❯ 2.')
+  const gemini = '│ Allow execution of [Shell]? │\n│   1. Allow once │\n│ ● 2. Allow for this session │'
+  expect([prompt, moved, gemini].map((text) => isCursorAway(find(text)!))).toEqual([false, true, true])
 })
 
 test('a plain shell and a terminal without prompts keep their questions', () => {

@@ -217,6 +217,11 @@ function lastEntryRow(lines: readonly string[], from: number): number {
   return last
 }
 
+/** Somebody has pressed an arrow key: Enter would no longer choose the first entry of the menu. */
+export function isCursorAway({ lines, menuRow }: PromptHit): boolean {
+  return lines.slice(menuRow).some((line) => /^[\s│]*[❯›●→]\s*[2-9][.)]\s/.test(line))
+}
+
 function isEndOfScreen(lines: readonly string[], lastEntry: number): boolean {
   let belongs = true
   return lines.slice(lastEntry + 1).every((line) => {

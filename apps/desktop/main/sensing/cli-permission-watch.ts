@@ -5,6 +5,7 @@ import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 import {
   findPrompt,
+  isCursorAway,
   PROMPT_LINES,
   type PromptHit,
   promptExcerpt,
@@ -108,6 +109,11 @@ export class PromptWatch {
     if (this.#open?.id !== promptId) return false
     this.#inFront = undefined
     return this.#signature === this.#open.signature
+  }
+
+  get isCursorAway(): boolean {
+    const hit = this.#find()
+    return hit !== undefined && isCursorAway(hit)
   }
 
   get #signature(): string {

@@ -203,6 +203,10 @@ export class ScreenWatcher implements Sensing {
     return this.#askingListeners.add(listener)
   }
 
+  isPromptCursorAway(sessionId: string): boolean {
+    return this.#terminals.get(sessionId)?.prompts.isCursorAway ?? false
+  }
+
   markCliSessionAnswered(sessionId: string): void {
     this.#terminals.get(sessionId)?.prompts.markAnswered()
   }

@@ -90,6 +90,8 @@ export interface Sensing extends ScreenWatch {
   isCliPromptPending(sessionId: string): boolean
   /** That very prompt still waits for its answer: the one moment at which a key may be written for it. */
   isPromptOpen(sessionId: string, promptId: string): boolean
+  /** The cursor of the prompt's menu has left the first entry, so Enter would choose something else. */
+  isPromptCursorAway(sessionId: string): boolean
   onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void
   /** A reported prompt was answered, or another one has taken its place. */
   onCliPromptGone(listener: (sessionId: string, promptId: string) => void): () => void
