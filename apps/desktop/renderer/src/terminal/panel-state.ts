@@ -27,6 +27,12 @@ export interface PanelState {
   readonly presetUses: PresetUses
 }
 
+/** The panel's state for those who look after a part of it. */
+export interface PanelAccess {
+  state(): PanelState
+  set(change: Partial<PanelState>): void
+}
+
 export function isPaneBusy(state: PanelState, { sessionId, kind }: PaneRecord): boolean {
   const agent = kind === 'cli' ? state.agentStates.get(sessionId) : undefined
   return agent && agent !== 'unknown' ? agent === 'busy' : state.printing.has(sessionId)

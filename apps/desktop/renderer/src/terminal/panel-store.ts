@@ -1,6 +1,5 @@
 import {
   findPreset,
-  isClaudeCommand,
   type OpenRequest,
   type PermMode,
   requestForPreset,
@@ -9,14 +8,14 @@ import {
   type TerminalSpawnAnswer,
 } from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
-import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import { withPermMode } from '../presets/preset-form.ts'
-import { countPresetUse, forgetPresetUse, presetUses, prunePresetUses } from '../presets/preset-freq.ts'
-import { loadTermPresets, PresetBinds, readPresetCache, savePresets } from '../presets/preset-sync.ts'
+import { PresetBinds } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
 import { requestForAgent, requestForPane } from './open-requests.ts'
+import { PaneActivity } from './pane-activity.ts'
 import { LayoutMemory } from './panel-layout.ts'
-import { type AgentState, isPaneBusy, type PanelState, without, withPanes } from './panel-state.ts'
+import { keepPresetUses, PanelPresets, rememberedPresets } from './panel-presets.ts'
+import { type PanelAccess, type PanelState, withPanes } from './panel-state.ts'
 import {
   addPane,
   changePane,
@@ -28,32 +27,17 @@ import {
   replacePane,
   visiblePanes,
 } from './panes.ts'
+import { ProviderRestarts } from './provider-restarts.ts'
 import { SessionOutput } from './session-output.ts'
 import { notify } from './system-notice.ts'
 
-const FREQUENT_KEY = 'kelvaron-term-preset-freq'
-
-/** A terminal counts as working until it has been silent for this long. */
-const PRINTING_MS = 800
 /** Tabs are still on the move: the main process hears the order afterwards. */
 const REORDER_MS = 400
-/** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
-const REFRESH_MS = 400
-const LOAD_RETRY_MS = 2000
-const MOST_COUNTED = 500
-
-/** A provider was changed in the models view. */
-interface ProviderUpdate {
-  readonly id?: string
-  readonly cli?: string
-  /** The agent's own configuration has changed with it. */
-  readonly global?: boolean
-}
 
 /** The terminals of the main window: in step with the main process, which owns them, plus how they are laid out. */
 export class PanelStore {
   readonly layout = new LayoutMemory()
-  readonly output = new SessionOutput((sessionId) => this.#notePrinting(sessionId))
+  readonly output = new SessionOutput((sessionId) => this.#activity.notePrinting(sessionId))
   #state: PanelState
   readonly #listeners = new Set<() => void>()
   readonly #binds = new PresetBinds()
@@ -61,15 +45,12 @@ export class PanelStore {
   readonly #opened = new Map<string, OpenRequest>()
   /** The end of these sessions doesn't take their panes away. */
   readonly #restarting = new Set<string>()
-  readonly #counted = new Set<string>()
-  readonly #silence = new Map<string, ReturnType<typeof setTimeout>>()
-  /** Changes made before the stored presets are known; they are made again on those. */
-  #earlyEdits: PresetEdit[] = []
+  readonly #presets: PanelPresets
+  readonly #activity: PaneActivity
+  readonly #providerRestarts: ProviderRestarts
   #isListed = false
   #activeTold: string | undefined
   #reorderTimer: ReturnType<typeof setTimeout> | undefined
-  #refreshTimer: ReturnType<typeof setTimeout> | undefined
-  #loadTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor() {
     this.#state = {
@@ -82,10 +63,15 @@ export class PanelStore {
       agentStates: new Map(),
       asking: new Set(),
       refreshing: new Set(),
-      presets: readPresetCache(),
-      presetsLoaded: false,
-      presetUses: readPageJson(FREQUENT_KEY, presetUses) ?? {},
+      ...rememberedPresets(),
     }
+    const panel: PanelAccess = { state: this.state, set: (change) => this.#set(change) }
+    this.#presets = new PanelPresets(panel)
+    this.#activity = new PaneActivity(panel)
+    this.#providerRestarts = new ProviderRestarts(panel, {
+      isRestarting: (sessionId) => this.#restarting.has(sessionId),
+      restart: (sessionId) => void this.restartTerminal(sessionId, true),
+    })
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -97,34 +83,28 @@ export class PanelStore {
 
   /** Follows the main process until the returned function is called. */
   start(): () => void {
-    const onProviderUpdate = (event: Event) => this.#providerUpdated((event as CustomEvent<ProviderUpdate>).detail)
-    window.addEventListener('kelvaron:cli-provider-updated', onProviderUpdate)
     const stops = [
       this.output.start(),
       onBridgeEvent('onShellCreated', (info) => this.#created(info)),
       onBridgeEvent('onShellKilled', ({ sessionId }) => this.#killed(sessionId)),
-      onBridgeEvent('onShellExit', ({ sessionId, timeout }) => {
-        this.#endPrinting(sessionId)
-        this.#setAsking(sessionId, false)
-        this.#setAgentState(sessionId, timeout ? 'timeout' : 'exited')
-      }),
+      onBridgeEvent('onShellExit', ({ sessionId, timeout }) =>
+        this.#activity.ended(sessionId, timeout ? 'timeout' : 'exited'),
+      ),
       onBridgeEvent('onShellRenamed', ({ sessionId, label }) => this.#changePane(sessionId, { label })),
       onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.#changePane(sessionId, { summary })),
       onBridgeEvent('onShellPermChanged', ({ sessionId, permMode }) => this.#permModeChanged(sessionId, permMode)),
-      onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#setAgentState(sessionId, state)),
-      onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#setAsking(sessionId, asking)),
+      onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#activity.setAgentState(sessionId, state)),
+      onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#activity.setAsking(sessionId, asking)),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
-      () => window.removeEventListener('kelvaron:cli-provider-updated', onProviderUpdate),
+      this.#providerRestarts.start(),
     ]
     void this.#list()
-    void this.#loadPresets()
+    void this.#presets.load()
     return () => {
       for (const stop of stops) stop()
-      for (const timer of this.#silence.values()) clearTimeout(timer)
-      this.#silence.clear()
+      this.#activity.stop()
+      this.#presets.stop()
       clearTimeout(this.#reorderTimer)
-      clearTimeout(this.#refreshTimer)
-      clearTimeout(this.#loadTimer)
     }
   }
 
@@ -186,7 +166,7 @@ export class PanelStore {
       return true
     }
     const sessionId = await this.#open(requestForPreset(preset, this.#state.presets))
-    if (sessionId) this.#countUse(preset.id, sessionId)
+    if (sessionId) this.#presets.countUse(preset.id, sessionId)
     return sessionId !== ''
   }
 
@@ -298,13 +278,7 @@ export class PanelStore {
 
   // Presets
 
-  readonly editPresets = (edit: PresetEdit): void => {
-    const presets = edit(this.#state.presets)
-    if (presets === this.#state.presets) return
-    this.#set({ presets })
-    if (this.#state.presetsLoaded) savePresets(presets)
-    else this.#earlyEdits.push(edit)
-  }
+  readonly editPresets = (edit: PresetEdit): void => this.#presets.edit(edit)
 
   /** The terminal was saved as a preset. */
   bindPreset(sessionId: string, presetId: string): void {
@@ -312,27 +286,7 @@ export class PanelStore {
   }
 
   forgetPresetUse(presetId: string): void {
-    this.#set({ presetUses: forgetPresetUse(this.#state.presetUses, presetId) })
-  }
-
-  async #loadPresets(): Promise<void> {
-    const loaded = await loadTermPresets()
-    if (!loaded) {
-      this.#loadTimer = setTimeout(() => void this.#loadPresets(), LOAD_RETRY_MS)
-      return
-    }
-    const presets = this.#earlyEdits.reduce((groups, edit) => edit(groups), loaded)
-    this.#earlyEdits = []
-    this.#set({ presets, presetsLoaded: true })
-    if (presets !== loaded) savePresets(presets)
-  }
-
-  /** However many notices there are of one opened terminal, it counts once. */
-  #countUse(presetId: string, sessionId: string): void {
-    if (this.#counted.has(sessionId)) return
-    if (this.#counted.size > MOST_COUNTED) this.#counted.clear()
-    this.#counted.add(sessionId)
-    this.#set({ presetUses: countPresetUse(this.#state.presetUses, presetId, Date.now()) })
+    this.#presets.forgetUse(presetId)
   }
 
   // What the main process tells
@@ -358,7 +312,7 @@ export class PanelStore {
     const { presets } = this.#state
     const namesake = presets.find(({ name }) => name === info.group)?.sessions.find(({ name }) => name === info.label)
     const preset = findPreset(presets, info.presetId) ?? namesake
-    if (preset) this.#countUse(preset.id, info.sessionId)
+    if (preset) this.#presets.countUse(preset.id, info.sessionId)
   }
 
   #paneOf(info: TerminalCreated): PaneRecord {
@@ -381,66 +335,6 @@ export class PanelStore {
     this.editPresets((groups) => withPermMode(groups, pane.presetId, permMode))
   }
 
-  // Working or not
-
-  #setAgentState(sessionId: string, state: AgentState): void {
-    if (this.#state.agentStates.get(sessionId) === state) return
-    this.#set({ agentStates: new Map(this.#state.agentStates).set(sessionId, state) })
-  }
-
-  #setAsking(sessionId: string, isAsking: boolean): void {
-    const others = without(this.#state.asking, sessionId)
-    if (isAsking || others !== this.#state.asking) {
-      this.#set({ asking: isAsking ? new Set(others).add(sessionId) : others })
-    }
-  }
-
-  async #askAgentState(sessionId: string): Promise<void> {
-    const answer = await callBridge('cliIdleStateGet', sessionId)
-    if (answer && !this.#state.agentStates.has(sessionId)) this.#setAgentState(sessionId, answer.state)
-  }
-
-  #notePrinting(sessionId: string): void {
-    clearTimeout(this.#silence.get(sessionId))
-    this.#silence.set(
-      sessionId,
-      setTimeout(() => this.#endPrinting(sessionId), PRINTING_MS),
-    )
-    if (!this.#state.printing.has(sessionId)) this.#set({ printing: new Set(this.#state.printing).add(sessionId) })
-  }
-
-  #endPrinting(sessionId: string): void {
-    clearTimeout(this.#silence.get(sessionId))
-    this.#silence.delete(sessionId)
-    this.#set({ printing: without(this.#state.printing, sessionId) })
-  }
-
-  // Changed model providers
-
-  /** An agent reads its provider when it starts, so the terminals concerned restart, each as soon as it is idle. */
-  #providerUpdated(update: ProviderUpdate | undefined): void {
-    if (!update?.id || update.cli !== 'claude') return
-    const concerned = this.#state.panes.filter(
-      ({ sessionId, kind, meta, providerId }) =>
-        kind === 'cli' &&
-        isClaudeCommand(meta?.cmd ?? '') &&
-        (providerId ? providerId === update.id : update.global === true) &&
-        !this.#restarting.has(sessionId),
-    )
-    if (concerned.length === 0) return
-    this.#set({ refreshing: new Set([...this.#state.refreshing, ...concerned.map((pane) => pane.sessionId)]) })
-    this.#refreshIdle()
-  }
-
-  #refreshIdle(): void {
-    for (const sessionId of this.#state.refreshing) {
-      const pane = this.#pane(sessionId)
-      if (!pane || isPaneBusy(this.#state, pane)) continue
-      this.#set({ refreshing: without(this.#state.refreshing, sessionId) })
-      void this.restartTerminal(sessionId, true)
-    }
-  }
-
   // State
 
   #pane(sessionId: string): PaneRecord | undefined {
@@ -461,13 +355,14 @@ export class PanelStore {
 
   /** Tells the main process what it has to know of a change, and looks after what waits for one. */
   #follow(before: PanelState): void {
-    const { panes, presets, selectedId, gridSize, presetsLoaded, presetUses } = this.#state
+    const { panes, presets, selectedId, gridSize } = this.#state
     const isLaidOutAnew = panes !== before.panes || selectedId !== before.selectedId || gridSize !== before.gridSize
     if (isLaidOutAnew && this.#isListed) this.layout.save(this.#state)
     if (panes !== before.panes) {
       for (const { kind, sessionId } of panes) {
         const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)
-        if (isNew && kind === 'cli' && !this.#state.agentStates.has(sessionId)) void this.#askAgentState(sessionId)
+        const isUnknown = isNew && kind === 'cli' && !this.#state.agentStates.has(sessionId)
+        if (isUnknown) void this.#activity.askAgentState(sessionId)
       }
     }
     if ((panes !== before.panes || presets !== before.presets) && this.#isListed && panes.length > 0) {
@@ -477,14 +372,8 @@ export class PanelStore {
       this.#activeTold = selectedId
       void callBridge('taskqActiveSession', selectedId)
     }
-    if (presetsLoaded && (presets !== before.presets || presetUses !== before.presetUses || !before.presetsLoaded)) {
-      const kept = prunePresetUses(presetUses, presets)
-      this.#state = { ...this.#state, presetUses: kept }
-      if (kept !== before.presetUses) writePageJson(FREQUENT_KEY, kept)
-    }
-    if (this.#state.refreshing.size > 0) {
-      clearTimeout(this.#refreshTimer)
-      this.#refreshTimer = setTimeout(() => this.#refreshIdle(), REFRESH_MS)
-    }
+    const presetUses = keepPresetUses(before, this.#state)
+    if (presetUses !== this.#state.presetUses) this.#state = { ...this.#state, presetUses }
+    this.#providerRestarts.lookSoon()
   }
 }
