@@ -4,6 +4,7 @@ import {
   readJsonObject,
   readLinesIfExists,
   type TomlKeyLine,
+  tomlFindSection,
   tomlFindSectionKey,
   tomlFindTopKey,
   tomlGetTopKey,
@@ -100,6 +101,9 @@ function detectKimi(paths: SwitchPaths): Found | undefined {
   // the default may be any name that the user has given to a model
   const wanted = rawSectionValue(lines, `models.${defaultModel}`, 'provider') || first
   const model = rawSectionValue(lines, `models.${defaultModel}`, 'model') || rest
+  // a login is the vendor's own way in, and nothing of it would work elsewhere
+  const login = `providers.${wanted}`
+  if (tomlFindSection(lines, `${login}.oauth`) || rawSectionValue(lines, login, 'oauth')) return undefined
   const names = tablesUnder(lines, 'providers.')
   const ordered = names.includes(wanted) ? [...new Set([wanted, ...names])] : names
   for (const name of ordered) {

@@ -130,7 +130,7 @@ test('a provider that waits in Codex’s file is not in use', () => {
   expect(providers.localConfigs.detectLiveConfig('codex')?.apiKeyPlain).toBe('')
 })
 
-test('a model of the Kimi CLI may have any name', () => {
+test('a model of the Kimi CLI may have any name, and its login is no provider', () => {
   home.write(
     '.kimi-code/config.toml',
     `default_model = "fast"
@@ -149,6 +149,13 @@ max_context_size = 9
     model: 'k2-turbo',
     kimiMaxContext: 9,
   })
+
+  const login = '[providers."managed:kimi-code"]\nbase_url = "https://api.kimi.com/coding/v1"\n'
+  const model = 'default_model = "a/b"\n[models."a/b"]\nprovider = "managed:kimi-code"\n'
+  for (const oauth of ['oauth = { key = "x" }\n', '[providers."managed:kimi-code".oauth]\nkey = "x"\n']) {
+    home.write('.kimi-code/config.toml', model + login + oauth)
+    expect(providers.localConfigs.detectLiveConfig('kimi')).toBeUndefined()
+  }
 })
 
 test.each([
