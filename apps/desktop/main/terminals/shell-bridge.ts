@@ -11,13 +11,10 @@ import {
   type TermPresetGroup,
   type ValueOf,
 } from '@kelvaron/shared'
-import { spawn } from '@lydell/node-pty'
 import { sendTo } from '../host/send.ts'
 import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
-import { withOwnHandles } from '../kit/own-handles.ts'
-import { typedFolder } from '../kit/typed-folder.ts'
 import { SESSION_SETTINGS_FOLDER } from '../providers/cli-provider-session.ts'
 import { agentInFront } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
@@ -27,28 +24,24 @@ import { foregroundProgram, isShell } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
-import { PacedWriter } from './paced-writer.ts'
 import { endTreesNow, killTree } from './process-tree.ts'
 import { identityOf, PresetBindings } from './session-identity.ts'
 import { applyProvider, type SessionProviders } from './session-provider.ts'
 import {
   createdNotice,
-  defaultLabel,
   describeSession,
   endSnapshot,
-  makeSessionId,
   normalGroup,
   normalIdleTimeout,
   optional,
   type Session,
   SessionTable,
 } from './session-table.ts'
-import { platformShell, resolveSpawnShell, type SpawnProgram, type SshClients } from './spawn-shell.ts'
-import { SshLogin } from './ssh-login.ts'
+import { resolveSpawnShell, type SpawnProgram, type SshClients } from './spawn-shell.ts'
 import { StallWatchdog } from './stall-watchdog.ts'
+import { type SessionSurroundings, startSession } from './start-session.ts'
 import { TaskLabels } from './task-labels.ts'
 import type { TermTape } from './term-tape.ts'
-import { terminalEnvironment } from './terminal-environment.ts'
 import type {
   AgentInFront,
   EndedTerminal,
@@ -60,23 +53,14 @@ import type {
   Terminals,
 } from './terminals.ts'
 import { SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
-import { WindowFeed } from './window-feed.ts'
 
 const log = logOf('Shell')
-
-const DEFAULT_COLS = 120
-const DEFAULT_ROWS = 30
 
 /** Agents take an Enter that comes right behind the text for a part of what was pasted. */
 const AGENT_ENTER_DELAY_MS = 150
 
-export interface ShellBridgeOptions {
+export interface ShellBridgeOptions extends SessionSurroundings {
   readonly dataFolder: string
-  readonly home: string
-  /** The application's own environment; terminals get it without anything secret. */
-  readonly environment: Readonly<Record<string, string | undefined>>
-  /** Agents' hooks find this application by it. */
-  readonly agentEnvironment: Readonly<Record<string, string>>
   readonly screens: ScreenWatch
   readonly providers: SessionProviders
   readonly tapes: TermTape
@@ -158,56 +142,16 @@ export class ShellBridge implements Terminals {
 
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
     const { tapes, providers, dataFolder, home, screens } = this.#options
-    const now = this.#clock.now()
-    const id = makeSessionId(now)
-    const kind = options.kind ?? 'local'
-    // a login on another machine has no folder here
-    const folder = typedFolder(cwd, home) || (kind === 'ssh' ? '' : process.cwd())
-    const cols = options.cols ?? DEFAULT_COLS
-    const rows = options.rows ?? DEFAULT_ROWS
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
     const { command, providerId, effectiveProviderId } = provided
     if (options.replaces) this.shellStreamKill(options.replaces)
-
-    const { file, args } = platformShell(options, process.platform)
-    const env = this.#environmentFor(kind, id)
-    const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
-    const session: Session = {
-      id,
-      pty,
-      writer: new PacedWriter(pty, id, () => session.outputBytes),
-      ...(kind === 'ssh' && {
-        ssh: new SshLogin({
-          sessionId: id,
-          ...optional('password', options.meta?.password),
-          ...optional('initialCommand', command || undefined),
-          write: (data) => session.writer.writeNow(data),
-        }),
-      }),
-      owner,
-      window: new WindowFeed(owner, (data) => sendTo(owner, 'onShellStdout', { sessionId: id, data })),
-      cwd: folder,
-      kind,
-      ...optional('meta', options.meta),
-      hidden: options.hidden === true,
-      createdAt: now,
-      providerId,
-      effectiveProviderId,
-      label: defaultLabel(options, folder),
-      permMode: options.permMode || 'confirm',
-      idleTimeoutMs: normalIdleTimeout(options.idleTimeoutMs),
-      doneNotify: options.doneNotify !== false,
-      ...optional('group', normalGroup(options.group)),
-      ...optional('presetId', options.presetId || undefined),
-      ...optional('projectId', options.projectId || undefined),
-      cols,
-      rows,
-      lastActivity: this.#steady.now(),
-      lastUserStdinAt: 0,
-      activeMs: 0,
-      outputBytes: 0,
-      isKilled: false,
-    }
+    const { session, env } = startSession({
+      ...{ owner, cwd, options, provided },
+      surroundings: this.#options,
+      now: this.#clock.now(),
+      steadyNow: this.#steady.now(),
+    })
+    const { id, kind, cwd: folder, pty } = session
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       void typeInitialCommand(session, command, env, { home, isAtShell, fallbacks: this.#fallbacks })
@@ -228,13 +172,6 @@ export class ShellBridge implements Terminals {
     const provider = `provider=${providerId ?? '-'} effective=${effectiveProviderId ?? '-'}`
     log.info(`spawned ${id} kind=${kind} ${settings} ${provider} in ${folder}`)
     return { sessionId: id, cwd: folder, label: session.label, idleTimeoutMs: session.idleTimeoutMs }
-  }
-
-  #environmentFor(kind: TerminalKind, sessionId: string): Record<string, string> {
-    const { environment, agentEnvironment } = this.#options
-    const env = terminalEnvironment(environment)
-    if (kind !== 'cli') return env
-    return { ...env, ...agentEnvironment, KELVARON_SESSION_ID: sessionId }
   }
 
   #announce(session: Session): void {

@@ -1,0 +1,99 @@
+import type { TerminalKind } from '@kelvaron/shared'
+import { spawn } from '@lydell/node-pty'
+import { sendTo } from '../host/send.ts'
+import { withOwnHandles } from '../kit/own-handles.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
+import { PacedWriter } from './paced-writer.ts'
+import type { ProvidedCommand } from './session-provider.ts'
+import { defaultLabel, makeSessionId, normalGroup, normalIdleTimeout, optional, type Session } from './session-table.ts'
+import { platformShell } from './spawn-shell.ts'
+import { SshLogin } from './ssh-login.ts'
+import { terminalEnvironment } from './terminal-environment.ts'
+import type { SpawnOptions, TerminalOwner } from './terminals.ts'
+import { WindowFeed } from './window-feed.ts'
+
+const DEFAULT_COLS = 120
+const DEFAULT_ROWS = 30
+
+export interface SessionSurroundings {
+  readonly home: string
+  /** The application's own environment; terminals get it without anything secret. */
+  readonly environment: Readonly<Record<string, string | undefined>>
+  /** Agents' hooks find this application by it. */
+  readonly agentEnvironment: Readonly<Record<string, string>>
+}
+
+interface SessionStart {
+  readonly owner: TerminalOwner
+  readonly cwd: string
+  readonly options: SpawnOptions
+  readonly provided: ProvidedCommand
+  readonly surroundings: SessionSurroundings
+  readonly now: number
+  /** By the clock for comparisons. */
+  readonly steadyNow: number
+}
+
+/** Starts a terminal's program. Nobody listens to it yet. */
+export function startSession({ owner, cwd, options, provided, surroundings, now, steadyNow }: SessionStart): {
+  readonly session: Session
+  readonly env: Record<string, string>
+} {
+  const { home } = surroundings
+  const { command, providerId, effectiveProviderId } = provided
+  const id = makeSessionId(now)
+  const kind = options.kind ?? 'local'
+  // a login on another machine has no folder here
+  const folder = typedFolder(cwd, home) || (kind === 'ssh' ? '' : process.cwd())
+  const cols = options.cols ?? DEFAULT_COLS
+  const rows = options.rows ?? DEFAULT_ROWS
+  const { file, args } = platformShell(options, process.platform)
+  const env = environmentFor(kind, id, surroundings)
+  const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
+  const session: Session = {
+    id,
+    pty,
+    writer: new PacedWriter(pty, id, () => session.outputBytes),
+    ...(kind === 'ssh' && {
+      ssh: new SshLogin({
+        sessionId: id,
+        ...optional('password', options.meta?.password),
+        ...optional('initialCommand', command || undefined),
+        write: (data) => session.writer.writeNow(data),
+      }),
+    }),
+    owner,
+    window: new WindowFeed(owner, (data) => sendTo(owner, 'onShellStdout', { sessionId: id, data })),
+    cwd: folder,
+    kind,
+    ...optional('meta', options.meta),
+    hidden: options.hidden === true,
+    createdAt: now,
+    providerId,
+    effectiveProviderId,
+    label: defaultLabel(options, folder),
+    permMode: options.permMode || 'confirm',
+    idleTimeoutMs: normalIdleTimeout(options.idleTimeoutMs),
+    doneNotify: options.doneNotify !== false,
+    ...optional('group', normalGroup(options.group)),
+    ...optional('presetId', options.presetId || undefined),
+    ...optional('projectId', options.projectId || undefined),
+    cols,
+    rows,
+    lastActivity: steadyNow,
+    lastUserStdinAt: 0,
+    activeMs: 0,
+    outputBytes: 0,
+    isKilled: false,
+  }
+  return { session, env }
+}
+
+function environmentFor(
+  kind: TerminalKind,
+  sessionId: string,
+  { environment, agentEnvironment }: SessionSurroundings,
+): Record<string, string> {
+  const env = terminalEnvironment(environment)
+  return kind === 'cli' ? { ...env, ...agentEnvironment, KELVARON_SESSION_ID: sessionId } : env
+}
