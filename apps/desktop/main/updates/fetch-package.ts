@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
+import { get as httpGet, type IncomingMessage } from 'node:http'
+import { get as httpsGet } from 'node:https'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { MINUTE_MS } from '@kelvaron/shared'
@@ -9,6 +11,8 @@ import type { CloudAccess } from '../cloud/cloud-request.ts'
 const DOWNLOAD_TIMEOUT_MS = 30 * MINUTE_MS
 /** The page waits with the download, so a connection that has died without a word must not keep it for long. */
 const STALL_MS = MINUTE_MS
+
+const MOST_REDIRECTS = 5
 
 /** No system starts such a file, and no other program's downloads are called so. */
 export const UNFINISHED = '.pelora-part'
@@ -28,37 +32,58 @@ export interface PackageFetch {
 /** Saves a package. Until all of it has come and was checked, `path` stays as it was. */
 export async function fetchPackage(access: CloudAccess, wanted: PackageFetch): Promise<void> {
   const { url, path, fileSize, signal, onProgress, check } = wanted
-  // the address may have come through a page; the login is only for the cloud itself
-  const isCloud = new URL(url).origin === URL.parse(access.getCloudApiBase())?.origin
   const stall = new AbortController()
   const stallTimer = setTimeout(() => stall.abort(new Error('一分钟没有收到数据，请检查网络后重试')), STALL_MS)
-  const signals = [AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS), stall.signal, ...(signal ? [signal] : [])]
+  const ends = [AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS), stall.signal, ...(signal ? [signal] : [])]
+  const end = AbortSignal.any(ends)
   const unfinished = path + UNFINISHED
   try {
-    const response = await fetch(url, {
-      headers: isCloud ? { Authorization: `Bearer ${access.getEffectiveToken()}` } : {},
-      signal: AbortSignal.any(signals),
-    })
-    if (!response.ok || !response.body) {
-      await response.body?.cancel()
-      throw new Error(`下载失败 HTTP ${response.status}`)
-    }
-    const total = Number(response.headers.get('Content-Length')) || fileSize
-    const onData = () => stallTimer.refresh()
     await mkdir(dirname(path), { recursive: true })
-    await pipeline(
-      counted(response.body, { total, limit: fileSize, onData, onProgress }),
-      createWriteStream(unfinished),
-    )
+    const response = await openDownload(access, new URL(url), end)
+    const total = Number(response.headers['content-length']) || fileSize
+    const onData = () => stallTimer.refresh()
+    await pipeline(counted(response, { total, limit: fileSize, onData, onProgress }), createWriteStream(unfinished))
     await check?.(unfinished)
     await rename(unfinished, path)
   } catch (error) {
     await rm(unfinished, { force: true })
+    if (end.aborted) throw end.reason
+    // what Node says of a connection that was cut
+    if (error instanceof Error && error.message === 'aborted') throw new Error('下载中断，请检查网络后重试')
     throw error
   } finally {
     clearTimeout(stallTimer)
   }
   onProgress(100)
+}
+
+/**
+ * Not with `fetch`: Node's ends the whole process when the server closes the connection while the disk is still behind
+ * with the data.
+ */
+async function openDownload(
+  access: CloudAccess,
+  url: URL,
+  signal: AbortSignal,
+  redirects = MOST_REDIRECTS,
+): Promise<IncomingMessage> {
+  // the address may have come through a page, or lead on to another server; the login is only for the cloud itself
+  const isCloud = url.origin === URL.parse(access.getCloudApiBase())?.origin
+  const headers = isCloud ? { Authorization: `Bearer ${access.getEffectiveToken()}` } : {}
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    const get = url.protocol === 'https:' ? httpsGet : httpGet
+    get(url, { headers, signal }, resolve).on('error', reject)
+  })
+  // whoever reads it hears of an error; until then nobody does
+  response.on('error', () => {})
+  const { statusCode = 0 } = response
+  if (statusCode >= 200 && statusCode <= 299) return response
+  response.destroy()
+  const { location } = response.headers
+  if (statusCode < 300 || statusCode > 399 || !location || redirects === 0) {
+    throw new Error(`下载失败 HTTP ${statusCode}`)
+  }
+  return openDownload(access, new URL(location, url), signal, redirects - 1)
 }
 
 interface Count {
@@ -68,10 +93,10 @@ interface Count {
   readonly onProgress: (pct: number) => void
 }
 
-async function* counted(chunks: AsyncIterable<Uint8Array>, { total, limit, onData, onProgress }: Count) {
+async function* counted(response: IncomingMessage, { total, limit, onData, onProgress }: Count) {
   let received = 0
   let told = -1
-  for await (const chunk of chunks) {
+  for await (const chunk of response as AsyncIterable<Buffer>) {
     onData()
     received += chunk.length
     // an answer without an end would fill the disk

@@ -100,7 +100,7 @@ test.each<[string, typeof answer, Partial<AppVersionRecord>, RegExp]>([
       response.write(PACKAGE.subarray(0, 200_000), () => response.destroy())
     },
     {},
-    /网络连接失败/,
+    /^下载中断/,
   ],
   [
     'never ends',
@@ -124,6 +124,15 @@ test.each<[string, typeof answer, Partial<AppVersionRecord>, RegExp]>([
   expect(await installers.installUpdate(earlier.path ?? '')).toMatchObject({ ok: false, isGone: true })
   expect(host.openedPaths).toEqual([])
   expect(readdirSync(folder)).toEqual([])
+})
+
+test('a server may close the connection before the disk has caught up', async () => {
+  const large = Buffer.alloc(5_000_000, 'installer')
+  answer = (_, response) => response.writeHead(200, { connection: 'close', 'content-length': large.length }).end(large)
+  const record = version({ fileSize: large.length, sha256: createHash('sha256').update(large).digest('hex') })
+  for (let turn = 0; turn < 10; turn++) {
+    expect(await installers.downloadUpdate(record, () => {})).toMatchObject({ ok: true })
+  }
 })
 
 test('a download that stands still ends after a minute', async () => {
