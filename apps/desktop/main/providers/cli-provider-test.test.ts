@@ -70,15 +70,26 @@ describe('a connection test', () => {
 
   test.each<[{ cli: CliKind; kimiType?: string }, string, string[], object]>([
     [{ cli: 'claude' }, '', ['POST /v1/messages', 'POST /messages'], { model: 'm', max_tokens: 1 }],
-    [{ cli: 'claude' }, '/v1/', ['POST /v1/messages', 'POST /v1/messages'], {}],
-    [{ cli: 'codex' }, '', ['POST /v1/responses', 'POST /responses'], { model: 'm', input: 'ping' }],
-    [{ cli: 'kimi' }, '/v1', ['POST /v1/chat/completions', 'POST /v1/chat/completions'], { model: 'm' }],
+    [{ cli: 'claude' }, '/v1/', ['POST /v1/v1/messages', 'POST /v1/messages'], {}],
+    [{ cli: 'codex' }, '', ['POST /responses', 'POST /v1/responses'], { model: 'm', input: 'ping' }],
+    [{ cli: 'kimi' }, '/v1', ['POST /v1/chat/completions'], { model: 'm' }],
     [{ cli: 'kimi', kimiType: 'anthropic' }, '/x', ['POST /x/v1/messages', 'POST /x/messages'], {}],
   ])('%j at %j asks as the agent does', async (fields, path, paths, body) => {
     await ask({ ...fields, baseUrl: vendor.url + path })
     expect(vendor.paths).toEqual(paths)
     expect(JSON.parse(vendor.asked[0]?.body ?? '')).toMatchObject(body)
     expect(vendor.asked[0]?.headers.authorization).toBe(`Bearer ${KEY}`)
+  })
+
+  test.each<[CliKind, string, string, string]>([
+    ['claude', '/v1', '/v1/messages', '应为 HOST（CLI 会自己接上 /v1/messages）'],
+    ['claude', '', '/messages', 'CLI 请求的是 HOST/v1/messages，而接口在 HOST/messages'],
+    ['codex', '/', '/v1/responses', '应为 HOST/v1（CLI 会自己接上 /responses）'],
+    ['kimi', '', '/v1/chat/completions', '应为 HOST/v1（CLI 会自己接上 /chat/completions）'],
+  ])('%s with %j finds nothing where it will ask, and the right address is named', async (cli, path, there, detail) => {
+    vendor.reply = (question) => (question.path === there ? json({}) : { status: 404 })
+    const expected = `Base URL 不对：${detail.replaceAll('HOST', vendor.url)}`
+    expect(await ask({ cli, baseUrl: vendor.url + path })).toMatchObject({ ok: false, detail: expected })
   })
 
   test('without a model, the first of the list is taken; without a list, the user is asked', async () => {

@@ -44,7 +44,8 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
   }
 
   const attempts: ProviderRequestAttempt[] = []
-  for (const request of requestCandidates(endpoint, model || ANY_MODEL)) {
+  const candidates = requestCandidates(endpoint, model || ANY_MODEL)
+  for (const request of candidates) {
     const attempt = await requests.send(request)
     attempts.push(attempt)
     if (!isElsewhere(attempt)) break
@@ -53,7 +54,20 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
   // who waits for a host that says nothing has waited long enough
   const isSilent = last?.status === null
   const models = given.withModels === false || isSilent ? undefined : await probeModels(requests, endpoint)
-  return { ...verdictOf(last, model), attempts, ...(models && { models }) }
+  const [own, other] = candidates
+  const isOnlyElsewhere = other !== undefined && attempts.length > 1 && last !== undefined && isSuccess(last)
+  const verdict = isOnlyElsewhere
+    ? { ok: false, detail: wrongAddressText(endpoint.baseUrl, own?.url ?? '', other.url) }
+    : verdictOf(last, model)
+  return { ...verdict, attempts, ...(models && { models }) }
+}
+
+/** The endpoint is fine, but the agent would never find it. */
+function wrongAddressText(baseUrl: string, asked: string, found: string): string {
+  const added = asked.slice(baseUrl.replace(/\/+$/, '').length)
+  return found.endsWith(added)
+    ? `Base URL 不对：应为 ${found.slice(0, -added.length)}（CLI 会自己接上 ${added}）`
+    : `Base URL 不对：CLI 请求的是 ${asked}，而接口在 ${found}`
 }
 
 /** The interface may be at the next address. */
@@ -63,7 +77,7 @@ function isElsewhere(attempt: ProviderRequestAttempt): boolean {
   return status === null || status === 404 || status === 405 || (status < 300 && isWebPage(body))
 }
 
-/** The smallest real request of each agent. */
+/** The smallest real request of each agent: where the agent itself would send it, then where else it may belong. */
 function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const { cli, baseUrl, apiKey } = endpoint
   const headers = authHeaders(endpoint)
@@ -71,11 +85,15 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
     const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?key=${encodeURIComponent(apiKey)}`
     return [{ method: 'GET', url, headers, apiKey }]
   }
+  const base = baseUrl.replace(/\/+$/, '')
   const chat = { model, max_tokens: 1, messages: [{ role: 'user', content: 'ping' }] }
   const [path, body] = speaksAnthropic(endpoint)
     ? ['messages', chat]
     : cli === 'codex'
       ? ['responses', { model, input: 'ping', max_output_tokens: 16 }]
       : ['chat/completions', chat]
-  return [`v1/${path}`, path].map((at) => ({ method: 'POST', url: joinV1(baseUrl, at), headers, body, apiKey }))
+  const withV1 = joinV1(base, `v1/${path}`)
+  // Claude Code always adds the version, the Kimi CLI where it is missing, and the others never
+  const own = cli === 'claude' ? `${base}/v1/${path}` : speaksAnthropic(endpoint) ? withV1 : `${base}/${path}`
+  return [...new Set([own, withV1, joinV1(base, path)])].map((url) => ({ method: 'POST', url, headers, body, apiKey }))
 }
