@@ -130,6 +130,11 @@ export function takesAwayMore(commands: readonly string[], own: readonly string[
 export class RunStamps {
   readonly #used = new Set<string>()
 
+  /** A run of the program's last life may have used the minute in which this one begins. */
+  constructor(startedAt: number) {
+    this.#used.add(stampOf(startedAt))
+  }
+
   /**
    * `v20261020-1103`. No two runs share one, also of different targets: they may keep their backups in one folder, and
    * the second would move its files over those of the first.

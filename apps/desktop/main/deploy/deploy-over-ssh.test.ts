@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import {
@@ -94,9 +94,9 @@ function card(kind: DeployStep['kind'], params: object): DeployStep {
 test.concurrent('a static site goes up twice and back twice, every file as it was', async (context) => {
   const { stage, onServer, project, publish, goBack } = await scene(context)
   const versions = [
-    { 'index.html': 'v0', 'css/a b.css': 'v0', 'css/deep/x.css': 'v0', "it's.txt": 'v0' },
-    { 'index.html': 'v1', 'css/a b.css': 'v1', 'js/new.js': 'v1' },
-    { 'index.html': 'v2', 'css/deep/x.css': 'v2' },
+    { '.htaccess': 'v0', 'index.html': 'v0', 'css/a b.css': 'v0', 'css/deep/x.css': 'v0', "it's.txt": 'v0' },
+    { '.htaccess': 'v1', 'index.html': 'v1', 'css/a b.css': 'v1', 'js/new.js': 'v1' },
+    { '.htaccess': 'v2', 'index.html': 'v2', 'css/deep/x.css': 'v2' },
   ] as const
   const live = onServer('my site')
   write(live, versions[0])
@@ -124,6 +124,7 @@ test.concurrent('a static site goes up twice and back twice, every file as it wa
   expect(await goBack(target, results[1]!)).toEqual({ ok: true })
   const first = tree(live)
   expect(first).toMatchObject({
+    '.htaccess': expect.stringContaining('v1'),
     'index.html': expect.stringContaining('v1'),
     'js/new.js': expect.stringContaining('v1'),
   })
@@ -132,6 +133,24 @@ test.concurrent('a static site goes up twice and back twice, every file as it wa
   expect(await goBack(target, results[0]!)).toEqual({ ok: true })
   expect(tree(live)).toMatchObject(before)
   expect(stage.questions()).toEqual([])
+})
+
+test.concurrent('the copy of a folder that has not changed for long is not the first to be cleaned up', async (context) => {
+  const { onServer, project, publish, goBack } = await scene(context)
+  write(project, { 'index.html': 'new' })
+  write(onServer('site'), { 'index.html': 'old' })
+  write(onServer('bak'), { 'earlier/index.html': '' })
+  utimesSync(onServer('site'), 1_000_000, 1_000_000)
+  const target = {
+    localArtifactDir: project,
+    steps: [
+      card('backup', { srcDir: onServer('site'), backupRoot: '~/bak', mode: 'copy', scope: 'all' }),
+      card('upload', { dest: '~/site' }),
+      card('gc', { root: '~/bak', mode: 'count', count: 1 }),
+    ],
+  }
+  expect(await goBack(target, await publish(target))).toEqual({ ok: true })
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
 })
 
 test.concurrent('a Node service is replaced, answers, and comes back in its old version', async (context) => {

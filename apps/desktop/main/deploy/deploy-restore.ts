@@ -18,6 +18,24 @@ export function backupRestoreOf(command: string): string | undefined {
 }
 
 /**
+ * What a backup still lacks, run right behind it in the same folder. `*` passes over hidden files, which the new version
+ * may replace as well; what is locked against changes can't be replaced, nor put back. And a copy that has kept the time
+ * of its original looks old, so that a clean-up would take the newest backup first.
+ */
+export function completeBackup(command: string): string | undefined {
+  const text = command.trim()
+  const [, copy = '', source = '', target = ''] = (readShellWords(text) && COPY.exec(text)) || []
+  const backup = target.replace(/\/+$/, '')
+  if (!copy || !backup) return undefined
+  const dated = `touch -c ${backup}`
+  const folder = source === '*' ? '.' : /^(.+)\/\*$/.exec(source)?.[1]
+  if (!folder) return dated
+  const hidden = `find ${folder}/ -mindepth 1 -maxdepth 1 -name '.*' ! -name .git`
+  const verb = `-exec test -w {} \\; -exec cp -af {} ${backup}/ \\;`
+  return `${hidden} ${verb} && ${dated}`
+}
+
+/**
  * How a recorded command is really run. Turned round literally, a move stops at each folder that the new version has as
  * well, and a copy of a folder lands inside it. A copy in place of a move also leaves the backup for another time.
  */

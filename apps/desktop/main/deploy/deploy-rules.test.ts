@@ -98,8 +98,8 @@ describe('commands', () => {
   })
 
   test('two runs within one minute keep their backups apart', () => {
-    const stamps = new RunStamps()
     const now = new Date(2026, 9, 20, 11, 3).getTime()
+    const stamps = new RunStamps(now - 60_000)
     expect([now, now + 5000, now + 60_000].map((at) => stamps.next(at))).toEqual([
       STAMP,
       'v20261020-1104',

@@ -25,7 +25,7 @@ export class DeployRunner implements DeployExecutors {
   readonly #llm: DeployLlm
   readonly #trace: (message: string) => void
   readonly #clock: Clock
-  readonly #stamps = new RunStamps()
+  readonly #stamps: RunStamps
 
   constructor(deps: {
     readonly transport: DeployTransport
@@ -39,6 +39,7 @@ export class DeployRunner implements DeployExecutors {
     this.#llm = deps.llm
     this.#trace = deps.trace
     this.#clock = deps.clock ?? systemClock
+    this.#stamps = new RunStamps(this.#clock.now())
   }
 
   deployExecute(order: RunOrder): Promise<DeployResult> {

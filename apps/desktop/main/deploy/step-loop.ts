@@ -12,7 +12,7 @@ import {
 } from './deploy-command-utils.ts'
 import type { StepVerdict } from './deploy-llm.ts'
 import { isBlankProbe } from './deploy-readiness.ts'
-import { backupRestoreOf, COPY_ERROR_RE } from './deploy-restore.ts'
+import { backupRestoreOf, COPY_ERROR_RE, completeBackup } from './deploy-restore.ts'
 import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from './deploy-text.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import type { CommandResult, MainSession } from './transport.ts'
@@ -130,11 +130,11 @@ export class StepLoop {
 
       if (attempt.state === 'left') {
         // an attempt that was cut off may have moved everything, so that the next one found nothing
-        if (step.kind === 'backup' && mayHaveRun) this.#recordRestore(step, command, folder)
+        if (step.kind === 'backup' && mayHaveRun) await this.#finishBackup(step, command, folder)
         return false
       }
       if (attempt.state === 'passed') {
-        if (step.kind === 'backup') this.#recordRestore(step, command, folder)
+        if (step.kind === 'backup') await this.#finishBackup(step, command, folder)
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
         else if (command !== step.commands[place]) {
           run.emit({ type: 'experience', stepId: step.id, index: place, newCmd: command })
@@ -264,11 +264,19 @@ export class StepLoop {
     return withFolder
   }
 
-  #recordRestore(step: DeployStep, command: string, folder: string): void {
-    const restore = backupRestoreOf(command.replace(/^mkdir -p [^;&|]+ && /, ''))
+  /** Remembers how to undo it. */
+  async #finishBackup(step: DeployStep, command: string, folder: string): Promise<void> {
+    const backup = command.replace(/^mkdir -p [^;&|]+ && /, '')
+    const restore = backupRestoreOf(backup)
     if (!restore) return
     this.restores.push(enter(folder) + restore)
     this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
+    const rest = completeBackup(backup)
+    if (!rest) return
+    const { ok, output, note = '' } = await this.#session.sshExec(rest, { kind: 'backup' })
+    endIfStopped(this.#tools)
+    if (ok && !COPY_ERROR_RE.test(output)) return
+    this.#warn(step, `隐藏文件可能没有备份完整（${clamp(lastLines(output, 1) || note, 80)}）`)
   }
 
   #warn(step: DeployStep, warning: string): void {
