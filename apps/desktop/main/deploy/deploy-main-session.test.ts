@@ -23,6 +23,7 @@ test('commands follow each other in one shell, and tell how they have ended', as
     isRunning: false,
   })
   expect(await exec('pkill -f no-such-program')).toMatchObject({ ok: true })
+  expect(await exec("sh -c 'set -e; false; echo never'")).toMatchObject({ ok: false, note: '命令失败，退出码 1' })
   expect(await exec('echo "unzip: cannot find site.zip"; (exit 9)')).toMatchObject({
     ok: false,
     note: '命令失败，退出码 9',

@@ -166,7 +166,7 @@ export class DeployMainSession implements MainSession {
     let end = await session.run(command, Math.min(limitMs, WAITING_LINE_MS), onLine)
     for (;;) {
       if (this.#run.signal.aborted || end.state === 'stopped') return stopped(end.output)
-      if (end.state === 'free') return ended(end)
+      if (end.state === 'free') return ended(end, command)
       if (end.state === 'gone') return lost(end.output, command)
       if (end.state === 'asks') {
         if (end.question === 'more input') return incomplete(end.output)
@@ -218,8 +218,8 @@ export class DeployMainSession implements MainSession {
 
 const stopped = (output: string): CommandResult => ({ ok: false, output, note: STOPPED, isRunning: true })
 
-function ended(end: Extract<CommandEnd, { state: 'free' }>): CommandResult {
-  const ok = isFine(end)
+function ended(end: Extract<CommandEnd, { state: 'free' }>, command: string): CommandResult {
+  const ok = isFine(end, command)
   const note = !ok && end.status !== 0 ? { note: `命令失败，退出码 ${end.status}` } : {}
   return { ok, output: end.output, ...note, isRunning: false }
 }

@@ -24,9 +24,11 @@ class Launch {
   log = ''
   end: CommandEnd | undefined
   readonly #session: SshSession
+  readonly #command: string
 
   constructor(session: SshSession, command: string, limitMs: number, onLine: LineListener) {
     this.#session = session
+    this.#command = command
     const listen = (line: string) => {
       this.log = `${this.log}${line}\n`.slice(-LOG_LENGTH)
       onLine(line)
@@ -42,11 +44,11 @@ class Launch {
     if (!end || end.state === 'late' || end.state === 'stopped') return undefined
     if (end.state === 'asks') return `启动命令在等输入：${lastLines(end.output, 1)}`
     if (end.state === 'gone') return '启动会话已断开，启动命令可能没有执行完'
-    return isFine(end) ? undefined : `启动命令失败（退出码 ${end.status}）`
+    return isFine(end, this.#command) ? undefined : `启动命令失败（退出码 ${end.status}）`
   }
 
   get hasEndedWell(): boolean {
-    return this.end?.state === 'free' && isFine(this.end)
+    return this.end?.state === 'free' && isFine(this.end, this.#command)
   }
 
   close(): void {
@@ -70,7 +72,9 @@ export async function startService(ssh: DeploySsh, run: DeployRunContext, start:
     if (!login.session) return { ok: false, how: login.error, output: '' }
     if (command !== start.command) onLine(`（启动会话先切工作目录 ${folder}）`)
     launch = new Launch(login.session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
-    return await (plan.probeCmd ? pollReady(run, start, launch, probe, old) : waitForLaunch(run, start, launch))
+    if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
+    const canProbe = plan.probeCmd !== '' && !probe.lacksTool
+    return await (canProbe ? pollReady(run, start, launch, probe, old) : waitForLaunch(run, start, launch))
   } catch (error) {
     return { ok: false, how: run.signal.aborted ? STOPPED : messageOf(error), output: probe.output }
   } finally {

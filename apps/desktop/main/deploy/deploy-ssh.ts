@@ -199,7 +199,7 @@ export class DeploySsh {
     try {
       const end = await session.run(command, options.limitMs ?? ONE_SHOT_MS, options.onLine)
       const { output } = end
-      if (end.state === 'free') return { ok: isFine(end), output }
+      if (end.state === 'free') return { ok: isFine(end, command), output }
       return { ok: false, output, error: UNFINISHED[end.state] }
     } catch (error) {
       return { ok: false, output: '', error: messageOf(error) }
@@ -218,12 +218,14 @@ const UNFINISHED = {
   stopped: STOPPED,
 }
 
-/**
- * Programs tell of a failure by their status or, in the middle of a line of commands, only in words. With status 1 and
- * nothing to say many just have found nothing, such as `pkill` and `grep`.
- */
-export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>): boolean {
-  return (status === 0 || (status === 1 && output === '')) && !CMD_ERR_RE.test(output)
+/** With status 1 and nothing to say these have just found nothing. From a script it means that something has failed. */
+const LOOKS_FOR =
+  /(?:^|[\s;&|(/])(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
+
+/** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
+export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {
+  const hasFoundNothing = status === 1 && output === '' && LOOKS_FOR.test(command)
+  return (status === 0 || hasFoundNothing) && !CMD_ERR_RE.test(output)
 }
 
 /** With a stored password, the client must not stop at a key whose passphrase nobody can type. */

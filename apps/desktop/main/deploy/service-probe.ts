@@ -8,10 +8,14 @@ import type { DeployRunContext, ServiceStart } from './transport.ts'
 
 const LOGIN_MS = 30_000
 const PROBE_MS = 15_000
+const MISSING_TOOL = /^[\w./-]*sh: .*not found/m
+
 /** Asks a server, through one login, whether a service is up. */
 export class ServiceProbe {
   /** Of the last probe. */
   output = ''
+  /** The server has no program for it, such as `curl`, and never will say that anything is up. */
+  lacksTool = false
   readonly #ssh: DeploySsh
   readonly #run: DeployRunContext
   readonly #server: DeployServer
@@ -43,6 +47,7 @@ export class ServiceProbe {
     const session = this.#session ?? (await this.#login())
     const end = await session.run(probeCmd, PROBE_MS, this.#onLine)
     this.output = end.output
+    this.lacksTool = end.state === 'free' && (end.status === 127 || MISSING_TOOL.test(end.output))
     if (end.state !== 'free') {
       // a probe that hangs must not hold up the next one
       session.dispose()
@@ -63,7 +68,7 @@ export class ServiceProbe {
 
   #readHealth(end: CommandEnd): 'healthy' | 'answers' | undefined {
     if (isHealthy(this.output)) return 'healthy'
-    return end.state === 'free' && isFine(end) && isAnswering(this.output) ? 'answers' : undefined
+    return end.state === 'free' && isFine(end, this.#plan.probeCmd) && isAnswering(this.output) ? 'answers' : undefined
   }
 
   /** The process behind the address, where the server shows it: a restarted service has another one. */
