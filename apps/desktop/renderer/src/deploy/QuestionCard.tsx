@@ -1,8 +1,11 @@
-import { useEffect, useRef } from 'react'
+import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import type { OpenQuestion } from './run-views.ts'
 import { LogLines } from './StepList.tsx'
+
+/** The question of another run may come under the pointer just as the user presses a button of the one before. */
+const UNREAD_MS = 600
 
 interface QuestionCardProps {
   readonly question: OpenQuestion
@@ -22,6 +25,16 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
   const isHere = !onVisit
+  const [isUnread, setIsUnread] = useState(!isHere)
+  useEffect(() => {
+    const timer = setTimeout(() => setIsUnread(false), UNREAD_MS)
+    return () => clearTimeout(timer)
+  }, [])
+
+  /** The second press of a double click was meant for the question before this one. */
+  const answers = (action: 'retry' | 'skip' | 'abort') => (event: MouseEvent) => {
+    if (event.detail < 2) onAnswer(action)
+  }
 
   useEffect(() => {
     if (!active || !isHere || isTyping()) return
@@ -63,11 +76,15 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
         onChange={(event) => onText(event.target.value)}
       />
       <div className="line question__foot">
-        <Button look="primary" onClick={() => onAnswer('retry')}>
+        <Button look="primary" disabled={isUnread} onClick={answers('retry')}>
           {reply ? '发送回答' : '补充并重试'}
         </Button>
-        {canSkip ? <Button onClick={() => onAnswer('skip')}>已启动，跳过继续</Button> : null}
-        <Button look="danger" onClick={() => onAnswer('abort')}>
+        {canSkip ? (
+          <Button disabled={isUnread} onClick={answers('skip')}>
+            已启动，跳过继续
+          </Button>
+        ) : null}
+        <Button look="danger" disabled={isUnread} onClick={answers('abort')}>
           中止发布
         </Button>
       </div>
