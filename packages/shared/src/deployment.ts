@@ -176,6 +176,8 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | ({ readonly type: 'question' } & DeployQuestion)
   /** The question has settled itself: nobody needs to answer it any more. */
   | { readonly type: 'withdrawn'; readonly qid: string }
+  /** A publish has put aside what was there. All of it so far, for the case that nobody hears how the run ends. */
+  | { readonly type: 'backup'; readonly backup: DeployBackup }
   /** A corrected command worked. `stepId` is `build` for the command on this computer. */
   | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
   /** `backup` is there after a failed publish too, with what had been put aside until then. */

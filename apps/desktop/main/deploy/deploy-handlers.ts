@@ -55,6 +55,7 @@ export function deployHandlers(deps: {
       contexts.deployAbort(targetId || undefined)
       return { ok: true }
     },
+    deployRunningGet: () => runs.retellActiveRuns(),
     deployActiveGet: () => ({ count: runs.getActiveDeployRunCount(), changed: false }),
 
     deployProjectProfile: (folder) => detectProjectProfile(typedFolder(folder)),

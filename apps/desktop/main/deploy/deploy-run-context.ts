@@ -17,6 +17,7 @@ export function openDeployTrace(dataFolder: string): DeployTrace {
 
 interface OpenQuestion {
   readonly run: RunContext
+  readonly question: DeployQuestion
   readonly answer: (answer: DeployQuestionAnswer) => void
 }
 
@@ -46,6 +47,10 @@ export class RunContexts implements DeployRunContexts {
     this.#trace(`ANSWER ${question ? '' : 'for unknown '}qid=${qid} action=${answer.action}`)
     question?.answer(answer)
     return question !== undefined
+  }
+
+  openQuestions(targetId: string): readonly DeployQuestion[] {
+    return [...this.#questions.values()].filter(({ run }) => run.targetId === targetId).map(({ question }) => question)
   }
 
   deployAbort(targetId?: string): void {
@@ -93,7 +98,7 @@ export class RunContexts implements DeployRunContexts {
         answer({ action: 'abort' })
       }
       const timer = timeoutMs > 0 ? setTimeout(timeOut, timeoutMs) : undefined
-      this.#questions.set(qid, { run, answer })
+      this.#questions.set(qid, { run, question: { qid, ...question }, answer })
       withdrawn?.addEventListener('abort', withdraw)
       this.#trace(`QUESTION shown qid=${qid} text=${question.text}`)
       try {

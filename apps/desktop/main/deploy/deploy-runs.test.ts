@@ -50,7 +50,7 @@ beforeEach(() => {
   }
   runs = new DeployRuns({
     executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
-    contexts: { deployReleaseRuns: () => {} },
+    contexts: { deployReleaseRuns: () => {}, openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }] },
     state: { getLocalDeployState: () => state },
     history,
     tellPhone: (frame) => toPhone.push(frame),
@@ -98,6 +98,13 @@ test('the record tells how each step went', async () => {
   vi.advanceTimersByTime(1500)
   order.emit({ type: 'step', key: 'build', status: 'fail' })
   order.emit({ type: 'question', qid: 'q', text: '本地构建失败', detail: '', canSkip: false })
+  const retold = runs.retellActiveRuns()
+  expect(retold.slice(0, 3)).toMatchObject([
+    { type: 'plan', targetId: 't-1', steps: [{ label: 'BUILD' }, {}, {}] },
+    { type: 'step', key: 'build', status: 'fail' },
+    { type: 'line', line: '51' },
+  ])
+  expect(retold.at(-1)).toMatchObject({ type: 'question', qid: 'q' })
   order.emit({ type: 'done', ok: false, error: 'stopped' })
   end({ ok: false, error: 'stopped' })
   await outcome

@@ -54,18 +54,20 @@ export type Launch =
 /** The gate through which each run goes: one at a time for a target, and everybody who looks on hears of it. */
 export class DeployRuns {
   readonly #executors: DeployExecutors
-  readonly #contexts: Pick<DeployRunContexts, 'deployReleaseRuns'>
+  readonly #contexts: Pick<DeployRunContexts, 'deployReleaseRuns' | 'openQuestions'>
   readonly #state: Pick<LocalDeployState, 'getLocalDeployState'>
   readonly #history: Pick<RunHistory, 'add'>
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #mainWindow: () => HostWindow | undefined
   readonly #clock: Clock
   readonly #active = new Map<string, ActiveDeployRun>()
+  /** By the id of their target. */
+  readonly #recorders = new Map<string, RunRecorder>()
   readonly #changed = new Listeners<[count: number]>('[deploy-runs] count')
 
   constructor(deps: {
     readonly executors: DeployExecutors
-    readonly contexts: Pick<DeployRunContexts, 'deployReleaseRuns'>
+    readonly contexts: Pick<DeployRunContexts, 'deployReleaseRuns' | 'openQuestions'>
     readonly state: Pick<LocalDeployState, 'getLocalDeployState'>
     readonly history: Pick<RunHistory, 'add'>
     readonly tellPhone: (frame: BridgeMessage) => void
@@ -132,6 +134,18 @@ export class DeployRuns {
     return this.#active.size
   }
 
+  /** A page that was loaded anew has to be able to answer and to stop what goes on. */
+  retellActiveRuns(): DeployProgressEvent[] {
+    return [...this.#recorders].flatMap(([targetId, recorder]) => {
+      const questions = this.#contexts.openQuestions(targetId)
+      const events = [
+        ...recorder.retell(),
+        ...questions.map((question) => ({ type: 'question' as const, ...question })),
+      ]
+      return events.map((event) => ({ ...event, targetId }))
+    })
+  }
+
   onActiveDeployRunsChange(listener: (count: number) => void): () => void {
     return this.#changed.add(listener)
   }
@@ -173,6 +187,7 @@ export class DeployRuns {
   ): Promise<DeployResult> {
     const { runId, targetId, targetName, origin, startedAt } = run
     const recorder = new RunRecorder()
+    this.#recorders.set(targetId, recorder)
     const emit = (event: DeployProgressEvent) => {
       recorder.add(event, this.#clock.now())
       const told = { ...event, targetId }
@@ -187,6 +202,7 @@ export class DeployRuns {
       throw error
     } finally {
       this.#active.delete(runId)
+      this.#recorders.delete(targetId)
       this.#changed.emit(this.#active.size)
       this.#contexts.deployReleaseRuns(targetId)
       const finishedAt = this.#clock.now()

@@ -78,10 +78,24 @@ export class RunRecorder {
         this.#end = { ok: event.ok, ...(event.error !== undefined && { error: event.error }) }
         break
       case 'experience':
+      case 'backup':
       case 'withdrawn':
-        // neither changes how the run went
+        // none of them changes how the run went
         break
     }
+  }
+
+  /** The same again in short, for whoever has missed it. */
+  retell(): DeployProgressEvent[] {
+    if (this.#steps.length === 0) return []
+    const plan = this.#steps.map(({ key, label }) => ({ key, label }))
+    return [
+      { type: 'plan', steps: plan },
+      ...this.#steps.flatMap(({ key, status, lines }): DeployProgressEvent[] => [
+        ...(status === 'pending' ? [] : [{ type: 'step' as const, key, status }]),
+        ...lines.map((line) => ({ type: 'line' as const, key, line })),
+      ]),
+    ]
   }
 
   /** What was never finished went as the whole run did. */

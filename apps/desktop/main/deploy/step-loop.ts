@@ -270,6 +270,7 @@ export class StepLoop {
     const restore = backupRestoreOf(backup)
     if (!restore) return
     this.restores.push(enter(folder) + restore)
+    this.#tools.run.emit({ type: 'backup', backup: { restores: [...this.restores] } })
     this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
     const rest = completeBackup(backup)
     if (!rest) return

@@ -31,6 +31,8 @@ export interface DeployRunContexts {
   newRunCtx(targetId: string, emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number): DeployRunContext
   /** False: no such question is open any more. */
   deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean
+  /** Those of a target's run that wait for an answer. */
+  openQuestions(targetId: string): readonly DeployQuestion[]
   /** Without a target every run stops. */
   deployAbort(targetId?: string): void
   deployReleaseRuns(targetId: string): void

@@ -66,6 +66,8 @@ export const deploymentRows = {
   /** The text to write, and a name for its file. */
   deployExportFile: request<FileAnswer & { readonly path?: string }>()(text, maybe(text)),
   deployImportFile: request<FileAnswer & { readonly json?: unknown }>()(),
+  /** What the runs that go on have told so far, for a page that comes late. */
+  deployRunningGet: request<readonly DeployProgressEvent[]>()(),
   onDeployProgress: event<DeployProgressEvent>(),
   deployActiveGet: request<DeployActivity>()(),
   onDeployActive: event<DeployActivity>(),

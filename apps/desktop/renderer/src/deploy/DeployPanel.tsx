@@ -42,6 +42,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   useEffect(() => {
     center.start()
     const unfollow = onBridgeEvent('onDeployProgress', runs.follow)
+    void runs.catchUp()
     return () => {
       unfollow()
       center.dispose()

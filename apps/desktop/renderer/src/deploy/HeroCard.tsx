@@ -45,7 +45,7 @@ export function HeroCard(props: HeroCardProps) {
                 {formatDeployAgo(version.at)}
               </span>
             ) : null}
-            {version?.overrun ? (
+            {version?.overrun && !isBusy ? (
               <span
                 className="badge badge--busy"
                 title="之后有一次发布没有留下版本（中途失败，或不是从这里开始的），服务器上可能已不是这一版"

@@ -30,7 +30,7 @@ export const VersionList = memo(function VersionList({ versions, isRunning, onOp
     <ul className="card versions">
       {versions.map((version, place) => {
         const key = cardKey(version)
-        const isLive = place === 0 && !version.overrun
+        const isLive = place === 0 && (isRunning || !version.overrun)
         return (
           <DeployVersionCard
             key={key}

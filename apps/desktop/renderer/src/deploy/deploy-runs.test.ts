@@ -57,6 +57,7 @@ class FakeServer {
     if (end === 'fails in the build') return { ok: false, error: 'build' }
     tell({ type: 'step', key: 'st_backup', status: 'running' })
     const restores = [`restore ${this.#backups.push(this.files) - 1}`]
+    if (end !== 'fails without a word') tell({ type: 'backup', backup: { restores } })
     tell({ type: 'step', key: 'st_upload', status: 'running' })
     this.files = files
     if (end === 'done') return { ok: true, backup: { restores } }
@@ -76,7 +77,7 @@ class FakeServer {
 describe('going back', () => {
   /**
    * `1` publishes version 1. `!2` fails in the build, `?2` after the upload, `x2` too but without saying what was saved.
-   * `~2` is published from the phone.
+   * `~2` is published from the phone. `k2` is under way when the program is ended.
    */
   test.each([
     ['1 2', { 1: 'back' }],
@@ -89,6 +90,8 @@ describe('going back', () => {
     ['1 ?2 ?3 4', { 1: 'back' }],
     ['1 2 ?3 4 5', { 1: 'back', 2: 'back', 4: 'back' }],
     ['1 x2 3 4', { 1: 'refused', 3: 'back' }],
+    ['1 k2 3 4', { 1: 'back', 3: 'back' }],
+    ['1 2 k3 k4 5', { 1: 'back', 2: 'back' }],
     ['1 ~2 3', { 1: 'back' }],
     ['1 ~2 ~3 4 5', { 1: 'back', 4: 'back' }],
   ])('after %s, brings back the very version that was chosen, or none: %o', async (history, wanted) => {
@@ -103,6 +106,13 @@ describe('going back', () => {
       }
       await runs.publish(target())
     }
+    const publishHalf = (files: string) => {
+      bridge.deployExecute = () => new Promise(() => server.publish(files, 'done'))
+      void runs.publish(target())
+      center.dispose()
+      center = new DeployCenter()
+      runs = new DeployRuns(center)
+    }
     const goBack = async (files: string) => {
       const version = versionWith(files)
       if (version) await runs.rollback(target(), version)
@@ -113,6 +123,7 @@ describe('going back', () => {
       const files = step.replace(/\D/g, '')
       if (step.startsWith('back')) await goBack(files)
       else if (step.startsWith('~')) tell({ type: 'done', ...server.publish(files, 'done') })
+      else if (step.startsWith('k')) publishHalf(files)
       else await publish(files, ENDS[step.charAt(0)] ?? 'done')
     }
     alerts = []
@@ -197,6 +208,14 @@ test('gives each question its own text, and answers no other server with it', ()
   if (left) runs.answer({ ...left, answer: '  ' }, 'retry')
   expect(answers).toEqual([['q-other', 'retry', undefined]])
   expect(center.state().views.questions).toEqual([])
+})
+
+test('takes up what goes on when the page was loaded anew', async () => {
+  const asked = { type: 'question', qid: 'q', text: 'failed', detail: '', canSkip: true } as const
+  bridge.deployRunningGet = async () => [plan, asked].map((event) => ({ ...event, targetId: 'other' }))
+  await runs.catchUp()
+  expect(isRunning(runOf('other'))).toBe(true)
+  expect(questionFor(center.state().views, 'other')).toMatchObject({ qid: 'q', targetId: 'other' })
 })
 
 test('follows a run of the phone to its end, and stays with the user who is busy elsewhere', async () => {

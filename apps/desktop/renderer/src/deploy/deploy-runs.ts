@@ -14,7 +14,7 @@ import {
   type RunOutcome,
   startRun,
 } from './run-views.ts'
-import { restoresOf, withBroughtBack, withOverrun, withPublished } from './version-history.ts'
+import { restoresOf, withBroughtBack, withOverrun, withoutOverrun, withPublished } from './version-history.ts'
 
 interface RunResult extends RunOutcome {
   readonly backup?: DeployBackup
@@ -33,9 +33,16 @@ interface Launch {
 export class DeployRuns {
   readonly #center: DeployCenter
   readonly #launches = new Map<string, Launch>()
+  /** Targets whose newest version is noted as overrun by the run that goes on, should its end be missed. */
+  readonly #unfinished = new Set<string>()
 
   constructor(center: DeployCenter) {
     this.#center = center
+  }
+
+  /** Runs go on while the page is loaded anew, and may be waiting for an answer. */
+  async catchUp(): Promise<void> {
+    for (const event of (await callBridge('deployRunningGet')) ?? []) this.follow(event)
   }
 
   async publish(target: DeployTarget): Promise<void> {
@@ -113,6 +120,8 @@ export class DeployRuns {
       else this.#endFollowed(targetId, event)
     } else if (event.type === 'experience') {
       if (launch && launch.kind !== 'rollback') this.#learn(targetId, event)
+    } else if (event.type === 'backup') {
+      this.#notePutAside(targetId, event.backup)
     } else if (event.type === 'line') {
       this.#center.changeLogs((views) => applyRunEvent(views, targetId, event, Date.now()))
     } else {
@@ -143,6 +152,8 @@ export class DeployRuns {
     const { target, kind, onSuccess } = launch
     const run = this.#center.state().views.runs.get(target.id)
     this.#center.changeViews((views) => endRun(views, target.id, result))
+    const isNotedTooSoon = this.#unfinished.delete(target.id) && result.ok
+    if (isNotedTooSoon) this.#center.changeVersions((versions) => withoutOverrun(versions, target.id))
     if (result.ok) onSuccess(result)
     else if (kind !== 'restart') this.#noteOverrun(target.id, run, result.backup)
   }
@@ -156,10 +167,21 @@ export class DeployRuns {
   }
 
   #endFollowed(targetId: string, result: RunResult): void {
+    this.#unfinished.delete(targetId)
     const run = this.#center.state().views.runs.get(targetId)
     if (run?.isOver) return
     this.#center.changeViews((views) => endRun(views, targetId, result))
     this.#noteOverrun(targetId, run, result.backup)
+  }
+
+  /** Kept at once: when this program is ended in the middle, the old version must still be found. */
+  #notePutAside(targetId: string, backup: DeployBackup): void {
+    const { versions } = this.#center.state()
+    const before = this.#unfinished.has(targetId) ? withoutOverrun(versions, targetId) : versions
+    const after = withOverrun(before, targetId, backup)
+    if (after === before) return
+    this.#unfinished.add(targetId)
+    this.#center.changeVersions(() => after)
   }
 
   /** The newest version may no longer be the one on the server. */

@@ -81,6 +81,7 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
     case 'withdrawn':
       return { ...views, questions: views.questions.filter(({ qid }) => qid !== event.qid) }
     case 'experience':
+    case 'backup':
     case 'done':
       return views
   }

@@ -60,6 +60,14 @@ export function withOverrun(
   return versions.map((version) => (version === newest ? { ...version, overrun: backup } : version))
 }
 
+/** What the newest version was said to have been through is not so. */
+export function withoutOverrun(versions: readonly DeployVersion[], targetId: string): readonly DeployVersion[] {
+  const [newest] = versionsOf(versions, targetId)
+  if (!newest?.overrun) return versions
+  const { overrun: _, ...rest } = newest
+  return versions.map((version) => (version === newest ? rest : version))
+}
+
 /**
  * Versions from before there were keys: each was replaced by the next newer one. That can't be said where a version has
  * been brought back in between, since it has left its place.
