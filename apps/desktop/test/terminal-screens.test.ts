@@ -139,7 +139,9 @@ test('a terminal that cannot be opened says why, and its folder can be mended', 
   await shows('four> ')
   await enter('echo "mended $((2+2))"')
   await shows('\nmended 4')
-  await page.click('.pane:not([hidden]) [aria-label="关闭"]')
+  // a double click closes one
+  await page.click('.pane:not([hidden]) [aria-label="关闭"]', { count: 2 })
+  await haveTabs('Gemini', 'three', 'four*')
 })
 
 test('terminals that were all taken out of the grid come back with one press', async () => {

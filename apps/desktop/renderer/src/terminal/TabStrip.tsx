@@ -131,7 +131,7 @@ export function TabStrip({ store, state }: TabStripProps) {
               aria-label="关闭"
               onClick={(event) => {
                 event.stopPropagation()
-                store.closePane(pane.sessionId)
+                store.closePane(pane.sessionId, event.detail)
               }}
             >
               <Icon name="close" size={12} />

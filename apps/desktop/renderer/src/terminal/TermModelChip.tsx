@@ -144,7 +144,7 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
               <Button size="l" onClick={() => setChoice(null)}>
                 取消
               </Button>
-              <Button size="l" onClick={() => apply(false)}>
+              <Button size="l" data-first-focus={busy ? '' : undefined} onClick={() => apply(false)}>
                 稍后刷新生效
               </Button>
               <Button size="l" look="primary" icon="refresh" onClick={() => apply(true)}>

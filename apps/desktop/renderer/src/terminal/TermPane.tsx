@@ -155,7 +155,12 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
             configPending={props.configPending}
             onModels={() => setAreModelsOpen(true)}
           />
-          <IconButton size="s" icon="close" label="关闭" onClick={() => store.closePane(sessionId)} />
+          <IconButton
+            size="s"
+            icon="close"
+            label="关闭"
+            onClick={(event) => store.closePane(sessionId, event.detail)}
+          />
         </div>
       </header>
       <div className="term" ref={body} />

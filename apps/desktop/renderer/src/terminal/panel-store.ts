@@ -231,7 +231,9 @@ export class PanelStore {
 
   // Closing and settings of one terminal
 
-  closePane(sessionId: string): void {
+  /** `clicks`: the second one of a double click meets the terminal that has just slid under the pointer. */
+  closePane(sessionId: string, clicks = 1): void {
+    if (clicks > 1) return
     void callBridge('shellKill', sessionId)
     this.#removePane(sessionId)
   }
