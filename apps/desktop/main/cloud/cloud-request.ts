@@ -23,7 +23,11 @@ export class CloudClient {
     this.#access = access
   }
 
-  /** `path` may come from an answer of the cloud; the token never goes to another server. Throws when nobody answers. */
+  /**
+   * `path` may come from an answer of the cloud; the token never goes to another server. Throws when nobody answers.
+   * Whoever doesn't read the answer's body cancels it: Node ends the process when a server closes the connection behind a
+   * long one that nobody reads.
+   */
   async send(path: string, call: CloudCall): Promise<Response> {
     const url = cloudUrl(this.#access.getCloudApiBase(), path)
     const headers = { Authorization: `Bearer ${this.#access.getEffectiveToken()}`, ...call.headers }

@@ -134,7 +134,10 @@ export class LlmChat {
       maxTokens: 2500,
       timeoutMs: TASK_LIST_TIMEOUT_MS,
     })
-    if (!response.ok) return []
+    if (!response.ok) {
+      await response.body?.cancel()
+      return []
+    }
     try {
       return readDrafts(await textIn(response))
     } catch {
@@ -155,7 +158,10 @@ export class LlmChat {
         maxTokens: summary.maxTokens,
         timeoutMs: SUMMARY_TIMEOUT_MS,
       })
-      if (!response.ok) throw new Error(`${error} ${response.status}`)
+      if (!response.ok) {
+        await response.body?.cancel()
+        throw new Error(`${error} ${response.status}`)
+      }
       const { unquote = withoutQuotes } = summary
       return cutText(unquote(await textIn(response)), summary.maxLength) || summary.fallback
     } catch (failure) {

@@ -52,7 +52,10 @@ export class DesktopTools {
       mkdirSync(join(home, '.kelvaron'), { recursive: true })
       log.info('Downloading plink.exe...')
       const response = await fetch(release.url, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) })
-      if (!response.ok) return undefined
+      if (!response.ok) {
+        await response.body?.cancel()
+        return undefined
+      }
       writeFileSync(temporary, await response.bytes())
       if (!this.#isKnownRelease(temporary)) return undefined
       renameSync(temporary, this.#ownCopy)

@@ -31,7 +31,10 @@ export function mobileAppHandlers({ access, host }: MobileAppDeps): Handlers<'ph
         const response = await cloud.send('/api/v1/app-versions/latest?platform=android', {
           timeoutMs: LOOK_TIMEOUT_MS,
         })
-        if (!response.ok) return { ok: false, error: `HTTP ${response.status}` }
+        if (!response.ok) {
+          await response.body?.cancel()
+          return { ok: false, error: `HTTP ${response.status}` }
+        }
         const { id, version, fileName, fileSize, downloadUrl } = read(latestVersion, await response.json()) ?? {}
         if (!id || !version) return { ok: false, error: '云端还没有发布移动端版本' }
         const path = downloadUrl || `/api/v1/app-versions/${encodeURIComponent(id)}/download`
