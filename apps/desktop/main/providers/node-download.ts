@@ -66,8 +66,11 @@ const releases = listOf(record({ version: text, lts: otherwise(anything, false) 
 async function latestLongTermVersion(url: string): Promise<string | undefined> {
   try {
     const response = await fetch(url, { signal: AbortSignal.timeout(INDEX_TIMEOUT_MS) })
-    const list = response.ok ? read(releases, await response.json()) : undefined
-    return list?.find(({ lts }) => Boolean(lts))?.version
+    if (!response.ok) {
+      await response.body?.cancel()
+      return undefined
+    }
+    return read(releases, await response.json())?.find(({ lts }) => Boolean(lts))?.version
   } catch {
     // then there is the page
     return undefined
