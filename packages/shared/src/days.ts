@@ -21,6 +21,11 @@ export function exactClockText(time: number): string {
   return `${clockText(time)}:${twoDigits(new Date(time).getSeconds())}`
 }
 
+/** The local minute as `v20260918-1530`, which names a published version and its backup. */
+export function versionStamp(time: number): string {
+  return `v${dayKeyOf(time).replaceAll('-', '')}-${clockText(time).replace(':', '')}`
+}
+
 export function isDayKey(text: string): boolean {
   return /^\d{4}-\d{2}-\d{2}$/.test(text)
 }

@@ -48,6 +48,8 @@ export function makePresetId(prefix: 'g' | 's'): string {
   return makeId(prefix, 4)
 }
 
+export const SSH_PORT = 22
+
 /** A login on another machine. The password is kept only as `safeEncrypt` made it. */
 export const sshLogin = record({
   host: text,

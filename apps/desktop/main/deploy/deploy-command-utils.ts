@@ -1,4 +1,4 @@
-import type { DeployStep } from '@kelvaron/shared'
+import { type DeployStep, MINUTE_MS, versionStamp } from '@kelvaron/shared'
 
 /** Brings a service up. It may never give the prompt back, so it gets a session of its own. */
 const START_CMD_RE =
@@ -132,7 +132,7 @@ export class RunStamps {
 
   /** A run of the program's last life may have used the minute in which this one begins. */
   constructor(startedAt: number) {
-    this.#used.add(stampOf(startedAt))
+    this.#used.add(versionStamp(startedAt))
   }
 
   /**
@@ -141,15 +141,8 @@ export class RunStamps {
    */
   next(now: number): string {
     let at = now
-    while (this.#used.has(stampOf(at))) at += 60_000
-    this.#used.add(stampOf(at))
-    return stampOf(at)
+    while (this.#used.has(versionStamp(at))) at += MINUTE_MS
+    this.#used.add(versionStamp(at))
+    return versionStamp(at)
   }
-}
-
-function stampOf(at: number): string {
-  const date = new Date(at)
-  const two = (value: number) => String(value).padStart(2, '0')
-  const day = `${date.getFullYear()}${two(date.getMonth() + 1)}${two(date.getDate())}`
-  return `v${day}-${two(date.getHours())}${two(date.getMinutes())}`
 }

@@ -1,5 +1,12 @@
 import { readFileSync } from 'node:fs'
-import { type DeployResult, type DeployServer, messageOf, type Outcome, type RemoteDirListing } from '@kelvaron/shared'
+import {
+  type DeployResult,
+  type DeployServer,
+  messageOf,
+  type Outcome,
+  type RemoteDirListing,
+  SSH_PORT,
+} from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
@@ -125,7 +132,7 @@ async function resultOf(launch: Launch): Promise<DeployResult> {
 }
 
 function loginOf(server: DeployServer): DeployServer {
-  return { ...server, port: server.port || 22, user: server.user || 'root' }
+  return { ...server, port: server.port || SSH_PORT, user: server.user || 'root' }
 }
 
 /** A listing that comes later ends by itself. */

@@ -1,4 +1,4 @@
-import { type DeployServer, messageOf } from '@kelvaron/shared'
+import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import { sshTarget } from '../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './deploy-terminals.ts'
@@ -9,7 +9,6 @@ import type { LineListener, OneShotResult } from './transport.ts'
 
 const log = logOf('DeployRunner')
 
-const SSH_PORT = 22
 const ONE_SHOT_LOGIN_MS = 30_000
 const ONE_SHOT_MS = 40_000
 /** The client still has to send the last key. */

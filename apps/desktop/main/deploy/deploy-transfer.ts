@@ -1,4 +1,4 @@
-import { messageOf, stripControlSequences } from '@kelvaron/shared'
+import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
 import { sshTarget } from '../terminals/spawn-shell.ts'
 import { type DeploySsh, type ServerLogin, STOPPED } from './deploy-ssh.ts'
@@ -7,7 +7,6 @@ import { clamp } from './deploy-text.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
 import type { LineListener, TransferResult } from './transport.ts'
 
-const SSH_PORT = 22
 const LIMIT_MS = 10 * 60_000
 /** The client draws its progress every second, also while nothing moves. */
 const STALL_MS = 45_000

@@ -26,7 +26,6 @@ const TICK_MS = 30_000
 const START_DELAY_MS = 3000
 /** A plan that came due so shortly before the start still runs; an older one is history. */
 const CATCH_UP_WINDOW_MS = 120_000
-const CLI_BOOT_TIMEOUT_MS = 120_000
 
 const INCOMPLETE = '计划配置不完整（缺 CLI 或任务为空）'
 
@@ -205,7 +204,7 @@ export class ScheduledPlanEngine {
     if (match?.isBound) this.#dropEarlierRun(plan, sessionId)
     else queue.taskQueueMarkMachineSession(sessionId)
     try {
-      const isReady = await queue.waitCliReady(sessionId, CLI_BOOT_TIMEOUT_MS)
+      const isReady = await queue.waitCliReady(sessionId)
       if (this.#isOver) return
       if (!isReady) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)
       const current = this.#planToRun(id)

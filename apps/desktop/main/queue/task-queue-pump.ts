@@ -28,7 +28,7 @@ const log = logOf('TaskQueue')
 const PUMP_INTERVAL_MS = 1000
 
 /** A freshly started agent has drawn its first screen by then. */
-const CLI_BOOT_WAIT_MS = 120_000
+export const CLI_BOOT_WAIT_MS = 120_000
 
 /** An agent may look ready for a moment before it asks whether it can trust the folder. */
 const FIRST_READY_MS = 2000

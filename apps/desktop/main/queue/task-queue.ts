@@ -5,7 +5,13 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { QueueArchive } from './task-queue-archive.ts'
 import { QueueIdentity } from './task-queue-identity.ts'
-import { type PumpSensing, type PumpTerminals, type TaskDoneHandler, TaskPump } from './task-queue-pump.ts'
+import {
+  CLI_BOOT_WAIT_MS,
+  type PumpSensing,
+  type PumpTerminals,
+  type TaskDoneHandler,
+  TaskPump,
+} from './task-queue-pump.ts'
 import {
   findTask,
   hasTitle,
@@ -26,7 +32,6 @@ import { TypedInstructions } from './task-queue-typed.ts'
 
 const log = logOf('TaskQueue')
 
-const CLI_BOOT_TIMEOUT_MS = 120_000
 const CLI_READY_CHECK_MS = 1000
 
 export interface TaskQueueHandlers {
@@ -285,7 +290,7 @@ export class TaskQueue {
   }
 
   /** Answers whether an agent that was just started takes input. */
-  async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_TIMEOUT_MS): Promise<boolean> {
+  async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_WAIT_MS): Promise<boolean> {
     const since = steadyClock.now()
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { SSH_PORT } from '@kelvaron/shared'
 import type { TerminalMeta } from './session-table.ts'
 
 const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
-const SSH_PORT = 22
 const WINDOWS_OPENSSH = 'C:\\Windows\\System32\\OpenSSH\\'
 const LOOKUP_TIMEOUT_MS = 5000
 

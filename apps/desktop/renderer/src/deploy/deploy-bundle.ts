@@ -14,6 +14,7 @@ import {
   type ReadBy,
   randomTail,
   read,
+  SSH_PORT,
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
@@ -125,7 +126,7 @@ export function importDeployBundle(value: unknown, servers: readonly DeployServe
         id: `srv_${now}_${randomTail(4)}`,
         name: servers.some(({ name }) => name === server.name) ? `${server.name}（导入）` : server.name,
         host: server.host,
-        port: server.port ?? 22,
+        port: server.port ?? SSH_PORT,
         user: server.user ?? 'root',
         authType: server.authType,
         ...(server.keyPath && { keyPath: server.keyPath }),

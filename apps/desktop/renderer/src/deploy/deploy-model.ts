@@ -41,13 +41,6 @@ export function newDeployStepId(now = Date.now()): string {
   return id
 }
 
-/** The local minute, as in `v20260918-1530`. Two versions of one minute share it. */
-export function newDeployVersionId(now = new Date()): string {
-  const two = (part: number) => String(part).padStart(2, '0')
-  const day = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`
-  return `v${day}-${two(now.getHours())}${two(now.getMinutes())}`
-}
-
 export function makeDeployStep(kind: DeployStepKind, name = DEPLOY_STEP_KIND_LABELS[kind]): DeployStep {
   const params = emptyParams(kind)
   return { id: newDeployStepId(), kind, name, commands: [], notes: [], ...(params && { params }) }

@@ -1,9 +1,14 @@
-import type { DeployBackup, DeployProgressEvent, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import {
+  type DeployBackup,
+  type DeployProgressEvent,
+  type DeployTarget,
+  type DeployVersion,
+  versionStamp,
+} from '@kelvaron/shared'
 import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
-import { newDeployVersionId } from './deploy-model.ts'
 import {
   applyRunEvent,
   type DeployRunKind,
@@ -194,7 +199,8 @@ export class DeployRuns {
   #addVersion(target: DeployTarget, backup: DeployBackup | undefined): void {
     const steps = this.#center.state().views.runs.get(target.id)?.steps ?? []
     const version: DeployVersion = {
-      id: newDeployVersionId(),
+      // two versions of one minute share it
+      id: versionStamp(Date.now()),
       targetId: target.id,
       at: Date.now(),
       note: '',

@@ -1,4 +1,10 @@
-import { type DeployServer, type PresetGroup, presetGroupFromStore, type ServerTestResult } from '@kelvaron/shared'
+import {
+  type DeployServer,
+  type PresetGroup,
+  presetGroupFromStore,
+  type ServerTestResult,
+  SSH_PORT,
+} from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import { readPresetCache } from '../presets/preset-sync.ts'
 
@@ -45,7 +51,7 @@ export function formOfServer(server: Partial<DeployServer> | undefined): ServerF
   return {
     name: server?.name ?? '',
     host: server?.host ?? '',
-    port: server?.port ?? 22,
+    port: server?.port ?? SSH_PORT,
     user: server?.user ?? 'root',
     authType: server?.authType ?? 'password',
     password: '',
@@ -96,7 +102,7 @@ function sshLoginsIn(groups: readonly PresetGroup[]): SshPresetCandidate[] {
             group: group.name || '未分组',
             name: name || ssh.host,
             host: ssh.host,
-            port: ssh.port || 22,
+            port: ssh.port || SSH_PORT,
             user: ssh.user || 'root',
             hasPwd: Boolean(ssh.passwordEnc),
             ...(ssh.passwordEnc && { passwordEnc: ssh.passwordEnc }),

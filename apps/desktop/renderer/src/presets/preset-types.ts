@@ -3,6 +3,7 @@ import {
   type PermMode,
   type PresetGroup,
   type SessionPreset,
+  SSH_PORT,
   type TerminalCreated,
   type TerminalKind,
 } from '@kelvaron/shared'
@@ -50,7 +51,7 @@ export function sortPresetSessions(group: PresetGroup): readonly SessionPreset[]
 export function presetSubtitle(preset: SessionPreset): string {
   if (preset.type === 'ssh' && preset.ssh?.host) {
     const { host, port, user } = preset.ssh
-    return `${user ? `${user}@` : ''}${host}${port && port !== 22 ? `:${port}` : ''}`
+    return `${user ? `${user}@` : ''}${host}${port && port !== SSH_PORT ? `:${port}` : ''}`
   }
   return (preset.type === 'cli' ? preset.cli?.cmd : preset.command) || '—'
 }
