@@ -75,6 +75,21 @@ it('gives the agent the new values of the entry that it uses, and tells the term
   ])
 })
 
+it('rewrites the files that a user has written, and leaves those that another program has taken over', async () => {
+  list = answerOf([entryOf('by-hand'), entryOf('overridden')])
+  list = {
+    ...list,
+    liveProviderId: { ...list.liveProviderId, claude: 'by-hand' },
+    state: { ...list.state, claude: { activeId: 'overridden', status: 'external' } },
+  }
+  const { actions } = start()
+  await actions.refresh()
+  await actions.saved('overridden', true)
+  expect(activated()).toEqual([])
+  await actions.saved('by-hand', true)
+  expect(activated()).toEqual(['by-hand'])
+})
+
 it('does nothing at a second press, and keeps the reason of a failed test on the card', async () => {
   list = answerOf([entryOf('a'), entryOf('b')])
   const { store, actions } = start()

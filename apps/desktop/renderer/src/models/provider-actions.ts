@@ -2,7 +2,15 @@ import { type CliKind, listOf, type ProviderPublicView, type ProviderSwitchAnswe
 import { askBridge, callBridge } from '../base/bridge.ts'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import type { ModelsStore } from './models-state.ts'
-import { bridgeErrorText, describeActivation, isPassing, movedOnto, onlyEntries, withOrder } from './provider-rules.ts'
+import {
+  bridgeErrorText,
+  describeActivation,
+  isInUse,
+  isPassing,
+  movedOnto,
+  onlyEntries,
+  withOrder,
+} from './provider-rules.ts'
 
 const ONLY_ENTRIES_KEY = 'kelvaron-provider-single-auto'
 const MOST_ONLY_ENTRIES = 100
@@ -133,11 +141,12 @@ export class ProviderActions {
   /** The agent that uses the entry gets its new values too, and terminals hear of them. */
   async saved(id: string, isConfigChanged: boolean): Promise<void> {
     const { answer, cli } = this.#store.state()
-    const isActive = answer?.state[cli].activeId === id
+    const entry = answer?.providers.find((known) => known.id === id)
+    const isUsed = answer !== undefined && entry !== undefined && isInUse(answer, entry)
     if (isConfigChanged) this.noteTest(id, '')
     await this.refresh()
     let isRewritten = false
-    if (isActive) {
+    if (isUsed) {
       let applied: ProviderSwitchAnswer | undefined
       await this.#store.work(async () => {
         applied = await this.#activate(id, cli)

@@ -53,6 +53,11 @@ export function isOverridden(answer: ProviderListAnswer, entry: ProviderPublicVi
   return state.activeId === entry.id && state.status === 'external' && !isLive(answer, entry)
 }
 
+/** Its agent gets what is changed in it. Not so where another program has taken the agent over meanwhile. */
+export function isInUse(answer: ProviderListAnswer, entry: ProviderPublicView): boolean {
+  return isLive(answer, entry) || (answer.state[entry.cli].activeId === entry.id && !isOverridden(answer, entry))
+}
+
 /**
  * The agents that can get their own settings back. What others have written is cleared for Claude Code alone: the other
  * agents' files don't tell it from what the user wants there.
@@ -129,7 +134,7 @@ export function onlyEntries(answer: ProviderListAnswer, known: ReadonlySet<strin
     const [entry, ...others] = answer.providers.filter((provider) => provider.cli === cli)
     return entry?.hasKey && others.length === 0 && !known.has(entry.id) ? entry : []
   })
-  const isInUse = ({ id, cli }: ProviderPublicView) =>
+  const isTaken = ({ id, cli }: ProviderPublicView) =>
     answer.liveProviderId?.[cli] === id || answer.state[cli].activeId === id
-  return { inUse: fresh.filter(isInUse).map(({ id }) => id), next: fresh.find((entry) => !isInUse(entry)) }
+  return { inUse: fresh.filter(isTaken).map(({ id }) => id), next: fresh.find((entry) => !isTaken(entry)) }
 }
