@@ -1,10 +1,9 @@
 import type { DeployServer, DeployStep } from '@kelvaron/shared'
 import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
-import { CoachPasswordBar } from './CoachPasswordBar.tsx'
+import { CoachPage } from './CoachPage.tsx'
 import { type StepCommands, stepParamsToCommands } from './deploy-model.ts'
 import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
-import { SimTerminal } from './SimTerminal.tsx'
 import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
 
 interface StepCoachDialogProps {
@@ -49,8 +48,6 @@ export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave 
     return { ...NOTHING_YET, text: stepCommandsToText(commands, words) }
   })
   const [isAutomatic, setIsAutomatic] = useState(true)
-  const [connection, setConnection] = useState(0)
-  const reconnect = () => setConnection((turn) => turn + 1)
   const found = stepTextToCommands(notes.text)
   const count = found.commands.length
   const recorded = notes.record.split('\n').filter(Boolean).length
@@ -68,94 +65,65 @@ export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave 
   }
 
   return (
-    <div className="sheet editor editor--full">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" title="返回（不保存）" onClick={onClose}>
-          返回
-        </Button>
-        <h2 className="cut">设置步骤「{step.name}」</h2>
-        <span className="hint cut editor__sub">在服务器上真实演练这一步 → AI 提炼成命令 → 确认回填</span>
-        <span className="grow" />
-        <Button
-          look="quiet"
-          icon="refresh"
-          fold
-          title="清空记录与提炼结果，重新走一遍流程"
-          onClick={() => {
-            setNotes(NOTHING_YET)
-            reconnect()
-          }}
-        >
-          重置
-        </Button>
-        <Button look="primary" disabled={count === 0} onClick={() => onSave(found)}>
-          确认保存
-        </Button>
-      </header>
-      <div className="editor__body coach">
-        <CoachPasswordBar
-          server={server}
-          onSaved={(saved) => {
-            onServerUpdate(saved)
-            reconnect()
-          }}
+    <CoachPage
+      title={`设置步骤「${step.name}」`}
+      about="在服务器上真实演练这一步 → AI 提炼成命令 → 确认回填"
+      server={server}
+      canSave={count > 0}
+      onReset={() => setNotes(NOTHING_YET)}
+      onSave={() => onSave(found)}
+      onClose={onClose}
+      onServerUpdate={onServerUpdate}
+      onLine={(command) => setNotes((now) => withCommand(now, command, isAutomatic))}
+    >
+      <p className="line hint coach__state">
+        <span className="num">已记录 {recorded} 行</span>
+        {notes.folder ? (
+          <span className="cut">
+            当前目录 <span className="mono">{notes.folder}</span>
+          </span>
+        ) : null}
+        {isAutomatic ? (
+          <span className="badge badge--line">回车实时提炼 · 开{notes.isEdited ? ' · 已手改（新行追加）' : ''}</span>
+        ) : null}
+      </p>
+      <section className="coach__notes">
+        <header className="group__head">
+          <h2>AI 提炼</h2>
+          <span className="cut grow">cd/ls 等导航噪音自动剔除，每条命令上方带注释；可直接修改</span>
+          <label className="coach__tick" title="勾选后：每敲完一条命令（回车）立即提炼追加进来">
+            <input
+              className="check"
+              type="checkbox"
+              checked={isAutomatic}
+              onChange={(event) => setIsAutomatic(event.target.checked)}
+            />
+            回车自动提炼
+          </label>
+          <Button size="s" icon="wand" onClick={extract}>
+            提炼演练命令
+          </Button>
+        </header>
+        <textarea
+          className="field mono"
+          spellCheck={false}
+          aria-label="AI 提炼"
+          placeholder={EXAMPLE}
+          value={notes.text}
+          onChange={(event) =>
+            setNotes({ ...notes, text: event.target.value, isEdited: true, isExtracted: true, message: '' })
+          }
         />
-        <SimTerminal
-          key={connection}
-          server={server}
-          onClose={onClose}
-          onReconnect={reconnect}
-          onLine={(command) => setNotes((now) => withCommand(now, command, isAutomatic))}
-        />
-        <p className="line hint coach__state">
-          <span className="num">已记录 {recorded} 行</span>
-          {notes.folder ? (
-            <span className="cut">
-              当前目录 <span className="mono">{notes.folder}</span>
-            </span>
-          ) : null}
-          {isAutomatic ? (
-            <span className="badge badge--line">回车实时提炼 · 开{notes.isEdited ? ' · 已手改（新行追加）' : ''}</span>
-          ) : null}
-        </p>
-        <section className="coach__notes">
-          <header className="group__head">
-            <h2>AI 提炼</h2>
-            <span className="cut grow">cd/ls 等导航噪音自动剔除，每条命令上方带注释；可直接修改</span>
-            <label className="coach__tick" title="勾选后：每敲完一条命令（回车）立即提炼追加进来">
-              <input
-                className="check"
-                type="checkbox"
-                checked={isAutomatic}
-                onChange={(event) => setIsAutomatic(event.target.checked)}
-              />
-              回车自动提炼
-            </label>
-            <Button size="s" icon="wand" onClick={extract}>
-              提炼演练命令
-            </Button>
-          </header>
-          <textarea
-            className="field mono"
-            spellCheck={false}
-            aria-label="AI 提炼"
-            placeholder={EXAMPLE}
-            value={notes.text}
-            onChange={(event) =>
-              setNotes({ ...notes, text: event.target.value, isEdited: true, isExtracted: true, message: '' })
-            }
-          />
-        </section>
-        <footer className="hint num" aria-live="polite">
-          已提炼 {count} 条命令
-          {notes.message
-            ? ` · ${notes.message}`
-            : notes.record && !notes.isExtracted
-              ? ' · 演练记录未提炼，点上方「提炼演练命令」或勾选自动提炼'
-              : ''}
-        </footer>
-      </div>
-    </div>
+      </section>
+      <footer className="hint num" aria-live="polite">
+        已提炼 {count} 条命令
+        {notes.message
+          ? ` · ${notes.message}`
+          : notes.record && !notes.isExtracted
+            ? ' · 演练记录未提炼，点上方「提炼演练命令」或勾选自动提炼'
+            : ''}
+      </footer>
+    </CoachPage>
   )
 }
 

@@ -1,10 +1,9 @@
 import type { DeployServer, ProjectProfile } from '@kelvaron/shared'
 import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
-import { CoachPasswordBar } from './CoachPasswordBar.tsx'
+import { CoachPage } from './CoachPage.tsx'
 import { RemoteDirPickerDialog } from './RemoteDirPickerDialog.tsx'
 import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
-import { SimTerminal } from './SimTerminal.tsx'
 
 interface UploadCoachDialogProps {
   readonly server: DeployServer
@@ -38,100 +37,80 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
     lastLine: '',
   })
   const [isPicking, setIsPicking] = useState(false)
-  const [connection, setConnection] = useState(0)
-  const reconnect = () => setConnection((turn) => turn + 1)
   const target = place.target.trim()
   const isAbsolute = /^(?:\/|[a-z]:)/i.test(target)
   const choose = (path: string) => setPlace((now) => ({ ...now, target: path, isChosen: true }))
 
   return (
-    <div className="sheet editor editor--full">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" title="返回（不保存）" onClick={onClose}>
-          返回
-        </Button>
-        <h2 className="cut">设置「上传制品」的目标</h2>
-        <span className="hint cut editor__sub">连上服务器 cd 到目标目录 → 下方自动跟随 → 确认回填</span>
-        <span className="grow" />
-        <Button look="primary" disabled={!isAbsolute} onClick={() => onSave(target)}>
-          确认保存
-        </Button>
-      </header>
-      <div className="editor__body coach">
-        <CoachPasswordBar
-          server={server}
-          onSaved={(saved) => {
-            onServerUpdate(saved)
-            reconnect()
-          }}
-        />
-        <SimTerminal
-          key={connection}
-          server={server}
-          onClose={onClose}
-          onReconnect={reconnect}
-          onLine={(command) => setPlace((now) => afterCommand(now, command))}
-        />
-        <p className="line hint coach__state">
-          <span>
-            在上面的终端里 <b className="mono">cd /目标目录</b>（可以先 ls 看看到底在哪）
+    <CoachPage
+      title="设置「上传制品」的目标"
+      about="连上服务器 cd 到目标目录 → 下方自动跟随 → 确认回填"
+      server={server}
+      canSave={isAbsolute}
+      onSave={() => onSave(target)}
+      onClose={onClose}
+      onServerUpdate={onServerUpdate}
+      onLine={(command) => setPlace((now) => afterCommand(now, command))}
+    >
+      <p className="line hint coach__state">
+        <span>
+          在上面的终端里 <b className="mono">cd /目标目录</b>（可以先 ls 看看到底在哪）
+        </span>
+        {place.folder ? (
+          <span className="cut">
+            当前目录 <span className="mono">{place.folder}</span>
           </span>
-          {place.folder ? (
-            <span className="cut">
-              当前目录 <span className="mono">{place.folder}</span>
-            </span>
-          ) : null}
-          {place.isLost ? <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span> : null}
-          {place.lastLine ? <span className="cut mono">{place.lastLine.slice(0, 80)}</span> : null}
-        </p>
-        <section>
-          <header className="group__head">
-            <h2>上传目标</h2>
-            <span className="cut grow">制品传到服务器上的哪个位置（上传由系统完成，不用在这里敲 scp）</span>
-            <Button
-              size="s"
-              icon="folder"
-              title="连上服务器，鼠标点选目标目录/文件（不用在终端里 cd）"
-              onClick={() => setIsPicking(true)}
-            >
-              浏览目录
-            </Button>
-            <Button
-              size="s"
-              look="quiet"
-              icon="refresh"
-              title="重新跟随演练里的当前目录"
-              disabled={!place.folder}
-              onClick={() => setPlace((now) => ({ ...now, isChosen: false, target: now.folder ?? now.target }))}
-            >
-              跟随当前目录
-            </Button>
-          </header>
-          <input
-            className="field field--l mono"
-            spellCheck={false}
-            aria-label="上传目标"
-            placeholder="/usr/share/nginx/html"
-            value={place.target}
-            onChange={(event) => choose(event.target.value)}
-          />
-        </section>
-        <footer className="hint">
-          {artifactLabel ? (
-            <>
-              本地制品 <span className="mono">{artifactLabel}</span> →{' '}
-            </>
-          ) : null}
-          {target ? (
-            <>
-              <span className="mono">{target}</span>
-              {artifactKind === 'file' ? '（制品覆盖这个文件）' : '（整个目录内容覆盖到这里）'}
-            </>
-          ) : (
-            '还没选定目标——点上方「浏览目录」鼠标点选，或在终端里 cd 过去，或直接手打绝对路径'
-          )}
-        </footer>
-      </div>
+        ) : null}
+        {place.isLost ? <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span> : null}
+        {place.lastLine ? <span className="cut mono">{place.lastLine.slice(0, 80)}</span> : null}
+      </p>
+      <section>
+        <header className="group__head">
+          <h2>上传目标</h2>
+          <span className="cut grow">制品传到服务器上的哪个位置（上传由系统完成，不用在这里敲 scp）</span>
+          <Button
+            size="s"
+            icon="folder"
+            title="连上服务器，鼠标点选目标目录/文件（不用在终端里 cd）"
+            onClick={() => setIsPicking(true)}
+          >
+            浏览目录
+          </Button>
+          <Button
+            size="s"
+            look="quiet"
+            icon="refresh"
+            title="重新跟随演练里的当前目录"
+            disabled={!place.folder}
+            onClick={() => setPlace((now) => ({ ...now, isChosen: false, target: now.folder ?? now.target }))}
+          >
+            跟随当前目录
+          </Button>
+        </header>
+        <input
+          className="field field--l mono"
+          spellCheck={false}
+          aria-label="上传目标"
+          placeholder="/usr/share/nginx/html"
+          value={place.target}
+          onChange={(event) => choose(event.target.value)}
+        />
+      </section>
+      <footer className="hint">
+        {artifactLabel ? (
+          <>
+            本地制品 <span className="mono">{artifactLabel}</span> →{' '}
+          </>
+        ) : null}
+        {target ? (
+          <>
+            <span className="mono">{target}</span>
+            {artifactKind === 'file' ? '（制品覆盖这个文件）' : '（整个目录内容覆盖到这里）'}
+          </>
+        ) : (
+          '还没选定目标——点上方「浏览目录」鼠标点选，或在终端里 cd 过去，或直接手打绝对路径'
+        )}
+      </footer>
       {isPicking ? (
         <RemoteDirPickerDialog
           server={server}
@@ -144,7 +123,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
           }}
         />
       ) : null}
-    </div>
+    </CoachPage>
   )
 }
 

@@ -1,0 +1,68 @@
+import type { DeployServer } from '@kelvaron/shared'
+import { type ReactNode, useState } from 'react'
+import { Button } from '../widgets/Button.tsx'
+import { CoachPasswordBar } from './CoachPasswordBar.tsx'
+import { SimTerminal } from './SimTerminal.tsx'
+
+interface CoachPageProps {
+  readonly title: string
+  /** The way through the page, in a few words. */
+  readonly about: string
+  readonly server: DeployServer
+  readonly canSave: boolean
+  /** Forgets what was done so far; the login begins anew with it. */
+  readonly onReset?: () => void
+  readonly onSave: () => void
+  readonly onClose: () => void
+  readonly onServerUpdate: (server: DeployServer) => void
+  readonly onLine: (command: string) => void
+  /** What comes of it, under the terminal. */
+  readonly children: ReactNode
+}
+
+/** The user does something on the server, in a terminal that is listened to. */
+export function CoachPage(props: CoachPageProps) {
+  const { title, about, server, canSave, onReset, onSave, onClose, onServerUpdate, onLine, children } = props
+  const [connection, setConnection] = useState(0)
+  const reconnect = () => setConnection((turn) => turn + 1)
+  return (
+    <div className="sheet editor editor--full">
+      <header className="editor__head">
+        <Button look="quiet" icon="chevron-left" title="返回（不保存）" onClick={onClose}>
+          返回
+        </Button>
+        <h2 className="cut">{title}</h2>
+        <span className="hint cut editor__sub">{about}</span>
+        <span className="grow" />
+        {onReset ? (
+          <Button
+            look="quiet"
+            icon="refresh"
+            fold
+            title="清空记录与提炼结果，重新走一遍流程"
+            onClick={() => {
+              onReset()
+              reconnect()
+            }}
+          >
+            重置
+          </Button>
+        ) : null}
+        <Button look="primary" disabled={!canSave} onClick={onSave}>
+          确认保存
+        </Button>
+      </header>
+      <div className="editor__body coach">
+        <CoachPasswordBar
+          server={server}
+          onSaved={(saved) => {
+            onServerUpdate(saved)
+            reconnect()
+          }}
+        />
+        <SimTerminal key={connection} server={server} onClose={onClose} onReconnect={reconnect} onLine={onLine} />
+        {children}
+      </div>
+    </div>
+  )
+}
