@@ -12,6 +12,8 @@ const BACKUP_MS = 15 * 60_000
 const WAITING_LINE_MS = 30_000
 /** How long a command may take to obey Ctrl-C; loops need it once more. */
 const INTERRUPT_MS = 2000
+/** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
+const MOVE_MS = 2000
 /** The longest time that a timer knows: some 24 days. */
 const WITHOUT_LIMIT_MS = 2 ** 31 - 1
 
@@ -165,7 +167,10 @@ export class DeployMainSession implements MainSession {
     let until = steadyClock.now() + limitMs
     let end = await session.run(command, Math.min(limitMs, WAITING_LINE_MS), onLine)
     for (;;) {
-      if (this.#run.signal.aborted || end.state === 'stopped') return stopped(end.output)
+      if (this.#run.signal.aborted || end.state === 'stopped') {
+        const moved = kind === 'backup' && /^\s*mv\s/.test(command) && (await session.finish(MOVE_MS))
+        return moved && moved.state === 'free' ? ended(moved, command) : stopped(end.output)
+      }
       if (end.state === 'free') return ended(end, command)
       if (end.state === 'gone') return lost(end.output, command)
       if (end.state === 'asks') {

@@ -274,6 +274,25 @@ test.concurrent.for([
   expect(result).toEqual({ ok: false, error: '用户手动停止' })
 })
 
+test.concurrent('a stop while the old files move still says how to get them back', async (context) => {
+  let run: DeployStage['run'] | undefined
+  const { stage, onServer, project, publish, goBack } = await scene(context, (event) => {
+    if (isLine(event, '$ mv')) setTimeout(() => run?.stop(), 20)
+  })
+  const newRun = stage.newRun.bind(stage)
+  stage.newRun = (targetId) => {
+    run = newRun(targetId)
+    return run
+  }
+  write(project, { 'index.html': 'new' })
+  write(onServer('site'), { 'index.html': 'old' })
+  const steps = [card('backup', { srcDir: '~/site', backupRoot: '~/bak', mode: 'move', scope: 'all' })]
+  const result = await publish({ localArtifactDir: project, steps })
+  expect(result).toMatchObject({ ok: false, error: '用户手动停止' })
+  expect(await goBack({}, result)).toEqual({ ok: true })
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
+})
+
 test.concurrent.for([1, 2, 3, 4, 5, 6, 7])(
   'a publish whose connection is cut at place %i comes to its end, and the old version back',
   async (place, context) => {

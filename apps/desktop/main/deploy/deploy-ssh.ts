@@ -70,6 +70,13 @@ export class SshSession {
     return this.#follow(() => this.#shell.wait(limitMs))
   }
 
+  /** Sees a command to its end although the run was stopped. */
+  async finish(limitMs: number): Promise<CommandEnd> {
+    const end = await this.#shell.wait(limitMs)
+    this.#isIdle = end.state === 'free'
+    return end
+  }
+
   press(keys: string): void {
     this.#shell.press(keys)
   }

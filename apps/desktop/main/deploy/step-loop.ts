@@ -189,9 +189,14 @@ export class StepLoop {
   }
 
   async #execute(step: DeployStep, command: string, mayRepair: boolean): Promise<Attempt> {
-    const { report } = this.#tools
+    const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
+    const { folder } = this.#session
     const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
+    if (run.signal.aborted && step.kind === 'backup' && /^mv\s/.test(command)) {
+      if (result.ok) await this.#finishBackup(step, command, folder)
+      else say('⚠ 移动文件时被停止：已移走的文件在上面命令的备份目录里')
+    }
     endIfStopped(this.#tools)
     const { output, note, isRunning } = result
     if (step.kind === 'health') this.healthOutput += `${output}\n`

@@ -163,6 +163,8 @@ const DeployTargetRow = memo(function DeployTargetRow(props: DeployTargetRowProp
           className="btn--quiet btn--danger"
           icon="trash"
           label="删除该配置"
+          // a run without its target could be watched and stopped no more
+          disabled={activity !== undefined}
           onClick={(event) => {
             event.stopPropagation()
             onDelete(target)
