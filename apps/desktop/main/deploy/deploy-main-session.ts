@@ -1,5 +1,6 @@
 import { type DeployServer, type DeployStepKind, shellPath } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
+import { answerServer } from './answer-server.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
 import { lastLines } from './deploy-text.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
@@ -14,8 +15,6 @@ const WAITING_LINE_MS = 30_000
 const INTERRUPT_MS = 2000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
-/** The longest time that a timer knows: some 24 days. */
-const WITHOUT_LIMIT_MS = 2 ** 31 - 1
 
 const PLAIN_CD = /^\s*cd\s[^;&|]*$/
 const MAY_CHANGE_FOLDER = /(?:^|[;&|({\s])(?:cd|pushd|popd|source|\.)(?:\s|$)/
@@ -175,7 +174,7 @@ export class DeployMainSession implements MainSession {
       if (end.state === 'gone') return lost(end.output, command)
       if (end.state === 'asks') {
         if (end.question === 'more input') return incomplete(end.output)
-        end = await this.#answerQuestion(session, command, end, limitMs)
+        end = await answerServer(this.#run, session, command, end, limitMs)
         until = steadyClock.now() + limitMs
         continue
       }
@@ -185,39 +184,6 @@ export class DeployMainSession implements MainSession {
       if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round((limitMs - leftMs) / 1000)}s…）`)
       end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
     }
-  }
-
-  async #answerQuestion(
-    session: SshSession,
-    command: string,
-    asked: Extract<CommandEnd, { state: 'asks' }>,
-    limitMs: number,
-  ): Promise<CommandEnd> {
-    // it may go on by itself: then it was no question
-    const settled = new AbortController()
-    const next = session.wait(WITHOUT_LIMIT_MS).then((end) => {
-      settled.abort()
-      return end
-    })
-    const isSecret = asked.question === 'password'
-    const answer = await this.#run.askUser(
-      {
-        text: isSecret ? '服务器上的命令在要密码' : '服务器上的命令在等回答',
-        detail: `$ ${command}\n${lastLines(asked.output)}\n写下回答发给它；留空就是直接按回车`,
-        canSkip: false,
-        reply: isSecret ? 'secret' : 'text',
-      },
-      settled.signal,
-    )
-    if (settled.signal.aborted) return next
-    session.stopWaiting()
-    await next
-    if (answer.action === 'abort') {
-      this.#run.stop()
-      return { state: 'stopped', output: asked.output }
-    }
-    session.press(`${answer.input ?? ''}\r`)
-    return session.wait(limitMs)
   }
 }
 

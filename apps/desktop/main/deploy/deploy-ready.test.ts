@@ -48,6 +48,17 @@ test('an old service that still answers makes no success of a start that has fai
   await stage.allClosed()
 })
 
+test('a start command gets the password that it asks for, and no question is left behind', async () => {
+  stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: 'hunter2' } : undefined)
+  const ask = 'printf "[sudo] password for deploy: "; read -rs word; echo; printf %s "$word" | wc -c | grep -qx 7'
+  expect(await start(ask, '')).toMatchObject({ ok: true })
+  // this one only looks as if it asked
+  expect(await start('printf "Port: "; sleep 7; echo ok > up; sleep 50', 'cat up')).toMatchObject({ ok: true })
+  await stage.allClosed()
+  expect(stage.events.filter(({ type }) => type === 'withdrawn')).toHaveLength(1)
+  expect(JSON.stringify(stage.events)).not.toContain('hunter2')
+})
+
 test('a stop ends the wait for a service', async () => {
   const starting = start('sleep 50', 'cat none')
   await waitFor(() => stage.host.typed.includes('cat none'), 'the first probe')

@@ -1,5 +1,6 @@
 import { messageOf, shellPath } from '@kelvaron/shared'
 import { steadyClock, systemClock } from '../kit/clock.ts'
+import { answerServer } from './answer-server.ts'
 import { buildReadinessProbe, readyLogMarker } from './deploy-readiness.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
 import { clamp, lastLines } from './deploy-text.ts'
@@ -23,19 +24,30 @@ const WITHOUT_PROBE_MS = 30_000
 class Launch {
   log = ''
   end: CommandEnd | undefined
+  /** Since when the user is being asked for what the command wants to know, such as the password of `sudo`. */
+  #askingSince: number | undefined
+  #askedMs = 0
+  readonly #startedAt = steadyClock.now()
   readonly #session: SshSession
   readonly #command: string
 
-  constructor(session: SshSession, command: string, limitMs: number, onLine: LineListener) {
+  constructor(run: DeployRunContext, session: SshSession, command: string, limitMs: number, onLine: LineListener) {
     this.#session = session
     this.#command = command
     const listen = (line: string) => {
       this.log = `${this.log}${line}\n`.slice(-LOG_LENGTH)
       onLine(line)
     }
-    void session.run(command, limitMs, listen).then((end) => {
-      this.end = end
-    })
+    void this.#follow(run, session.run(command, limitMs, listen), limitMs)
+  }
+
+  get isAsking(): boolean {
+    return this.#askingSince !== undefined
+  }
+
+  /** How long the service has had to come up, without the time that the user took. */
+  get runningMs(): number {
+    return (this.#askingSince ?? steadyClock.now()) - this.#startedAt - this.#askedMs
   }
 
   /** What is known of a start that did not go well. */
@@ -52,7 +64,21 @@ class Launch {
   }
 
   close(): void {
+    // a question that is still open needs no answer any more
+    this.#session.stopWaiting()
     this.#session.dispose()
+  }
+
+  async #follow(run: DeployRunContext, first: Promise<CommandEnd>, limitMs: number): Promise<void> {
+    let end = await first
+    while (end.state === 'asks' && end.question !== 'more input') {
+      const since = steadyClock.now()
+      this.#askingSince = since
+      end = await answerServer(run, this.#session, this.#command, end, limitMs)
+      this.#askedMs += steadyClock.now() - since
+      this.#askingSince = undefined
+    }
+    this.end = end
   }
 }
 
@@ -71,7 +97,7 @@ export async function startService(ssh: DeploySsh, run: DeployRunContext, start:
     const login = await ssh.openSshSession(run, server, { limitMs: LOGIN_MS })
     if (!login.session) return { ok: false, how: login.error, output: '' }
     if (command !== start.command) onLine(`（启动会话先切工作目录 ${folder}）`)
-    launch = new Launch(login.session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
+    launch = new Launch(run, login.session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
     return await (canProbe ? pollReady(run, start, launch, probe, old) : waitForLaunch(run, start, launch))
@@ -95,9 +121,8 @@ async function pollReady(
   probe: ServiceProbe,
   old: ServiceSign,
 ): Promise<ReadyResult> {
-  const startedAt = steadyClock.now()
   const startedOn = systemClock.now()
-  let toldAt = startedAt
+  let toldAt = steadyClock.now()
   let failedAt: number | undefined
   let hasBeenDown = false
   let last: ServiceSign = { state: 'down' }
@@ -105,14 +130,14 @@ async function pollReady(
     await pause(run, PAUSE_MS)
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: probe.output }
     const now = steadyClock.now()
-    const waitedMs = now - startedAt
+    const waitedMs = launch.runningMs
     const { failure } = launch
     if (failure) failedAt ??= now
     if (failure && now - (failedAt ?? now) >= AFTER_FAILURE_MS) return { ok: false, how: failure, output: launch.log }
     if (waitedMs >= limitMs) {
       return { ok: false, how: `等待服务就绪超时（${seconds(limitMs)}s）`, output: probe.output }
     }
-    if (now - toldAt >= WAITING_LINE_MS) {
+    if (now - toldAt >= WAITING_LINE_MS && !launch.isAsking) {
       toldAt = now
       onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
     }
@@ -141,12 +166,11 @@ function readyText(sign: ServiceSign, question: string): string {
 
 /** Nothing can be asked: the start command itself is all that there is to go by. */
 async function waitForLaunch(run: DeployRunContext, { limitMs }: ServiceStart, launch: Launch): Promise<ReadyResult> {
-  const startedAt = steadyClock.now()
   const startedOn = systemClock.now()
   for (;;) {
     await pause(run, PAUSE_MS)
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
-    const waitedMs = steadyClock.now() - startedAt
+    const waitedMs = launch.runningMs
     if (launch.failure) return { ok: false, how: launch.failure, output: launch.log }
     if (launch.hasEndedWell) return { ok: true, how: '启动命令已执行完（无探测手段，按已启动处理）', output: '' }
     const isReady = readyLogMarker(launch.log, startedOn, waitedMs) !== undefined

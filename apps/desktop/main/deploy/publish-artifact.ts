@@ -188,7 +188,7 @@ export async function uploadArtifact(
     }
     const answer = await ask(
       '上传失败',
-      `${sent.error ?? ''}\n点「补充并重试」即可重传；如持续失败，再检查服务器账号/磁盘/路径（也可直接给出修正后的上传目标路径）`,
+      `${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布）；如持续失败，再检查服务器账号/磁盘/路径（也可直接给出修正后的上传目标路径）`,
     )
     if (answer.action === 'abort') return false
     const corrected = answer.input?.trim() ?? ''
