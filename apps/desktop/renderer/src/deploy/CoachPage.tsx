@@ -1,3 +1,4 @@
+import './coach.css'
 import type { DeployServer } from '@kelvaron/shared'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'

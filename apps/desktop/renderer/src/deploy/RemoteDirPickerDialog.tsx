@@ -1,3 +1,4 @@
+import './remote-folders.css'
 import type { DeployServer } from '@kelvaron/shared'
 import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'

@@ -1,3 +1,4 @@
+import './servers.css'
 import type { DeployServer } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
