@@ -1,5 +1,4 @@
 import {
-  cutText,
   messageOf,
   type Outcome,
   openRecord,
@@ -9,7 +8,6 @@ import {
   record,
   text,
   textOrEmpty,
-  tryRead,
 } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
@@ -19,6 +17,7 @@ import { parseFault } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { BridgeLiveness } from './bridge-liveness.ts'
+import { RequestDesk } from './request-desk.ts'
 
 const log = logOf('BridgeClient')
 
@@ -35,10 +34,6 @@ const WS_MAX_FRAME_BYTES = 900 * 1024
 const MOST_WAITING = 256 * 1024
 /** A phone that goes on asking while it doesn't read its answers gets short refusals once this much waits for it. */
 const MOST_UNREAD = 32 * 1024 * 1024
-/** A page alone loads dozens of files at a time; this many requests in progress is a phone gone wild. */
-const MOST_REQUESTS = 200
-/** Names of methods come from outside, and go into the log. */
-const LOGGED_LENGTH = 60
 /** Messages from here on are worth a line in the log. */
 const BIG_MESSAGE_LENGTH = 512 * 1024
 /** A server that doesn't answer the goodbye is left alone after this time. */
@@ -71,9 +66,8 @@ export class BridgeClient {
   readonly #clock: Clock
   readonly #registered = new Listeners<[registered: Registered]>('[BridgeClient] registered')
   readonly #frames = new Map<string, Listeners<[frame: BridgeMessage]>>()
-  readonly #requests = new Map<string, (request: BridgeMessage) => unknown>()
+  readonly #requests = new RequestDesk()
   readonly #afterRegistration = new Set<NodeJS.Timeout>()
-  #requestsInProgress = 0
   #catchingUp: PromiseWithResolvers<void> | undefined
   #logToFile: (line: string) => void = () => {}
   #decide: CliPermDecideHandler | undefined
@@ -135,11 +129,7 @@ export class BridgeClient {
    * phone; what it throws reaches the phone as an error text.
    */
   onRequest<Some extends Reader>(method: string, reader: Some, handler: (request: ReadBy<Some>) => unknown): void {
-    this.#requests.set(method, (request) => {
-      const { value, fault } = tryRead(reader, request)
-      if (fault) throw new Error(`${method}: ${fault}`)
-      return handler(value as ReadBy<Some>)
-    })
+    this.#requests.serve(method, reader, handler)
   }
 
   isBridgeConnected(): boolean {
@@ -365,22 +355,8 @@ export class BridgeClient {
   }
 
   async #answer(request: BridgeMessage): Promise<void> {
-    const method = read(textOrEmpty, request.method) ?? ''
-    const { requestId } = request
-    log.info(`Request [${cutText(String(requestId), LOGGED_LENGTH)}]: ${cutText(method, LOGGED_LENGTH)}`)
-    let body: unknown
-    this.#requestsInProgress++
-    try {
-      const isTooMuch = this.#requestsInProgress > MOST_REQUESTS || this.#waitingBytes() > MOST_UNREAD
-      if (isTooMuch) throw new Error('请求太多，请稍后再试')
-      const handler = this.#requests.get(method)
-      if (!handler) throw new Error(`Unknown method: ${method}`)
-      body = await handler(request)
-    } catch (error) {
-      body = { ok: false, error: (error instanceof Error && error.message) || 'unknown error' }
-    }
-    this.#requestsInProgress--
-    this.sendBridgeEvent({ type: 'response', requestId, body })
+    const body = await this.#requests.answer(request, this.#waitingBytes() > MOST_UNREAD)
+    this.sendBridgeEvent({ type: 'response', requestId: request.requestId, body })
   }
 
   #waitingBytes(): number {
