@@ -265,7 +265,14 @@ test('a new model provider is tested, put into its agent with a press, and taken
   await page.click('模型设置：恢复官方配置 · 终端编码感知')
   await page.click('选择要恢复的 CLI…')
   await page.click('恢复选中的 1 项')
-  await page.click('完成')
+  await page.evaluate(() => {
+    document.addEventListener('click', ({ detail }) => {
+      document.body.dataset.clicks = (document.body.dataset.clicks ?? '') + detail
+    })
+  })
+  // the second click would hit what lies under the dialog
+  await page.click('完成', { count: 2 })
+  expect(await page.evaluate(() => document.body.dataset.clicks)).toBe('1')
   await page.until(() => document.querySelector('.provider') !== null && document.querySelector('.is-live') === null)
   expect(readFileSync(settings, 'utf8')).toBe(own)
   expect(app.output() + app.log()).not.toContain('sk-mine')

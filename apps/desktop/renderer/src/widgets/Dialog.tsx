@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { Button, IconButton } from './Button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './Icon.tsx'
-import { focusableIn, keepFocusInside, passFocus, useEscape, useFocusReturn } from './layers.ts'
+import { focusableIn, keepFocusInside, passFocus, useEscape, useFocusReturn, useWholeDoubleClick } from './layers.ts'
 
 interface DialogProps {
   readonly title: string
@@ -41,6 +41,7 @@ export function Dialog(props: DialogProps) {
     if (!locked) onClose()
   }
   useFocusReturn(true)
+  useWholeDoubleClick()
   useEscape(true, () => {
     if (!keepOnEscape) close()
   })

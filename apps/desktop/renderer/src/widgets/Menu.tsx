@@ -20,6 +20,7 @@ import {
   useEscape,
   useFocusReturn,
   useOutsidePress,
+  useWholeDoubleClick,
 } from './layers.ts'
 import { placeMenu, type Size } from './placement.ts'
 
@@ -42,6 +43,7 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
   const [place, setPlace] = useState<CSSProperties>({ left: 0, top: 0 })
   const ownPlace = useRef(placeAt)
   useFocusReturn(true)
+  useWholeDoubleClick()
   useEscape(true, onClose)
   useOutsidePress(true, [menu, anchorRef], onClose)
 

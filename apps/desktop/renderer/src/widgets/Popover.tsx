@@ -1,6 +1,13 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { keepFocusInside, passFocus, useEscape, useFocusReturn, useOutsidePress } from './layers.ts'
+import {
+  keepFocusInside,
+  passFocus,
+  useEscape,
+  useFocusReturn,
+  useOutsidePress,
+  useWholeDoubleClick,
+} from './layers.ts'
 import { placeMenu } from './placement.ts'
 
 interface PopoverProps {
@@ -18,6 +25,7 @@ export function Popover({ anchorRef, onClose, title, className, children }: Popo
   const box = useRef<HTMLElement>(null)
   const [place, setPlace] = useState({ left: 0, top: 0 })
   useFocusReturn(true)
+  useWholeDoubleClick()
   useEscape(true, onClose)
   useOutsidePress(true, [box, anchorRef], onClose)
 

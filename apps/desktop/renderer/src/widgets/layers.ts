@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
 type Close = () => void
 
@@ -118,6 +118,24 @@ export function useFocusReturn(open: boolean): void {
       if (free && back instanceof HTMLElement && back.isConnected) passFocus(back)
     }
   }, [open])
+}
+
+/**
+ * When the first click of a double click closes this layer, the second one ends here: it would hit whatever lay under
+ * it, and might switch or delete something there.
+ */
+export function useWholeDoubleClick(): void {
+  useLayoutEffect(
+    () => () => {
+      const dropSecond = (event: MouseEvent) => {
+        if (event.detail < 2) return
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      }
+      window.addEventListener('click', dropSecond, { capture: true, once: true })
+    },
+    [],
+  )
 }
 
 /** The arrow keys, Home and End go through what can be focused in `list`. Answers whether the key was one of them. */
