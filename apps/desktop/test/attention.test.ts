@@ -138,6 +138,10 @@ test('no press answers a question that was not read yet', { timeout: 60_000 }, a
     while (!document.body.textContent.includes('touch second-hurry') && performance.now() < until) {
       await new Promise(requestAnimationFrame)
     }
+    for (const end = performance.now() + 1000; performance.now() < end; ) {
+      dispatchEvent(new PointerEvent('pointerdown'))
+      await new Promise(requestAnimationFrame)
+    }
     const { x, y, width, height } = document.querySelector('.popup__foot .btn:nth-child(2)')!.getBoundingClientRect()
     return document.elementFromPoint(x + width / 2, y + height / 2)?.closest('button') !== null
   })

@@ -37,15 +37,24 @@ export function PermPopupApp() {
     // the window may still be growing; what has room now is shown at once, and takes no press yet
     const arrange = () => showWholeCards(element.children, !element.inert)
     arrange()
-    const timer = setTimeout(() => {
+    const settle = () => {
       element.inert = false
       arrange()
-    }, SETTLE_MS)
+    }
+    let timer = setTimeout(settle, SETTLE_MS)
+    // who goes on pressing hasn't read the new card yet
+    const pressed = () => {
+      if (!element.inert) return
+      clearTimeout(timer)
+      timer = setTimeout(settle, SETTLE_MS)
+    }
+    addEventListener('pointerdown', pressed, true)
     addEventListener('resize', arrange)
     // it is the list around the cards that scrolls, and its events don't bubble
     addEventListener('scroll', arrange, true)
     return () => {
       clearTimeout(timer)
+      removeEventListener('pointerdown', pressed, true)
       removeEventListener('resize', arrange)
       removeEventListener('scroll', arrange, true)
     }
