@@ -1,9 +1,10 @@
 import type { AppVersionRecord } from '@kelvaron/shared'
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Icon } from '../widgets/Icon.tsx'
+import { TextAreaField } from '../widgets/TextField.tsx'
 import { LevelField } from './LevelField.tsx'
 import { PLATFORMS, releaseName, sizeText, timeText } from './release-rules.ts'
 
@@ -21,7 +22,6 @@ export function ReleaseDetail({ release, onBack, onChanged }: ReleaseDetailProps
   const [notes, setNotes] = useState(release.notes ?? '')
   const [isBusy, setIsBusy] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
-  const notesId = useId()
   const isEdited = force !== release.force || notes !== (release.notes ?? '')
 
   async function change(run: () => Promise<boolean>) {
@@ -74,19 +74,7 @@ export function ReleaseDetail({ release, onBack, onChanged }: ReleaseDetailProps
             <dd className="mono">{sha256}</dd>
           </dl>
           <LevelField value={force} onChange={setForce} />
-          <div>
-            <label className="label" htmlFor={notesId}>
-              更新说明
-            </label>
-            <textarea
-              id={notesId}
-              className="field"
-              rows={5}
-              placeholder="本次更新内容…"
-              value={notes}
-              onChange={(event) => setNotes(event.target.value)}
-            />
-          </div>
+          <TextAreaField label="更新说明" rows={5} placeholder="本次更新内容…" value={notes} onText={setNotes} />
         </div>
       </div>
       {isDeleting ? (

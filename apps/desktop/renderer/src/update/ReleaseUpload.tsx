@@ -1,10 +1,10 @@
 import type { AppVersionRecord } from '@kelvaron/shared'
-import { type CSSProperties, useId, useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { askBridge, callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { ChoiceCards } from '../widgets/Choice.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
-import { TextField } from '../widgets/TextField.tsx'
+import { TextAreaField, TextField } from '../widgets/TextField.tsx'
 import { LevelField } from './LevelField.tsx'
 import {
   blockingWarning,
@@ -31,7 +31,6 @@ export function ReleaseUpload({ releases, runningVersion, onBack, onPublished }:
   /** undefined until the first one arrives. */
   const [percent, setPercent] = useState<number>()
   const [error, setError] = useState('')
-  const notesId = useId()
   const { platform, version, force, notes, file } = draft
   const change = (fields: Partial<ReleaseDraft>) => setDraft((now) => ({ ...now, ...fields }))
   const warning = blockingWarning(draft, releases, runningVersion)
@@ -126,19 +125,13 @@ export function ReleaseUpload({ releases, runningVersion, onBack, onPublished }:
             />
           </div>
           <LevelField value={force} onChange={(chosen) => change({ force: chosen })} />
-          <div>
-            <label className="label" htmlFor={notesId}>
-              更新说明
-            </label>
-            <textarea
-              id={notesId}
-              className="field"
-              rows={6}
-              placeholder="本次更新内容，一行一条…"
-              value={notes}
-              onChange={(event) => change({ notes: event.target.value })}
-            />
-          </div>
+          <TextAreaField
+            label="更新说明"
+            rows={6}
+            placeholder="本次更新内容，一行一条…"
+            value={notes}
+            onText={(text) => change({ notes: text })}
+          />
         </div>
       </div>
       {isUploading || warning || error ? (

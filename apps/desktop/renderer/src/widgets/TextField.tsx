@@ -39,3 +39,21 @@ export function TextField({ label, note, mono, after, onText, ...rest }: TextFie
     </div>
   )
 }
+
+type TextAreaFieldProps = Omit<ComponentProps<'textarea'>, 'id' | 'onChange' | 'className'> & {
+  readonly label: ReactNode
+  readonly onText: (text: string) => void
+}
+
+/** A labelled text of several lines. */
+export function TextAreaField({ label, onText, ...rest }: TextAreaFieldProps) {
+  const id = useId()
+  return (
+    <div>
+      <label className="label" htmlFor={id}>
+        {label}
+      </label>
+      <textarea id={id} {...rest} className="field" onChange={(event) => onText(event.target.value)} />
+    </div>
+  )
+}
