@@ -6,7 +6,7 @@ const ECHO_LENGTH = 4096
 const PAUSE_MS = 20
 /** When more than this waits, it is left out, and the screen is drawn anew in its place. */
 const MOST_HELD = 2 * 1024 * 1024
-/** How often a screen is drawn anew while its program prints without end. */
+/** While a program prints without end, only its screen is of use: this often, and nothing in between. */
 const DRAWING_INTERVAL_MS = 500
 
 /** Empties the screen of the phone, with everything above it and all modes. */
@@ -26,7 +26,6 @@ export class PhoneFeed {
   #heldLength = 0
   #hasGap = false
   #lastScreen: Promise<string> | string | undefined
-  #drawnAt = 0
   #draining: Promise<void> | undefined
 
   /** `draw` answers the text that draws the terminal's present screen. */
@@ -78,12 +77,11 @@ export class PhoneFeed {
   }
 
   async #drawAnew(): Promise<void> {
-    await pause(Math.max(0, this.#drawnAt + DRAWING_INTERVAL_MS - performance.now()))
     // the drawing holds what came until now; what comes from now on follows it
     this.#hasGap = false
     const screen = await (this.#lastScreen ?? this.#draw())
-    this.#drawnAt = performance.now()
     if (!this.#hasGap) this.#send(RESET + screen)
+    await pause(DRAWING_INTERVAL_MS)
   }
 
   #takeOldest(): string {

@@ -123,7 +123,7 @@ test('a server on the other loopback address is found; one that is gone, refused
   expect(await ask({ path: '/cut' })).toMatchObject({ ok: false, status: 502 })
   server.close()
   server.closeAllConnections()
-  expect(await ask({ path: '/a\nb' })).toMatchObject({
+  expect(await ask({ path: '/a\nb?code=secret' })).toMatchObject({
     status: 502,
     error: expect.stringMatching(`^连不上本机端口 ${port}（已试 127.0.0.1 / ::1 / localhost）：.*ECONNREFUSED`),
   })
@@ -131,7 +131,7 @@ test('a server on the other loopback address is found; one that is gone, refused
   const log = readFileSync(join(folder, 'preview-proxy.log'), 'utf8').trimEnd().split('\n')
   expect(log.map((line) => line.replace(/^\[.+?\] /, '').replaceAll(String(port), 'PORT'))).toEqual([
     expect.stringMatching(/^ERR {3}GET :PORT\/cut → /),
-    expect.stringMatching(/^ERR {3}GET :PORT\/a\?b → 连不上/),
+    expect.stringMatching(/^ERR {3}GET :PORT\/a b\?… → 连不上/),
     'DENY  :22/ 端口不在白名单',
   ])
 

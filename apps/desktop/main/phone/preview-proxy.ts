@@ -26,7 +26,7 @@ const MOST_HELD_BYTES = 64 * 1024 * 1024
 const PAGE_TIMEOUT_MS = 285_000
 const SHORTEST_TIMEOUT_MS = 5000
 const LONGEST_TIMEOUT_MS = 295_000
-const LOGGED_PATH_LENGTH = 500
+const LOGGED_LENGTH = 500
 
 /** No cookies and no login cross in either direction. */
 const REQUEST_HEADERS = ['accept', 'accept-language', 'content-type', 'referer', 'range', 'user-agent']
@@ -76,8 +76,8 @@ export class PreviewProxy {
   /** Sends the body in chunks, and answers what follows them. */
   async handleWebProxy(asked: PageRequest): Promise<object> {
     const { port, requestId } = asked
-    const place = `:${port}${cutText(asked.path, LOGGED_PATH_LENGTH).replace(/[\x00-\x1f]/g, '?')}`
-    const method = cutText(asked.httpMethod, 20).replace(/[\x00-\x1f]/g, '?') || 'GET'
+    const method = forLog(asked.httpMethod) || 'GET'
+    const place = `:${port}${forLog(asked.path)}`
     if (!this.#ports.isPortAllowed(port)) {
       this.#log(`DENY  ${place} 端口不在白名单`)
       return { ok: false, status: 403, error: `端口 ${port} 不在可预览白名单里（未在终端里发现，也没手动添加过）` }
@@ -115,6 +115,11 @@ export class PreviewProxy {
   #log(line: string): void {
     appendLogLine(this.#logFile, timed(line, Date.now()))
   }
+}
+
+/** Without what follows the path, which may hold a login, and on one line. */
+function forLog(text: string): string {
+  return cutText(text.replace(/\?.*$/s, '?…'), LOGGED_LENGTH).replace(/[\x00-\x1f]/g, ' ')
 }
 
 export function timeoutOf(wanted: number): number {
