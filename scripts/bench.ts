@@ -11,6 +11,7 @@ import { deliverDesktopTaskState, newestState } from '../apps/desktop/main/queue
 import { measureMemory, measureRest, measureStart } from './bench-app.ts'
 import { measureDeploy } from './bench-deploy.ts'
 import { measurePlainOutput } from './bench-output.ts'
+import { measurePhone } from './bench-phone.ts'
 import { measurePlans } from './bench-plans.ts'
 import { measureReports } from './bench-reports.ts'
 import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
@@ -34,7 +35,15 @@ export async function run(): Promise<void> {
   const { log } = console
   const application = [measureStart, measureRest, measureMemory, measureReports]
   try {
-    const rooms = [measureIdleAgents, measurePlainOutput, measureFlood, measureQueue, measurePlans, measureDeploy]
+    const rooms = [
+      measureIdleAgents,
+      measurePlainOutput,
+      measureFlood,
+      measureQueue,
+      measurePlans,
+      measureDeploy,
+      measurePhone,
+    ]
     for (const measure of [...rooms, ...application]) {
       // the modules tell of every terminal that they open
       console.log = () => undefined
