@@ -153,6 +153,21 @@ test.concurrent('the copy of a folder that has not changed for long is not the f
   expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
 })
 
+test.concurrent('backups inside the folder that they save stay there, and the rest comes back', async (context) => {
+  const { onServer, project, publish, goBack } = await scene(context)
+  write(project, { 'index.html': 'new' })
+  write(onServer('site'), { 'index.html': 'old', 'bak/earlier/index.html': 'older' })
+  const steps = [
+    card('backup', { srcDir: '~/site', backupRoot: '~/site/bak', mode: 'move', scope: 'all' }),
+    card('upload', { dest: '~/site' }),
+  ]
+  const published = await publish({ localArtifactDir: project, steps })
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('new')
+  expect(await goBack({}, published)).toEqual({ ok: true })
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
+  expect(readFileSync(onServer('site/bak/earlier/index.html'), 'utf8')).toBe('older')
+})
+
 test.concurrent('a Node service is replaced, answers, and comes back in its old version', async (context) => {
   const { stage, onServer, project, publish, goBack } = await scene(context)
   const port = await freePort()

@@ -52,5 +52,13 @@ export function safeRestore(recorded: string): string {
   return `${folder}cp -af -T ${backup}${name} ${live}`
 }
 
+const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
+
+/** The backups lie inside the folder that is backed up. They stay where they are, and everything else is saved. */
+export function hasOnlySparedItself(output: string): boolean {
+  const lines = output.split('\n').filter(Boolean)
+  return lines.length > 0 && lines.every((line) => INTO_ITSELF.test(line))
+}
+
 /** `cp` and `mv` say what they left out, and in many more words than the usual ones. */
 export const COPY_ERROR_RE = /^(?:cp|mv): /m

@@ -12,7 +12,7 @@ import {
 } from './deploy-command-utils.ts'
 import type { StepVerdict } from './deploy-llm.ts'
 import { isBlankProbe } from './deploy-readiness.ts'
-import { backupRestoreOf, COPY_ERROR_RE, completeBackup } from './deploy-restore.ts'
+import { backupRestoreOf, COPY_ERROR_RE, completeBackup, hasOnlySparedItself } from './deploy-restore.ts'
 import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from './deploy-text.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import type { CommandResult, MainSession } from './transport.ts'
@@ -203,7 +203,9 @@ export class StepLoop {
     if (note) say(`（${note}）`)
 
     const isBackup = step.kind === 'backup'
-    const hasFailed = !result.ok || (isBackup && COPY_ERROR_RE.test(output))
+    const isSaved = isBackup && !isRunning && hasOnlySparedItself(output)
+    if (isSaved) say('（备份目录就在要备份的目录里：它留在原处，其余内容已备份）')
+    const hasFailed = !isSaved && (!result.ok || (isBackup && COPY_ERROR_RE.test(output)))
     // a command that still runs has no result yet, whatever it has printed
     const isOpen = !result.ok && isRunning
     if (isBackup && hasFailed && !isOpen && NON_CRITICAL_BACKUP_RE.test(output)) {
