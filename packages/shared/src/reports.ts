@@ -14,6 +14,9 @@ import {
   textOrEmpty,
 } from './readers.ts'
 
+/** Reports go back ten years at most. */
+export const MOST_REPORT_DAYS = 3660
+
 /** A file of a task, as far as it is known where it lies. */
 export const reportFile = record({ name: textOrEmpty, fileUrl: maybe(text), filePath: maybe(text) })
 export type ReportFile = ReadBy<typeof reportFile>

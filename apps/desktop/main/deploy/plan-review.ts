@@ -41,7 +41,7 @@ export function reviewMessage(plan: string, options: ReviewOptions): string {
 }
 
 /** Read from the project's folder; empty without one. */
-export function collectProjectEvidence(projectDir: string, buildCmd: string): string {
+function collectProjectEvidence(projectDir: string, buildCmd: string): string {
   const root = projectDir.trim()
   if (!isDir(root)) return ''
   const profile = detectProjectProfile(root)

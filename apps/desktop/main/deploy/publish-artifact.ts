@@ -14,7 +14,7 @@ import { entriesOf, exists, isDir, statsOf } from './project-folder.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
-export const NO_ARTIFACT = '用户中止：未找到制品'
+const NO_ARTIFACT = '用户中止：未找到制品'
 
 export interface FinishedBuild {
   /** The end of what it printed. */

@@ -15,7 +15,7 @@ import {
   textOrEmpty,
 } from '@kelvaron/shared'
 
-export const deployOrigin = oneOf('desktop', 'mobile')
+const deployOrigin = oneOf('desktop', 'mobile')
 export type DeployOrigin = ReadBy<typeof deployOrigin>
 
 /** How a finished run went. */

@@ -17,7 +17,7 @@ export interface DirStats {
 }
 
 /** Links and the like don't count; what can't be read neither. */
-export async function dirStats(folder: string): Promise<DirStats> {
+async function dirStats(folder: string): Promise<DirStats> {
   let files = 0
   let bytes = 0
   const walk = async (path: string, level: number): Promise<void> => {

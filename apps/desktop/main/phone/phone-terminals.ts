@@ -145,7 +145,7 @@ async function createTerminal(
 }
 
 /** Live terminals in the order of their tabs, those that were closed for idleness, then the shells without a screen. */
-export function listForPhone(
+function listForPhone(
   terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamEndedList'>,
   shells: Pick<CommandShells, 'list'>,
 ): object[] {

@@ -132,11 +132,11 @@ export function* encodeChunks(body: Buffer, maxChars: number): Generator<string>
   for (let start = 0; start < body.length; start += step) yield body.toString('base64', start, start + step)
 }
 
-export function filterRequestHeaders(headers: Readonly<Record<string, unknown>> = {}): Headers {
+function filterRequestHeaders(headers: Readonly<Record<string, unknown>> = {}): Headers {
   return allowed(headers, REQUEST_HEADERS)
 }
 
-export function filterResponseHeaders(headers: IncomingHttpHeaders): Headers {
+function filterResponseHeaders(headers: IncomingHttpHeaders): Headers {
   return allowed(headers, RESPONSE_HEADERS)
 }
 
@@ -146,7 +146,7 @@ function allowed(headers: Readonly<Record<string, unknown>>, names: readonly str
 }
 
 /** One file from a server on this computer. `hold` is told of each piece that stays in memory, and may refuse it. */
-export async function fetchLocal(
+async function fetchLocal(
   asked: Pick<PageRequest, 'port' | 'httpMethod' | 'path' | 'headers' | 'bodyBase64'>,
   timeoutMs = 60_000,
   hold: (bytes: number) => void = () => undefined,

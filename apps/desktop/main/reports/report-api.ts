@@ -7,6 +7,7 @@ import {
   dayReport,
   flag,
   listOf,
+  MOST_REPORT_DAYS,
   maybe,
   messageOf,
   openRecord,
@@ -38,8 +39,6 @@ const LIST_TIMEOUT_MS = 10_000
 /** The cloud reads and writes whole days for these. */
 const GENERATE_TIMEOUT_MS = 180_000
 const DAY_TIMEOUT_MS = 120_000
-
-const MOST_DAYS = 3660
 
 const NOT_LOGGED_IN = '未登录云端账号'
 
@@ -240,7 +239,7 @@ export class ReportApi {
   }
 
   #records(days: number): Promise<readonly ReportFigures[] | null> {
-    const wanted = Math.min(Math.max(Math.round(days), 1), MOST_DAYS)
+    const wanted = Math.min(Math.max(Math.round(days), 1), MOST_REPORT_DAYS)
     return this.#list(`/records?days=${wanted}&deviceId=${this.#device()}`, reportFigures, RECORDS_TIMEOUT_MS)
   }
 

@@ -1,12 +1,5 @@
-import {
-  type AnswerOf,
-  bridgeTable,
-  type EventMethod,
-  type PageBridge,
-  type RequestMethod,
-  THEME_STORAGE_KEYS,
-  type ValueOf,
-} from '@kelvaron/shared'
+import { bridgeTable, type EventMethod, THEME_STORAGE_KEYS, type ValueOf } from '@kelvaron/shared'
+import type { DemoAnswers } from './demo-answers.ts'
 import { demoCode, demoPermission, demoPresets, demoQueue, demoTape, demoTerminals } from './demo-data.ts'
 import { DemoRuns, seedDeployStore } from './demo-deploy.ts'
 import { demoModels } from './demo-models.ts'
@@ -19,11 +12,6 @@ import { demoUpdates } from './demo-updates.ts'
  * the scene: `?login=no`, `?empty`, `?theme=paper&wall=3&frost=40`, `?update`.
  */
 
-type Answers = {
-  readonly [Method in RequestMethod]?: (
-    ...args: Parameters<PageBridge[Method]>
-  ) => AnswerOf<Method> | Promise<AnswerOf<Method>>
-}
 type AnyListener = (value: unknown) => void
 
 const listeners = new Map<string, Set<AnyListener>>()
@@ -33,7 +21,7 @@ function demoEvent<Method extends EventMethod>(method: Method, value: ValueOf<Me
   for (const listener of listeners.get(method) ?? []) listener(value)
 }
 
-function demoAnswers(scene: URLSearchParams): Answers {
+function demoAnswers(scene: URLSearchParams): DemoAnswers {
   const wall = scene.get('wall')
   const empty = scene.has('empty')
   const settings = new Map<string, string>([

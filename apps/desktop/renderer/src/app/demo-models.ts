@@ -1,15 +1,11 @@
 import {
-  type AnswerOf,
   CLI_KINDS,
   type CliKind,
-  type PageBridge,
   type ProviderListAnswer,
   type ProviderPublicView,
   type ProviderTemplate,
-  type RequestMethod,
 } from '@kelvaron/shared'
-
-type Answers = { readonly [Method in RequestMethod]?: (...args: Parameters<PageBridge[Method]>) => AnswerOf<Method> }
+import type { DemoAnswers } from './demo-answers.ts'
 
 /** Name, address, model; the last one has no key. */
 const PROVIDERS = [
@@ -59,7 +55,7 @@ function perKind<Value>(value: (cli: CliKind) => Value): Record<CliKind, Value> 
 }
 
 /** The models screen; `?entries=60` fills it, `?bare` is a machine without Node.js, `?found` has something to take over. */
-export function demoModels(scene: URLSearchParams): Answers {
+export function demoModels(scene: URLSearchParams): DemoAnswers {
   let providers = scene.has('empty') ? [] : demoEntries(Number(scene.get('entries') ?? 5))
   let activeId: string | null = providers[0]?.id ?? null
   const stateOf = (cli: CliKind) =>

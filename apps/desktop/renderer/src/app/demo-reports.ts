@@ -1,16 +1,5 @@
-import {
-  type AnswerOf,
-  DAY_MS,
-  dayKeyOf,
-  MINUTE_MS,
-  type PageBridge,
-  type ReportRecord,
-  type ReportRound,
-  type ReportUnit,
-  type RequestMethod,
-} from '@kelvaron/shared'
-
-type Answers = { readonly [Method in RequestMethod]?: (...args: Parameters<PageBridge[Method]>) => AnswerOf<Method> }
+import { DAY_MS, dayKeyOf, MINUTE_MS, type ReportRecord, type ReportRound, type ReportUnit } from '@kelvaron/shared'
+import type { DemoAnswers } from './demo-answers.ts'
 
 const PROJECTS = [
   { project: '订单服务', folder: 'order-service', cliCmd: 'claude', group: '工作台', provider: 'Quessa网关' },
@@ -87,7 +76,7 @@ function demoReport(index: number, startedAt: number, root: string): ReportRecor
 }
 
 /** The statistics; `?reports=4000` fills a year, `?empty` has none. */
-export function demoStatistics(scene: URLSearchParams): Answers {
+export function demoStatistics(scene: URLSearchParams): DemoAnswers {
   const records = scene.has('empty')
     ? []
     : demoReports(Number(scene.get('reports') ?? 120), scene.has('reports') ? 365 : 20)

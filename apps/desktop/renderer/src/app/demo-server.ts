@@ -1,6 +1,5 @@
-import type { AnswerOf, PageBridge, RequestMethod, ValueOf } from '@kelvaron/shared'
-
-type Answers = { readonly [Method in RequestMethod]?: (...args: Parameters<PageBridge[Method]>) => AnswerOf<Method> }
+import type { ValueOf } from '@kelvaron/shared'
+import type { DemoAnswers } from './demo-answers.ts'
 
 const PROMPT = '\x1b[32mdeploy@order-01\x1b[0m:~$ '
 
@@ -13,7 +12,7 @@ const FOLDERS: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** A server and a project folder for the editor of deployments, and a shell that repeats what it is told. */
-export function demoServer(print: (output: ValueOf<'onShellStdout'>) => void): Answers {
+export function demoServer(print: (output: ValueOf<'onShellStdout'>) => void): DemoAnswers {
   const shells = new Set<string>()
   return {
     shellSpawn: (cwd, options) => {

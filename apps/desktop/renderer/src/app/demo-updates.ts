@@ -1,6 +1,5 @@
-import type { AppVersionRecord, PageBridge, UpdateCheckResult, ValueOf } from '@kelvaron/shared'
-
-type Answers = Partial<Pick<PageBridge, Extract<keyof PageBridge, `update${string}`>>>
+import type { AppVersionRecord, UpdateCheckResult, ValueOf } from '@kelvaron/shared'
+import type { DemoAnswers } from './demo-answers.ts'
 
 const STEP_MS = 60
 
@@ -23,7 +22,7 @@ export function demoUpdates(
   scene: URLSearchParams,
   userId: string,
   tell: (progress: ValueOf<'onUpdateProgress'>) => void,
-): Answers {
+): DemoAnswers {
   const newest = release('desktop', '2.5.0', 43)
   let releases = scene.has('empty') ? [] : [newest, release('android', '1.8.2', 37), release('desktop', '2.4.1', 40)]
   if (scene.has('update')) document.querySelector('meta[name="administrators"]')?.setAttribute('content', userId)

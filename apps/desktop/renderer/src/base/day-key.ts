@@ -1,4 +1,4 @@
-import { DAY_MS, dayKeyOf } from '@kelvaron/shared'
+import { DAY_MS, dayKeyOf, MOST_REPORT_DAYS } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 
 /** Today's key. Moves on at midnight; a machine that slept through it notices when the window is looked at again. */
@@ -49,14 +49,13 @@ export function monthGrid({ year, month }: Month): { readonly blanks: number; re
   }
 }
 
-/** One quarter is loaded anyway, and the reports go back ten years at most. */
+/** One quarter is loaded anyway. */
 const LEAST_DAYS = 90
-const MOST_DAYS = 3660
 
 /** How many days back from now reach the first of the month. */
 export function daysSince({ year, month }: Month, now: number): number {
   const days = Math.ceil((now - new Date(year, month, 1).getTime()) / DAY_MS) + 1
-  return Math.min(Math.max(days, LEAST_DAYS), MOST_DAYS)
+  return Math.min(Math.max(days, LEAST_DAYS), MOST_REPORT_DAYS)
 }
 
 /** From 1 (some) to 5 (a very long day); 0 without any. */

@@ -52,7 +52,7 @@ export function StepList({ steps, isLogOpen, onToggle }: StepListProps) {
 }
 
 /** Follows the end, unless the user has scrolled up to read. */
-export function DeployStepLog({ lines }: { readonly lines: readonly string[] }) {
+function DeployStepLog({ lines }: { readonly lines: readonly string[] }) {
   const log = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
 

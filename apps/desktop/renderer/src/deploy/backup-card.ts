@@ -3,7 +3,7 @@ import type { StepCommands } from './deploy-model.ts'
 import { resolveCdFolder } from './remote-path.ts'
 
 /** Stands in for the time of the run. The run finds it by its form, a date and a number, and puts its own there. */
-export const BACKUP_SAMPLE_STAMP = '20260101-0000'
+const BACKUP_SAMPLE_STAMP = '20260101-0000'
 
 /** A date, perhaps with a number, at the end of a folder's name. */
 const STAMP = /-\d{8}(?:-\d+)?(?=\/|$)/
@@ -67,7 +67,7 @@ export function composeBackupNote({ mode, prefix, remark }: DeployStepParams): s
   return `${mode === 'copy' ? '复制备份' : '移动备份'}，备份前缀：${prefix || 'bak'}，其它备注：${remark ?? ''}`
 }
 
-export function parseBackupNote(note: string, fallback: BackupManner): BackupManner {
+function parseBackupNote(note: string, fallback: BackupManner): BackupManner {
   const text = note.trim()
   if (!text) return fallback
   const mode = text.includes('复制') ? 'copy' : text.includes('移动') ? 'move' : fallback.mode

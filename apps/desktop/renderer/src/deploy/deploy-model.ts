@@ -12,7 +12,7 @@ export const DEPLOY_STEP_CATALOGUE = [
   { kind: 'gc', name: '删除历史' },
 ] as const satisfies readonly { kind: DeployStepKind; name: string }[]
 
-export const DEPLOY_STEP_KIND_LABELS: Readonly<Record<DeployStepKind, string>> = {
+const DEPLOY_STEP_KIND_LABELS: Readonly<Record<DeployStepKind, string>> = {
   backup: '云端备份',
   upload: '上传文件',
   update: '更新部署',

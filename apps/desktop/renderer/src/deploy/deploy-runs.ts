@@ -223,7 +223,7 @@ export class DeployRuns {
   }
 }
 
-export function withExperience(
+function withExperience(
   target: DeployTarget,
   { stepId, index, newCmd }: { readonly stepId: string; readonly index: number; readonly newCmd: string },
 ): DeployTarget {

@@ -75,7 +75,7 @@ export function saveDeployStore(store: DeployStore): readonly DeployVersion[] | 
   return undefined
 }
 
-export function migrateLegacySteps(target: DeployTarget): readonly DeployStep[] {
+function migrateLegacySteps(target: DeployTarget): readonly DeployStep[] {
   const { preCmd, postCmd, healthUrl } = mustRead(olderTarget, target)
   const step = (kind: DeployStepKind, name: string, command?: string): DeployStep => ({
     id: newDeployStepId(),
@@ -96,7 +96,7 @@ export function migrateLegacySteps(target: DeployTarget): readonly DeployStep[] 
   ]
 }
 
-export function normalizeDeployTarget(target: DeployTarget): DeployTarget {
+function normalizeDeployTarget(target: DeployTarget): DeployTarget {
   const steps = target.steps.map((step) =>
     step.kind === 'upload' && /^上传(?:制品|目标)$/.test(step.name) ? { ...step, name: '上传文件' } : step,
   )

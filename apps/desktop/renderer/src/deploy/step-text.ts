@@ -62,7 +62,7 @@ const LOOKING_AROUND = /^(?:ls|ll|pwd|echo|cat|tail|head|vim|vi|nano|exit|logout
 /** More than looking: another command follows, or a file is written. */
 const DOES_SOMETHING = /&&|;|>(?!\s*\/dev\/null|&)|\|\s*(?:sudo|tee|sh|bash|xargs)\b/
 
-export function isNavigationNoise(line: string): boolean {
+function isNavigationNoise(line: string): boolean {
   return LOOKING_AROUND.test(line.trim()) && !DOES_SOMETHING.test(line)
 }
 

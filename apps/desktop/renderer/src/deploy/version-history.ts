@@ -5,7 +5,7 @@ import { type DeployBackup, type DeployVersion, makeId } from '@kelvaron/shared'
  * have keys for that, since their ids repeat within a minute and their order changes when one is brought back.
  */
 
-export function newVersionKey(): string {
+function newVersionKey(): string {
   return makeId('dv', 6)
 }
 

@@ -1,4 +1,4 @@
-import { DAY_MS } from '@kelvaron/shared'
+import { DAY_MS, MOST_REPORT_DAYS } from '@kelvaron/shared'
 import './statistics.css'
 import './day-reports.css'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
@@ -12,7 +12,7 @@ import { ReportFilterMenu } from './ReportFilterMenu.tsx'
 import { ReportNews } from './ReportNews.tsx'
 import { ReportSettingsDialog } from './ReportSettingsDialog.tsx'
 import { timeOf } from './range-draft.ts'
-import { MOST_DAYS, ReportStore } from './report-store.ts'
+import { ReportStore } from './report-store.ts'
 import { TimeRangePicker } from './TimeRangePicker.tsx'
 import { boundsOf, type TimeRange } from './time-range.ts'
 import { USUAL_CHOICES, UsageTab } from './UsageTab.tsx'
@@ -53,10 +53,10 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
     const days = Math.ceil((Date.now() - next.start) / DAY_MS) + 1
     if (days <= loadedDays) return
     setIsLoadingDays(true)
-    const isLoaded = await store.loadDays(Math.min(days, MOST_DAYS))
+    const isLoaded = await store.loadDays(Math.min(days, MOST_REPORT_DAYS))
     setIsLoadingDays(false)
     if (!isLoaded) store.say('更早的历史明细拉取失败，当前只显示已加载范围', true)
-    else if (days > MOST_DAYS) store.say('自定义范围超过 10 年，已加载最近 10 年明细')
+    else if (days > MOST_REPORT_DAYS) store.say('自定义范围超过 10 年，已加载最近 10 年明细')
     else store.hush()
   }
 

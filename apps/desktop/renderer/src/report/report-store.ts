@@ -11,8 +11,6 @@ import { unitKey } from './stats-shared.ts'
 const ANSWERED = 'reports-answered'
 /** So much is always there; a longer time range loads what it needs. */
 const USUAL_DAYS = 90
-/** Reports go back ten years at most. */
-export const MOST_DAYS = 3660
 /** A service that has just woken up often answers the second time. */
 const SECOND_TRY_MS = 400
 const MESSAGE_MS = 8000
