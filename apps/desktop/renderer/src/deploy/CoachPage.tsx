@@ -2,6 +2,7 @@ import './coach.css'
 import type { DeployServer } from '@kelvaron/shared'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { CoachPasswordBar } from './CoachPasswordBar.tsx'
 import { SimTerminal } from './SimTerminal.tsx'
 
@@ -28,13 +29,12 @@ export function CoachPage(props: CoachPageProps) {
   const reconnect = () => setConnection((turn) => turn + 1)
   return (
     <div className="sheet editor editor--full">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" title="返回（不保存）" onClick={onClose}>
-          返回
-        </Button>
-        <h2 className="cut">{title}</h2>
-        <span className="hint cut editor__sub">{about}</span>
-        <span className="grow" />
+      <EditorHead
+        title={title}
+        backTitle="返回（不保存）"
+        onBack={onClose}
+        marks={<span className="hint cut editor__sub">{about}</span>}
+      >
         {onReset ? (
           <Button
             look="quiet"
@@ -52,7 +52,7 @@ export function CoachPage(props: CoachPageProps) {
         <Button look="primary" disabled={!canSave} onClick={onSave}>
           确认保存
         </Button>
-      </header>
+      </EditorHead>
       <div className="editor__body coach">
         <CoachPasswordBar
           server={server}

@@ -1,6 +1,7 @@
 import type { DeployServer, ServerTestResult } from '@kelvaron/shared'
 import { useId, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import {
   formOfServer,
@@ -48,17 +49,15 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
 
   return (
     <div className="sheet editor">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" onClick={onBack}>
-          返回
-        </Button>
-        <h2 className="cut">{server?.id ? '编辑服务器' : '新建服务器'}</h2>
-        {server?.from === 'ssh-preset' ? <span className="badge badge--line">终端导入</span> : null}
-        <span className="grow" />
+      <EditorHead
+        title={server?.id ? '编辑服务器' : '新建服务器'}
+        onBack={onBack}
+        marks={server?.from === 'ssh-preset' ? <span className="badge badge--line">终端导入</span> : null}
+      >
         <Button look="primary" type="submit" form={formId} busy={isSaving} disabled={!isComplete}>
           保存
         </Button>
-      </header>
+      </EditorHead>
       <form
         id={formId}
         className="editor__body scroll"

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Empty, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { ServerEditor } from './ServerEditor.tsx'
@@ -48,20 +49,19 @@ export function ServerManager(props: ServerManagerProps) {
   }
   return (
     <div className="sheet editor editor--wide">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" title="返回发布中心" onClick={onBack}>
-          返回
-        </Button>
-        <h2 className="cut">服务器管理</h2>
-        <span className="count">{servers.length}</span>
-        <span className="grow" />
+      <EditorHead
+        title="服务器管理"
+        backTitle="返回发布中心"
+        onBack={onBack}
+        marks={<span className="count">{servers.length}</span>}
+      >
         <Button look="quiet" icon="download" fold title="从 SSH 会话导入" onClick={() => setShown({ page: 'presets' })}>
           从 SSH 会话导入
         </Button>
         <Button look="primary" icon="plus" onClick={() => setShown({ page: 'form' })}>
           新建服务器
         </Button>
-      </header>
+      </EditorHead>
       <div className="editor__body scroll">
         {servers.length === 0 ? (
           <Empty icon="server" title="还没有服务器">
@@ -180,12 +180,7 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
   }, [])
   return (
     <div className="sheet editor editor--wide">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" onClick={onBack}>
-          返回
-        </Button>
-        <h2 className="cut">选择终端 SSH 会话</h2>
-      </header>
+      <EditorHead title="选择终端 SSH 会话" onBack={onBack} />
       <div className="editor__body scroll">
         {candidates ? null : (
           <div className="empty">

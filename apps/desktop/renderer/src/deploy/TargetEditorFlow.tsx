@@ -3,6 +3,7 @@ import type { DeployServer, DeployTarget } from '@kelvaron/shared'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { useItemDrag } from '../widgets/use-item-drag.ts'
 import { BuildFields } from './BuildFields.tsx'
 import { CardFrame } from './CardFrame.tsx'
@@ -138,13 +139,12 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   return (
     <>
       <div className="sheet editor editor--wide" hidden={isCoaching}>
-        <header className="editor__head">
-          <Button look="quiet" icon="chevron-left" title="返回列表（未保存的修改不保留）" onClick={onCancel}>
-            返回
-          </Button>
-          <h2 className="cut">{seeded ? '导入发布配置' : target ? '编辑发布配置' : '新建发布配置'}</h2>
-          {target?.draft ? <span className="badge badge--busy">草稿</span> : null}
-          <span className="grow" />
+        <EditorHead
+          title={seeded ? '导入发布配置' : target ? '编辑发布配置' : '新建发布配置'}
+          backTitle="返回列表（未保存的修改不保留）"
+          onBack={onCancel}
+          marks={target?.draft ? <span className="badge badge--busy">草稿</span> : null}
+        >
           <Button look="quiet" onClick={onCancel}>
             取消
           </Button>
@@ -165,7 +165,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
           >
             保存
           </Button>
-        </header>
+        </EditorHead>
         <div className="editor__body scroll" ref={body}>
           <div className="target-form">
             <EditorBasics

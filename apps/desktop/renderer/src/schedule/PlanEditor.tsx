@@ -4,6 +4,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { useEscape, useFocusReturn } from '../widgets/layers.ts'
@@ -71,17 +72,18 @@ export function PlanEditor(props: PlanEditorProps) {
 
   return (
     <div ref={sheet} className="sheet editor" tabIndex={-1}>
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" title="返回任务列表（Esc）" onClick={leave}>
-          返回
-        </Button>
-        <h2>{plan ? '编辑任务' : '新建任务'}</h2>
-        {isRestored ? (
-          <button type="button" className="chip" title="点击关闭提示" onClick={() => editing.dropRestoredHint()}>
-            已恢复上次草稿
-          </button>
-        ) : null}
-      </header>
+      <EditorHead
+        title={plan ? '编辑任务' : '新建任务'}
+        backTitle="返回任务列表（Esc）"
+        onBack={leave}
+        marks={
+          isRestored ? (
+            <button type="button" className="chip" title="点击关闭提示" onClick={() => editing.dropRestoredHint()}>
+              已恢复上次草稿
+            </button>
+          ) : null
+        }
+      />
       <div className="editor__body scroll">
         <div className="form">
           <div className="form__pair form__pair--plan">

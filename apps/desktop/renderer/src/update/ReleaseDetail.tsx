@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { TextAreaField } from '../widgets/TextField.tsx'
 import { LevelField } from './LevelField.tsx'
@@ -35,28 +36,28 @@ export function ReleaseDetail({ release, onBack, onChanged }: ReleaseDetailProps
 
   return (
     <div className="sheet editor">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" onClick={onBack}>
-          返回
-        </Button>
-        <Icon name={PLATFORMS[platform].icon} />
-        <h2 className="num cut">{releaseName(release)}</h2>
-        {release.force ? (
-          <span className="badge badge--busy">
-            <Icon name="alert" size={12} />
-            强制更新
-          </span>
-        ) : (
-          <span className="badge badge--plain">建议更新</span>
-        )}
-        <span className="grow" />
+      <EditorHead
+        title={releaseName(release)}
+        icon={PLATFORMS[platform].icon}
+        onBack={onBack}
+        marks={
+          release.force ? (
+            <span className="badge badge--busy">
+              <Icon name="alert" size={12} />
+              强制更新
+            </span>
+          ) : (
+            <span className="badge badge--plain">建议更新</span>
+          )
+        }
+      >
         <Button look="danger" icon="trash" disabled={isBusy} onClick={() => setIsDeleting(true)}>
           删除
         </Button>
         <Button look="primary" busy={isBusy && !isDeleting} disabled={!isEdited || isBusy} onClick={save}>
           {isBusy ? '保存中…' : '保存修改'}
         </Button>
-      </header>
+      </EditorHead>
       <div className="editor__body scroll">
         <div className="form">
           <dl className="release__facts">

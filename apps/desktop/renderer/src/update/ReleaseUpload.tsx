@@ -3,6 +3,7 @@ import { type CSSProperties, useState } from 'react'
 import { askBridge, callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { ChoiceCards } from '../widgets/Choice.tsx'
+import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { TextAreaField, TextField } from '../widgets/TextField.tsx'
 import { LevelField } from './LevelField.tsx'
@@ -64,12 +65,7 @@ export function ReleaseUpload({ releases, runningVersion, onBack, onPublished }:
 
   return (
     <div className="sheet editor">
-      <header className="editor__head">
-        <Button look="quiet" icon="chevron-left" onClick={onBack}>
-          返回
-        </Button>
-        <h2>上传新版本</h2>
-        <span className="grow" />
+      <EditorHead title="上传新版本" onBack={onBack}>
         <Button onClick={onBack}>取消</Button>
         <Button
           look="primary"
@@ -80,7 +76,7 @@ export function ReleaseUpload({ releases, runningVersion, onBack, onPublished }:
         >
           {isUploading ? '上传中…' : '发布'}
         </Button>
-      </header>
+      </EditorHead>
       <div className="editor__body scroll">
         <div className="form">
           <div>
