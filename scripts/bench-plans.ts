@@ -22,7 +22,7 @@ export async function measurePlans(folder: string): Promise<Result[]> {
   const plans = new ScheduledPlans(join(folder, 'scheduled-plans.json'), clock)
   plans.changed.add(() => window.send('onPlanState', plans.scheduledPlanList()))
   const engine = new ScheduledPlanEngine({
-    ...{ plans, terminals: bridge, queue, clock },
+    ...{ plans, terminals: bridge, screens, queue, clock },
     presetGroups: () => [{ id: 'g1', name: 'bench', sessions: [preset] }],
     projectOf: () => undefined,
     mainWindow: () => window,

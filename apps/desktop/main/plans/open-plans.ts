@@ -8,6 +8,7 @@ import type { SettingAccess } from '../kit/setting-access.ts'
 import type { LlmChat } from '../llm/llm-chat.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
+import type { Sensing } from '../sensing/sensing.ts'
 import type { TermPresetStore } from '../terminals/term-preset-store.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { ConversationApi } from './conversation-api.ts'
@@ -31,6 +32,7 @@ export function openPlans(options: {
   readonly presets: TermPresetStore
   readonly getDeviceId: () => string
   readonly terminals: Terminals
+  readonly screens: Sensing
   readonly queue: TaskQueue
   readonly auth: CloudAuth
   readonly relay: BridgeClient
@@ -39,7 +41,7 @@ export function openPlans(options: {
   /** Brings the main window forward on one of its views. */
   readonly showView: (view: PlanNotice['clickNav']) => void
 }) {
-  const { host, dataFolder, settings, presets, getDeviceId, terminals, queue, auth, relay, llm } = options
+  const { host, dataFolder, settings, presets, getDeviceId, terminals, screens, queue, auth, relay, llm } = options
   const presetGroups = () => presets.termPresetGroupsGet()
   const projects = new ProjectStore({ file: join(dataFolder, 'projects.json'), settings, getDeviceId })
   projects.migrateProjectsFromPresets(presetGroups)
@@ -54,6 +56,7 @@ export function openPlans(options: {
   const engine = new ScheduledPlanEngine({
     plans,
     terminals,
+    screens,
     queue,
     presetGroups,
     projectOf: (cwd, command) => projects.deriveProjectId(cwd, 'cli', command),

@@ -8,6 +8,8 @@ export class PlanRunTracker {
   readonly #earlier: ReadonlySet<string>
   /** The run's tasks, as they were last seen. Finished ones may have been cleared away since. */
   readonly #seen = new Map<string, TaskStatus>()
+  /** Why the agent never got a task, as where it isn't installed. */
+  #refusal = ''
   #isQueued = false
   #hasSeenRunning = false
 
@@ -49,7 +51,10 @@ export class PlanRunTracker {
 
   #note(state: TaskQueueState): readonly TaskItem[] {
     const own = state.items.filter(({ id }) => (this.#isQueued ? this.#seen.has(id) : !this.#earlier.has(id)))
-    for (const { id, status } of own) this.#seen.set(id, status)
+    for (const { id, status, startedAt, result } of own) {
+      this.#seen.set(id, status)
+      if (status === 'aborted' && !startedAt && result) this.#refusal = result
+    }
     return own
   }
 
@@ -59,8 +64,9 @@ export class PlanRunTracker {
     const aborted = statuses.filter((status) => status === 'aborted').length
     const counts = `${done}/${total}`
     const rest = aborted > 0 ? `，中止 ${aborted}` : ''
+    const reason = this.#refusal && `：${this.#refusal}`
     return isStopped
-      ? { summary: `已停止（${counts} 完成${rest}）`, done, aborted, total, stopped: true }
+      ? { summary: `已停止（${counts} 完成${rest}）${reason}`, done, aborted, total, stopped: true }
       : { summary: `完成 ${counts}${rest}`, done, aborted, total }
   }
 }

@@ -70,6 +70,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const engine = new ScheduledPlanEngine({
     plans,
     queue: stage.queue,
+    screens: { isCliPromptPending: () => false, isMenuOpen: (id) => open.get(id)?.isMenuOpen ?? false },
     presetGroups: () => groups,
     projectOf: () => 'pj_1',
     mainWindow: () => (hasWindow ? window : undefined),
@@ -243,7 +244,7 @@ test('an open terminal whose agent has left stops the run at once, and nothing s
   terminal('u1', { isBareShell: true })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(MINUTE)
-  expect(lastRun(id)).toBe('已停止（0/3 完成，中止 1）')
+  expect(lastRun(id)).toMatch(/^已停止（0\/3 完成，中止 1）：CLI 已经退出/)
   expect(statuses(queue.taskQueueGet('u1'))).toEqual(['mine:done', 'one:aborted', 'two:queued', 'three:queued'])
 })
 
@@ -319,6 +320,15 @@ test('an agent that needs the user’s help to start keeps its terminal', async 
   terminal('t1', { types: true })
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect([lastRun(id), open.size]).toEqual(['CLI claude 启动超时/失败（120s 未就绪）', 1])
+})
+
+test('an agent that asks whether it may trust the folder is told of', async () => {
+  const { plans, open, terminal, lastRun } = pelora({ boots: false })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  terminal('t1', { isMenuOpen: true })
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect([lastRun(id), open.size]).toEqual([expect.stringContaining('它在等你确认'), 0])
 })
 
 test('while its agent starts, a plan is replaced or deleted', async () => {

@@ -11,7 +11,9 @@ import {
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { isAsking } from '../queue/agent-presence.ts'
 import type { TaskQueue } from '../queue/task-queue.ts'
+import type { Sensing } from '../sensing/sensing.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { matchPlanPreset, normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
 import { advanceAfterFire, isComplete, isDue } from './plan-rules.ts'
@@ -46,6 +48,7 @@ export interface PlanEngineDeps {
     | 'taskQueueSessionAlive'
     | 'waitCliReady'
   >
+  readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen'>
   readonly presetGroups: () => readonly TermPresetGroup[]
   readonly projectOf: (cwd: string, command: string) => string | undefined
   /** Terminals belong to the main window. */
@@ -206,7 +209,11 @@ export class ScheduledPlanEngine {
     try {
       const isReady = await queue.waitCliReady(sessionId)
       if (this.#isOver) return
-      if (!isReady) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)
+      if (!isReady) {
+        // such as whether it may trust the folder, which nobody but the user can say
+        const reason = isAsking(this.#deps.screens, sessionId) ? '，它在等你确认：请先在这个目录手动打开一次' : ''
+        throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪${reason}）`)
+      }
       const current = this.#planToRun(id)
       if (current) this.#enqueue(current, sessionId, `${label} · ${current.tasks.length} 项任务，可到终端查看进度`)
       else this.#closeUnused(sessionId)

@@ -87,7 +87,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const plans = rooms.add(
     openPlans({
       ...run,
-      ...{ settings, presets, getDeviceId, terminals, queue, relay, llm },
+      ...{ settings, presets, getDeviceId, terminals, screens, queue, relay, llm },
       auth: cloud.auth,
       mainWindow: () => windows.main.window,
       showView: (view) => windows.showView(view),
