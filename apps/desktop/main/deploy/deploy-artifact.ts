@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
+import { entriesOf, exists, isFile, isFolder, statsOf } from '../kit/folder-look.ts'
 import { WEB_OUT_DIRS } from './deploy-project.ts'
-import { entriesOf, exists, hasIndexHtml, isDir, isFile, statsOf } from './project-folder.ts'
+import { hasIndexHtml } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
 export interface ArtifactLocation {
@@ -138,7 +139,7 @@ function cleanPath(text: string): string {
 }
 
 function located(path: string): ArtifactLocation {
-  return { path, kind: isDir(path) ? 'dir' : 'file' }
+  return { path, kind: isFolder(path) ? 'dir' : 'file' }
 }
 
 const PATTERN_DEPTH = 5

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import type { BuildCmdOption, ProjectProfile } from '@kelvaron/shared'
+import { entriesOf, exists } from '../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
-import { entriesOf, exists, hasIndexHtml } from './project-folder.ts'
+import { hasIndexHtml } from './project-folder.ts'
 
 /** Folders that may hold a built static site, the likeliest first. */
 export const WEB_OUT_DIRS = ['dist', 'build', 'out', '.output/public', 'public'] as const

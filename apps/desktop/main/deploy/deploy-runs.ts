@@ -6,6 +6,7 @@ import {
   type DeployVersion,
   messageOf,
   type Outcome,
+  randomTail,
 } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
@@ -165,9 +166,8 @@ export class DeployRuns {
     const busy = this.#busyText(target.id)
     if (busy) return { ok: false, error: busy }
     const startedAt = this.#clock.now()
-    const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0')
     const run = {
-      runId: `run_${startedAt}_${random}`,
+      runId: `run_${startedAt}_${randomTail(6)}`,
       targetId: target.id,
       targetName: target.name,
       origin,

@@ -1,4 +1,11 @@
-import { cutText, type DeployResult, type DeployServer, type DeployTarget, type TaskDoneNotice } from '@kelvaron/shared'
+import {
+  cutText,
+  type DeployResult,
+  type DeployServer,
+  type DeployTarget,
+  randomTail,
+  type TaskDoneNotice,
+} from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('Deploy')
@@ -20,7 +27,7 @@ export class FinishNotice {
     const title = `${ok ? '✅ 发布成功' : '❌ 发布失败'}：${name || '发布目标'}`
     const text = ok ? `已发布到${host ? ` → ${host}` : '目标服务器'}` : error || '未知错误'
     const body = cutText(text, BODY_LENGTH)
-    const id = `dp-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`
+    const id = `dp-${Date.now()}-${randomTail(5)}`
     try {
       this.#showCard({ id, title, body, nav: 'deploy', kind: ok ? 'done' : 'failed' })
     } catch (fault) {

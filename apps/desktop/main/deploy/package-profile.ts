@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { type BuildCmdOption, maybe, openRecord, type ProjectProfile, read, tableOf, text } from '@kelvaron/shared'
-import { exists, hasIndexHtml, readJsonFile } from './project-folder.ts'
+import { exists, readJsonFile } from '../kit/folder-look.ts'
+import { hasIndexHtml } from './project-folder.ts'
 
 /** Names of scripts that build, the likeliest first. */
 const BUILD_SCRIPT_ORDER = [

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { cutText, openRecord, type PlanReviewItem, read, tableOf, text } from '@kelvaron/shared'
+import { entriesOf, isFile, isFolder, readJsonFile } from '../kit/folder-look.ts'
 import { findArtifact, projectListing, readBuildScript } from './deploy-artifact.ts'
 import { detectProjectProfile } from './deploy-project.ts'
-import { entriesOf, isDir, isFile, readJsonFile } from './project-folder.ts'
 
 export interface ReviewOptions {
   readonly projectDir?: string
@@ -43,7 +43,7 @@ export function reviewMessage(plan: string, options: ReviewOptions): string {
 /** Read from the project's folder; empty without one. */
 function collectProjectEvidence(projectDir: string, buildCmd: string): string {
   const root = projectDir.trim()
-  if (!isDir(root)) return ''
+  if (!isFolder(root)) return ''
   const profile = detectProjectProfile(root)
   const listing = projectListing(root)
   const script = readBuildScript(root, buildCmd)

@@ -1,5 +1,6 @@
 import { basename, join } from 'node:path'
 import { type ProjectProfile, shellPath } from '@kelvaron/shared'
+import { entriesOf, exists, isFolder, statsOf } from '../kit/folder-look.ts'
 import {
   type ArtifactLocation,
   findArtifact,
@@ -10,7 +11,6 @@ import {
 } from './deploy-artifact.ts'
 import { profileSummary } from './deploy-project.ts'
 import { lastLines } from './deploy-text.ts'
-import { entriesOf, exists, isDir, statsOf } from './project-folder.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
@@ -72,7 +72,7 @@ export async function collectArtifact(
     const path = answer.input?.trim() ?? ''
     if (!path || !exists(path)) continue
     report.running(KEY)
-    found = { path, kind: isDir(path) ? 'dir' : 'file' }
+    found = { path, kind: isFolder(path) ? 'dir' : 'file' }
     if (found.kind === 'dir') say('（按目录制品上传：整目录内容传到服务器）')
   }
 

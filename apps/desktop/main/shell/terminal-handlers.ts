@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import {
   messageOf,
   type PublicTerminalMeta,
@@ -9,6 +9,7 @@ import type { Handlers } from '../host/handlers.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { isAlive } from '../host/window-common.ts'
+import { isFolder } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
@@ -162,13 +163,5 @@ async function outcomeOf(action: () => Promise<unknown>): Promise<{ ok: boolean;
     return typeof fault === 'string' && fault ? { ok: false, error: `打开失败: ${fault}` } : { ok: true }
   } catch (error) {
     return { ok: false, error: `打开失败: ${messageOf(error)}` }
-  }
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false // also for a folder that we may not look into
   }
 }

@@ -1,6 +1,7 @@
-import { type Dirent, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { type CliKind, sameFolder } from '@kelvaron/shared'
+import { entriesOf } from '../kit/folder-look.ts'
 
 const SEARCH_DEPTH = 3
 
@@ -33,23 +34,12 @@ function hasKimiHistory(cwd: string, store: string): boolean {
   const found = Object.entries(workspaces).find(([, { root }]) => root && sameFolder(resolve(root), resolve(cwd)))
   if (!found) return false
   return entriesOf(join(store, 'sessions', found[0])).some(
-    (entry) => entry.isDirectory() && entry.name.startsWith('session_'),
+    (entry) => entry.isFolder && entry.name.startsWith('session_'),
   )
 }
 
 function holdsFile(folder: string, name: RegExp, depth = SEARCH_DEPTH): boolean {
   const entries = entriesOf(folder)
-  if (entries.some((entry) => entry.isFile() && name.test(entry.name))) return true
-  return (
-    depth > 0 && entries.some((entry) => entry.isDirectory() && holdsFile(join(folder, entry.name), name, depth - 1))
-  )
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    // a folder that isn't there or may not be read holds nothing
-    return []
-  }
+  if (entries.some((entry) => entry.isFile && name.test(entry.name))) return true
+  return depth > 0 && entries.some((entry) => entry.isFolder && holdsFile(join(folder, entry.name), name, depth - 1))
 }

@@ -1,0 +1,49 @@
+import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
+import { join } from 'node:path'
+
+export interface FolderEntry {
+  readonly name: string
+  readonly isFolder: boolean
+  readonly isFile: boolean
+}
+
+/** One level of a folder; nothing where it can't be read. A link counts as what it points to. */
+export function entriesOf(folder: string): readonly FolderEntry[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).map((entry) => {
+      const kind = entry.isSymbolicLink() ? statsOf(join(folder, entry.name)) : entry
+      return { name: entry.name, isFolder: kind?.isDirectory() ?? false, isFile: kind?.isFile() ?? false }
+    })
+  } catch {
+    return []
+  }
+}
+
+export function statsOf(path: string): Stats | undefined {
+  try {
+    return statSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+export function exists(path: string): boolean {
+  return statsOf(path) !== undefined
+}
+
+export function isFolder(path: string): boolean {
+  return statsOf(path)?.isDirectory() ?? false
+}
+
+export function isFile(path: string): boolean {
+  return statsOf(path)?.isFile() ?? false
+}
+
+/** Undefined for what can't be read or is no JSON. */
+export function readJsonFile(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''))
+  } catch {
+    return undefined
+  }
+}
