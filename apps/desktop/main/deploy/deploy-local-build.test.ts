@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { waitFor } from '../../test/support/wait-for.ts'
-import { isAlive } from '../terminals/process-tree.ts'
+import { isAlive } from '../kit/process-tree.ts'
 import { buildShell, ConsoleLines, runLocal } from './deploy-local-build.ts'
 
 let folder: string

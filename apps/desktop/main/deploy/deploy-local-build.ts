@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { messageOf, stripControlSequences } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
-import { killTree } from '../terminals/process-tree.ts'
+import { killTree } from '../kit/process-tree.ts'
 import { clamp } from './deploy-text.ts'
 import type { LineListener } from './transport.ts'
 

@@ -3,7 +3,7 @@ import { amount, listOf, type Outcome, only, type ReadBy, read, record, textOrEm
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
-import { RecentText } from '../terminals/recent-text.ts'
+import { RecentText } from '../kit/recent-text.ts'
 import { isPort, readBanner } from './dev-server-banner.ts'
 
 /** Kept of each terminal's output, so that a banner that comes in pieces is found. */

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { messageOf } from '@kelvaron/shared'
 import { withOwnHandles } from '../kit/own-handles.ts'
-import { killNow } from '../terminals/process-tree.ts'
+import { killNow } from '../kit/process-tree.ts'
 
 const COMMAND_TIMEOUT_MS = 120_000
 /** Of its output, and as much again of its errors. */

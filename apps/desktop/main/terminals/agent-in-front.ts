@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { CLI_KINDS } from '@kelvaron/shared'
-import { readStat } from './process-tree.ts'
+import { readStat } from '../kit/process-tree.ts'
 import type { AgentInFront } from './terminals.ts'
 
 const KINDS = CLI_KINDS.join('|')

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { readStat } from './process-tree.ts'
+import { readStat } from '../kit/process-tree.ts'
 
 /**
  * The program in front of a terminal, given the terminal's first process. A script counts by its own name, not as the

@@ -1,5 +1,5 @@
 import type { IPty } from '@lydell/node-pty'
-import { isAlive } from './process-tree.ts'
+import { isAlive } from '../kit/process-tree.ts'
 
 /** Programs print in pieces of a few hundred bytes; whoever works on output gets them joined over this long. */
 const JOIN_MS = 8

@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
-import { killChildren, killNow } from './process-tree.ts'
+import { killChildren, killNow } from '../kit/process-tree.ts'
 
 const log = logOf('Shell')
 

@@ -14,7 +14,7 @@ import { join } from 'node:path'
 import type { TerminalKind } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import { RecentText } from './recent-text.ts'
+import { RecentText } from '../kit/recent-text.ts'
 
 const log = logOf('TermTape')
 
