@@ -47,5 +47,9 @@ function reasonIn(output: string, host: string, hasPassword: boolean): string {
   }
   if (passwordQuestionsIn(output) > 1) return WRONG_PASSWORD
   if (output.trim() === '') return '服务器完全没有响应——检查 IP/端口/网络（连 SSH 握手都没有）'
+  // the login itself had worked when our own first line is what came last
+  if (says(/Connection (?:closed|reset)|closed by remote host|pl_hook/i)) {
+    return '登录还没完成，连接就断了——网络不稳，或服务器断开了连接，请重试'
+  }
   return `连接超时——服务器最后输出：${output.trim().slice(-QUOTED_LENGTH)}`
 }
