@@ -153,19 +153,27 @@ test.concurrent('the copy of a folder that has not changed for long is not the f
   expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
 })
 
-test.concurrent('backups inside the folder that they save stay there, and the rest comes back', async (context) => {
+test.concurrent('an archive is unpacked over a home folder, whose keys are left alone on the way back', async (context) => {
   const { onServer, project, publish, goBack } = await scene(context)
-  write(project, { 'index.html': 'new' })
-  write(onServer('site'), { 'index.html': 'old', 'bak/earlier/index.html': 'older' })
+  write(project, { 'dist/site.zip': 'new' })
+  write(onServer('site'), {
+    'index.html': 'old',
+    '.next/id': 'old',
+    '.ssh/key': 'old',
+    'bak/earlier/index.html': 'older',
+  })
+  const files = ['index.html', '.next/id', '.ssh/key']
   const steps = [
+    // the backups lie inside the folder that they save
     card('backup', { srcDir: '~/site', backupRoot: '~/site/bak', mode: 'move', scope: 'all' }),
-    card('upload', { dest: '~/site' }),
+    card('upload', { dest: '~/site/site.zip' }),
+    card('update', { dir: '~/site', cmdsText: files.map((file) => `cat site.zip > ${file}`).join('\n') }),
   ]
   const published = await publish({ localArtifactDir: project, steps })
-  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('new')
+  const texts = () => [...files, 'bak/earlier/index.html'].map((file) => readFileSync(onServer(`site/${file}`), 'utf8'))
+  expect(texts()).toEqual(['new', 'new', 'new', 'older'])
   expect(await goBack({}, published)).toEqual({ ok: true })
-  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
-  expect(readFileSync(onServer('site/bak/earlier/index.html'), 'utf8')).toBe('older')
+  expect(texts()).toEqual(['old', 'old', 'new', 'older'])
 })
 
 test.concurrent('a Node service is replaced, answers, and comes back in its old version', async (context) => {

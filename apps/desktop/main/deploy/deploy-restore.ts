@@ -1,4 +1,4 @@
-import { readShellWords } from '@kelvaron/shared'
+import { readShellWords, shq } from '@kelvaron/shared'
 
 /** A word as it is typed, quotes included. An option is none. */
 const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
@@ -17,22 +17,29 @@ export function backupRestoreOf(command: string): string | undefined {
   return `${copy}${target} ${source}`
 }
 
+/** Of the account and its tools, should the service live in a home folder: going back must not bring old keys back. */
+const NOT_OF_THE_SERVICE = ['.git', '.ssh', '.cache', '.config', '.profile', '.bash*', '.zsh*']
+
 /**
  * What a backup still lacks, run right behind it in the same folder. `*` passes over hidden files, which the new version
- * may replace as well; what is locked against changes can't be replaced, nor put back. And a copy that has kept the time
- * of its original looks old, so that a clean-up would take the newest backup first.
+ * may replace as well: those in `replaced`, or any when that isn't known. What is locked against changes can't be
+ * replaced, nor put back. And a copy that has kept the time of its original looks old, so that a clean-up would take the
+ * newest backup first.
  */
-export function completeBackup(command: string): string | undefined {
+export function completeBackup(command: string, replaced: readonly string[] | undefined): string | undefined {
   const text = command.trim()
   const [, copy = '', source = '', target = ''] = (readShellWords(text) && COPY.exec(text)) || []
   const backup = target.replace(/\/+$/, '')
   if (!copy || !backup) return undefined
   const dated = `touch -c ${backup}`
   const folder = source === '*' ? '.' : /^(.+)\/\*$/.exec(source)?.[1]
-  if (!folder) return dated
-  const hidden = `find ${folder}/ -mindepth 1 -maxdepth 1 -name '.*' ! -name .git`
+  const hidden = replaced?.filter((name) => name.startsWith('.'))
+  if (!folder || hidden?.length === 0) return dated
+  const names = hidden
+    ? `\\( ${hidden.map((name) => `-name ${shq(name.replace(/[\\*?[]/g, '\\$&'))}`).join(' -o ')} \\)`
+    : `-name '.*' ${NOT_OF_THE_SERVICE.map((name) => `! -name ${shq(name)}`).join(' ')}`
   const verb = `-exec test -w {} \\; -exec cp -af {} ${backup}/ \\;`
-  return `${hidden} ${verb} && ${dated}`
+  return `find ${folder}/ -mindepth 1 -maxdepth 1 ${names} ${verb} && ${dated}`
 }
 
 /**

@@ -1,4 +1,5 @@
 import { type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
+import { entriesOf } from '../kit/folder-look.ts'
 import type { ArtifactLocation } from './deploy-artifact.ts'
 import {
   cdTargetOf,
@@ -279,7 +280,9 @@ export class StepLoop {
     this.restores.push(enter(folder) + restore)
     this.#tools.run.emit({ type: 'backup', backup: { restores: [...this.restores] } })
     this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
-    const rest = completeBackup(backup)
+    const { artifact } = this
+    const replaced = artifact?.kind === 'dir' ? entriesOf(artifact.path).map(({ name }) => name) : undefined
+    const rest = completeBackup(backup, replaced)
     if (!rest) return
     const { ok, output, note = '' } = await this.#session.sshExec(rest, { kind: 'backup' })
     endIfStopped(this.#tools)
