@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import {
   maybe,
+  nameInPath,
   type Outcome,
   openRecord,
   type ReadBy,
@@ -18,7 +19,7 @@ import { listDirsForPicker } from '../terminals/dir-browse.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { CommandShells } from './command-shells.ts'
 import type { OneCommands } from './one-command.ts'
-import { labelOf, lastSegment, runInTerminal } from './phone-terminals.ts'
+import { labelOf, runCommand } from './phone-terminals.ts'
 
 const log = logOf('AgentBridge')
 
@@ -54,7 +55,7 @@ const ok = (body: object): RouteAnswer => ({ status: 200, body })
 
 /** What programs on this computer may do, by method and path. The stream of a terminal stands beside it. */
 export function agentRoutes(deps: AgentRouteDeps): Readonly<Record<string, Route>> {
-  const { terminals, shells, commands, queue } = deps
+  const { terminals, shells, commands } = deps
   const isLive = (sessionId: string) => terminals.shellStreamGetKind(sessionId) !== undefined
   return {
     'POST /api/exec': {
@@ -93,9 +94,9 @@ export function agentRoutes(deps: AgentRouteDeps): Readonly<Record<string, Route
     'POST /api/term/exec': {
       answer: async (request) => {
         const { sessionId, command } = await request.body(record({ sessionId: textOrEmpty, command: textOrEmpty }))
-        if (isLive(sessionId)) return outcome(await runInTerminal({ terminals, queue }, sessionId, command))
-        const { success, output, error } = await shells.run(sessionId, command)
-        return ok({ ok: success, sessionId, output, error })
+        const isInTerminal = isLive(sessionId)
+        const ended = await runCommand(deps, sessionId, command)
+        return isInTerminal ? outcome(ended) : ok(ended)
       },
     },
     'POST /api/term/kill': {
@@ -143,7 +144,7 @@ function listForTools(terminals: Terminals, shells: CommandShells): object[] {
       .list()
       .filter(({ id }) => !live.some(({ sessionId }) => sessionId === id))
       .map(({ id, cwd }) => ({
-        ...{ sessionId: id, cwd, label: lastSegment(cwd) || 'mobile', trusted: true, kind: 'mobile' },
+        ...{ sessionId: id, cwd, label: nameInPath(cwd) || 'mobile', trusted: true, kind: 'mobile' },
       })),
   ]
 }

@@ -61,16 +61,11 @@ export interface PhoneTerminalsDeps {
 
 /** What the phone does with terminals, folders and commands. */
 export function serveTerminals(relay: Pick<BridgeClient, 'onRequest'>, deps: PhoneTerminalsDeps): void {
-  const { host, terminals, shells, queue } = deps
-  const isLive = (sessionId: string) => terminals.shellStreamGetKind(sessionId) !== undefined
+  const { host, terminals, shells } = deps
 
   relay.onRequest('term:list', record({}), () => ({ sessions: listForPhone(terminals, shells) }))
   relay.onRequest('term:create', newTerminal, (request) => createTerminal(deps, request))
-  relay.onRequest('term:exec', commandFor, async ({ sessionId, command }) => {
-    if (isLive(sessionId)) return runInTerminal({ terminals, queue }, sessionId, command)
-    const { success: ok, output, error } = await shells.run(sessionId, command)
-    return { ok, sessionId, output, error }
-  })
+  relay.onRequest('term:exec', commandFor, ({ sessionId, command }) => runCommand(deps, sessionId, command))
   relay.onRequest('term:input', record({ sessionId: text, data: text }), ({ sessionId, data }) => ({
     ok: terminals.shellStreamUserInput(sessionId, data),
   }))
@@ -107,16 +102,27 @@ export function serveTerminals(relay: Pick<BridgeClient, 'onRequest'>, deps: Pho
   })
 }
 
-/** A line for an agent must neither join what stands in its box nor answer a question. */
-export async function runInTerminal(
-  { terminals, queue }: Pick<PhoneTerminalsDeps, 'terminals' | 'queue'>,
+interface CommandOutcome extends Outcome {
+  readonly sessionId: string
+  readonly output: string
+}
+
+/** In a terminal, or else in the shell of that name. */
+export async function runCommand(
+  { terminals, queue, shells }: Pick<PhoneTerminalsDeps, 'terminals' | 'queue' | 'shells'>,
   sessionId: string,
   command: string,
-): Promise<Outcome & { readonly sessionId: string; readonly output: string }> {
-  const isAgent = terminals.shellStreamGetKind(sessionId) === 'cli'
-  const outcome = isAgent
-    ? await queue.taskQueueRunCommand(sessionId, command)
-    : { ok: terminals.shellStreamRunCommand(sessionId, command) }
+): Promise<CommandOutcome> {
+  const kind = terminals.shellStreamGetKind(sessionId)
+  if (kind === undefined) {
+    const { success: ok, output, error } = await shells.run(sessionId, command)
+    return { ok, sessionId, output, ...(error !== undefined && { error }) }
+  }
+  // a line for an agent must neither join what stands in its box nor answer a question
+  const outcome =
+    kind === 'cli'
+      ? await queue.taskQueueRunCommand(sessionId, command)
+      : { ok: terminals.shellStreamRunCommand(sessionId, command) }
   return { ...outcome, sessionId, output: outcome.ok ? '命令已发送到桌面终端' : '' }
 }
 
@@ -159,7 +165,7 @@ function listForPhone(
       .list()
       .filter(({ id }) => !isLive(id))
       .map(({ id, cwd }) => ({
-        ...{ sessionId: id, cwd, label: lastSegment(cwd) || 'mobile', trusted: true, kind: 'mobile' },
+        ...{ sessionId: id, cwd, label: nameInPath(cwd) || 'mobile', trusted: true, kind: 'mobile' },
       })),
   ]
 }
@@ -187,9 +193,5 @@ function sharedEntry(terminal: TerminalSessionInfo | EndedTerminal): object {
 }
 
 export function labelOf({ label, cwd }: { readonly label: string; readonly cwd: string }): string {
-  return label || lastSegment(cwd) || 'terminal'
-}
-
-export function lastSegment(cwd: string): string {
-  return nameInPath(cwd)
+  return label || nameInPath(cwd) || 'terminal'
 }
