@@ -176,6 +176,24 @@ test.concurrent('an archive is unpacked over a home folder, whose keys are left 
   expect(texts()).toEqual(['old', 'old', 'new', 'older'])
 })
 
+test.concurrent('old files come back where the new version has folders and links, and no link is followed', async (context) => {
+  const { stage, onServer, project, publish, goBack } = await scene(context)
+  const old = { about: 'old', 'blog/index.html': 'old', 'conf.yml': 'old' }
+  write(onServer('site'), old)
+  write(onServer('shared'), { 'conf.yml': 'shared' })
+  write(project, { 'dist/index.html': 'new', 'dist/about/index.html': 'new', 'dist/blog': 'new' })
+  const steps = [
+    card('backup', { srcDir: '~/site', backupRoot: '~/bak', mode: 'move', scope: 'all' }),
+    card('upload', { dest: '~/site' }),
+    card('update', { dir: '~/site', cmdsText: 'ln -s ../shared/conf.yml conf.yml' }),
+  ]
+  const published = await publish({ localArtifactDir: project, steps })
+  expect(await goBack({}, published)).toEqual({ ok: true })
+  for (const [name, text] of Object.entries(old)) expect(readFileSync(onServer(`site/${name}`), 'utf8')).toBe(text)
+  expect(readFileSync(onServer('shared/conf.yml'), 'utf8')).toBe('shared')
+  expect(stage.questions()).toEqual([])
+})
+
 test.concurrent('a Node service is replaced, answers, and comes back in its old version', async (context) => {
   const { stage, onServer, project, publish, goBack } = await scene(context)
   const port = await freePort()

@@ -59,6 +59,27 @@ export function safeRestore(recorded: string): string {
   return `${folder}cp -af -T ${backup}${name} ${live}`
 }
 
+const SAFE = new RegExp(`^(cd\\s+${WORD}\\s+&&\\s+)cp -af (-T )?(${WORD}) (${WORD})$`)
+/** For each saved path: is something of another kind in its place? It goes beside the backup, and is named. */
+const PUT_ASIDE = [
+  `b=$1 s=$2; shift 2; for f; do r=\${f#"$b"}; t=$s$r`,
+  'if [ -L "$f" ]; then [ -L "$t" ] || [ ! -d "$t" ]',
+  'elif [ -L "$t" ]; then false',
+  'elif [ -d "$f" ]; then [ ! -e "$t" ] || [ -d "$t" ]',
+  `else [ ! -d "$t" ]; fi || { n=$b.replaced$r; mkdir -p "\${n%/*}" && mv "$t" "$n" && printf "%s\\n" "$t"; }; done`,
+].join('; ')
+
+/**
+ * Run before a restore. `cp` puts no file in the place of a folder, and where the new version has a link it would write
+ * into whatever that leads to, such as a configuration that others share.
+ */
+export function clearWayFor(restore: string): string | undefined {
+  const [, folder, isPair, backup = '', live = ''] = SAFE.exec(restore) ?? []
+  if (folder === undefined) return undefined
+  const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
+  return `${folder}find ${from} ${isPair ? '' : '-mindepth 1 '}-exec sh -c '${PUT_ASIDE}' sh ${from} ${to} {} +`
+}
+
 const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
 
 /** The backups lie inside the folder that is backed up. They stay where they are, and everything else is saved. */

@@ -1,7 +1,7 @@
 import type { DeployStep } from '@kelvaron/shared'
 import { isStartCommand, stepWaitMs } from './deploy-command-utils.ts'
 import { isBlankProbe, isHealthy } from './deploy-readiness.ts'
-import { COPY_ERROR_RE, safeRestore } from './deploy-restore.ts'
+import { COPY_ERROR_RE, clearWayFor, safeRestore } from './deploy-restore.ts'
 import type { RollbackVersion } from './deploy-runs.ts'
 import { CMD_ERR_RE, lastLines } from './deploy-text.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
@@ -61,6 +61,7 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
   report.running('restore')
   for (const restore of restores) {
     let command = safeRestore(restore)
+    await clearWay(tools, session, command)
     for (;;) {
       endIfStopped(tools)
       say(`$ ${command}`)
@@ -81,6 +82,17 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
   }
   say(`✓ 已还原 ${restores.length} 条备份操作`)
   report.ok('restore')
+}
+
+async function clearWay(tools: RunTools, session: MainSession, restore: string): Promise<void> {
+  const command = clearWayFor(restore)
+  if (!command) return
+  const { ok, output } = await session.sshExec(command, { kind: 'backup' })
+  endIfStopped(tools)
+  // where it can't be done, the restore itself says so
+  if (!ok || !output) return
+  tools.report.line('restore', '（新版本里挡住旧文件的链接或目录，已移到备份旁边的 .replaced 目录：）')
+  for (const path of output.split('\n')) tools.report.line('restore', path)
 }
 
 /** As stored, without any help: after a rollback the user wants to know of everything. Answers the output. */
