@@ -46,7 +46,6 @@ export interface UpdateCheckResult {
 }
 
 export const versionPatch = record({ force: maybe(flag), notes: maybe(text) })
-export type VersionPatch = ReadBy<typeof versionPatch>
 
 /** A package on its way to the cloud. */
 export const versionUpload = record({

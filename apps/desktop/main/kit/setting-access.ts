@@ -1,4 +1,4 @@
-import { type SettingName, type SettingValue, settingText, settingValue } from '@kelvaron/shared'
+import type { SettingName, SettingValue } from '@kelvaron/shared'
 
 /** The settings, as every room gets them. */
 export interface SettingAccess {
@@ -10,13 +10,6 @@ export interface SettingAccess {
 export interface SettingTexts {
   getSetting(name: SettingName): string | undefined
   setSetting(name: SettingName, text: string): void
-}
-
-export function settingsOver(texts: SettingTexts): SettingAccess {
-  return {
-    getSetting: (name) => settingValue(name, texts.getSetting(name)),
-    setSetting: (name, value) => texts.setSetting(name, settingText(value)),
-  }
 }
 
 /** Whether something that happens once has happened. Doing it again does no harm, so an unreadable setting counts as no. */

@@ -1,9 +1,10 @@
-import { type SettingAccess, settingsOver } from './setting-access.ts'
+import { settingText, settingValue } from '@kelvaron/shared'
+import type { SettingAccess } from './setting-access.ts'
 
-/** For tests: the settings over a map of texts, which tells what was stored. */
+/** The settings over a map of texts, which tells what was stored. */
 export function testSettings(stored = new Map<string, string>()): SettingAccess {
-  return settingsOver({
-    getSetting: (name) => stored.get(name),
-    setSetting: (name, text) => void stored.set(name, text),
-  })
+  return {
+    getSetting: (name) => settingValue(name, stored.get(name)),
+    setSetting: (name, value) => void stored.set(name, settingText(value)),
+  }
 }
