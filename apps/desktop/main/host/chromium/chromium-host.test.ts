@@ -1,3 +1,5 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -196,3 +198,23 @@ function isBrowserOf(pid: string, dataFolder: string): boolean {
     return false // no process, or it has just ended
   }
 }
+
+const hasVirtualDisplay = spawnSync('Xvfb', ['-help']).error === undefined
+
+test.runIf(hasVirtualDisplay)('a display without a window manager shows the windows where they belong', async () => {
+  const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  try {
+    const [number] = await once(display.stdio[3]!, 'data')
+    const { port } = server.address() as AddressInfo
+    const env = { KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`, DISPLAY: `:${String(number).trim()}` }
+    await using shown = await launchBare({ env })
+    const main = await shown.window('/main')
+    await main.place({ x: 200, y: 100, width: 900, height: 600 })
+    await main.until(() => [screenX, screenY, outerWidth, outerHeight].join() === '200,100,900,600')
+    await main.evaluate(() => window.kelvaron.setSetting('allowClose', true))
+  } finally {
+    display.kill()
+  }
+})

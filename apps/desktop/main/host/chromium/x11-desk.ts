@@ -19,6 +19,7 @@ const ATOMS = [
   '_NET_CLIENT_LIST',
   '_NET_MOVERESIZE_WINDOW',
   '_NET_RESTACK_WINDOW',
+  '_NET_SUPPORTING_WM_CHECK',
   '_NET_WM_NAME',
   '_NET_WM_STATE',
   '_NET_WM_STATE_ABOVE',
@@ -31,9 +32,14 @@ const ATOMS = [
 ] as const
 export type AtomName = (typeof ATOMS)[number]
 
-/** A new window is in the window manager's list within some milliseconds. */
-const FIND_TRIES = 200
+/** A new window is there within some milliseconds; on a busy machine that can be seconds. */
+const FIND_MS = 15_000
 const FIND_PAUSE_MS = 10
+
+/** The place of the content, whatever frame is around it. */
+const STATIC_GRAVITY = 10
+const ALL_FOUR_NUMBERS = 0xf00
+const FROM_APPLICATION = 1
 
 const ROOT_EVENTS = 0x180000 // SubstructureRedirect and SubstructureNotify: what window managers listen to
 const CLIENT_MESSAGE = 33
@@ -47,6 +53,8 @@ export class X11Desk {
   readonly #mirrors = new Map<number, X11Mirror>()
   readonly #hidden = new Map<string, number>()
   #cursor: Point = { x: 0, y: 0 }
+  /** A bare display, such as a virtual one, has no window manager. */
+  #isManaged = true
 
   private constructor(display: X11Display, root: number, atoms: ReadonlyMap<AtomName, number>) {
     this.#client = display.client
@@ -115,15 +123,22 @@ export class X11Desk {
     this.request(window, '_NET_ACTIVE_WINDOW', [2])
   }
 
+  async #allWindows(): Promise<readonly number[]> {
+    this.#isManaged = (await this.numbers(this.#root, '_NET_SUPPORTING_WM_CHECK')).length > 0
+    if (this.#isManaged) return this.numbers(this.#root, '_NET_CLIENT_LIST')
+    return (await ask<{ children: number[] }>((done) => this.#client.QueryTree(this.#root, done))).children
+  }
+
   async #find(title: string): Promise<number> {
-    for (let tries = 0; tries < FIND_TRIES; tries++) {
-      for (const window of await this.numbers(this.#root, '_NET_CLIENT_LIST')) {
+    const end = performance.now() + FIND_MS
+    while (performance.now() < end) {
+      for (const window of await this.#allWindows()) {
         const name = await this.#property(window, '_NET_WM_NAME').catch(() => undefined) // it has just gone
         if (name?.toString() === title) return window
       }
       await wait(FIND_PAUSE_MS)
     }
-    throw new Error('The window manager does not show the new window')
+    throw new Error('The display does not show the new window')
   }
 
   atom(name: AtomName): number {
@@ -150,6 +165,15 @@ export class X11Desk {
     event.writeUInt32LE(this.atom(name), 8)
     for (const [index, value] of values.entries()) event.writeInt32LE(value | 0, 12 + index * 4)
     this.#client.SendEvent(this.#root, false, ROOT_EVENTS, event)
+  }
+
+  place(window: number, { x, y, width, height }: Rect): void {
+    if (this.#isManaged) {
+      const flags = STATIC_GRAVITY | ALL_FOUR_NUMBERS | (FROM_APPLICATION << 12)
+      this.request(window, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height])
+    } else {
+      this.#client.MoveResizeWindow(window, x, y, width, height)
+    }
   }
 
   map(window: number): void {

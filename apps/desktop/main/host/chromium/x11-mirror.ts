@@ -10,9 +10,6 @@ const SETTLE_MS = 200
 const OBSERVE_MS = 30
 
 const ICONIC_STATE = 3
-/** The place of the content, whatever frame is around it. */
-const STATIC_GRAVITY = 10
-const ALL_FOUR_NUMBERS = 0xf00
 const FROM_APPLICATION = 1
 const FROM_USER = 2
 
@@ -139,9 +136,7 @@ export class X11Mirror implements FrameMirror {
 
   #place(): void {
     if (!this.#mapped || this.#frame.isMaximized()) return
-    const { x, y, width, height } = this.#frame.bounds()
-    const flags = STATIC_GRAVITY | ALL_FOUR_NUMBERS | (FROM_APPLICATION << 12)
-    this.#desk.request(this.#id, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height])
+    this.#desk.place(this.#id, this.#frame.bounds())
   }
 
   #setState(on: boolean, ...names: readonly AtomName[]): void {

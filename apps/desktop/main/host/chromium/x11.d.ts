@@ -34,6 +34,8 @@ declare module 'x11' {
       callback: Callback<{ destX: number; destY: number }>,
     ): void
     QueryPointer(window: number, callback: Callback<{ rootX: number; rootY: number }>): void
+    QueryTree(window: number, callback: Callback<{ children: number[] }>): void
+    MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void
     MapWindow(window: number): void
     UnmapWindow(window: number): void
     terminate(): void
