@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
@@ -44,7 +44,8 @@ export function LoginScreen({ onLoggedIn }: LoginScreenProps) {
   const onEnter = useStableCallback((event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.repeat && !(event.target as Element).closest('button')) void login()
   })
-  useEffect(() => {
+  // before the first drawing: whoever sees the screen may press at once
+  useLayoutEffect(() => {
     window.addEventListener('keydown', onEnter)
     return () => window.removeEventListener('keydown', onEnter)
   }, [onEnter])
