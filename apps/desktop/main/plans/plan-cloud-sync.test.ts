@@ -181,7 +181,8 @@ test('after a week without the cloud, both sides have what was done on either', 
 
 test('a plan deleted without the cloud stays deleted after a restart, and goes there too', async () => {
   const first = desktop('a')
-  const { id } = first.plans.scheduledPlanCreate(nightly)
+  const plan = first.plans.scheduledPlanCreate(nightly)
+  const { id } = plan
   await first.sync.planCloudPullAndMerge()
   const end = cloud.disturb('DELETE /api/v1/planner/tasks/:id', 'refuse')
   first.plans.scheduledPlanDelete(id)
@@ -196,8 +197,37 @@ test('a plan deleted without the cloud stays deleted after a restart, and goes t
   await next.sync.planCloudPullAndMerge()
   await vi.waitFor(async () => expect(await inCloud()).toEqual([]))
   expect(next.names()).toEqual([])
-  await vi.waitFor(() => expect(next.plans.isDeleted(id)).toBe(false))
+  await vi.waitFor(() => expect(next.plans.isDeleted(plan, user)).toBe(false))
 })
+
+test.each(['here', 'on the phone', 'on the phone, unheard'])(
+  'a plan that one user deletes %s comes back for no other user of this computer, unless it was changed since',
+  async (where) => {
+    const first = desktop('a')
+    const made = ['old', 'changed'].map((name) => first.plans.scheduledPlanCreate({ ...nightly, name }))
+    for (user of ['anna', 'kim', 'hong']) await first.sync.planCloudPullAndMerge()
+    for (const { id } of made) {
+      if (where === 'here') first.plans.scheduledPlanDelete(id)
+      else await ask('DELETE', `/${id}`)
+      if (where === 'on the phone') first.sync.scheduledPlanRemoveRemote(id)
+    }
+    await first.sync.planCloudPullAndMerge()
+    await vi.waitFor(async () => expect(await inCloud()).toEqual([]))
+    await vi.waitFor(() => expect(made.some((plan) => first.plans.isDeleted(plan, user))).toBe(false))
+    expect(first.names()).toEqual([])
+    first.plans.dispose()
+
+    const next = desktop('a')
+    user = 'anna'
+    const changed = { ...made[1], deviceId: 'a', updatedAt: Date.now() + 1000 }
+    await ask('PATCH', `/${changed.id}`, changed)
+    for (user of ['anna', 'kim', 'hong']) {
+      await next.sync.planCloudPullAndMerge()
+      expect(next.names()).toEqual(['changed'])
+      await vi.waitFor(async () => expect(await inCloud()).toMatchObject([{ name: 'changed' }]))
+    }
+  },
+)
 
 test('a plan belongs to one computer, and goes to the one that the cloud names', async () => {
   const [a, b] = [desktop('a'), desktop('b')]
@@ -247,9 +277,9 @@ test('the phone changes a plan: the newer content stays, a run goes on, and what
 
 test('a plan deleted right after it was made does not come back', async () => {
   const here = desktop('a')
-  const { id } = here.plans.scheduledPlanCreate(nightly)
-  here.plans.scheduledPlanDelete(id)
-  await vi.waitFor(() => expect(here.plans.isDeleted(id)).toBe(false))
+  const plan = here.plans.scheduledPlanCreate(nightly)
+  here.plans.scheduledPlanDelete(plan.id)
+  await vi.waitFor(() => expect(here.plans.isDeleted(plan, user)).toBe(false))
   expect(cloud.requests.map(({ method }) => method)).toEqual(['POST', 'DELETE'])
   expect(await inCloud()).toEqual([])
 })

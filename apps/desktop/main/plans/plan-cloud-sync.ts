@@ -74,9 +74,7 @@ export class PlanCloudSync {
   }
 
   scheduledPlanRemoveRemote(id: string): void {
-    this.#plans.forgetDeleted(id)
-    this.#versions().delete(id)
-    this.#removeHere(id, '云端删除已落地')
+    this.#removeDeletedThere(id, '云端删除已落地')
   }
 
   async schedulePlanUpsert(plan: ScheduledPlan, isNew: boolean): Promise<void> {
@@ -95,8 +93,9 @@ export class PlanCloudSync {
 
   async schedulePlanRemoteDelete(id: string): Promise<void> {
     await this.#inOrder(id, async () => {
+      const userId = this.#getUserId()
       if (await this.#api.apiDeletePlan(id)) {
-        this.#plans.forgetDeleted(id)
+        this.#plans.deletedInCloud(id, userId)
         log.info(`已上行删除: ${id}`)
       } else {
         log.warn(`删除上行失败: ${id} — 已记墓碑，对账时会重试`)
@@ -137,10 +136,7 @@ export class PlanCloudSync {
     // an entry that doesn't even say its id could be any of them
     const isDeletedThere = ({ id, updatedAt }: ScheduledPlan) =>
       !listed.has(undefined) && knownBefore.get(id) === updatedAt
-    for (const plan of missing.filter(isDeletedThere)) {
-      versions.delete(plan.id)
-      this.#removeHere(plan.id, '云端已删除，本地对齐')
-    }
+    for (const { id } of missing.filter(isDeletedThere)) this.#removeDeletedThere(id, '云端已删除，本地对齐')
     for (const { id } of missing) {
       const plan = this.#plans.get(id)
       if (plan) await this.schedulePlanUpsert(plan, false)
@@ -163,7 +159,7 @@ export class PlanCloudSync {
     this.#versions().set(id, remote.updatedAt)
     if (local) {
       this.#merge(local, remote, way)
-    } else if (this.#plans.isDeleted(id)) {
+    } else if (this.#plans.isDeleted(remote, this.#getUserId())) {
       if (way === 'pull') void this.schedulePlanRemoteDelete(id)
       return true
     } else {
@@ -200,6 +196,12 @@ export class PlanCloudSync {
     this.#plans.putChanged({ ...plan, deviceId: this.#owner })
     log.info(`已认领未归属计划: ${nameOf(plan)} → ${this.#owner}`)
     return true
+  }
+
+  #removeDeletedThere(id: string, why: string): void {
+    this.#plans.deletedInCloud(id, this.#getUserId())
+    this.#versions().delete(id)
+    this.#removeHere(id, why)
   }
 
   #removeHere(id: string, why: string): void {

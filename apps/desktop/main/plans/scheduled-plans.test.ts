@@ -79,8 +79,10 @@ test('plans of earlier versions are read, also incomplete ones', () => {
     { id: 'b', name: 'said', trigger, kind: 'notify', notifyText: say },
     { id: 'c', name: 'no time' },
   ]
-  writeFileSync(file(), JSON.stringify({ version: 1, plans: stored }))
-  expect(open().scheduledPlanList()).toMatchObject([
+  writeFileSync(file(), JSON.stringify({ version: 1, plans: stored, deleted: ['d'] }))
+  const plans = open()
+  expect(plans.isDeleted({ id: 'd', updatedAt: now }, 'anna')).toBe(true)
+  expect(plans.scheduledPlanList()).toMatchObject([
     { id: 'a', kind: 'cli_run', tasks: [] },
     { id: 'b', kind: 'chat', tasks: [{ title: say.slice(0, 30), detail: say }] },
   ])

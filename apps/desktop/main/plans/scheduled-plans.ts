@@ -1,4 +1,5 @@
 import {
+  amount,
   filledText,
   listOf,
   type NewPlanInput,
@@ -6,6 +7,7 @@ import {
   type PlanPatch,
   type ReadBy,
   read,
+  record,
   type ScheduledPlan,
   scheduledPlan,
   textOrEmpty,
@@ -20,11 +22,14 @@ const log = logOf('ScheduledPlans')
 
 const storedPlan = openRecord({ ...scheduledPlan.entries, kind: textOrEmpty })
 const idList = listOf(filledText)
+const deletion = record({ id: filledText, at: amount, takenBy: idList })
+
+/** A deleted plan, and the users whose clouds have deleted it too. Any other user's cloud may still have it. */
+type Deletion = ReadBy<typeof deletion>
 
 interface PlanBook {
   readonly plans: readonly ScheduledPlan[]
-  /** Deleted here, while the cloud still has them. */
-  readonly deleted: readonly string[]
+  readonly deleted: readonly Deletion[]
   /** Due, and on their way into a terminal. */
   readonly firing: readonly string[]
 }
@@ -49,7 +54,7 @@ export class ScheduledPlans {
     this.#store = new JsonStore<PlanBook>({
       file,
       name: '[ScheduledPlans]',
-      parse: readBook,
+      parse: (content) => readBook(content, clock.now()),
       toFile: ({ plans, deleted, firing }) => ({
         version: 1,
         plans,
@@ -86,9 +91,10 @@ export class ScheduledPlans {
   }
 
   scheduledPlanDelete(id: string): boolean {
-    if (!this.get(id)) return false
+    const plan = this.get(id)
+    if (!plan) return false
     this.remove(id)
-    this.#change({ deleted: [...this.#store.value.deleted, id] })
+    this.#noteDeletion(this.#deletionOf(plan))
     this.deletedHere.emit(id)
     return true
   }
@@ -112,14 +118,21 @@ export class ScheduledPlans {
     this.#change({ plans: this.scheduledPlanList().filter((plan) => plan.id !== id) })
   }
 
-  /** Deleted by the user, so no cloud brings it back. */
-  isDeleted(id: string): boolean {
-    return this.#store.value.deleted.includes(id)
+  /**
+   * Whether this user's cloud has only what was deleted, and must not bring it back. Once some cloud has taken the
+   * deletion, it may be long ago: what was changed since then stays.
+   */
+  isDeleted({ id, updatedAt }: Pick<ScheduledPlan, 'id' | 'updatedAt'>, userId: string): boolean {
+    const noted = this.#deletion(id)
+    if (!noted || noted.takenBy.includes(userId)) return false
+    return noted.takenBy.length === 0 || updatedAt <= noted.at
   }
 
-  /** The cloud has deleted it too. */
-  forgetDeleted(id: string): void {
-    if (this.isDeleted(id)) this.#change({ deleted: this.#store.value.deleted.filter((other) => other !== id) })
+  /** This user's cloud has deleted it, by itself or after this computer. */
+  deletedInCloud(id: string, userId: string): void {
+    const plan = this.get(id)
+    const noted = plan ? this.#deletionOf(plan) : this.#deletion(id)
+    if (noted && !noted.takenBy.includes(userId)) this.#noteDeletion({ ...noted, takenBy: [...noted.takenBy, userId] })
   }
 
   isFiring(id: string): boolean {
@@ -143,6 +156,18 @@ export class ScheduledPlans {
     this.#isClosed = true
   }
 
+  #deletion(id: string): Deletion | undefined {
+    return this.#store.value.deleted.find((other) => other.id === id)
+  }
+
+  #deletionOf({ id, updatedAt }: ScheduledPlan): Deletion {
+    return { id, at: Math.max(this.#clock.now(), updatedAt), takenBy: [] }
+  }
+
+  #noteDeletion(noted: Deletion): void {
+    this.#change({ deleted: [...this.#store.value.deleted.filter(({ id }) => id !== noted.id), noted] })
+  }
+
   #change(change: Partial<PlanBook>): void {
     if (this.#isClosed) return
     this.#store.set({ ...this.#store.value, ...change })
@@ -159,11 +184,15 @@ export class ScheduledPlans {
   }
 }
 
-function readBook(content: unknown): PlanBook {
+function readBook(content: unknown, now: number): PlanBook {
   const { deleted, firing } = (content ?? {}) as Readonly<Record<string, unknown>>
   return {
     plans: storedList(content, 'plans', storedPlan).map(fromStore),
-    deleted: read(idList, deleted) ?? [],
+    // earlier versions noted only the ids, until the first cloud had deleted them
+    deleted: [
+      ...(read(idList, deleted) ?? []).map((id) => ({ id, at: now, takenBy: [] })),
+      ...(read(listOf(deletion), deleted) ?? []),
+    ],
     firing: read(idList, firing) ?? [],
   }
 }
