@@ -131,6 +131,22 @@ describe('the link to cloud and phone', { timeout: 60_000 }, () => {
     const [{ id: taskId }] = (state as { items: [{ id: string }] }).items
     expect(await phone.ask('task:detail', { sessionId, taskId })).toMatchObject({ ok: true, item: { status: 'done' } })
 
+    // the line breaks while the agent asks: the question comes again, and takes one answer
+    const allowed = join(app.home, 'allowed')
+    await phone.ask('task:add', { sessionId, title: `[run touch ${allowed}]` })
+    const questions = () => phone.frames.filter(({ type }) => type === 'perm:request')
+    await waitFor(() => questions().length === 1, 'the question')
+    cloud.relay.disconnect()
+    const { promptId, options } = await waitFor(() => questions()[1], 'the question after the way back')
+    const yes = { sessionId, promptId, key: (options as [{ key: string }])[0].key }
+    expect(await phone.ask('cli:perm:decide', yes)).toEqual({ ok: true })
+    expect(await phone.ask('cli:perm:decide', yes)).toMatchObject({ ok: false })
+    await waitFor(() => existsSync(allowed), 'the allowed command')
+    await phone.hear(
+      ({ type, state }) => type === 'task:state' && JSON.stringify(state).split('"status":"done"').length > 2,
+      'the second finished task',
+    )
+
     await phone.ask('term:input', { sessionId, data: 'half-written' })
     await waitFor(() => phone.output(sessionId).includes('half-written'), 'the typed text')
     expect(await phone.ask('term:exec', { sessionId, command: '/compact' })).toMatchObject({ ok: false, output: '' })

@@ -124,6 +124,19 @@ describe('mode confirm', () => {
     expect(written).toEqual(['\r'])
   })
 
+  test('a phone that was cut off hears of the prompts that still wait for it', async () => {
+    const { routing, frames, decide } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    frames.length = 0
+    routing.dismiss('t1', 'p1')
+    routing.tellPhoneAgain()
+    expect(frames).toMatchObject([{ type: 'perm:request', promptId: 'p1', terminalLabel: 'api' }])
+    decide('\r', 'p1')
+    frames.length = 0
+    routing.tellPhoneAgain()
+    expect(frames).toEqual([])
+  })
+
   test('a card goes once its prompt is answered in the terminal', () => {
     const { routing, expired, frames } = openTerminal('confirm')
     routing.dispatch(ask('p1'))

@@ -125,7 +125,7 @@ export class PromptRouting {
 
   presentCliPermRequest(event: CliPermissionEvent): void {
     const { popup, phone, notifyWhenAway, sensing } = this.#deps
-    const { sessionId, promptId, cliKind, promptText, options } = event
+    const { sessionId, cliKind, promptText } = event
     const card: CliPermRequest = { ...event, ...this.#describe(event) }
     log.info(`awaiting user decision for ${sessionId} (120s timeout)`)
     clearTimeout(this.#asked.get(sessionId)?.expiry)
@@ -148,16 +148,12 @@ export class PromptRouting {
     }
     const relay = phone.isBridgeConnected() ? 'connected' : 'DISCONNECTED'
     log.info(`pushing to mobile perm:request ${sessionId} bridge=${relay} cli=${cliKind}`)
-    phone.sendBridgeEvent({
-      type: 'perm:request',
-      sessionId,
-      promptId,
-      cliKind,
-      promptText,
-      options: options.map(({ label, key }) => ({ label, key })),
-      terminalLabel: card.terminalLabel,
-      terminalKind: card.terminalKind,
-    })
+    this.#sendToPhone(event)
+  }
+
+  /** After a lost connection: what was asked meanwhile never reached the phone. */
+  tellPhoneAgain(): void {
+    for (const { event, isOnPhone } of this.#asked.values()) if (isOnPhone) this.#sendToPhone(event)
   }
 
   /** Only the terminal can answer it, as its choices are the agent's own. */
@@ -196,6 +192,19 @@ export class PromptRouting {
     if (this.#asked.get(sessionId)?.event.promptId !== promptId) return
     this.#withdraw(sessionId)
     this.#asked.delete(sessionId)
+  }
+
+  #sendToPhone(event: CliPermissionEvent): void {
+    const { sessionId, promptId, cliKind, promptText, options } = event
+    this.#deps.phone.sendBridgeEvent({
+      type: 'perm:request',
+      sessionId,
+      promptId,
+      cliKind,
+      promptText,
+      options: options.map(({ label, key }) => ({ label, key })),
+      ...this.#describe(event),
+    })
   }
 
   #withdraw(sessionId: string): void {

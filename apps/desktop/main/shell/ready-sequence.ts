@@ -169,6 +169,9 @@ export async function runReadySequence(run: Run): Promise<App> {
   windows.main.created.add((window) => window.on('show', () => void updates.trigger.autoCheckUpdate('window-shown')))
   updates.trigger.found.add((result) => sendTo(windows.main.window, 'onUpdateAvailable', result))
   relay.setCliPermDecideHandler((decision) => prompts.resolveCliPerm(decision))
+  relay.onRegistered(({ isFirstOnConnection }) => {
+    if (isFirstOnConnection) prompts.tellPhoneAgain()
+  })
 
   // The pages: every request has its handler before the first window is there
   serveBridge(host, {
