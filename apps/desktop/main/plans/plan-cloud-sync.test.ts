@@ -200,7 +200,7 @@ test('a plan deleted without the cloud stays deleted after a restart, and goes t
   await vi.waitFor(() => expect(next.plans.isDeleted(plan, user)).toBe(false))
 })
 
-test.each(['here', 'on the phone', 'on the phone, unheard'])(
+test.each(['here', 'on the phone'])(
   'a plan that one user deletes %s comes back for no other user of this computer, unless it was changed since',
   async (where) => {
     const first = desktop('a')
@@ -209,7 +209,7 @@ test.each(['here', 'on the phone', 'on the phone, unheard'])(
     for (const { id } of made) {
       if (where === 'here') first.plans.scheduledPlanDelete(id)
       else await ask('DELETE', `/${id}`)
-      if (where === 'on the phone') first.sync.scheduledPlanRemoveRemote(id)
+      if (where !== 'here') first.sync.scheduledPlanRemoveRemote(id)
     }
     await first.sync.planCloudPullAndMerge()
     await vi.waitFor(async () => expect(await inCloud()).toEqual([]))

@@ -74,7 +74,9 @@ export class PlanCloudSync {
   }
 
   scheduledPlanRemoveRemote(id: string): void {
-    this.#removeDeletedThere(id, '云端删除已落地')
+    this.#plans.deletedInCloud(id, this.#getUserId())
+    this.#versions().delete(id)
+    this.#removeHere(id, '云端删除已落地')
   }
 
   async schedulePlanUpsert(plan: ScheduledPlan, isNew: boolean): Promise<void> {
@@ -136,7 +138,11 @@ export class PlanCloudSync {
     // an entry that doesn't even say its id could be any of them
     const isDeletedThere = ({ id, updatedAt }: ScheduledPlan) =>
       !listed.has(undefined) && knownBefore.get(id) === updatedAt
-    for (const { id } of missing.filter(isDeletedThere)) this.#removeDeletedThere(id, '云端已删除，本地对齐')
+    // a list may also be short by a fault of that cloud: it counts for no other user's
+    for (const { id } of missing.filter(isDeletedThere)) {
+      versions.delete(id)
+      this.#removeHere(id, '云端已删除，本地对齐')
+    }
     for (const { id } of missing) {
       const plan = this.#plans.get(id)
       if (plan) await this.schedulePlanUpsert(plan, false)
@@ -196,12 +202,6 @@ export class PlanCloudSync {
     this.#plans.putChanged({ ...plan, deviceId: this.#owner })
     log.info(`已认领未归属计划: ${nameOf(plan)} → ${this.#owner}`)
     return true
-  }
-
-  #removeDeletedThere(id: string, why: string): void {
-    this.#plans.deletedInCloud(id, this.#getUserId())
-    this.#versions().delete(id)
-    this.#removeHere(id, why)
   }
 
   #removeHere(id: string, why: string): void {
