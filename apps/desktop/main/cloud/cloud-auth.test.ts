@@ -153,6 +153,10 @@ test.each([
   [failure('ECONNREFUSED', ''), '网络连接失败（ECONNREFUSED）'],
   [new Error('read ECONNRESET'), '网络连接失败（ECONNRESET）'],
   [failure('DEPTH_ZERO_SELF_SIGNED_CERT', 'self-signed certificate'), 'HTTPS 证书/握手失败'],
+  [
+    Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' }),
+    '磁盘已满，请腾出空间后重试',
+  ],
   [new Error('x'.repeat(200)), 'x'.repeat(120)],
   [new Error(''), '网络错误'],
 ])('%s is said as %s', (error, text) => {

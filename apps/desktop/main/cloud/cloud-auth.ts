@@ -166,6 +166,7 @@ export function netErrText(error: unknown): string {
   if (/ECONNRESET|ECONNREFUSED|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH/.test(text)) {
     return `网络连接失败（${code || 'ECONNRESET'}）`
   }
+  if (code === 'ENOSPC') return '磁盘已满，请腾出空间后重试'
   if (/certificate|SSL|TLS/i.test(message)) return 'HTTPS 证书/握手失败'
   return message.slice(0, 120) || '网络错误'
 }
