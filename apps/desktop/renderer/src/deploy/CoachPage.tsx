@@ -14,6 +14,8 @@ interface CoachPageProps {
   readonly canSave: boolean
   /** Forgets what was done so far; the login begins anew with it. */
   readonly onReset?: () => void
+  /** The next command is given to a shell that has just begun. */
+  readonly onReconnect: () => void
   readonly onSave: () => void
   readonly onClose: () => void
   readonly onServerUpdate: (server: DeployServer) => void
@@ -24,9 +26,13 @@ interface CoachPageProps {
 
 /** The user does something on the server, in a terminal that is listened to. */
 export function CoachPage(props: CoachPageProps) {
-  const { title, about, server, canSave, onReset, onSave, onClose, onServerUpdate, onLine, children } = props
+  const { title, about, server, canSave, onReset, onReconnect, onSave, onClose, onServerUpdate, onLine, children } =
+    props
   const [connection, setConnection] = useState(0)
-  const reconnect = () => setConnection((turn) => turn + 1)
+  function reconnect() {
+    setConnection((turn) => turn + 1)
+    onReconnect()
+  }
   return (
     <div className="sheet editor editor--full">
       <EditorHead

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPage } from './CoachPage.tsx'
 import { type StepCommands, stepParamsToCommands } from './deploy-model.ts'
-import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
+import { AT_LOGIN, placeAfter, type ShellPlace } from './remote-path.ts'
 import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
 
 interface StepCoachDialogProps {
@@ -21,7 +21,9 @@ interface Notes {
   readonly isExtracted: boolean
   /** The user has written in the text: new commands are put below it. */
   readonly isEdited: boolean
-  readonly folder: string | undefined
+  readonly shell: ShellPlace
+  /** Nothing was done in this login yet: it starts in the home folder, wherever the one before it was. */
+  readonly isNewLogin: boolean
   readonly message: string
 }
 
@@ -30,7 +32,8 @@ const NOTHING_YET: Notes = {
   text: '',
   isExtracted: false,
   isEdited: false,
-  folder: undefined,
+  shell: AT_LOGIN,
+  isNewLogin: false,
   message: '',
 }
 
@@ -72,15 +75,16 @@ export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave 
       canSave={count > 0}
       onReset={() => setNotes(NOTHING_YET)}
       onSave={() => onSave(found)}
+      onReconnect={() => setNotes((now) => ({ ...now, shell: AT_LOGIN, isNewLogin: now.record !== '' }))}
       onClose={onClose}
       onServerUpdate={onServerUpdate}
       onLine={(command) => setNotes((now) => withCommand(now, command, isAutomatic))}
     >
       <p className="line hint coach__state">
         <span className="num">已记录 {recorded} 行</span>
-        {notes.folder ? (
+        {notes.shell.folder ? (
           <span className="cut">
-            当前目录 <span className="mono">{notes.folder}</span>
+            当前目录 <span className="mono">{notes.shell.folder}</span>
           </span>
         ) : null}
         {isAutomatic ? (
@@ -127,11 +131,10 @@ export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave 
   )
 }
 
-function withCommand(notes: Notes, command: string, isAutomatic: boolean): Notes {
+function withCommand(notes: Notes, entered: string, isAutomatic: boolean): Notes {
+  const command = notes.isNewLogin ? `cd\n${entered}` : entered
   const record = notes.record ? `${notes.record}\n${command}` : command
-  const target = parseCdTarget(command)
-  const folder = target === undefined ? notes.folder : resolveCdFolder(notes.folder, target)
-  const now = { ...notes, record, folder }
+  const now = { ...notes, record, shell: placeAfter(notes.shell, entered), isNewLogin: false }
   if (!isAutomatic) return now
   const found = extractRehearsalCommands(notes.isEdited ? command : record)
   const text = stepCommandsToText(found.commands, found.notes)

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPage } from './CoachPage.tsx'
 import { RemoteDirPickerDialog } from './RemoteDirPickerDialog.tsx'
-import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
+import { AT_LOGIN, placeAfter, type ShellPlace } from './remote-path.ts'
 
 interface UploadCoachDialogProps {
   readonly server: DeployServer
@@ -20,7 +20,7 @@ interface Place {
   readonly target: string
   /** Typed or picked: the shell's folder no longer changes it. */
   readonly isChosen: boolean
-  readonly folder: string | undefined
+  readonly shell: ShellPlace
   /** The shell went to a folder whose full path can't be known. */
   readonly isLost: boolean
   readonly lastLine: string
@@ -32,11 +32,12 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
   const [place, setPlace] = useState<Place>({
     target: initialPath,
     isChosen: false,
-    folder: undefined,
+    shell: AT_LOGIN,
     isLost: false,
     lastLine: '',
   })
   const [isPicking, setIsPicking] = useState(false)
+  const { folder } = place.shell
   const target = place.target.trim()
   const isAbsolute = /^(?:\/|[a-z]:)/i.test(target)
   const choose = (path: string) => setPlace((now) => ({ ...now, target: path, isChosen: true }))
@@ -48,6 +49,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
       server={server}
       canSave={isAbsolute}
       onSave={() => onSave(target)}
+      onReconnect={() => setPlace((now) => ({ ...now, shell: AT_LOGIN, isLost: false }))}
       onClose={onClose}
       onServerUpdate={onServerUpdate}
       onLine={(command) => setPlace((now) => afterCommand(now, command))}
@@ -56,9 +58,9 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
         <span>
           在上面的终端里 <b className="mono">cd /目标目录</b>（可以先 ls 看看到底在哪）
         </span>
-        {place.folder ? (
+        {folder ? (
           <span className="cut">
-            当前目录 <span className="mono">{place.folder}</span>
+            当前目录 <span className="mono">{folder}</span>
           </span>
         ) : null}
         {place.isLost ? <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span> : null}
@@ -81,8 +83,8 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
             look="quiet"
             icon="refresh"
             title="重新跟随演练里的当前目录"
-            disabled={!place.folder}
-            onClick={() => setPlace((now) => ({ ...now, isChosen: false, target: now.folder ?? now.target }))}
+            disabled={!folder}
+            onClick={() => setPlace((now) => ({ ...now, isChosen: false, target: now.shell.folder ?? now.target }))}
           >
             跟随当前目录
           </Button>
@@ -128,9 +130,9 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
 }
 
 function afterCommand(place: Place, lastLine: string): Place {
-  const cd = parseCdTarget(lastLine)
-  if (cd === undefined) return { ...place, lastLine }
-  const folder = resolveCdFolder(place.folder, cd)
+  const shell = placeAfter(place.shell, lastLine)
+  if (shell === place.shell) return { ...place, lastLine }
+  const { folder } = shell
   const follows = !place.isChosen && folder?.startsWith('/')
-  return { ...place, lastLine, folder, isLost: folder === undefined, target: follows && folder ? folder : place.target }
+  return { ...place, lastLine, shell, isLost: folder === undefined, target: follows && folder ? folder : place.target }
 }

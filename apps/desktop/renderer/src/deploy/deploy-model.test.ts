@@ -7,7 +7,7 @@ import {
   stepCommandsToParams,
   stepParamsToCommands,
 } from './deploy-model.ts'
-import { resolveCdFolder } from './remote-path.ts'
+import { AT_LOGIN, placeAfter, resolveCdFolder } from './remote-path.ts'
 import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
 
 function card(kind: DeployStepKind, params: DeployStepParams): DeployStep {
@@ -126,6 +126,17 @@ test.each<[string, string[]]>([
   ['cat log\necho on > /srv/flag\ntail -f log | grep x', ['echo on > /srv/flag']],
 ])('takes from what was typed, %j, the commands that do something', (record, commands) => {
   expect(extractRehearsalCommands(record).commands).toEqual(commands)
+})
+
+test.each([
+  [['cd /srv', 'cd /opt && ls', 'cd app'], '/opt/app'],
+  [['cd /srv/a; ls; cd b'], '/srv/a/b'],
+  [['cd /srv', 'cd /opt', 'cd -'], '/srv'],
+  [['cd /srv', 'cd'], '~'],
+  [['cd /srv', "echo 'x; cd /opt'", '(cd /opt && ls)', 'ls | cat'], '/srv'],
+  [['cd app'], undefined],
+])('after %j the shell is in %s', (lines, folder) => {
+  expect(lines.reduce(placeAfter, AT_LOGIN).folder).toBe(folder)
 })
 
 test.each([

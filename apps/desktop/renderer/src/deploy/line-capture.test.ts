@@ -23,6 +23,7 @@ async function commandsIn(events: readonly Event[]): Promise<string[]> {
     else {
       capture.receive(data)
       await new Promise<void>((written) => terminal.write(data, written))
+      capture.outputShown(shownLineIn(terminal.buffer.active))
     }
   }
   return commands
@@ -99,6 +100,16 @@ test.each<[string, Event[], string[]]>([
     'a command over two lines',
     [prompt, ...echoed('docker run \\\r'), ['out', '> '], ...echoed('web\r')],
     ['docker run web'],
+  ],
+  [
+    'a folder that is not there',
+    [prompt, ...echoed('cd wwww\r'), ['out', '-bash: cd: ww'], ['out', 'ww: No such file or directory\r\n'], prompt],
+    [],
+  ],
+  [
+    'the folder that is there, at once',
+    [prompt, ...echoed('cd ww\r'), ['out', "sh: 1: cd: can't cd to ww\r\n"], prompt, ...echoed('cd www\r'), prompt],
+    ['cd www'],
   ],
   ['an unusual prompt', [prompt, ...echoed('zsh\r'), ['out', 'λ '], ...echoed('id\r')], ['zsh', 'id']],
   ['an editor', [prompt, ['out', '\x1b[?1049h# a\r\n'], ...echoed('i# rm x\r'), ['out', '\x1b[?1049l'], prompt], []],

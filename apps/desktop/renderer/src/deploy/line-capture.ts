@@ -24,6 +24,9 @@ interface EnteredLine {
   readonly isSecret: boolean
 }
 
+/** How shells say that a folder can't be entered. No prompt stands before it. */
+const NOT_ENTERED = /^[^$#%>❯]*\bcd: /
+
 const CTRL_C = '\x03'
 const BACKSPACES = '\x7f\b'
 
@@ -41,6 +44,8 @@ export class LineCapture {
   #prompt: string | undefined
   #entered: EnteredLine[] = []
   #continued = ''
+  /** A `cd` counts once it is known that the shell has gone there: all that follows would run elsewhere. */
+  #leaving: string | undefined
 
   constructor(onCommand: (command: string) => void) {
     this.#onCommand = onCommand
@@ -76,6 +81,7 @@ export class LineCapture {
   /** The cursor has left a line downwards: the shell has taken it, or a program has printed it. */
   lineLeft({ text, isFull }: ShownLine): void {
     if (isFull) return
+    if (text.trim()) this.#settleLeaving(text)
     if (SECRET_QUESTION.test(text)) this.#forgetSecret()
     for (const [at, line] of this.#entered.entries()) {
       const command = commandIn(text, line)
@@ -87,7 +93,18 @@ export class LineCapture {
   }
 
   get isWaiting(): boolean {
-    return this.#entered.length > 0
+    return this.#entered.length > 0 || this.#leaving !== undefined
+  }
+
+  /** All output so far is on the screen, up to the line with the cursor. */
+  outputShown(line: ShownLine | undefined): void {
+    if (line?.text.trim() && !NOT_ENTERED.test(line.text)) this.#settleLeaving(line.text)
+  }
+
+  #settleLeaving(answer: string): void {
+    const command = this.#leaving
+    this.#leaving = undefined
+    if (command !== undefined && !NOT_ENTERED.test(answer)) this.#onCommand(command)
   }
 
   /** The question was answered by the first line that was ended there, else by one that was typed ahead. */
@@ -136,7 +153,8 @@ export class LineCapture {
     if (command.endsWith('\\')) return
     const whole = this.#continued
     this.#continued = ''
-    this.#onCommand(whole)
+    if (/^cd\b/.test(whole)) this.#leaving = whole
+    else this.#onCommand(whole)
   }
 }
 

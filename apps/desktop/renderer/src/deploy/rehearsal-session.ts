@@ -57,6 +57,9 @@ export class RehearsalSession {
         const line = this.#capture.isWaiting ? this.#view.shownLine(1) : undefined
         if (line) this.#capture.lineLeft(line)
       },
+      onWritten: () => {
+        if (this.#capture.isWaiting) this.#capture.outputShown(this.#view.shownLine())
+      },
     })
     this.#stops = [
       onBridgeEvent('onShellStdout', ({ sessionId, data }) => {

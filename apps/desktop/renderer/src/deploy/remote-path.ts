@@ -25,6 +25,24 @@ export function resolveCdFolder(current: string | undefined, target: string): st
   return current === undefined ? undefined : normalizeRemotePath(`${current}/${target}`)
 }
 
+/** Where a shell is, and where it was before; undefined as long as that can't be known. */
+export interface ShellPlace {
+  readonly folder: string | undefined
+  readonly before: string | undefined
+}
+
+export const AT_LOGIN: ShellPlace = { folder: undefined, before: undefined }
+
+/** The same place for a line that leads nowhere else. */
+export function placeAfter(place: ShellPlace, line: string): ShellPlace {
+  // `cd app && ./run.sh` leaves the shell in that folder
+  const [, first = '', rest = ''] = /^([^|;&<>()]+)(?:&&|;)(.*)$/s.exec(line) ?? []
+  if (readShellWords(first)?.length) return placeAfter(placeAfter(place, first), rest)
+  const target = line.trim() === 'cd' ? '~' : parseCdTarget(line)
+  if (target === undefined) return place
+  return { folder: target === '-' ? place.before : resolveCdFolder(place.folder, target), before: place.folder }
+}
+
 /** The name at the end of a path of either kind of system. */
 export function lastPart(path: string): string {
   return (

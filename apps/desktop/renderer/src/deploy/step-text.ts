@@ -1,7 +1,7 @@
 import { shellWord } from '@kelvaron/shared'
 import { WORK_FOLDER_NOTE } from './cards.ts'
 import type { StepCommands } from './deploy-model.ts'
-import { parseCdTarget, resolveCdFolder } from './remote-path.ts'
+import { AT_LOGIN, parseCdTarget, placeAfter } from './remote-path.ts'
 
 /** Each command under its note. */
 export function stepCommandsToText(commands: readonly string[], notes: readonly string[]): string {
@@ -72,8 +72,7 @@ function isNavigationNoise(line: string): boolean {
  */
 export function extractRehearsalCommands(record: string): StepCommands {
   const step: StepCommands = { commands: [], notes: [] }
-  let folder: string | undefined
-  let before: string | undefined
+  let place = AT_LOGIN
   /** Where the written commands have led so far. */
   let written: string | undefined
   const write = (command: string, note = autoNoteForCommand(command) ?? '') => {
@@ -81,30 +80,23 @@ export function extractRehearsalCommands(record: string): StepCommands {
     step.notes.push(note)
   }
   const writeFolder = () => {
+    const { folder } = place
     if (folder !== undefined && folder !== written) write(`cd ${shellWord(folder)}`, WORK_FOLDER_NOTE)
     written = folder
   }
 
   for (const line of record.split('\n').map((typed) => typed.trim())) {
     if (!line || line.startsWith('#') || isNavigationNoise(line)) continue
-    const target = line === 'cd' ? '~' : parseCdTarget(line)
-    if (target === undefined) {
+    const next = placeAfter(place, line)
+    if (line !== 'cd' && parseCdTarget(line) === undefined) {
       writeFolder()
       write(line)
-      // `cd app && ./run.sh` leaves the shell in that folder
-      const entered = /^cd\s+([^|;&<>()]+)&&/.exec(line)?.[1]
-      if (entered) {
-        before = folder
-        folder = resolveCdFolder(folder, parseCdTarget(`cd ${entered}`) ?? '')
-        written = folder
-      }
-      continue
+      if (next !== place) written = next.folder
+    } else if (next.folder === undefined) {
+      write(line)
+      written = undefined
     }
-    const next = target === '-' ? before : resolveCdFolder(folder, target)
-    if (next === undefined) write(line)
-    before = folder
-    folder = next
-    if (next === undefined) written = undefined
+    place = next
   }
   writeFolder()
   return step

@@ -48,6 +48,8 @@ interface TerminalViewOptions extends Partial<CellGrid> {
   readonly onShown: () => void
   /** A line has ended, or the cursor has left it downwards. The screen still shows it as it was. */
   readonly onLineLeft?: () => void
+  /** What was written is on the screen. */
+  readonly onWritten?: () => void
 }
 
 /** The terminal emulator of one session: draws its output, reads keys and pastes, keeps it as large as its place. */
@@ -102,6 +104,7 @@ export class TerminalView {
     })
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
     if (options.onLineLeft) this.#terminal.onLineFeed(options.onLineLeft)
+    if (options.onWritten) this.#terminal.onWriteParsed(options.onWritten)
 
     const observer = new ResizeObserver(() => {
       cancelAnimationFrame(this.#frame)
