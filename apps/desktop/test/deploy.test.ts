@@ -99,6 +99,23 @@ test('a configuration is made by picking folders and by doing a step once, and n
   expect(stored).not.toContain('hunter2')
 })
 
+test('a double click leaves one page and removes one card, also where the next one lies under the pointer', async () => {
+  const bounds = await page.bounds()
+  await page.place({ width: 700, height: 700 })
+  await page.click('新建配置')
+  await page.type('半成品')
+  await page.click('模仿选定')
+  await reads('设置「上传制品」的目标')
+  await page.click('返回', { count: 2 })
+  await page.click('[aria-label="更新部署"].stepcard [aria-label="删除该卡片"]', { count: 2 })
+  const cards = await page.evaluate(() =>
+    [...document.querySelectorAll('.stepcard')].map((card) => card.getAttribute('aria-label')),
+  )
+  expect(cards).toEqual(['本地编译', '云端备份', '上传文件', '启动服务', '健康检查', '删除历史'])
+  await page.click('取消')
+  await page.place(bounds)
+})
+
 test('a site is published, repaired by an answer, published again, and the first version comes back', async () => {
   const site = join(app.home, 'site')
   const live = join(server.home, 'www site')

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
+import { useWholeDoubleClick } from '../widgets/layers.ts'
 import type { ItemDrag } from '../widgets/use-item-drag.ts'
 
 interface CardFrameProps {
@@ -26,6 +27,7 @@ interface CardFrameProps {
 export function CardFrame(props: CardFrameProps) {
   const { id, icon, name, status, words, isDone, action, drag, children } = props
   const mark = drag.markOn(id)
+  useWholeDoubleClick()
   return (
     <section
       className={classNames('card stepcard', drag.dragged === id && 'is-ghost', mark && `is-drop-${mark}`)}

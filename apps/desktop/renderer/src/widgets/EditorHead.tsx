@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Button } from './Button.tsx'
 import { Icon, type IconName } from './Icon.tsx'
+import { useWholeDoubleClick } from './layers.ts'
 
 interface EditorHeadProps {
   readonly title: string
@@ -16,6 +17,7 @@ interface EditorHeadProps {
 
 /** The head of a page that takes the place of its view's list until it is left. */
 export function EditorHead({ title, icon, backTitle, onBack, marks, children }: EditorHeadProps) {
+  useWholeDoubleClick()
   return (
     <header className="editor__head">
       <Button look="quiet" icon="chevron-left" title={backTitle} onClick={onBack}>

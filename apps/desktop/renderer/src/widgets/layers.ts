@@ -121,8 +121,8 @@ export function useFocusReturn(open: boolean): void {
 }
 
 /**
- * When the first click of a double click closes this layer, the second one ends here: it would hit whatever lay under
- * it, and might switch or delete something there.
+ * When the first click of a double click closes this layer, page or card, the second one ends here: it would hit
+ * whatever lay under it or moves into its place, and might switch or delete something there.
  */
 export function useWholeDoubleClick(): void {
   useLayoutEffect(
