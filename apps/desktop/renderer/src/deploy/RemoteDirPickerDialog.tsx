@@ -127,7 +127,7 @@ export function RemoteDirPickerDialog(props: RemoteDirPickerDialogProps) {
 }
 
 function Entries({ folder }: { readonly folder: RemoteBrowser }) {
-  const { path, entries = [], selectedFile, selectedFolder } = folder
+  const { listed: path, entries = [], selectedFile, selectedFolder } = folder
   const parent = remoteParentDir(path)
   const list = useRef<HTMLUListElement>(null)
   // whoever entered this folder by a row of the one before goes on here
@@ -137,6 +137,7 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
   }, [])
   const choose = useStableCallback((name: string, isFolder: boolean) =>
     folder.change({
+      path,
       selectedFolder: isFolder ? joinRemotePath(path, name) : '',
       selectedFile: isFolder ? '' : name,
     }),
@@ -161,7 +162,7 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
             className="entry__name mono cut grow"
             title="点向上箭头直接上一级；单击 .. 选中，双击进入"
             data-folder=".."
-            onClick={() => folder.change({ selectedFolder: parent, selectedFile: '' })}
+            onClick={() => folder.change({ path, selectedFolder: parent, selectedFile: '' })}
             onDoubleClick={() => folder.list(parent)}
           >
             ..

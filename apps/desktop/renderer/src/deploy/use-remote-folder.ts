@@ -12,6 +12,8 @@ export interface RemoteFolder {
   readonly home: string
   /** Missing while a folder is read. */
   readonly entries: readonly RemoteEntry[] | undefined
+  /** The folder that the entries are in, whatever is being typed above them. */
+  readonly listed: string
   readonly error: string
   /** At most one of them is chosen. */
   readonly selectedFile: string
@@ -33,6 +35,7 @@ export function useRemoteFolder(server: DeployServer, initialPath: string): Remo
     path: initialPath.trim(),
     home: '',
     entries: undefined,
+    listed: '',
     error: '',
     selectedFile: '',
     selectedFolder: '',
@@ -50,6 +53,7 @@ export function useRemoteFolder(server: DeployServer, initialPath: string): Remo
     if (answer?.ok) {
       change({
         path: answer.path || path,
+        listed: answer.path || path,
         entries: answer.entries ?? [],
         ...(answer.home && { home: answer.home }),
       })
