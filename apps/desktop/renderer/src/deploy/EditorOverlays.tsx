@@ -10,7 +10,6 @@ import {
   type BuildCard,
   changeParams,
   setBackupRoot,
-  setUploadDest,
   uploadDest,
 } from './target-editor-state.ts'
 import { UploadCoachDialog } from './UploadCoachDialog.tsx'
@@ -19,7 +18,7 @@ import { UploadCoachDialog } from './UploadCoachDialog.tsx'
 export type Overlay =
   | { readonly kind: 'adder' }
   | { readonly kind: 'rehearsal'; readonly stepId: string }
-  | { readonly kind: 'upload' }
+  | { readonly kind: 'upload'; readonly stepId: string }
   | { readonly kind: 'folder'; readonly stepId: string; readonly field: FolderField }
 
 const PICKER_TITLES: Readonly<Record<FolderField, string>> = {
@@ -44,6 +43,7 @@ interface EditorOverlaysProps {
 export function EditorOverlays(props: EditorOverlaysProps) {
   const { overlay, rehearsed, build, profile, tools, onServerUpdate, onClose: close } = props
   const { form, change, server, deployDir } = tools
+  const paramsOf = (stepId: string) => form.steps.find(({ id }) => id === stepId)?.params
   return (
     <>
       {overlay?.kind === 'adder' ? (
@@ -66,11 +66,11 @@ export function EditorOverlays(props: EditorOverlaysProps) {
           server={server}
           artifactLabel={build && artifactLabel(build, profile)}
           artifactKind={profile?.artifactKind}
-          initialPath={uploadDest(form)}
+          initialPath={paramsOf(overlay.stepId)?.dest?.trim() || uploadDest(form)}
           onClose={close}
           onServerUpdate={onServerUpdate}
           onSave={(dest) => {
-            change((now) => setUploadDest(now, dest))
+            change((now) => changeParams(now, overlay.stepId, { dest }))
             close()
           }}
         />
@@ -80,7 +80,7 @@ export function EditorOverlays(props: EditorOverlaysProps) {
           server={server}
           title={PICKER_TITLES[overlay.field]}
           initialPath={
-            form.steps.find(({ id }) => id === overlay.stepId)?.params?.[overlay.field]?.trim() ||
+            paramsOf(overlay.stepId)?.[overlay.field]?.trim() ||
             (overlay.field === 'dest' && uploadDest(form)) ||
             deployDir
           }

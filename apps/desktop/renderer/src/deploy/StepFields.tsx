@@ -37,7 +37,7 @@ export interface CardTools {
   readonly deployDir: string
   readonly pickFolder: (stepId: string, field: FolderField) => void
   readonly rehearse: (stepId: string) => void
-  readonly rehearseUpload: () => void
+  readonly rehearseUpload: (stepId: string) => void
   readonly suggestRestart: (step: DeployStep) => void
   readonly suggestion: RestartSuggestion
 }
@@ -137,7 +137,7 @@ function UploadFields({ step, tools }: StepFieldsProps) {
               icon="shell"
               label="模仿选定"
               title="模仿选定：连上服务器 cd 到目标目录"
-              onClick={tools.rehearseUpload}
+              onClick={() => tools.rehearseUpload(step.id)}
             />
           </>
         ) : null}

@@ -80,9 +80,12 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   const build = boundBuild(form)
   const profile = build && profiles.get(build.id)
   const deployDir = deriveDeployDir(form, profile, target?.remoteDir)
-  const suggestion = useRestartSuggestion(server, (stepId, cmdsText) =>
-    setForm((now) => changeParams(now, stepId, { cmdsText })),
-  )
+  const suggestion = useRestartSuggestion(server, ({ id, params }, cmdsText) => {
+    const card = form.steps.find((step) => step.id === id)
+    if (card && card.params?.cmdsText !== params?.cmdsText) return false
+    setForm((now) => changeParams(now, id, { cmdsText }))
+    return true
+  })
   const items = useMemo(() => flowItems(form), [form])
   const drag = useItemDrag(
     items.map(({ id }) => id),
@@ -122,7 +125,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     deployDir,
     pickFolder: (stepId, field) => setOverlay({ kind: 'folder', stepId, field }),
     rehearse: (stepId) => setOverlay({ kind: 'rehearsal', stepId }),
-    rehearseUpload: () => setOverlay({ kind: 'upload' }),
+    rehearseUpload: (stepId) => setOverlay({ kind: 'upload', stepId }),
     suggestRestart: suggestion.suggest,
     suggestion,
   }

@@ -221,11 +221,6 @@ export function uploadDest({ steps }: EditorForm): string {
   return steps.find(({ kind, params }) => kind === 'upload' && params)?.params?.dest?.trim() ?? ''
 }
 
-export function setUploadDest(form: EditorForm, dest: string): EditorForm {
-  const upload = form.steps.find(({ kind, params }) => kind === 'upload' && params)
-  return upload ? changeParams(form, upload.id, { dest }) : form
-}
-
 /** The folder for backups is also the one in which old versions are cleaned up, unless another was chosen. */
 export function setBackupRoot(form: EditorForm, id: string, backupRoot: string): EditorForm {
   const changed = changeParams(form, id, { backupRoot })

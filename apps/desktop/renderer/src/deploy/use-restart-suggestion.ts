@@ -4,20 +4,27 @@ import { askBridge } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import type { RestartSuggestion } from './StepFields.tsx'
 
-/** Lets the language model look into a service's folder and say how it is restarted. One at a time. */
+/**
+ * Lets the language model look into a service's folder and say how it is restarted. One at a time. `onCommands` gets the
+ * card as it was when it was asked for, and refuses when the user has written commands since.
+ */
 export function useRestartSuggestion(
   server: DeployServer | undefined,
-  onCommands: (stepId: string, cmdsText: string) => void,
+  onCommands: (asked: DeployStep, cmdsText: string) => boolean,
 ): RestartSuggestion & { readonly suggest: (step: DeployStep) => void } {
   const [state, setState] = useState<RestartSuggestion>({ isRunning: false, message: '' })
   const take = useStableCallback(onCommands)
 
-  async function suggest({ id, params }: DeployStep) {
+  async function suggest(step: DeployStep) {
+    const { params } = step
     if (!server || !params || state.isRunning) return
     setState({ isRunning: true, message: 'AI 正在读取服务器目录并推断重启方式…' })
     const { answer, failure } = await askBridge('deploySuggestRestart', { server, dir: params.dir?.trim() ?? '' })
     const commands = answer?.ok ? (answer.commands ?? []) : []
-    if (commands.length > 0) take(id, commands.join('\n'))
+    if (commands.length > 0 && !take(step, commands.join('\n'))) {
+      setState({ isRunning: false, message: `AI 建议：${commands.join('；')}——你已改过命令，没有覆盖` })
+      return
+    }
     const message =
       commands.length > 0
         ? `AI 已生成（${answer?.reason || '按目录内容推断'}）——可再手动修改`
