@@ -92,7 +92,8 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     (id, drop) => setForm((now) => moveCard(now, id, drop)),
   )
 
-  const isFormal = target !== undefined && !target.draft
+  // what was just read from a file was never stored here, nor published
+  const isFormal = target !== undefined && !target.draft && !seeded
   const isNamed = form.name.trim() !== ''
   const canSave = isNamed && serverId !== ''
 
