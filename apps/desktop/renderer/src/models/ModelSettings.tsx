@@ -138,7 +138,7 @@ function SenseSwitch() {
     ? [
         '接入 CLI 原生事件（claude / codex）',
         `claude 钩子：${installed(hooks?.claudeHooksInstalled)} · codex 通知：${installed(hooks?.codexNotifyInstalled)}（新开的会话生效）`,
-        ...(hooks?.lastEventAt ? [`最近事件 ${new Date(hooks.lastEventAt).toLocaleTimeString()}`] : []),
+        ...(hooks?.lastEventAt ? [`最近事件 ${new Date(hooks.lastEventAt).toLocaleTimeString('zh-CN')}`] : []),
         '关掉后编程日报拿不到提问原文/完成总结/token，任务队列完成判定退回终端画面启发式',
       ].join('\n')
     : '已关闭：回到终端画面推导模式（总结/token 精度下降），已安装的钩子会被移除'
