@@ -53,6 +53,8 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--autoplay-policy=no-user-gesture-required',
   '--lang=zh-CN',
+  // a date field follows the language of its page, not that of the system
+  '--enable-blink-features=LangAttributeAwareFormControlUI',
 ]
 
 /** A browser that was ended with its main process needs a moment to let go of its profile. */

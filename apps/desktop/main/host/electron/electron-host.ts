@@ -60,7 +60,8 @@ export class ElectronHost implements Host {
   constructor() {
     replaceDefaultMenu()
     avoidNativePictures()
-    // must be said before Electron is ready
+    // both must be said before Electron is ready; the language is that of date fields and of the system's own menus
+    app.commandLine.appendSwitch('lang', 'zh-CN')
     protocol.registerSchemesAsPrivileged([
       { scheme: ATTACHMENT_SCHEME, privileges: { bypassCSP: true, supportFetchAPI: true, stream: true } },
     ])

@@ -53,6 +53,7 @@ export function DateField({ value, onChange }: DateFieldProps) {
       <Icon name="calendar" size={14} />
       <input
         className="num"
+        lang="zh-CN"
         type="date"
         aria-label="日期"
         value={value}
