@@ -52,7 +52,7 @@ export function Empty({ icon, title, children }: EmptyProps) {
   return (
     <div className="empty">
       {icon ? <Icon name={icon} size={24} /> : null}
-      <strong>{title}</strong>
+      {children ? <strong>{title}</strong> : <p>{title}</p>}
       {children}
     </div>
   )
