@@ -67,7 +67,7 @@ export function openReports(options: ReportsOptions) {
       distillRequirement: (question, context) => llm.distillRoundRequirement(question, context),
     },
   })
-  const records = new ReportRecords({ recorder, terminals, queue, providerInfoOf })
+  const records = new ReportRecords({ recorder, terminals, providerInfoOf })
   const push = new ReportPush({
     ...{ recorder, records, terminals, screens, isEnabled },
     uploads: new ReportUploads({ access: auth, getUserId, getDeviceId }),

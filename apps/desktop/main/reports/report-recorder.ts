@@ -1,4 +1,4 @@
-import { collapseSpace, type ReportRound, splitModelDecl } from '@kelvaron/shared'
+import { collapseSpace, type ReportRound, splitModelDecl, type TaskItem } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { textBelowPrompt } from '../queue/task-prompt.ts'
@@ -42,6 +42,8 @@ export interface RecordedSession {
   readonly instructions: string[]
   /** Summaries under way. */
   readonly jobs: Set<Promise<unknown>>
+  /** As last seen: the terminal that takes this one's place also takes its queue, before this one has ended. */
+  tasks: readonly TaskItem[]
   readonly openedBy: Owner
   /** Who was logged in, by the id of the round or task. */
   readonly owners: Map<string, Owner>
@@ -86,6 +88,7 @@ export class ReportRecorder {
       rounds: [],
       instructions: [],
       jobs: new Set(),
+      tasks: [],
       openedBy: this.#owners.current(),
       owners: new Map(),
     }
@@ -197,9 +200,14 @@ export class ReportRecorder {
   queueChanged(sessionId: string): void {
     const session = this.session(sessionId)
     if (!session) return
-    const items = this.#deps.queue.taskQueuePeek(sessionId)?.items ?? []
-    for (const item of items) if (timeOfTask(item) > 0) this.ownerOf(session, item.id)
+    session.tasks = this.tasksOf(sessionId)
+    for (const task of session.tasks) if (timeOfTask(task) > 0) this.ownerOf(session, task.id)
     this.changed.emit(sessionId, QUEUE_CHANGE_DELAY_MS)
+  }
+
+  /** All that its queue holds, or held when another terminal went on with it. */
+  tasksOf(sessionId: string): readonly TaskItem[] {
+    return this.#deps.queue.taskQueuePeek(sessionId)?.items ?? this.#sessions.get(sessionId)?.tasks ?? []
   }
 
   #taskLabel(sessionId: string): string | undefined {
@@ -209,7 +217,7 @@ export class ReportRecorder {
   /** An answer that closes with a task's marker belongs to that task, however long it is. */
   #linkTask(sessionId: string, round: HeldRound, answer: string): void {
     const taskId = extractSentinelTaskId(answer)
-    const task = taskId && this.#deps.queue.taskQueuePeek(sessionId)?.items.find(({ id }) => id === taskId)
+    const task = taskId && this.tasksOf(sessionId).find(({ id }) => id === taskId)
     if (!task) return
     round.taskId = task.id
     round.detail = cutAnswer(stripSentinelLine(answer))

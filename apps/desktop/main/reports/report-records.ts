@@ -1,6 +1,5 @@
 import { type ReportRecord, type ReportRound, type ReportTask, sameFolder } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import type { TaskQueue } from '../queue/task-queue.ts'
 import type { TerminalEndSnapshot, TerminalSessionStats, Terminals } from '../terminals/terminals.ts'
 import type { ProviderInfoOf } from './report-providers.ts'
 import type { ReportRecorder } from './report-recorder.ts'
@@ -23,7 +22,6 @@ type Figures = TerminalSessionStats | TerminalEndSnapshot
 export interface ReportRecordsDeps {
   readonly recorder: ReportRecorder
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats'>
-  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly providerInfoOf: ProviderInfoOf
   readonly clock?: Clock
 }
@@ -48,7 +46,7 @@ export class ReportRecords {
 
   /** What the terminal's queue worked on while it ran. */
   tasksOf(figures: Figures): readonly ReportTask[] {
-    const items = this.#deps.queue.taskQueuePeek(figures.sessionId)?.items ?? []
+    const items = this.#deps.recorder.tasksOf(figures.sessionId)
     return tasksBetween(items, figures.createdAt, 'endedAt' in figures ? figures.endedAt : figures.now)
   }
 

@@ -134,6 +134,7 @@ function start() {
       for (const gone of [live, screens, queues]) gone.delete(sessionId)
     },
     kill: (sessionId: string) => live.delete(sessionId),
+    takeQueue: (sessionId: string) => queues.delete(sessionId),
     register() {
       for (const work of registered) work()
     },
@@ -200,6 +201,16 @@ test('a task’s round and the terminal’s end reach the cloud as one record', 
     ])
     expect(records[0]?.summary).toContain('【任务清单】 1. mend the login')
   })
+})
+
+test('a terminal whose queue goes on in another one, as after a switch of its model, still tells what it did', async () => {
+  const back = takeCloudAway()
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  desktop.setTasks('tsh_a', { id: 't_1', title: 'mend the login' })
+  desktop.takeQueue('tsh_a')
+  desktop.endTerminal('tsh_a', back)
+  await eventually(async () => expect(await inCloud()).toMatchObject([{ exitCode: 0, tasks: [{ id: 't_1' }] }]))
 })
 
 test('a week without the cloud, with a crash and a quit, loses and doubles nothing', async () => {
