@@ -53,6 +53,8 @@ export class IdleWatch {
   #analysis: NodeJS.Timeout | undefined
   #lastDataAt: number
   #resizedAt = 0
+  /** What an agent draws until it is ready for the first time answers nobody, so it is no round. */
+  #isStarting = true
   /** When the agent was last seen at work. */
   #workedAt = 0
   #lastTypedAt = 0
@@ -144,6 +146,7 @@ export class IdleWatch {
 
   noteExternalBusy(): void {
     this.#hasHooks = true
+    this.#isStarting = false
     this.#setState('busy')
   }
 
@@ -170,6 +173,7 @@ export class IdleWatch {
     this.#lastChangeAt = now
     this.#lastDataAt = now
     this.#reports.wasStopped = false
+    this.#isStarting = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
       screen: this.#screen,
@@ -255,6 +259,7 @@ export class IdleWatch {
 
   #noteWork(): void {
     this.#workedAt = this.#clock.now()
+    this.#isStarting = false
     this.#task?.noteWork()
   }
 
@@ -305,8 +310,13 @@ export class IdleWatch {
     if (state === before) return
     this.#state = state
     this.#events.stateChanged(this.#sessionId, state)
-    if (before !== 'busy' || state !== 'idle') return
-    this.#lastRound = this.#rounds.takeRound(systemClock.now())
+    if (state !== 'idle') return
+    const wasStarting = this.#isStarting
+    this.#isStarting = false
+    if (before !== 'busy') return
+    const round = this.#rounds.takeRound(systemClock.now())
+    if (wasStarting) return
+    this.#lastRound = round
     this.#events.roundEnded(this.#sessionId)
   }
 }

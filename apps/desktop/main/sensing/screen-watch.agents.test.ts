@@ -14,12 +14,14 @@ let terminal: IPty
 let watcher: ScreenWatcher
 let prompts: string[]
 let changes: string[]
+let rounds: number
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   home = fs.mkdtempSync(path.join(os.tmpdir(), 'screen-watch-'))
   prompts = []
   changes = []
+  rounds = 0
   watcher = new ScreenWatcher({
     hookState: () => ({
       scriptsInstalled: false,
@@ -31,6 +33,7 @@ beforeEach(() => {
   watcher.setAgentInFront(() => agentInFront(terminal.pid))
   watcher.replies.add((_, data) => terminal.write(data))
   watcher.onCliIdleStateChange((_, state) => changes.push(state))
+  watcher.onCliExecutionComplete(() => rounds++)
   watcher.onCliPermissionDetected((event) => {
     prompts.push(event.promptText)
     const answer = prompts.length === 1 ? event.options[0] : event.options.at(-1)
@@ -68,11 +71,13 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
   async (agent) => {
     start(agent)
     await state('idle')
+    expect(rounds).toBe(0)
     terminal.write('[run touch one] [run touch two] [slow 1]')
     await vi.waitFor(() => expect(watcher.getCliOutputTail('a')).toContain('[slow 1]'), 15_000)
     terminal.write('\r')
     await state('busy')
     await state('idle')
+    expect(rounds).toBe(1)
     expect(prompts).toHaveLength(2)
     expect(prompts[0]).toMatch(/touch one/)
     expect(prompts[1]).toMatch(/touch two/)

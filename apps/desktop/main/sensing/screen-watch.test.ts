@@ -86,7 +86,8 @@ describe('the state', () => {
     await wait(2)
     expect(events).toEqual(['busy'])
     await wait(3)
-    expect(events).toEqual(['busy', 'idle', 'round'])
+    // nobody has asked it anything yet
+    expect(events).toEqual(['busy', 'idle'])
     watcher.noteExternalBusy('a')
     print(ASKS)
     await wait(60)
