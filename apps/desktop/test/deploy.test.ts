@@ -6,6 +6,7 @@ import { makeDeployStep, stepParamsToCommands } from '../renderer/src/deploy/dep
 import type { AppWindow } from './support/app-window.ts'
 import { launchApp, type RunningApp } from './support/launch-app.ts'
 import { TestServer } from './support/ssh-server.ts'
+import { waitFor } from './support/wait-for.ts'
 
 /** From the page to a real server and back, as a person does it. */
 
@@ -114,6 +115,24 @@ test('a double click leaves one page and removes one card, also where the next o
   expect(cards).toEqual(['本地编译', '云端备份', '上传文件', '启动服务', '健康检查', '删除历史'])
   await page.click('取消')
   await page.place(bounds)
+})
+
+test('a page that is loaded anew in the middle of a rehearsal leaves no login behind', async () => {
+  const rehearsals = () =>
+    page.evaluate(async () => {
+      const { sessions } = await window.kelvaron.shellList()
+      return sessions.filter(({ label }) => label?.startsWith('发布演练')).length
+    })
+  await page.click('新建配置')
+  await page.click('模仿选定')
+  await reads('命令记录中')
+  expect(await rehearsals()).toBe(1)
+  await page.reload()
+  await waitFor(
+    async () => (await rehearsals()) === 0,
+    () => 'the end of the login',
+  )
+  await page.click('[data-view="deploy"]')
 })
 
 test('a site is published, repaired by an answer, published again, and the first version comes back', async () => {

@@ -45,6 +45,25 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
     if (taskWindow.sessionId === sessionId) taskWindow.sendTaskqSession()
   }
 
+  /** Terminals that pages have embedded for themselves: nobody else knows of them, so they end with their page. */
+  const embedded = new Map<HostWindow, Set<string>>()
+  const endWithPage = (window: HostWindow, sessionId: string) => {
+    const known = embedded.get(window) ?? new Set()
+    known.add(sessionId)
+    if (embedded.has(window)) return
+    embedded.set(window, known)
+    const endAll = () => {
+      for (const id of known) terminals.shellStreamKill(id)
+      known.clear()
+    }
+    window.on('loaded', endAll)
+    window.on('pageGone', endAll)
+    window.on('closed', () => {
+      endAll()
+      embedded.delete(window)
+    })
+  }
+
   const spawn = async (
     folder: string,
     request: TerminalSpawnOptions,
@@ -65,8 +84,10 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
         projectId,
       })
       // a page embeds a hidden terminal for itself; it must not walk off with somebody's tasks
-      if (request.hidden) queue.taskQueueMarkMachineSession(answer.sessionId)
-      else queue.taskQueueAdoptForSession(answer.sessionId)
+      if (request.hidden) {
+        queue.taskQueueMarkMachineSession(answer.sessionId)
+        endWithPage(from, answer.sessionId)
+      } else queue.taskQueueAdoptForSession(answer.sessionId)
       return answer
     } catch (error) {
       return { sessionId: '', cwd: '', error: messageOf(error) || '终端创建失败' }
