@@ -95,7 +95,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   // what was just read from a file was never stored here, nor published
   const isFormal = target !== undefined && !target.draft && !seeded
   const isNamed = form.name.trim() !== ''
-  const canSave = isNamed && serverId !== ''
+  const canSave = isNamed && server !== undefined
 
   function save(isDraft: boolean) {
     if (isDraft ? !isNamed : !canSave) return
