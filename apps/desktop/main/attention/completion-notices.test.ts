@@ -77,10 +77,10 @@ test('an agent that goes on is not done', async () => {
   expect(cards).toHaveLength(0)
 })
 
-test('a queued task has one notice of its own', async () => {
+test.each([0, 15])('a queued task that is known to be done after %d seconds has one notice', async (seconds) => {
   const { work, cards, notices, logFile } = openNotices()
   await work(120)
-  await vi.advanceTimersByTimeAsync(15_000)
+  await vi.advanceTimersByTimeAsync(seconds * 1000)
   notices.queuedTaskDone('t1', task, 0)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(cards.map((card) => [card.title, card.body])).toEqual([

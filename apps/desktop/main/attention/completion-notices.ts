@@ -18,8 +18,6 @@ const log = logOf('TaskDone')
 const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 /** Agents pause between steps; only an idle state that lasts means done. */
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
-/** The queue has just told of the same work. */
-const QUEUE_NOTICE_WINDOW_MS = 10_000
 const BODY_LENGTH = 200
 
 export interface CompletionNoticesDeps {
@@ -74,7 +72,7 @@ export class CompletionNotices {
     const timer = setTimeout(() => {
       this.#settleTimers.delete(sessionId)
       try {
-        this.#freeAgentDone(sessionId, busyMs)
+        this.#freeAgentDone(sessionId, since, busyMs)
       } catch (error) {
         log.warn('notice failed:', error)
       }
@@ -83,15 +81,16 @@ export class CompletionNotices {
   }
 
   /** An agent that the user talks to directly has stayed idle after long work. */
-  #freeAgentDone(sessionId: string, busyMs: number): void {
+  #freeAgentDone(sessionId: string, since: number, busyMs: number): void {
     const { terminals, sensing, queue } = this.#deps
-    const queueDoneAt = this.#lastQueueDoneAt.get(sessionId)
+    // then the queue has told of the same work, mostly at its end
+    const isToldByQueue = (this.#lastQueueDoneAt.get(sessionId) ?? Number.NEGATIVE_INFINITY) >= since
     if (
+      isToldByQueue ||
       sensing.getCliIdleState(sessionId) !== 'idle' ||
       !terminals.shellStreamGetDoneNotify(sessionId) ||
       sensing.getArmedTaskId(sessionId) !== '' ||
-      queue.taskQueuePeek(sessionId)?.status === 'running' ||
-      (queueDoneAt !== undefined && this.#steady.now() - queueDoneAt < QUEUE_NOTICE_WINDOW_MS)
+      queue.taskQueuePeek(sessionId)?.status === 'running'
     ) {
       return
     }
