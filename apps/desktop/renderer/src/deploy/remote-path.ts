@@ -22,7 +22,20 @@ export function parseCdTarget(line: string): string | undefined {
 export function resolveCdFolder(current: string | undefined, target: string): string | undefined {
   if (!target || target === '-') return current
   if (target.startsWith('/') || target.startsWith('~')) return normalizeRemotePath(target)
-  return current === undefined ? undefined : normalizeRemotePath(`${current}/${target}`)
+  const path = `${current}/${target}`
+  return current === undefined || leavesHome(path) ? undefined : normalizeRemotePath(path)
+}
+
+/** Nobody here knows what lies above a home folder. */
+function leavesHome(path: string): boolean {
+  if (!path.startsWith('~')) return false
+  let depth = 0
+  for (const segment of path.split('/').slice(1)) {
+    if (segment === '..') depth--
+    else if (segment && segment !== '.') depth++
+    if (depth < 0) return true
+  }
+  return false
 }
 
 /** Where a shell is, and where it was before; undefined as long as that can't be known. */

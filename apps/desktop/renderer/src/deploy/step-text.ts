@@ -93,6 +93,7 @@ export function extractRehearsalCommands(record: string): StepCommands {
       write(line)
       if (next !== place) written = next.folder
     } else if (next.folder === undefined) {
+      writeFolder()
       write(line)
       written = undefined
     }
