@@ -49,6 +49,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
           '填上服务所在目录，或在命令前加 cd /实际/目录',
         ),
       ),
+    ...form.steps.flatMap(relativeFoldersOf),
     ...checkArchives(form.steps),
     ...(deployDir
       ? [good(`部署目录（从卡片自动取）：${deployDir}`)]
@@ -152,6 +153,16 @@ const FULL_PATH = /^\s*\S+\s+(?:-jar\s+)?["']?[/~$]/
 function startsRelative(step: DeployStep): boolean {
   if (step.params?.dir?.trim()) return false
   return commandLinesOf(step).some((line) => RELATIVE_START.test(line) && !FULL_PATH.test(line))
+}
+
+/** The steps run one after the other in one shell, which is in another folder each time. */
+function relativeFoldersOf({ name, params = {} }: DeployStep): CheckItem[] {
+  const folders = [params.dest, params.srcDir, params.backupRoot, params.dir, params.root]
+  return folders.flatMap((folder) =>
+    folder?.trim() && !/^\s*(?:[/~$]|[a-z]:)/i.test(folder)
+      ? bad(`「${name}」的目录「${folder.trim()}」不是完整路径——发布时会落到别的目录`, '以 / 或 ~ 开头，例如 /data/app')
+      : [],
+  )
 }
 
 const ARCHIVE = /\.(?:zip|tar|tgz|tar\.gz|7z|rar)$/i

@@ -166,6 +166,7 @@ describe('the check finds', () => {
     ['a name still to be filled in', [upload(), restart('docker restart <容器名>')], /占位符/],
     ['a script that is not there', [upload(), restart('./restart.sh', '')], /相对路径/],
     ['no fault in a full path', [upload(), restart('sh /srv/app/restart.sh', '')], undefined],
+    ['a folder without its beginning', [upload('srv/app')], /「srv\/app」不是完整路径/],
     ['an archive that nobody unpacks', [upload('/srv/app/site.zip')], /压缩包（\/srv\/app\/site.zip）/],
     ['no fault where it is unpacked', [upload('/srv/app/site.zip'), restart('unzip -o site.zip')], undefined],
     ['an upload before the backup', [upload(), backup()], /排在「云端备份」之前/],
