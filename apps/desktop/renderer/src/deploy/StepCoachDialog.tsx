@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPage } from './CoachPage.tsx'
 import { type StepCommands, stepParamsToCommands } from './deploy-model.ts'
-import { AT_LOGIN, placeAfter, type ShellPlace } from './remote-path.ts'
+import { AT_LOGIN, isLost, placeAfter, type ShellPlace } from './remote-path.ts'
 import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
 
 interface StepCoachDialogProps {
@@ -87,6 +87,7 @@ export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave 
             当前目录 <span className="mono">{notes.shell.folder}</span>
           </span>
         ) : null}
+        {isLost(notes.shell) ? <span>还不知道当前在哪个目录——发布时可能落到别处，请用完整路径 cd 一次</span> : null}
         {isAutomatic ? (
           <span className="badge badge--line">回车实时提炼 · 开{notes.isEdited ? ' · 已手改（新行追加）' : ''}</span>
         ) : null}

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPage } from './CoachPage.tsx'
 import { RemoteDirPickerDialog } from './RemoteDirPickerDialog.tsx'
-import { AT_LOGIN, placeAfter, type ShellPlace } from './remote-path.ts'
+import { AT_LOGIN, isLost, placeAfter, type ShellPlace } from './remote-path.ts'
 
 interface UploadCoachDialogProps {
   readonly server: DeployServer
@@ -21,8 +21,6 @@ interface Place {
   /** Typed or picked: the shell's folder no longer changes it. */
   readonly isChosen: boolean
   readonly shell: ShellPlace
-  /** The shell went to a folder whose full path can't be known. */
-  readonly isLost: boolean
   readonly lastLine: string
 }
 
@@ -33,7 +31,6 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
     target: initialPath,
     isChosen: false,
     shell: AT_LOGIN,
-    isLost: false,
     lastLine: '',
   })
   const [isPicking, setIsPicking] = useState(false)
@@ -49,7 +46,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
       server={server}
       canSave={isAbsolute}
       onSave={() => onSave(target)}
-      onReconnect={() => setPlace((now) => ({ ...now, shell: AT_LOGIN, isLost: false }))}
+      onReconnect={() => setPlace((now) => ({ ...now, shell: AT_LOGIN }))}
       onClose={onClose}
       onServerUpdate={onServerUpdate}
       onLine={(command) => setPlace((now) => afterCommand(now, command))}
@@ -63,7 +60,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
             当前目录 <span className="mono">{folder}</span>
           </span>
         ) : null}
-        {place.isLost ? <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span> : null}
+        {isLost(place.shell) ? <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span> : null}
         {place.lastLine ? <span className="cut mono">{place.lastLine.slice(0, 80)}</span> : null}
       </p>
       <section>
@@ -134,5 +131,5 @@ function afterCommand(place: Place, lastLine: string): Place {
   if (shell === place.shell) return { ...place, lastLine }
   const { folder } = shell
   const follows = !place.isChosen && folder?.startsWith('/')
-  return { ...place, lastLine, shell, isLost: folder === undefined, target: follows && folder ? folder : place.target }
+  return { ...place, lastLine, shell, target: follows && folder ? folder : place.target }
 }

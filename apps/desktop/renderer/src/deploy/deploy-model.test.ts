@@ -124,6 +124,7 @@ test.each<[string, string[]]>([
   ['cd /opt && ./stop.sh\ncd /srv\n./start.sh', ['cd /opt && ./stop.sh', 'cd /srv', './start.sh']],
   ['cd /a\n./one\ncd /b\ncd -\n./two\ncd\n./three', ['cd /a', './one', './two', 'cd ~', './three']],
   ['cd\ncd ../data\ncd app\n./run.sh', ['cd ~', 'cd ../data', 'cd app', './run.sh']],
+  ['cd app\nls\ncd /srv/app\n./run.sh', ['cd /srv/app', './run.sh']],
   ['cat log\necho on > /srv/flag\ntail -f log | grep x', ['echo on > /srv/flag']],
 ])('takes from what was typed, %j, the commands that do something', (record, commands) => {
   expect(extractRehearsalCommands(record).commands).toEqual(commands)

@@ -46,6 +46,11 @@ export interface ShellPlace {
 
 export const AT_LOGIN: ShellPlace = { folder: undefined, before: undefined }
 
+/** The shell went to a folder whose full path can't be known. */
+export function isLost(place: ShellPlace): boolean {
+  return place !== AT_LOGIN && place.folder === undefined
+}
+
 /** The same place for a line that leads nowhere else. */
 export function placeAfter(place: ShellPlace, line: string): ShellPlace {
   // `cd app && ./run.sh` leaves the shell in that folder

@@ -75,6 +75,8 @@ export function extractRehearsalCommands(record: string): StepCommands {
   let place = AT_LOGIN
   /** Where the written commands have led so far. */
   let written: string | undefined
+  /** The way to a folder that can't be known. */
+  let walk: string[] = []
   const write = (command: string, note = autoNoteForCommand(command) ?? '') => {
     step.commands.push(command)
     step.notes.push(note)
@@ -82,6 +84,8 @@ export function extractRehearsalCommands(record: string): StepCommands {
   const writeFolder = () => {
     const { folder } = place
     if (folder !== undefined && folder !== written) write(`cd ${shellWord(folder)}`, WORK_FOLDER_NOTE)
+    for (const line of walk) write(line, WORK_FOLDER_NOTE)
+    walk = []
     written = folder
   }
 
@@ -93,10 +97,9 @@ export function extractRehearsalCommands(record: string): StepCommands {
       write(line)
       if (next !== place) written = next.folder
     } else if (next.folder === undefined) {
-      writeFolder()
-      write(line)
-      written = undefined
-    }
+      if (place.folder !== undefined && place.folder !== written) walk.push(`cd ${shellWord(place.folder)}`)
+      walk.push(line)
+    } else walk = []
     place = next
   }
   writeFolder()
