@@ -49,12 +49,17 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
 
   useLayoutEffect(() => {
     const element = menu.current
-    const anchor = anchorRef.current?.getBoundingClientRect()
-    if (!element || !anchor) return
-    const size = { width: element.offsetWidth, height: element.offsetHeight }
-    setPlace(
-      ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side),
-    )
+    if (!element) return
+    const move = () => {
+      const anchor = anchorRef.current?.getBoundingClientRect()
+      if (!anchor) return
+      const size = { width: element.offsetWidth, height: element.offsetHeight }
+      setPlace(
+        ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side),
+      )
+    }
+    move()
+    window.addEventListener('resize', move)
     // What is chosen now, else the first action: a button in the menu's head comes after both.
     const start =
       element.querySelector<HTMLElement>('[aria-checked="true"]:enabled') ??
@@ -62,6 +67,7 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
       focusableIn(element)[0]
     // Behind a click of the mouse nobody expects an Enter to choose something. The arrow keys lead to the items.
     passFocus((isFromKeyboard(window.event) && start) || element)
+    return () => window.removeEventListener('resize', move)
   }, [anchorRef, side])
 
   return createPortal(
