@@ -126,11 +126,11 @@ function PresetManager(props: PresetManagerProps) {
       footer={
         <>
           <span className="hint grow">双击会话直接打开</span>
-          <Button size="l" look="primary" disabled={!preset} onClick={() => preset && onOpenPreset(preset)}>
-            打开
-          </Button>
           <Button size="l" onClick={onClose}>
             关闭
+          </Button>
+          <Button size="l" look="primary" disabled={!preset} onClick={() => preset && onOpenPreset(preset)}>
+            打开
           </Button>
         </>
       }
