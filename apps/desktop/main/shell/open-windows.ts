@@ -85,7 +85,10 @@ export function openWindows(
       if (settings.getSetting('ui.showFloatingPet')) pet.createFloatingWindow()
       pet.startCursorBroadcast()
     },
-    dispose: () => pet.stopCursorBroadcast(),
+    dispose() {
+      pet.stopCursorBroadcast()
+      popup.dispose()
+    },
   }
 }
 

@@ -31,6 +31,7 @@ export class PermPopupWindow {
   #ready = false
   #queue: Delivery[] = []
   #height = PERM_POPUP_DEFAULT_HEIGHT
+  #isOver = false
 
   constructor(deps: PermPopupDeps) {
     this.#deps = deps
@@ -101,7 +102,14 @@ export class PermPopupWindow {
     }
   }
 
+  /** What ends with the application still tells of its end: a window made for that would hold up the quit. */
+  dispose(): void {
+    this.#isOver = true
+    this.#queue = []
+  }
+
   #deliver(item: Delivery): void {
+    if (this.#isOver) return
     this.getPermPopupWindow()
     if (this.#ready) this.#push(item)
     else this.#queue.push(item)

@@ -133,6 +133,14 @@ test('cards wait for their page; one decided meanwhile is never shown', async ()
   expect(window.isFocused()).toBe(false)
 })
 
+test('a card that comes while the application quits opens no window', () => {
+  const host = new MemoryHost()
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
+  popup.dispose()
+  popup.sendTaskDoneToPopup({ id: 'td-1', title: 'stopped', body: '' })
+  expect(host.windows()).toEqual([])
+})
+
 test('a popup page that fails twice is made anew for the cards that wait', async () => {
   const host = new MemoryHost()
   const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
