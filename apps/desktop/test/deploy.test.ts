@@ -135,6 +135,20 @@ test('a page that is loaded anew in the middle of a rehearsal leaves no login be
   await page.click('[data-view="deploy"]')
 })
 
+test('a configuration whose server was deleted is given no other one by itself', async () => {
+  await page.evaluate(() => {
+    const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
+    store.targets[0].serverId = ''
+    localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
+  })
+  await page.reload()
+  await page.click('[data-view="deploy"]')
+  await page.click('.hero [title="编辑"]')
+  await reads('选择服务器')
+  expect(await page.evaluate(() => document.querySelector('[title^="正式保存需填齐"]:disabled') !== null)).toBe(true)
+  await page.click('取消')
+})
+
 test('a site is published, repaired by an answer, published again, and the first version comes back', async () => {
   const site = join(app.home, 'site')
   const live = join(server.home, 'www site')

@@ -61,8 +61,9 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const history = useMemo(() => versionsOf(versions, selectedId), [versions, selectedId])
   const currentVersions = useMemo(() => newestOfEach(versions), [versions])
 
-  function edit(target: DeployTarget | undefined, serverId: string | undefined, seeded = false) {
-    setEditorServerId(serverId || (servers[0]?.id ?? ''))
+  /** Without a server the user chooses one: what was meant for a deleted server must not run on another. */
+  function edit(target: DeployTarget | undefined, serverId = '', seeded = false) {
+    setEditorServerId(serverId)
     setEdited({ ...(target && { target }), seeded })
   }
 

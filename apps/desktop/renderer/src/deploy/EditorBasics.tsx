@@ -57,7 +57,7 @@ export function EditorBasics(props: EditorBasicsProps) {
               <Select
                 id={id}
                 value={server ? serverId : ''}
-                placeholder="（清单为空，点右侧管理新建）"
+                placeholder={servers.length > 0 ? '选择服务器' : '（清单为空，点右侧管理新建）'}
                 choices={servers.map(({ id: value, name, user, host, port }) => ({
                   value,
                   label: `${name} · ${user}@${host}:${port}`,
