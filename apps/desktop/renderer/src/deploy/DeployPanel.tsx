@@ -16,6 +16,7 @@ import { HeroCard } from './HeroCard.tsx'
 import { QuestionCard } from './QuestionCard.tsx'
 import { changeRun, isRunning, questionFor, toggleLog } from './run-views.ts'
 import { ServerManager } from './ServerManager.tsx'
+import { keepCorrections } from './saved-target.ts'
 import { TargetEditorFlow } from './TargetEditorFlow.tsx'
 import { TargetList } from './TargetList.tsx'
 import { groupNames } from './target-groups.ts'
@@ -140,7 +141,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
             onServerUpdate={center.saveServer}
             onCancel={() => setEdited(undefined)}
             onSave={(target) => {
-              center.saveTarget(target)
+              center.saveTarget(keepCorrections(target, edited.target, center.target(target.id)))
               setEdited(undefined)
             }}
           />

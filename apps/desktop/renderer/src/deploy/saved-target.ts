@@ -40,6 +40,30 @@ export function savedTarget(form: EditorForm, { edited, serverId, profile, isDra
   }
 }
 
+/**
+ * A run may correct commands while the configuration is open in the editor. They stay corrected where the user has not
+ * changed them there.
+ */
+export function keepCorrections(
+  saved: DeployTarget,
+  opened: DeployTarget | undefined,
+  stored: DeployTarget | undefined,
+): DeployTarget {
+  if (!opened || !stored || stored === opened) return saved
+  const isSame = (one: DeployStep, other: DeployStep) => one.commands.join('\n') === other.commands.join('\n')
+  const steps = saved.steps.map((step) => {
+    const before = opened.steps.find(({ id }) => id === step.id)
+    const corrected = stored.steps.find(({ id }) => id === step.id)
+    if (!before || !corrected || isSame(before, corrected) || !isSame(before, step)) return step
+    const { commands, notes, params: { dir, cmdsText } = {} } = corrected
+    const fields = { ...(dir !== undefined && { dir }), ...(cmdsText !== undefined && { cmdsText }) }
+    return { ...step, commands, notes, ...(step.params && { params: { ...step.params, ...fields } }) }
+  })
+  const { localBuildCmd } = stored
+  const isBuildKept = saved.localBuildCmd === opened.localBuildCmd && localBuildCmd !== undefined
+  return { ...saved, steps, ...(isBuildKept && { localBuildCmd }) }
+}
+
 function savedStep({ uploadPath: _path, waitSec: _wait, ...step }: DeployStep): DeployStep {
   const { commands, notes, uploadPath } = stepParamsToCommands(step)
   const waitSec = step.kind === 'restart' ? step.params?.waitSec : undefined

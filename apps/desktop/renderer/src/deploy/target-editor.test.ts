@@ -2,7 +2,7 @@ import type { DeployStep, DeployStepParams, DeployTarget } from '@kelvaron/share
 import { describe, expect, test } from 'vitest'
 import { makeDeployStep } from './deploy-model.ts'
 import { buildReviewPlanText } from './review-plan-text.ts'
-import { savedTarget } from './saved-target.ts'
+import { keepCorrections, savedTarget } from './saved-target.ts'
 import { runStructuralCheck } from './target-check.ts'
 import {
   addCard,
@@ -73,6 +73,27 @@ describe('a configuration opens', () => {
     expect(again.builds).toEqual([{ id: 'build', name: '本地编译', dir: '/work/admin', cmd: 'npm run build' }])
     expect(save(again, saved).flowOrder).toEqual(saved.flowOrder)
   })
+})
+
+test('what a run corrected meanwhile stays, unless the user changed the same card', () => {
+  const steps = [card('restart', { cmdsText: 'sh rn.sh' }), card('restart', { cmdsText: 'sh stp.sh' })]
+  const opened = save(openEditorForm(stored({ steps, localBuildCmd: 'mke' })))
+  const correct = (step: DeployStep, cmdsText: string) => ({ ...step, commands: [cmdsText], params: { cmdsText } })
+  const [run, stop] = opened.steps as [DeployStep, DeployStep]
+  const corrected = {
+    ...opened,
+    localBuildCmd: 'make',
+    steps: [correct(run, 'sh run.sh'), correct(stop, 'sh stop.sh')],
+  }
+  const renamed = changeParams({ ...openEditorForm(opened), name: '新名' }, run.id, { waitSec: 900 })
+  const form = changeParams(renamed, stop.id, { cmdsText: 'sh halt.sh' })
+  const saved = keepCorrections(save(form, opened), opened, corrected)
+  expect(saved).toMatchObject({ name: '新名', localBuildCmd: 'make' })
+  expect(saved.steps.map(({ commands, params }) => [...commands, params?.cmdsText])).toEqual([
+    ['sh run.sh', 'sh run.sh'],
+    ['sh halt.sh', 'sh halt.sh'],
+  ])
+  expect(saved.steps[0]?.params?.waitSec).toBe(900)
 })
 
 describe('cards are shown in the order in which they run', () => {
