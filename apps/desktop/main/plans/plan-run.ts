@@ -4,7 +4,7 @@ export type PlanRunEnd = Omit<PlanRun, 'at'>
 
 /** Tells from the states of a terminal's queue how far the tasks of one run are. The user's own tasks never count. */
 export class PlanRunTracker {
-  readonly sessionId: string
+  sessionId: string
   readonly #earlier: ReadonlySet<string>
   /** The run's tasks, as they were last seen. Finished ones may have been cleared away since. */
   readonly #seen = new Map<string, TaskStatus>()
@@ -23,6 +23,11 @@ export class PlanRunTracker {
   queued(state: TaskQueueState): void {
     this.#note(state)
     this.#isQueued = true
+  }
+
+  /** Whether tasks of this run stand in that queue. */
+  isIn({ items }: TaskQueueState): boolean {
+    return this.#isQueued && items.some(({ id }) => this.#seen.has(id))
   }
 
   /** Answers how the run ended, once it has. */

@@ -273,6 +273,19 @@ test('what a plan didn’t get to before its terminal closed runs once, in the n
   expect(statuses(queue.taskQueueGet('t1'))).toEqual(ran)
 })
 
+test('a run goes on in the terminal that takes the place of its own, as after a switch of the model', async () => {
+  const { plans, queue, terminal, close, lastRun } = pelora()
+  const { id } = plans.scheduledPlanCreate(nine)
+  terminal('before', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  await vi.advanceTimersByTimeAsync(25 * SECOND)
+  close('before')
+  terminal('after', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  queue.taskQueueAdoptForSession('after')
+  expect(plans.get(id)?.activeRunSessionId).toBe('after')
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
+})
+
 test('a run that still goes on is not started again', async () => {
   const { plans, lastRun, starts, engine } = pelora({ taskMs: 13 * HOUR_MS })
   const { id } = plans.scheduledPlanCreate(nine)

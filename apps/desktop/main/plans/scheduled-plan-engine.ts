@@ -138,6 +138,7 @@ export class ScheduledPlanEngine {
   scheduledPlanHandleQueueState(sessionId: string, state: TaskQueueState): void {
     if (this.#isOver) return
     for (const [planId, run] of this.#runs) {
+      this.#followRestart(planId, run, state)
       const end = run.sessionId === sessionId && run.see(state)
       if (end) this.#endRun(planId, end)
     }
@@ -304,6 +305,16 @@ export class ScheduledPlanEngine {
       const isPlanned = tasks.some((task) => task.title.trim() === title && task.detail.trim() === detail)
       if (origin === 'plan' && isWaiting && isPlanned) queue.taskQueueRemove(sessionId, id)
     }
+  }
+
+  /** A terminal that was started anew, as for another model, goes on with the queue under a new id. */
+  #followRestart(planId: string, run: PlanRunTracker, state: TaskQueueState): void {
+    const { sessionId } = state
+    if (run.sessionId === sessionId || !run.isIn(state)) return
+    if (this.#deps.queue.taskQueueSessionAlive(run.sessionId)) return
+    run.sessionId = sessionId
+    const plan = this.#plans.get(planId)
+    if (plan) this.#plans.put({ ...plan, activeRunSessionId: sessionId })
   }
 
   /** Nobody else would tell how they ended. */
