@@ -32,7 +32,8 @@ function pushLayer(close: Close): () => void {
 export function useEscape(open: boolean, onClose: Close): void {
   const latest = useRef(onClose)
   latest.current = onClose
-  useEffect(() => (open ? pushLayer(() => latest.current()) : undefined), [open])
+  // at once: an Escape may come as soon as there is something to see
+  useLayoutEffect(() => (open ? pushLayer(() => latest.current()) : undefined), [open])
 }
 
 /**
