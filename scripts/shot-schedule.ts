@@ -44,7 +44,7 @@ export function writePlans(dataFolder: string): void {
     kind: 'cli_run',
     trigger,
     cli: { cmd: 'claude', label: 'Claude Code' },
-    cwd: '/home/lin/work/order-service',
+    cwd: '/code/order-service',
     tasks: [
       { title: '跑一遍全部测试', detail: '跑一遍全部测试，把失败的用例按模块列出来' },
       { title: '并发退款偶尔会重复入账', detail: '并发退款偶尔会重复入账。查原因，\n修掉并补一个能复现的测试' },

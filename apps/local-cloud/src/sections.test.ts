@@ -104,7 +104,7 @@ test('a phone pairs by code, asks its desktop and hears what that tells', async 
 test('deltas complete a record, and its day becomes a page without anything foreign in it', async () => {
   const startedAt = Date.now()
   const record = {
-    ...{ sessionId: 's1', project: '<b>订单</b>', cwd: '/work/a b', cliCmd: 'claude', label: 'one', group: 'G' },
+    ...{ sessionId: 's1', project: '<b>订单</b>', cwd: '/code/a b', cliCmd: 'claude', label: 'one', group: 'G' },
     ...{ startedAt, endedAt: startedAt + 1, activeMs: 60_000, outputBytes: 5, exitCode: -1, summary: 'said' },
     tasks: [
       { id: 't1', title: 'fix "it"', detail: 'before after', status: 'done', imageAnchors: [{ name: 'a.png', at: 7 }] },
@@ -128,7 +128,7 @@ test('deltas complete a record, and its day becomes a page without anything fore
     { label: 'one', summary: 'said', groupName: 'G', tasks: [{ id: 't1' }], rounds: [{}, { summary: 'more' }] },
   ])
   expect((await ask('GET', 'report/records?days=1&deviceId=other')).body.items).toEqual([])
-  expect((await ask('GET', 'report/projects')).body.items).toMatchObject([{ cwd: '/work/a b', totalInputTokens: 4 }])
+  expect((await ask('GET', 'report/projects')).body.items).toMatchObject([{ cwd: '/code/a b', totalInputTokens: 4 }])
 
   expect((await ask('POST', 'report/day-docs', {})).body).toEqual({ ok: true, produced: 1 })
   const { html, date } = (await ask('POST', 'report/session-doc', { sessionId: 's1' })).body

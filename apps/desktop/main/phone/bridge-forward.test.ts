@@ -5,7 +5,7 @@ import type { Terminals } from '../terminals/terminals.ts'
 import { BridgeForward } from './bridge-forward.ts'
 import { splitByBytes } from './byte-pieces.ts'
 
-const terminal = { sessionId: 't1', cwd: '/work', label: 'api' }
+const terminal = { sessionId: 't1', cwd: '/code', label: 'api' }
 
 /** A line that can be full or gone, and terminals that print what the test says. */
 class Stage {

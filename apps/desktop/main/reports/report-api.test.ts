@@ -22,7 +22,7 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-const shop = { cwd: '/work/Shop/', cliCmd: 'claude' }
+const shop = { cwd: '/code/Shop/', cliCmd: 'claude' }
 
 async function record(sessionId: string, more: object = {}): Promise<void> {
   const times = { startedAt: Date.now(), endedAt: Date.now(), activeMs: 60_000 }
@@ -44,7 +44,7 @@ test('a day of work is counted, made into reports and deleted again', async () =
 
   expect(await api.listRoundCountsByDay(90)).toEqual({ [today]: 3 })
   expect(await api.listRoundCountsByDay(90, { cwd: '\\work\\shop' })).toEqual({ [today]: 3 })
-  expect(await api.listRoundCountsByDay(90, { cwd: '/work/shop', cliCmd: 'claude' })).toEqual({ [today]: 2 })
+  expect(await api.listRoundCountsByDay(90, { cwd: '/code/shop', cliCmd: 'claude' })).toEqual({ [today]: 2 })
   expect(await api.listReportDays(shop.cwd, shop.cliCmd)).toEqual([])
 
   expect(await api.generateDayDocsNow()).toEqual({ ok: true, count: 2 })

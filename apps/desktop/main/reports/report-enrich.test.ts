@@ -25,7 +25,7 @@ const provider = (name: string, more: Partial<ProviderEntry> = {}) =>
   ({ id: name, name, cli: 'claude', model: '', ...more }) as ProviderEntry
 
 async function enriched(more: Partial<ReportFigures>, providers: readonly ProviderEntry[] = []) {
-  const record = { cwd: '/work/my.shop', cliCmd: 'claude', startedAt: NOON, endedAt: NOON + 60 * MINUTE_MS, ...more }
+  const record = { cwd: '/code/my.shop', cliCmd: 'claude', startedAt: NOON, endedAt: NOON + 60 * MINUTE_MS, ...more }
   const transcripts = new TranscriptFolders(home)
   const [found] = await enrichReportRecords([record as ReportFigures], { providers, transcripts })
   const { providerId, providerName, model } = found!

@@ -28,7 +28,7 @@ beforeEach(async () => {
     openExternal: async (url: string) => void opened.push(url),
   }
   const access = { getCloudApiBase: () => cloud.url, getEffectiveToken: () => cloud.loginToken() }
-  const stats = { cwd: '/work/shop', meta: { cmd: 'claude' } } as TerminalSessionStats
+  const stats = { cwd: '/code/shop', meta: { cmd: 'claude' } } as TerminalSessionStats
   handlers = reportHandlers({
     api: new ReportApi({ access, getDeviceId: () => 'desktop-here', enrich: async (records) => records }),
     pages: new ReportPages({ folder, host, fileOfAttachment: () => undefined }),
@@ -70,7 +70,7 @@ test.each([
 })
 
 test('a day opens also while the cloud is away, and says so', async () => {
-  const day = { cwd: ' /work/shop ', cliCmd: 'claude', date: '2026-03-09' }
+  const day = { cwd: ' /code/shop ', cliCmd: 'claude', date: '2026-03-09' }
   cloud.disturb('POST /api/v1/report/session-doc', {
     status: 200,
     body: { ok: true, html: '<p>a day', date: day.date },

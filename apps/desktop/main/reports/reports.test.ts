@@ -112,9 +112,9 @@ function start() {
     upsert: (roundId: string, patch: RoundPatch) => upserted.emit(roundId, patch),
     type: (sessionId: string, text: string) => typed.emit(sessionId, text),
     openTerminal(sessionId: string, activeMs = MINUTE_MS) {
-      created.emit({ sessionId, cwd: '/work/shop', label: 'shop' })
+      created.emit({ sessionId, cwd: '/code/shop', label: 'shop' })
       const times = { createdAt: Date.now() - activeMs, now: Date.now(), activeMs }
-      const terminal = { cwd: '/work/shop', label: 'shop', meta: { cmd: 'claude' }, outputBytes: 1000 }
+      const terminal = { cwd: '/code/shop', label: 'shop', meta: { cmd: 'claude' }, outputBytes: 1000 }
       live.set(sessionId, { sessionId, kind: 'cli', ...terminal, ...times })
       figures.set(sessionId, live.get(sessionId)!)
       screens.set(sessionId, 'everything is done')

@@ -41,12 +41,12 @@ test('texts stay protected without a keyring, and readable when one appears', as
 })
 
 test('a dialog starts in the folder last used', async () => {
-  desk.picks = ['/work/orders', '/work/notes/today.md']
+  desk.picks = ['/code/orders', '/code/notes/today.md']
   await host.dialogs.openFolder(undefined, { title: '' })
   await host.dialogs.openFile(undefined, { title: '' })
   await host.dialogs.saveFile(undefined, { title: '', defaultPath: 'report.png' })
   const starts = desk.seen.filter(({ kind }) => kind.endsWith('Dialog')).map(({ value }) => value.startsIn)
-  expect(starts).toEqual(['Downloads', '/work/orders', '/work/notes/report.png'])
+  expect(starts).toEqual(['Downloads', '/code/orders', '/code/notes/report.png'])
 })
 
 test('whoever sends much waits for the page, or for the one that comes after it', async () => {

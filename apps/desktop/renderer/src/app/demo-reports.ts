@@ -23,7 +23,7 @@ const LABELS = [
 ]
 
 /** Of so many terminals, spread over the working hours of the last days, and none at weekends. */
-export function demoReports(count: number, days: number, root = '/work'): ReportRecord[] {
+export function demoReports(count: number, days: number, root = '/code'): ReportRecord[] {
   const midnight = new Date().setHours(0, 0, 0, 0)
   return Array.from({ length: count }, (_, index) => {
     const day = midnight - (index % days) * DAY_MS
@@ -102,7 +102,7 @@ export function demoStatistics(scene: URLSearchParams): DemoAnswers {
     reportSessionLive: (sessionId) => {
       const now = Date.now()
       const figures = { createdAt: now, now, activeMs: 0, outputBytes: 0 }
-      const stats = { sessionId, kind: 'cli', cwd: '/work/order-service', label: '', meta: { cmd: 'claude' } } as const
+      const stats = { sessionId, kind: 'cli', cwd: '/code/order-service', label: '', meta: { cmd: 'claude' } } as const
       return { stats: { ...stats, ...figures }, tasks: [], todayRounds: 46 }
     },
   }

@@ -36,7 +36,7 @@ const stored = (fields: Partial<DeployTarget>): DeployTarget => ({
   ...fields,
 })
 
-const formOf = (...steps: DeployStep[]): EditorForm => openEditorForm(stored({ steps, localArtifactDir: '/work/site' }))
+const formOf = (...steps: DeployStep[]): EditorForm => openEditorForm(stored({ steps, localArtifactDir: '/code/site' }))
 const save = (form: EditorForm, edited?: DeployTarget) =>
   savedTarget(form, { edited, serverId: 's-1', profile: undefined, isDraft: false })
 const shown = (form: EditorForm) => flowItems(form).map(({ build, step }) => build?.name ?? step?.name)
@@ -62,15 +62,15 @@ describe('a configuration opens', () => {
 
   test('again as it was saved, with the build that was chosen for the upload', () => {
     let form = addCard(formOf(card('upload', { dest: '/srv/app' })), 'build', 5)
-    form = changeBuild({ ...form, uploadBind: 'build_5' }, 'build_5', { dir: '/work/admin ', cmd: 'npm run build' })
+    form = changeBuild({ ...form, uploadBind: 'build_5' }, 'build_5', { dir: '/code/admin ', cmd: 'npm run build' })
     const saved = save(form)
     expect(saved).toMatchObject({
-      localArtifactDir: '/work/admin',
+      localArtifactDir: '/code/admin',
       localBuildCmd: 'npm run build',
       uploadBind: 'build',
     })
     const again = openEditorForm(saved)
-    expect(again.builds).toEqual([{ id: 'build', name: '本地编译', dir: '/work/admin', cmd: 'npm run build' }])
+    expect(again.builds).toEqual([{ id: 'build', name: '本地编译', dir: '/code/admin', cmd: 'npm run build' }])
     expect(save(again, saved).flowOrder).toEqual(saved.flowOrder)
   })
 })

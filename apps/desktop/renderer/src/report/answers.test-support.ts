@@ -4,7 +4,7 @@ export function recordOf(rest: Partial<ReportFigures> = {}): ReportFigures {
   return {
     sessionId: 'tsh_1',
     project: 'shop',
-    cwd: '/work/shop',
+    cwd: '/code/shop',
     cliCmd: 'claude',
     label: '',
     startedAt: 0,
@@ -22,7 +22,7 @@ export function roundOf(rest: Partial<RoundFigures> = {}): RoundFigures {
 
 export function unitOf(rest: Partial<ReportUnit> = {}): ReportUnit {
   return {
-    cwd: '/work/shop',
+    cwd: '/code/shop',
     cliCmd: 'claude',
     project: 'shop',
     label: '',

@@ -39,7 +39,7 @@ test('projects stand in the groups of the terminals, in their order', () => {
   ])
   const units = [
     unitOf({ cwd: '/a', project: 'a' }),
-    unitOf({ cwd: 'd:/work/etl', project: 'etl' }),
+    unitOf({ cwd: 'd:/code/etl', project: 'etl' }),
     unitOf({
       cwd: '/b',
       project: 'b',
@@ -92,14 +92,14 @@ test("today's rounds are those of the same folder and agent, begun today", () =>
   const midnight = at('2026-07-29 00:00')
   const rounds = [roundOf(), roundOf()]
   const records = [
-    recordOf({ cwd: '/Work/Shop/', startedAt: midnight, rounds }),
+    recordOf({ cwd: '/Code/Shop/', startedAt: midnight, rounds }),
     recordOf({ startedAt: midnight - 1, rounds }),
     recordOf({ startedAt: midnight + 5 }),
     recordOf({ cliCmd: 'codex', startedAt: midnight, rounds }),
-    recordOf({ cwd: '/work/site', startedAt: midnight, rounds }),
+    recordOf({ cwd: '/code/site', startedAt: midnight, rounds }),
   ]
-  expect(roundsOfToday(records, { cwd: '/work/shop', cliCmd: 'claude' }, midnight)).toBe(3)
-  expect(roundsOfToday(records, { cwd: '/work/shop', cliCmd: '' }, midnight)).toBe(5)
+  expect(roundsOfToday(records, { cwd: '/code/shop', cliCmd: 'claude' }, midnight)).toBe(3)
+  expect(roundsOfToday(records, { cwd: '/code/shop', cliCmd: '' }, midnight)).toBe(5)
 })
 
 test('a day of the calendar says what is known of it', () => {

@@ -50,7 +50,7 @@ test('a refresh that began before older sessions were wanted takes none of them 
 })
 
 test('the days of one project stay in sight while work in another one brings that to the top', async () => {
-  const [shop, site] = [unitOf(), unitOf({ cwd: '/work/site' })]
+  const [shop, site] = [unitOf(), unitOf({ cwd: '/code/site' })]
   const reportList = vi.fn().mockResolvedValueOnce([shop, site]).mockResolvedValueOnce(null).mockResolvedValue([site])
   reportList.mockResolvedValueOnce([site, shop])
   answer({ reportList, reportRecords: async () => [] })
@@ -59,7 +59,7 @@ test('the days of one project stay in sight while work in another one brings tha
     await store.reload()
     chosen.push(store.state().selectedUnit)
   }
-  expect(chosen).toEqual([...Array(3).fill('/work/shop|claude'), '/work/site|claude'])
+  expect(chosen).toEqual([...Array(3).fill('/code/shop|claude'), '/code/site|claude'])
 })
 
 test('an empty view looks for itself, once a minute at most; a filled one never does', async () => {

@@ -24,7 +24,7 @@ const usage = usageOf([
     ],
   }),
   recordOf({ startedAt: 1999, activeMs: 120_000, providerId: 'p-2', rounds: [roundOf({ at: 1200 })] }),
-  recordOf({ startedAt: 1500, activeMs: 30_000, cwd: '/work/site', project: 'site', cliCmd: undefined }),
+  recordOf({ startedAt: 1500, activeMs: 30_000, cwd: '/code/site', project: 'site', cliCmd: undefined }),
   // The day's end isn't part of it.
   recordOf({ startedAt: 2000, activeMs: 7, providerName: '网关', rounds: [roundOf({ at: 2100 })] }),
 ])

@@ -17,7 +17,7 @@ beforeEach(() => {
     setItem: (key: string, value: string) => stored.set(key, value),
     removeItem: (key: string) => stored.delete(key),
   })
-  const presets = [{ id: 's-1', name: '订单服务', type: 'cli', cliCmd: 'codex', cwd: '/work/orders' }]
+  const presets = [{ id: 's-1', name: '订单服务', type: 'cli', cliCmd: 'codex', cwd: '/code/orders' }]
   vi.stubGlobal('kelvaron', {
     presetList: async () => ({ groups: [{ id: 'g', name: '工作台', sessions: presets }] }),
     planCreate: async (input: NewPlanInput) => {
@@ -41,7 +41,7 @@ function write(editing: PlanEditing, content: string): void {
 
 const prefill: ScheduleDraft = {
   items: [{ title: '更新依赖', detail: '', images: [] }],
-  cwd: '/work/site',
+  cwd: '/code/site',
   source: { sessionId: 't', taskIds: ['1'] },
 }
 
@@ -49,7 +49,7 @@ test('a new plan takes the first saved terminal, which is no change of the user�
   const editing = new PlanEditing(undefined, undefined)
   editing.change({ name: '早' })
   await editing.loadChoices()
-  expect(editing.state().form).toMatchObject({ srcMode: 'presets', pickedPreset: 's-1', cwd: '/work/orders' })
+  expect(editing.state().form).toMatchObject({ srcMode: 'presets', pickedPreset: 's-1', cwd: '/code/orders' })
   editing.change({ name: '' })
   expect(editing.isChanged()).toBe(false)
   editing.keepDraft()
@@ -72,7 +72,7 @@ test('what is written stays as a draft for a week, and goes once it is saved', a
   expect(new PlanEditing(undefined, undefined).state().isRestored).toBe(false)
   expect(stored.size).toBe(0)
 
-  second.change({ cwd: '/work' })
+  second.change({ cwd: '/code' })
   vi.runAllTimers()
   expect(stored.has(NEW)).toBe(true)
   expect(await second.save()).toBeDefined()
@@ -87,7 +87,7 @@ test('tasks on their way into a plan leave the draft of another one alone until 
   const kept = stored.get(NEW)
 
   const unchanged = new PlanEditing(undefined, prefill)
-  expect(unchanged.state().form).toMatchObject({ cwd: '/work/site', tasks: [{ content: '更新依赖' }] })
+  expect(unchanged.state().form).toMatchObject({ cwd: '/code/site', tasks: [{ content: '更新依赖' }] })
   unchanged.keepDraft()
   expect(await unchanged.save()).toBeDefined()
   expect(stored.get(NEW)).toBe(kept)

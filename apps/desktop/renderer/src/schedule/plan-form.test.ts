@@ -19,7 +19,7 @@ const NOW = at('2026-03-05T10:01')
 const image = { name: 'a.png', fileUrl: 'kelvaron-file://attachments/a.png', filePath: '/a.png' }
 const write = (...contents: string[]): PlanForm => ({
   ...newPlanForm(undefined, NOW),
-  cwd: '/work',
+  cwd: '/code',
   tasks: contents.map((content) => ({ ...emptyBlock(), content })),
 })
 

@@ -13,7 +13,7 @@ const plans = [
   makePlan({ id: 'noon', nextFireAt: at('2026-03-05T12:00') }),
   makePlan({ id: 'warned', nextFireAt: at('2026-03-05T11:00'), lastRun: { ...run, done: 1 } }),
   makePlan({ id: 'unfinished', tasks: [] }),
-  makePlan({ id: 'off', enabled: false, nextFireAt: at('2026-03-05T11:00'), cwd: '/work/Ledger' }),
+  makePlan({ id: 'off', enabled: false, nextFireAt: at('2026-03-05T11:00'), cwd: '/code/Ledger' }),
   makePlan({ id: 'running', activeRunSessionId: 't' }),
 ]
 const entries = planEntries(plans, NOW)

@@ -9,7 +9,7 @@ export function makePlan(rest: Partial<ScheduledPlan>): ScheduledPlan {
     kind: 'cli_run',
     trigger: { kind: 'daily', time: '22:00' },
     cli: { cmd: 'claude', label: 'Claude Code' },
-    cwd: '/work/orders',
+    cwd: '/code/orders',
     tasks: [{ title: '更新依赖', detail: '更新依赖' }],
   })
   if (!plan) throw new Error('The plan cannot be read')
