@@ -136,7 +136,7 @@ test('deltas complete a record, and its day becomes a page without anything fore
   expect(html).toContain('fix &#34;it&#34;')
   expect(html).toMatch(/before<\/p><figure class="rp-att-img".*after/)
   expect(html).not.toMatch(/<script|https?:|undefined/)
-  const { items } = (await ask('GET', 'report/days?cwd=%2Fwork%2Fa+b&cli=claude')).body as unknown as {
+  const { items } = (await ask('GET', 'report/days?cwd=%2Fcode%2Fa+b&cli=claude')).body as unknown as {
     items: { id: number }[]
   }
   expect(items).toMatchObject([{ date, sessionCount: 1, roundCount: 2, activeMs: 60_000 }])

@@ -43,7 +43,7 @@ test('a day of work is counted, made into reports and deleted again', async () =
   await record('tsh_c', { cliCmd: 'codex' })
 
   expect(await api.listRoundCountsByDay(90)).toEqual({ [today]: 3 })
-  expect(await api.listRoundCountsByDay(90, { cwd: '\\work\\shop' })).toEqual({ [today]: 3 })
+  expect(await api.listRoundCountsByDay(90, { cwd: '\\code\\shop' })).toEqual({ [today]: 3 })
   expect(await api.listRoundCountsByDay(90, { cwd: '/code/shop', cliCmd: 'claude' })).toEqual({ [today]: 2 })
   expect(await api.listReportDays(shop.cwd, shop.cliCmd)).toEqual([])
 

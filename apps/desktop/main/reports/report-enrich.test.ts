@@ -13,7 +13,7 @@ let home: string
 let folder: string
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'enrich-'))
-  folder = join(home, '.claude', 'projects', '-work-my-shop')
+  folder = join(home, '.claude', 'projects', '-code-my-shop')
   mkdirSync(folder, { recursive: true })
 })
 afterEach(() => rmSync(home, { recursive: true }))

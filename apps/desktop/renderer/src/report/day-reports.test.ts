@@ -33,7 +33,7 @@ test('projects stand in the groups of the terminals, in their order', () => {
     {
       id: '2',
       name: '数据',
-      sessions: [{ id: 's', name: 's', type: 'cli', cwd: 'D:\\Work\\ETL\\', cliCmd: 'Claude' }],
+      sessions: [{ id: 's', name: 's', type: 'cli', cwd: 'D:\\Code\\ETL\\', cliCmd: 'Claude' }],
     },
     { id: '3', name: '工作台', sessions: [] },
   ])
