@@ -7,7 +7,7 @@ import type { AppWindows } from './open-windows.ts'
 
 export interface AttentionHandlersDeps {
   readonly terminals: Pick<Terminals, 'shellStreamList'>
-  readonly screens: Pick<Sensing, 'getCliIdleState'>
+  readonly screens: Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookInstallState & { readonly lastEventAt: number }
@@ -19,7 +19,10 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
   const { popup } = windows
   return {
     termSenseHookState: () => deps.hookState(),
-    cliIdleStateGet: (sessionId) => ({ state: screens.getCliIdleState(sessionId) }),
+    cliIdleStateGet: (sessionId) => ({
+      state: screens.getCliIdleState(sessionId),
+      hasDraft: screens.hasUnsentInput(sessionId),
+    }),
     cliIdleStateAll: () => {
       const states: Record<string, 'busy' | 'idle'> = {}
       for (const { sessionId } of terminals.shellStreamList()) {

@@ -9,7 +9,8 @@ const promptId = text
 /** What the agents are doing, their questions, and the cards that tell of both. */
 export const attentionRows = {
   termSenseHookState: request<HookStateAnswer>()(),
-  cliIdleStateGet: request<{ state: CliIdleState }>()(sessionId),
+  /** `hasDraft`: a text that nobody has sent yet stands in the agent's input box. */
+  cliIdleStateGet: request<{ state: CliIdleState; hasDraft: boolean }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),
   onCliAsking: event<{ sessionId: string; asking: boolean }>(),

@@ -100,7 +100,7 @@ test.each([
   expect(main.calls.filter((call) => call.startsWith('shellSpawn'))).toHaveLength(1)
 })
 
-test('a changed provider restarts an agent only once it is idle', async () => {
+test('a changed provider restarts an agent only once it is idle, and no message begun there is lost', async () => {
   await start([session('a'), session('b', { providerId: 'other' }), session('c', { meta: { cmd: 'codex' } })])
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
   main.push('onCliIdleState', { sessionId: 'a', state: 'busy' })
@@ -110,8 +110,12 @@ test('a changed provider restarts an agent only once it is idle', async () => {
   await vi.advanceTimersByTimeAsync(5000)
   expect([...store.state().refreshing]).toEqual(['a'])
   expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', hasDraft: true })
   main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
-  await vi.advanceTimersByTimeAsync(500)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(tabs()).toEqual(['a', 'b', 'c'])
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', hasDraft: false })
+  await vi.advanceTimersByTimeAsync(3000)
   expect(tabs()).toEqual(['n', 'b', 'c'])
 })
 

@@ -1,8 +1,11 @@
 import { isClaudeCommand } from '@kelvaron/shared'
+import { callBridge } from '../base/bridge.ts'
 import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
 
 /** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
 const REFRESH_MS = 400
+/** Nothing tells when a message that was begun in an agent is sent or deleted. */
+const DRAFT_MS = 2000
 
 /** A provider was changed in the models view. */
 interface ProviderUpdate {
@@ -17,7 +20,10 @@ interface Restarting {
   restart(sessionId: string): void
 }
 
-/** An agent reads its provider when it starts, so the terminals concerned restart, each as soon as it is idle. */
+/**
+ * An agent reads its provider when it starts, so the terminals concerned restart, each as soon as it is idle and holds no
+ * message that the user has begun.
+ */
 export class ProviderRestarts {
   readonly #panel: PanelAccess
   readonly #terminals: Restarting
@@ -39,9 +45,12 @@ export class ProviderRestarts {
 
   /** Something has changed in the panel: a terminal may have become idle. */
   lookSoon(): void {
-    if (this.#panel.state().refreshing.size === 0) return
+    if (this.#panel.state().refreshing.size > 0) this.#lookAfter(REFRESH_MS)
+  }
+
+  #lookAfter(delay: number): void {
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.#restartIdle(), REFRESH_MS)
+    this.#timer = setTimeout(() => this.#restartIdle(), delay)
   }
 
   #updated(update: ProviderUpdate | undefined): void {
@@ -60,12 +69,22 @@ export class ProviderRestarts {
   }
 
   #restartIdle(): void {
-    const state = this.#panel.state()
-    for (const sessionId of state.refreshing) {
-      const pane = state.panes.find((other) => other.sessionId === sessionId)
-      if (!pane || isPaneBusy(state, pane)) continue
-      this.#panel.set({ refreshing: without(this.#panel.state().refreshing, sessionId) })
-      this.#terminals.restart(sessionId)
+    for (const sessionId of this.#panel.state().refreshing) {
+      if (this.#isIdle(sessionId)) void this.#restartWithoutDraft(sessionId)
     }
+  }
+
+  #isIdle(sessionId: string): boolean {
+    const state = this.#panel.state()
+    const pane = state.panes.find((other) => other.sessionId === sessionId)
+    return pane !== undefined && state.refreshing.has(sessionId) && !isPaneBusy(state, pane)
+  }
+
+  async #restartWithoutDraft(sessionId: string): Promise<void> {
+    const answer = await callBridge('cliIdleStateGet', sessionId)
+    if (!this.#isIdle(sessionId)) return
+    if (answer?.hasDraft) return this.#lookAfter(DRAFT_MS)
+    this.#panel.set({ refreshing: without(this.#panel.state().refreshing, sessionId) })
+    this.#terminals.restart(sessionId)
   }
 }
