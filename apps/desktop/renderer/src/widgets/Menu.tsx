@@ -22,7 +22,8 @@ import {
   useOutsidePress,
   useWholeDoubleClick,
 } from './layers.ts'
-import { placeMenu, type Size } from './placement.ts'
+import type { Size } from './placement.ts'
+import { useFloatingPlace } from './use-floating-place.ts'
 
 const CloseMenu = createContext<() => void>(() => {})
 
@@ -40,8 +41,7 @@ interface MenuProps {
 /** A menu of actions. Closes by itself: on a choice, on Escape and on a press elsewhere. Draw it only while it is open. */
 export function Menu({ anchorRef, onClose, label, side, placeAt, className, children }: MenuProps) {
   const menu = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState<CSSProperties>({ left: 0, top: 0 })
-  const ownPlace = useRef(placeAt)
+  const place = useFloatingPlace(menu, anchorRef, { side, placeAt })
   useFocusReturn(true)
   useWholeDoubleClick()
   useEscape(true, onClose)
@@ -50,16 +50,6 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
   useLayoutEffect(() => {
     const element = menu.current
     if (!element) return
-    const move = () => {
-      const anchor = anchorRef.current?.getBoundingClientRect()
-      if (!anchor) return
-      const size = { width: element.offsetWidth, height: element.offsetHeight }
-      setPlace(
-        ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, { width: innerWidth, height: innerHeight }, side),
-      )
-    }
-    move()
-    window.addEventListener('resize', move)
     // What is chosen now, else the first action: a button in the menu's head comes after both.
     const start =
       element.querySelector<HTMLElement>('[aria-checked="true"]:enabled') ??
@@ -67,8 +57,7 @@ export function Menu({ anchorRef, onClose, label, side, placeAt, className, chil
       focusableIn(element)[0]
     // Behind a click of the mouse nobody expects an Enter to choose something. The arrow keys lead to the items.
     passFocus((isFromKeyboard(window.event) && start) || element)
-    return () => window.removeEventListener('resize', move)
-  }, [anchorRef, side])
+  }, [])
 
   return createPortal(
     <div

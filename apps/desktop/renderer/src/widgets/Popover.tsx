@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import {
   keepFocusInside,
@@ -8,7 +8,7 @@ import {
   useOutsidePress,
   useWholeDoubleClick,
 } from './layers.ts'
-import { placeMenu } from './placement.ts'
+import { useFloatingPlace } from './use-floating-place.ts'
 
 interface PopoverProps {
   readonly anchorRef: RefObject<Element | null>
@@ -23,25 +23,15 @@ interface PopoverProps {
 /** The settings of one view, under its gear. Draw it only while it is open. */
 export function Popover({ anchorRef, onClose, title, className, children }: PopoverProps) {
   const box = useRef<HTMLElement>(null)
-  const [place, setPlace] = useState({ left: 0, top: 0 })
+  const place = useFloatingPlace(box, anchorRef)
   useFocusReturn(true)
   useWholeDoubleClick()
   useEscape(true, onClose)
   useOutsidePress(true, [box, anchorRef], onClose)
 
   useLayoutEffect(() => {
-    const element = box.current
-    if (!element) return
-    const move = () => {
-      const anchor = anchorRef.current?.getBoundingClientRect()
-      const size = { width: element.offsetWidth, height: element.offsetHeight }
-      if (anchor) setPlace(placeMenu(anchor, size, { width: innerWidth, height: innerHeight }))
-    }
-    move()
-    passFocus(element)
-    window.addEventListener('resize', move)
-    return () => window.removeEventListener('resize', move)
-  }, [anchorRef])
+    if (box.current) passFocus(box.current)
+  }, [])
 
   return createPortal(
     <section

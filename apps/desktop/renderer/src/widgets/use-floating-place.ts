@@ -1,0 +1,33 @@
+import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { placeMenu, type Size } from './placement.ts'
+
+interface FloatingPlace {
+  readonly side?: 'below' | 'right'
+  /** Where neither below nor right will do. */
+  readonly placeAt?: (anchor: DOMRect, box: Size) => CSSProperties
+}
+
+/** Keeps a floating box beside its anchor, also while the window changes its size. */
+export function useFloatingPlace(
+  box: RefObject<HTMLElement | null>,
+  anchorRef: RefObject<Element | null>,
+  { side, placeAt }: FloatingPlace = {},
+): CSSProperties {
+  const [place, setPlace] = useState<CSSProperties>({ left: 0, top: 0 })
+  const ownPlace = useRef(placeAt)
+
+  useLayoutEffect(() => {
+    const move = () => {
+      const anchor = anchorRef.current?.getBoundingClientRect()
+      if (!box.current || !anchor) return
+      const size = { width: box.current.offsetWidth, height: box.current.offsetHeight }
+      const windowSize = { width: innerWidth, height: innerHeight }
+      setPlace(ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, windowSize, side))
+    }
+    move()
+    window.addEventListener('resize', move)
+    return () => window.removeEventListener('resize', move)
+  }, [box, anchorRef, side])
+
+  return place
+}
