@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { finished } from 'node:stream/promises'
 import { Accounts, type CloudUser, localUser } from './accounts.ts'
 import { deploymentSection } from './deployment.ts'
 import { type AskedModel, modelSection } from './language-model.ts'
@@ -142,6 +143,9 @@ export async function startLocalCloud({
     const fault = faults.get(address?.name ?? asked)
     if (fault === 'refuse') return void incoming.socket.destroy()
     if (fault === 'hang') return
+    // who is still sending a file would lose an early answer with the connection
+    const isEarly = typeof fault === 'number' || typeof fault === 'object'
+    if (hasFiles && isEarly) await finished(incoming.resume()).catch(() => {})
     if (typeof fault === 'number') return reply(response, failure(fault, `fault ${fault}`))
     if (typeof fault === 'object') return reply(response, { status: fault.status, json: fault.body })
 
