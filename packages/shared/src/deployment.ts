@@ -117,9 +117,26 @@ export const deployTarget = openRecord({
 })
 export type DeployTarget = ReadBy<typeof deployTarget>
 
-/** How a run is undone. */
-export const deployBackup = record({ root: maybe(text), restores: otherwise(listOf(text), []) })
+/** A copy of what was on the server before a run changed it: the commands that put it back. */
+export const deployBackup = record({
+  root: maybe(text),
+  restores: otherwise(listOf(text), []),
+  /** Somebody has deleted it on the server. */
+  gone: maybe(flag),
+})
 export type DeployBackup = ReadBy<typeof deployBackup>
+
+export const deployRunKind = oneOf('publish', 'restart', 'rollback')
+export type DeployRunKind = ReadBy<typeof deployRunKind>
+
+/** Which run tells of itself, so that whoever comes late can write down what becomes of it. */
+export interface DeployRunInfo {
+  readonly runId: string
+  readonly kind: DeployRunKind
+  readonly startedAt: number
+  /** Of a rollback: the key of the version that it brings back. */
+  readonly versionKey?: string
+}
 
 export const deployRunStep = record({
   key: text,
@@ -130,7 +147,10 @@ export const deployRunStep = record({
 })
 export type DeployRunStep = ReadBy<typeof deployRunStep>
 
-/** A successful publish, or a return to an earlier one. */
+/**
+ * One change of what is on the server: a publish or a return, also one that failed or was cut off. The newest is live.
+ * `backup` is the copy of what it replaced, so a version comes back by the copy of the one behind it.
+ */
 export const deployVersion = openRecord({
   id: filledText,
   /** Unlike the id it never repeats, and it stays when a version becomes the current one again. */
@@ -144,11 +164,11 @@ export const deployVersion = openRecord({
   ok: otherwise(flag, true),
   steps: otherwise(listOf(deployRunStep), []),
   backup: maybe(deployBackup),
-  /**
-   * A run has since changed the server without leaving a version: a publish that failed, or one that was started
-   * elsewhere. It says how to bring this version back, as far as that run had saved it.
-   */
-  overrun: maybe(deployBackup),
+  /** It has ended, but not everything is as it should be. */
+  warnings: maybe(listOf(text)),
+  runId: maybe(text),
+  /** Of a return: the key of the version whose content is back. */
+  contentKey: maybe(text),
 })
 export type DeployVersion = ReadBy<typeof deployVersion>
 
@@ -164,13 +184,24 @@ export interface DeployQuestion {
   readonly text: string
   readonly detail: string
   readonly canSkip: boolean
-  /** A program on the server asks, and gets the answer as it is typed. A `secret` one is not to be read by others. */
-  readonly reply?: 'text' | 'secret'
+  /**
+   * A program on the server asks, and gets the answer as it is typed. A `secret` one is not to be read by others. `wait`:
+   * a command takes its time, and `retry` means to go on waiting.
+   */
+  readonly reply?: 'text' | 'secret' | 'wait'
+  /** Stands in the field, ready to be sent. */
+  readonly draft?: string
 }
 
 /** What a run tells while it goes on. */
 export type DeployProgressEvent = { readonly targetId?: string } & (
-  | { readonly type: 'plan'; readonly steps: readonly { readonly key: string; readonly label: string }[] }
+  | {
+      readonly type: 'plan'
+      readonly steps: readonly { readonly key: string; readonly label: string }[]
+      /** Names the version and its backups. */
+      readonly stamp?: string
+      readonly run?: DeployRunInfo
+    }
   | { readonly type: 'step'; readonly key: string; readonly status: 'running' | 'ok' | 'fail' }
   | { readonly type: 'line'; readonly key: string; readonly line: string }
   | ({ readonly type: 'question' } & DeployQuestion)
@@ -180,9 +211,20 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | { readonly type: 'backup'; readonly backup: DeployBackup }
   /** A corrected command worked. `stepId` is `build` for the command on this computer. */
   | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
-  /** `backup` is there after a failed publish too, with what had been put aside until then. */
-  | { readonly type: 'done'; readonly ok: boolean; readonly error?: string; readonly backup?: DeployBackup }
+  | ({ readonly type: 'done'; readonly runId?: string } & DeployRunEnd)
 )
+
+/** How a run has ended, told alike to run card, history, notice and phone. */
+export interface DeployRunEnd {
+  readonly ok: boolean
+  readonly error?: string
+  /** What the user has to know of a run that went well. */
+  readonly warnings?: readonly string[]
+  /** There after a failed run too, with what had been put aside until then. */
+  readonly backup?: DeployBackup
+  /** The copy that should have come back is no longer on the server. Nothing was changed. */
+  readonly isBackupGone?: boolean
+}
 
 export const deployAnswerAction = oneOf('retry', 'skip', 'abort')
 export interface DeployQuestionAnswer {

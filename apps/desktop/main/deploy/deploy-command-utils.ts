@@ -1,4 +1,4 @@
-import { type DeployStep, MINUTE_MS, versionStamp } from '@kelvaron/shared'
+import { type DeployStep, versionStamp } from '@kelvaron/shared'
 
 /** Brings a service up. It may never give the prompt back, so it gets a session of its own. */
 const START_CMD_RE =
@@ -37,7 +37,7 @@ export interface HardenedCommand {
 }
 
 /** Of the file itself: a folder above it was named on purpose. */
-const OLD_STAMPS = /(?:-v\d{8}-\d{4})+(?=[^/]*$)/
+const OLD_STAMPS = /(?:-v\d{8}-\d{4}(?:-\d{1,3})?)+(?=[^/]*$)/
 
 /** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
 export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): HardenedCommand {
@@ -105,44 +105,36 @@ export function notesLookInstructive(notes: readonly string[] = []): boolean {
 /** There was nothing to back up, as before the first publish. */
 export const NON_CRITICAL_BACKUP_RE = /cannot stat|cannot access/i
 
-const TAKING_AWAY =
-  /(?<![\w./-])(?:rm|rmdir|mv|unlink|shred|truncate|dd|mkfs[\w.]*)\s[^;&|]*|\bfind\s[^;&|]*-delete|\brsync\s[^;&|]*--delete[^;&|]*/g
-
-/**
- * Would these commands delete or move what the user's own don't? A model may rename a target or put a command before
- * them, but what is taken away is for the user to say.
- */
-export function takesAwayMore(commands: readonly string[], own: readonly string[]): boolean {
-  const takenBy = (list: readonly string[]) =>
-    list
-      .flatMap((command) => command.match(TAKING_AWAY) ?? [])
-      .map((part) =>
-        part
-          .trim()
-          .replace(/^(mv\s.*)\s\S+$/s, '$1')
-          .replace(/\d+/g, '0'),
-      )
-  const allowed = takenBy(own)
-  return takenBy(commands).some((part) => !allowed.includes(part))
+/** May a model's version of these commands run unseen? Only where nothing but a date or a time is another one. */
+export function isSameButForDates(commands: readonly string[], own: readonly string[]): boolean {
+  const dateless = (list: readonly string[]) =>
+    list.map((command) => command.trim().replace(/20\d{6}(?:[-_]\d{2,6})*/g, '#'))
+  const [theirs, ours] = [dateless(commands), dateless(own)]
+  return theirs.length === ours.length && theirs.every((command, place) => command === ours[place])
 }
 
-/** Names the backups of each run. */
-export class RunStamps {
-  readonly #used = new Set<string>()
+const SCRIPT = /^[\w./~-]+\.(?:sh|py|js|mjs|jar)$/
 
-  /** A run of the program's last life may have used the minute in which this one begins. */
-  constructor(startedAt: number) {
-    this.#used.add(versionStamp(startedAt))
-  }
+/** The file that is started instead, where that alone makes the difference to the user's own command. */
+export function isWithOtherScript(command: string, own: string): string | undefined {
+  const [theirs, ours] = [command.trim().split(/\s+/), own.trim().split(/\s+/)]
+  const changed = theirs.filter((word, place) => word !== ours[place])
+  const [script = ''] = changed
+  const isScript = SCRIPT.test(script) && SCRIPT.test(ours[theirs.indexOf(script)] ?? '')
+  return theirs.length === ours.length && changed.length === 1 && isScript ? script : undefined
+}
+
+/** Names the version and the backups of each run. */
+export class RunStamps {
+  #last = 0
 
   /**
-   * `v20261020-1103`. No two runs share one, also of different targets: they may keep their backups in one folder, and
-   * the second would move its files over those of the first.
+   * `v20261020-1103-07`. No two runs share one, also of different targets or of the program's last life: they may keep
+   * their backups in one folder, and the second would move its files over those of the first.
    */
   next(now: number): string {
-    let at = now
-    while (this.#used.has(versionStamp(at))) at += MINUTE_MS
-    this.#used.add(versionStamp(at))
-    return versionStamp(at)
+    this.#last = Math.max(Math.floor(now / 1000), this.#last + 1)
+    const seconds = String(this.#last % 60).padStart(2, '0')
+    return `${versionStamp(this.#last * 1000)}-${seconds}`
   }
 }

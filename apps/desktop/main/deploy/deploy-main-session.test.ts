@@ -49,12 +49,51 @@ test('after a lost connection the next command runs in a fresh login, in the sam
   await stage.allClosed()
 })
 
+test('a fresh login has what was prepared in the lost one, and says what it lacks', async () => {
+  writeFileSync(join(stage.host.home, 'settings'), 'export REGION=north\n')
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  for (const line of [
+    'APP=shop; STAMP=$(date +%N)',
+    '. ./settings',
+    "alias where='echo here'",
+    'echo $STAMP > stamp',
+  ]) {
+    expect(await session.sshExec(line)).toMatchObject({ ok: true })
+  }
+  const cut = session.sshExec('sleep 60')
+  await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
+  stage.host.drop()
+  await cut
+  expect(await session.sshExec('where; echo $APP $REGION; echo $STAMP | cmp - stamp')).toMatchObject({
+    ok: true,
+    output: 'here\nshop north',
+  })
+  expect(stage.questions()).toEqual([])
+
+  // nobody knows how far this one has got, and the next command may need it
+  const half = session.sshExec('sleep 50; APP=blog')
+  await waitFor(() => stage.host.typed.includes('sleep 50'), 'the command')
+  stage.host.drop()
+  await half
+  expect(await session.sshExec('touch $APP')).toMatchObject({ ok: false })
+  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+  expect(existsSync(join(stage.host.home, 'shop'))).toBe(false)
+  session.dispose()
+  await stage.allClosed()
+})
+
 test('a command that does not end never gets the keys of the next one', async () => {
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const busy = await session.sshExec('cat > typed', { limitMs: 1000 })
   expect(busy).toMatchObject({ ok: false, isRunning: true })
   expect(await session.sshExec('echo next')).toMatchObject({ ok: true, output: 'next' })
   expect(readFileSync(join(stage.host.home, 'typed'), 'utf8')).toBe('')
+
+  // a service in the foreground, and where it was started
+  await session.sshExec('mkdir app && cd app && cat', { limitMs: 1000 })
+  expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
+  expect(session.folder).toBe(join(stage.host.home, 'app'))
+  expect(stage.questions()).toEqual([])
 
   await session.sshExec('touch log; tail -f log', { limitMs: 1000 })
   await session.interrupt()
@@ -89,7 +128,7 @@ test('what the server asks reaches the user, and the answer the server', async (
   await stage.allClosed()
 })
 
-test('commands behind su or docker exec run inside, and are not moved outside unasked', async () => {
+test('commands behind su or docker exec run inside, also when that login is lost or busy', async () => {
   const session = stage.transport.openMainSession(stage.run, stage.server)
   await session.sshExec('inside=no')
   expect(await session.sshExec('bash --norc')).toMatchObject({ ok: true, output: '' })
@@ -101,11 +140,12 @@ test('commands behind su or docker exec run inside, and are not moved outside un
   expect(await session.sshExec('echo $inside')).toMatchObject({ output: 'no' })
 
   await session.sshExec('sh')
+  await session.sshExec('where=inside; cd /tmp')
   await session.sshExec('sleep 60', { limitMs: 500 })
-  expect(await session.sshExec('touch outside')).toMatchObject({ ok: false })
-  expect(stage.questions()).toEqual(['会话换新后不在原来的用户或容器里了'])
-  expect(stage.run.signal.aborted).toBe(true)
-  expect(existsSync(join(stage.host.home, 'outside'))).toBe(false)
+  expect(await session.sshExec('echo $where $PWD')).toMatchObject({ ok: true, output: 'inside /tmp' })
+  expect(await session.sshExec('exit')).toMatchObject({ ok: true })
+  expect(await session.sshExec('echo $where $inside')).toMatchObject({ output: 'no' })
+  expect(stage.questions()).toEqual([])
   session.dispose()
   await stage.allClosed()
 })

@@ -1,39 +1,45 @@
-import { type DeployServer, type DeployStepKind, shellPath } from '@kelvaron/shared'
+import type { DeployServer, DeployStepKind } from '@kelvaron/shared'
 import { steadyClock } from '../kit/clock.ts'
-import { answerServer } from './answer-server.ts'
+import { answerServer, askToWait } from './answer-server.ts'
+import { startService } from './deploy-ready.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './deploy-ssh.ts'
-import { lastLines } from './deploy-text.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
-import type { CommandOptions, CommandResult, DeployRunContext, LineListener, MainSession } from './transport.ts'
+import { ShellState } from './shell-state.ts'
+import type {
+  CommandOptions,
+  CommandResult,
+  DeployRunContext,
+  LineListener,
+  MainSession,
+  ReadyResult,
+  ServiceStart,
+} from './transport.ts'
 
 const LOGIN_MS = 60_000
+/** After that the user is asked whether to go on waiting. */
 const COMMAND_MS = 90_000
+const WAIT_AGAIN_MS = 30 * 60_000
 /** Half a backup must not be taken for one, and a big one takes its time. */
 const BACKUP_MS = 15 * 60_000
 const WAITING_LINE_MS = 30_000
 /** How long a command may take to obey Ctrl-C; loops need it once more. */
 const INTERRUPT_MS = 2000
+/** A script that has started a service often says a few words more. */
+const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
 
-const PLAIN_CD = /^\s*cd\s[^;&|]*$/
-const MAY_CHANGE_FOLDER = /(?:^|[;&|({\s])(?:cd|pushd|popd|source|\.)(?:\s|$)/
-
-/** The shell in which a run's commands follow each other, through lost and blocked logins. */
+/** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
   readonly #ssh: DeploySsh
   readonly #run: DeployRunContext
   readonly #server: DeployServer
+  readonly #state = new ShellState()
   #session: SshSession | undefined
   /** Something still runs in these, or may run. They stay open until the run has ended. */
   readonly #left: SshSession[] = []
-  /** Where the next command belongs. */
-  #folder = ''
-  /** Has led on from there, but the connection was lost before the server could say where to. */
-  #lastWay: string | undefined
-  /** Where the login's own shell stands while another one is in front of it. */
-  #outerFolder = ''
-  /** Of the step to which the last command belongs. */
+  /** The last command typed, and of which step. */
+  #command = ''
   #kind: DeployStepKind | undefined
   #isDisposed = false
 
@@ -44,19 +50,27 @@ export class DeployMainSession implements MainSession {
   }
 
   get folder(): string {
-    return this.#folder
+    return this.#state.folder
   }
 
   async sshExec(command: string, options: CommandOptions = {}): Promise<CommandResult> {
     const problem = untypeable(command)
     if (problem) return { ok: false, output: '', note: problem, isRunning: false }
-    const session = await this.#readySession(options.onLine)
+    const session = await this.#readySession(command, options.onLine)
     if (!session) return stopped('')
-    this.#kind = options.kind
-    const wasInside = session.isInside
+    this.#begin(session, command, options.kind)
     const result = await this.#seeThrough(session, command, options)
-    const mayHaveMoved = MAY_CHANGE_FOLDER.test(command) || session.isInside !== wasInside
-    if (session.isIdle && mayHaveMoved) await this.#noteFolder(session, command)
+    if (session.isIdle) await this.#state.keep(session, command)
+    return result
+  }
+
+  async startService(start: ServiceStart): Promise<ReadyResult> {
+    const session = await this.#readySession(start.command, start.onLine)
+    if (!session) return { ok: false, how: STOPPED, output: '' }
+    this.#begin(session, start.command, 'restart')
+    const folder = this.folder ? '' : start.folder
+    const result = await startService(this.#ssh, this.#run, session, { ...start, folder }, this.#server)
+    if (session.isIdle) await this.#state.keep(session, start.command)
     return result
   }
 
@@ -73,97 +87,110 @@ export class DeployMainSession implements MainSession {
     this.#isDisposed = true
     for (const session of this.#left) session.dispose()
     // half of an update must not go on by itself after a stop; a service may
-    this.#session?.dispose(this.#run.signal.aborted && this.#kind !== 'restart')
+    if (this.#session?.isIdle) this.#session.leave(this.#state.cleanUp)
+    else this.#session?.dispose(this.#run.signal.aborted && this.#kind !== 'restart')
     this.#left.length = 0
     this.#session = undefined
   }
 
+  #begin(session: SshSession, command: string, kind: DeployStepKind | undefined): void {
+    session.isService = kind === 'restart'
+    this.#command = command
+    this.#kind = kind
+    this.#state.begins(command)
+  }
+
   /** Answers nothing when the run is stopped. */
-  async #readySession(onLine: LineListener | undefined): Promise<SshSession | undefined> {
+  async #readySession(next: string, onLine: LineListener | undefined): Promise<SshSession | undefined> {
     if (this.#run.signal.aborted) return undefined
     const old = this.#session
-    if (old?.isIdle) return old
+    if (old && !old.isIdle && !old.isGone) await old.wait(LAST_WORDS_MS)
+    if (old?.isIdle) {
+      if (this.#state.isOpen) await this.#state.keep(old, this.#command)
+      return old
+    }
     if (old) {
       this.#left.push(old)
       this.#session = undefined
-      this.#folder = this.#outerFolder
-      if (old.isInside) this.#lastWay = undefined
-      const place = this.#folder ? `，目录 ${this.#folder}` : ''
+      const place = this.folder ? `，目录 ${this.folder}` : ''
       onLine?.(`（原来的会话${old.isGone ? '已断开' : '还在执行上一条命令'}：换新会话继续${place}）`)
-      if (old.isInside && !(await this.#mayLeaveInnerShell())) return undefined
     }
+    const isBusy = old !== undefined && !old.isGone
     while (!this.#run.signal.aborted && !this.#isDisposed) {
-      const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
-      if (login.session) {
-        const failure = await this.#restoreFolder(login.session)
-        if (failure === undefined) {
-          this.#session = login.session
-          return login.session
-        }
-        login.session.dispose()
-        await this.#ask('新会话进不了工作目录', failure)
-      } else if (!this.#run.signal.aborted) {
-        const hint = '网络或服务器恢复后，点「补充并重试」再登录一次；改了服务器配置，请中止后重新发布'
-        await this.#ask('登录服务器失败', `${login.error}\n${hint}`)
+      const session = await this.#login()
+      if (!session) continue
+      const problems = await this.#state.bring(session, next, isBusy, (inner, opener) => this.#enter(inner, opener))
+      const mayGoOn = problems.length === 0 || (await this.#mend(session, problems, next))
+      if (mayGoOn && !session.isGone) {
+        this.#session = session
+        return session
       }
+      session.dispose()
     }
     return undefined
   }
 
-  /** `su` or `docker exec` can't be repeated by guessing, and the next command may only be right inside. */
-  async #mayLeaveInnerShell(): Promise<boolean> {
-    return this.#ask(
-      '会话换新后不在原来的用户或容器里了',
-      '前面的步骤用 su、docker exec 之类进入了另一个 shell，那个会话已不可用。点「补充并重试」在服务器的登录用户下继续，或中止',
-    )
+  /** The user says what the new login still lacks, or that it lacks nothing. */
+  async #mend(session: SshSession, problems: readonly string[], next: string): Promise<boolean> {
+    const draft = this.#state.lost
+    const { action, input } = await this.#run.askUser({
+      text: '新会话和原来的不完全一样',
+      detail: `${problems.join('\n')}\n框里的命令会先在新会话里执行（可以留空），接着是：\n$ ${next}`,
+      canSkip: false,
+      ...(draft && { draft }),
+    })
+    if (action === 'abort') this.#run.stop()
+    const line = input?.trim()
+    if (action === 'abort' || !line) return action !== 'abort'
+    const end = untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
+    if (end?.state !== 'free' || end.status !== 0) return false
+    await this.#state.keep(session, line)
+    return true
+  }
+
+  /** Nothing: it has failed, and the user has been asked. */
+  async #login(): Promise<SshSession | undefined> {
+    const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
+    if (login.session || this.#run.signal.aborted) return login.session
+    const { error, wantsPassword } = login
+    if (!wantsPassword) {
+      const hint = '网络或服务器恢复后，点「补充并重试」再登录一次；改了服务器配置，请中止后重新发布'
+      await this.#ask('登录服务器失败', `${error}\n${hint}`, error)
+      return undefined
+    }
+    const answer = await this.#run.askUser({
+      text: '登录服务器失败',
+      detail: `${error}\n也可以在这里输入密码：只用于这一次发布，不会保存`,
+      canSkip: false,
+      reply: 'secret',
+    })
+    if (answer.action === 'abort') this.#run.stop(error)
+    else if (answer.input) this.#ssh.takePassword(this.#run, answer.input)
+    return undefined
+  }
+
+  /** Into a user or container in which the run has been before. */
+  async #enter(session: SshSession, opener: string): Promise<CommandEnd> {
+    let end = await session.run(opener, COMMAND_MS)
+    while (end.state === 'asks' && end.question !== 'more input') {
+      end = await answerServer(this.#run, session, opener, end, COMMAND_MS)
+    }
+    return end
   }
 
   /** A question that only leaves the choice between going on and stopping the run. */
-  async #ask(text: string, detail: string): Promise<boolean> {
+  async #ask(text: string, detail: string, reason?: string): Promise<boolean> {
     const { action } = await this.#run.askUser({ text, detail, canSkip: false })
-    if (action === 'abort') this.#run.stop()
+    if (action === 'abort') this.#run.stop(reason)
     return action !== 'abort'
   }
 
-  /** Answers why the next command can't run where it belongs. */
-  async #restoreFolder(session: SshSession): Promise<string | undefined> {
-    const way = this.#lastWay
-    if (way && !PLAIN_CD.test(way)) await this.#askFolder(way)
-    const steps = [this.#folder && `cd ${shellPath(this.#folder)}`, this.#lastWay].filter((step) => step !== undefined)
-    for (const step of steps.filter(Boolean)) {
-      const end = await session.run(step, COMMAND_MS)
-      if (end.state !== 'free' || end.status !== 0) return `$ ${step}\n${lastLines(end.output)}`
-    }
-    if (this.#lastWay) await this.#noteFolder(session, this.#lastWay)
-    return undefined
-  }
-
-  /** A whole command can't be run again just to learn where it has led. */
-  async #askFolder(way: string): Promise<void> {
-    const detail = `连接在这条命令之后断开：\n$ ${way}\n写下后面的命令该在哪个目录执行（以 / 或 ~ 开头），再点「补充并重试」`
-    while (!this.#run.signal.aborted) {
-      const { action, input = '' } = await this.#run.askUser({ text: '不知道该在哪个目录继续', detail, canSkip: false })
-      if (action === 'abort') this.#run.stop()
-      if (!/^\s*[/~]/.test(input)) continue
-      this.#folder = input.trim()
-      this.#lastWay = undefined
-      return
-    }
-  }
-
-  async #noteFolder(session: SshSession, way: string): Promise<void> {
-    const end = await session.run('pwd', COMMAND_MS)
-    const isKnown = end.state === 'free' && end.output.startsWith('/')
-    if (isKnown) this.#folder = end.output
-    if (isKnown && !session.isInside) this.#outerFolder = end.output
-    this.#lastWay = isKnown ? undefined : way
-  }
-
-  /** Follows a command to its end, or to the point where the user has to decide. */
+  /** Follows a command to its end, or to the point where the user has decided. */
   async #seeThrough(session: SshSession, command: string, options: CommandOptions): Promise<CommandResult> {
     const { onLine, kind } = options
     const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
-    let until = steadyClock.now() + limitMs
+    const startedAt = steadyClock.now()
+    let until = startedAt + limitMs
     let end = await session.run(command, Math.min(limitMs, WAITING_LINE_MS), onLine)
     for (;;) {
       if (this.#run.signal.aborted || end.state === 'stopped') {
@@ -175,14 +202,23 @@ export class DeployMainSession implements MainSession {
       if (end.state === 'asks') {
         if (end.question === 'more input') return incomplete(end.output)
         end = await answerServer(this.#run, session, command, end, limitMs)
-        until = steadyClock.now() + limitMs
+        // it has had all its time since then
+        until = steadyClock.now() + (end.state === 'late' ? 0 : limitMs)
         continue
       }
-      const leftMs = until - steadyClock.now()
       if (end.sign === 'silent') return unheard
-      if (leftMs <= 0) return stillRuns(end, kind === 'restart', limitMs)
-      if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round((limitMs - leftMs) / 1000)}s…）`)
-      end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
+      const leftMs = until - steadyClock.now()
+      const waitedMs = steadyClock.now() - startedAt
+      if (leftMs > 0) {
+        if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)}s…）`)
+        end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
+        continue
+      }
+      if (options.limitMs !== undefined) return stillRuns(end, limitMs)
+      const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService: kind !== 'backup' })
+      if (answer.isLeft) return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
+      until = steadyClock.now() + WAIT_AGAIN_MS
+      end = answer.end
     }
   }
 }
@@ -221,19 +257,9 @@ const incomplete = (output: string): CommandResult => ({
   isRunning: true,
 })
 
-/** Only where a service is expected to start may steady output pass for one. */
-function stillRuns(
-  { output, sign }: Extract<CommandEnd, { state: 'late' }>,
-  mayBeService: boolean,
-  limitMs: number,
-): CommandResult {
-  if (mayBeService && sign === 'prints') {
-    return { ok: true, output, note: '命令执行后持续有输出（服务日志接管了会话），按已启动处理', isRunning: true }
-  }
-  return {
-    ok: false,
-    output,
-    note: `命令 ${Math.round(limitMs / 1000)}s 还没有结束，仍在服务器上执行`,
-    isRunning: true,
-  }
-}
+const stillRuns = ({ output }: CommandEnd, limitMs: number): CommandResult => ({
+  ok: false,
+  output,
+  note: `命令 ${Math.round(limitMs / 1000)}s 还没有结束，仍在服务器上执行`,
+  isRunning: true,
+})

@@ -121,7 +121,7 @@ test.concurrent('a static site goes up twice and back twice, every file as it wa
   }
   const second = tree(live)
 
-  expect(await goBack(target, results[1]!)).toEqual({ ok: true })
+  expect(await goBack(target, results[1]!)).toMatchObject({ ok: true })
   const first = tree(live)
   expect(first).toMatchObject({
     '.htaccess': expect.stringContaining('v1'),
@@ -130,7 +130,7 @@ test.concurrent('a static site goes up twice and back twice, every file as it wa
   })
   expect(Object.keys(first).sort()).toEqual([...new Set([...Object.keys(versions[1]), ...Object.keys(second)])].sort())
 
-  expect(await goBack(target, results[0]!)).toEqual({ ok: true })
+  expect(await goBack(target, results[0]!)).toMatchObject({ ok: true })
   expect(tree(live)).toMatchObject(before)
   expect(stage.questions()).toEqual([])
 })
@@ -149,7 +149,7 @@ test.concurrent('the copy of a folder that has not changed for long is not the f
       card('gc', { root: '~/bak', mode: 'count', count: 1 }),
     ],
   }
-  expect(await goBack(target, await publish(target))).toEqual({ ok: true })
+  expect(await goBack(target, await publish(target))).toMatchObject({ ok: true })
   expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
 })
 
@@ -172,7 +172,7 @@ test.concurrent('an archive is unpacked over a home folder, whose keys are left 
   const published = await publish({ localArtifactDir: project, steps })
   const texts = () => [...files, 'bak/earlier/index.html'].map((file) => readFileSync(onServer(`site/${file}`), 'utf8'))
   expect(texts()).toEqual(['new', 'new', 'new', 'older'])
-  expect(await goBack({}, published)).toEqual({ ok: true })
+  expect(await goBack({}, published)).toMatchObject({ ok: true })
   expect(texts()).toEqual(['old', 'old', 'new', 'older'])
 })
 
@@ -188,7 +188,7 @@ test.concurrent('old files come back where the new version has folders and links
     card('update', { dir: '~/site', cmdsText: 'ln -s ../shared/conf.yml conf.yml' }),
   ]
   const published = await publish({ localArtifactDir: project, steps })
-  expect(await goBack({}, published)).toEqual({ ok: true })
+  expect(await goBack({}, published)).toMatchObject({ ok: true })
   for (const [name, text] of Object.entries(old)) expect(readFileSync(onServer(`site/${name}`), 'utf8')).toBe(text)
   expect(readFileSync(onServer('shared/conf.yml'), 'utf8')).toBe('shared')
   expect(stage.questions()).toEqual([])
@@ -222,7 +222,7 @@ test.concurrent('a Node service is replaced, answers, and comes back in its old 
   expect(published).toMatchObject({ ok: true })
   // the service runs in the foreground of a login that has ended
   expect(await version()).toBe('v1')
-  expect(await goBack(target, published)).toEqual({ ok: true })
+  expect(await goBack(target, published)).toMatchObject({ ok: true })
   expect(await version()).toBe('v0')
   expect(stage.questions()).toEqual([])
 })
@@ -252,7 +252,7 @@ test.concurrent('a Java archive is put in the place of the old one and found by 
     backup: { restores: [expect.stringContaining(`bak/shop-${process.pid}-v`)] },
   })
   await waitFor(() => readFileSync(onServer('srv/log'), 'utf8').endsWith('v1\n'), 'the new version')
-  expect(await goBack(target, published)).toEqual({ ok: true })
+  expect(await goBack(target, published)).toMatchObject({ ok: true })
   await waitFor(() => readFileSync(onServer('srv/log'), 'utf8').endsWith('v0\n'), 'the old version')
   expect(stage.questions()).toEqual([])
 })
@@ -265,7 +265,7 @@ test.concurrent('a restart runs what starts and checks, and nothing else', async
     { ...card('custom', {}), commands: ['echo custom >> seen'], params: undefined },
   ]
   write(onServer('app'), { 'restart.sh': 'echo started > up' })
-  expect(await restart({ steps, source: 'none' })).toEqual({ ok: true })
+  expect(await restart({ steps, source: 'none' })).toMatchObject({ ok: true })
   expect(readFileSync(onServer('app/seen'), 'utf8')).toBe('started\ncustom\n')
   expect(stage.events).toContainEqual({ type: 'line', key: 'st_restart', line: 'started' })
 })
@@ -282,7 +282,7 @@ test.concurrent('a connection that is cut while files move never lets the upload
   await waitFor(() => stage.host.typed.includes('sleep 30'), 'the backup')
   stage.host.drop()
   expect(await publishing).toEqual({ ok: false, error: '用户中止：步骤「backup」失败' })
-  expect(stage.questions()).toEqual(['步骤「backup」的命令失败或超时'])
+  expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
   expect(readFileSync(onServer('app/index.html'), 'utf8')).toBe('old')
 })
 
@@ -330,7 +330,7 @@ test.concurrent('a stop while the old files move still says how to get them back
   const steps = [card('backup', { srcDir: '~/site', backupRoot: '~/bak', mode: 'move', scope: 'all' })]
   const result = await publish({ localArtifactDir: project, steps })
   expect(result).toMatchObject({ ok: false, error: '用户手动停止' })
-  expect(await goBack({}, result)).toEqual({ ok: true })
+  expect(await goBack({}, result)).toMatchObject({ ok: true })
   expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
 })
 
@@ -359,7 +359,7 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7])(
     const texts = () =>
       ['index.html', 'css/a.css', 'built'].map((name) => readFileSync(onServer(`site/${name}`), 'utf8'))
     expect(texts()).toEqual(['new', 'new', 'new'])
-    expect(await goBack(target, published)).toEqual({ ok: true })
+    expect(await goBack(target, published)).toMatchObject({ ok: true })
     expect(texts()).toEqual(['old', 'old', 'new'])
   },
 )

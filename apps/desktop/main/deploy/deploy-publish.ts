@@ -61,7 +61,6 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
           'upload',
           '（这条配置还没有「上传目标」步骤：本次仍在步骤流之前上传——建议在「发布流程」里加一步，之后就能拖动调整顺序）',
         )
-        loop.warnings.push('没有「上传目标」步骤，上传固定排在步骤流之前（加一步即可自由调整顺序）')
         if (!(await uploadArtifact(tools, 'upload', loop.artifact, uploadPath))) throw new RunEnd('用户中止：上传失败')
         report.ok('upload')
       }
@@ -69,13 +68,13 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
         if (isUpload(step)) await runUploadStep(tools, step, loop, profile)
         else await loop.runStep(step)
       }
-      if (cleanup) loop.warnings.push(...(await cleanUpVersions(tools, session)))
+      if (cleanup) await cleanUpVersions(tools, session)
     } finally {
       session.dispose()
     }
 
     report.running('verify')
-    for (const warning of loop.warnings) report.line('verify', `⚠ ${warning}`)
+    for (const warning of report.warnings) report.line('verify', `⚠ ${warning}`)
     await verify(tools, loop.healthOutput)
     report.ok('verify')
     return backup()
@@ -150,9 +149,9 @@ function refusalOf({ target, server }: RunTools, step: DeployStep, command: stri
 }
 
 function factsOf({ target, server }: RunTools, stamp: string, { artifact }: StepLoop): string {
-  const [, year, month, day, hour, minute] = /^v(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)$/.exec(stamp) ?? []
+  const [, year, month, day, hour, minute] = /^v(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)/.exec(stamp) ?? []
   return [
-    `本次发布：时间戳 ${stamp}（格式 vYYYYMMDD-HHmm）、日期 ${year}-${month}-${day}、当前时间 ${hour}:${minute}`,
+    `本次发布：时间戳 ${stamp}（格式 vYYYYMMDD-HHmm-ss）、日期 ${year}-${month}-${day}、当前时间 ${hour}:${minute}`,
     `项目「${target.name}」@ ${server.host}${target.remoteDir && `，上架目录 ${target.remoteDir}`}`,
     artifact && `本地制品：${artifact.path}${artifact.kind === 'dir' ? '（目录）' : '（文件）'}`,
     target.uploadPath && `上传目标：${target.uploadPath}`,
@@ -162,9 +161,9 @@ function factsOf({ target, server }: RunTools, stamp: string, { artifact }: Step
 }
 
 async function verify(tools: RunTools, output: string): Promise<void> {
-  if (!output.trim()) return
   const { report, target } = tools
   const command = healthCommandOf(target.steps)
+  if (!command) return
   const expectation = await extractHealthExpectation(target, command)
   if (expectation) report.line('verify', '（已从项目源码提取健康接口实现，作为 AI 判读依据）')
   const source = expectation && `\n项目源码中该接口的实现片段，预期返回结构以此为据：\n${expectation}`

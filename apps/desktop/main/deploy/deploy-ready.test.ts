@@ -12,16 +12,18 @@ beforeEach(async () => {
 })
 afterEach(() => stage.close())
 
-function start(command: string, health: string, folder = stage.host.home) {
+async function start(command: string, health: string, folder = stage.host.home) {
   const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
-  return stage.transport.startService(stage.run, {
-    server: stage.server,
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const ready = await session.startService({
     target: read(deployTarget, { id: 't-1', steps })!,
     command,
     folder,
     limitMs: 60_000,
     onLine: () => {},
   })
+  session.dispose()
+  return ready
 }
 
 test('a service in the foreground is ready when it says so, and survives the login that started it', async () => {

@@ -1,4 +1,4 @@
-import { messageOf, shellPath } from '@kelvaron/shared'
+import { type DeployServer, messageOf, shellPath } from '@kelvaron/shared'
 import { steadyClock, systemClock } from '../kit/clock.ts'
 import { answerServer } from './answer-server.ts'
 import { buildReadinessProbe, readyLogMarker } from './deploy-readiness.ts'
@@ -10,7 +10,6 @@ import { ServiceProbe } from './service-probe.ts'
 import { judgeStart, type ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, LineListener, ReadyResult, ServiceStart } from './transport.ts'
 
-const LOGIN_MS = 30_000
 const PAUSE_MS = 2000
 const WAITING_LINE_MS = 30_000
 const LOG_LENGTH = 20_000
@@ -20,7 +19,7 @@ const AFTER_FAILURE_MS = 20_000
 /** Where nothing can be asked, a start command that ends is the best sign; a service in the foreground doesn't. */
 const WITHOUT_PROBE_MS = 30_000
 
-/** The command that starts a service, in a login of its own, since it may never give the prompt back. */
+/** The command that starts a service. It may never give the prompt back. */
 class Launch {
   log = ''
   end: CommandEnd | undefined
@@ -63,10 +62,9 @@ class Launch {
     return this.end?.state === 'free' && isFine(this.end, this.#command)
   }
 
+  /** A question that is still open needs no answer any more. */
   close(): void {
-    // a question that is still open needs no answer any more
     this.#session.stopWaiting()
-    this.#session.dispose()
   }
 
   async #follow(run: DeployRunContext, first: Promise<CommandEnd>, limitMs: number): Promise<void> {
@@ -82,22 +80,29 @@ class Launch {
   }
 }
 
-/** Starts a service and waits until it is ready, which takes as long as it really needs. */
-export async function startService(ssh: DeploySsh, run: DeployRunContext, start: ServiceStart): Promise<ReadyResult> {
-  const { server, target, artifact, folder, onLine } = start
+/**
+ * Starts a service in the run's own shell, with all that was prepared for it, and waits until it is ready, which takes as
+ * long as it really needs. Only the questions about it go through another login.
+ */
+export async function startService(
+  ssh: DeploySsh,
+  run: DeployRunContext,
+  session: SshSession,
+  start: ServiceStart,
+  server: DeployServer,
+): Promise<ReadyResult> {
+  const { target, artifact, folder, onLine } = start
   const command = isAtHome(start.command) && folder ? `cd ${shellPath(folder)} && ${start.command}` : start.command
   const plan = buildReadinessProbe(target, artifact)
   const problem = untypeable(command) ?? untypeable(plan.probeCmd)
   if (problem) return { ok: false, how: problem, output: '' }
-  const probe = new ServiceProbe(ssh, run, start, plan)
+  const probe = new ServiceProbe(ssh, run, server, start, plan)
   let launch: Launch | undefined
   try {
     // what is up before the start is the old service
     const old = await probe.ask()
-    const login = await ssh.openSshSession(run, server, { limitMs: LOGIN_MS })
-    if (!login.session) return { ok: false, how: login.error, output: '' }
-    if (command !== start.command) onLine(`（启动会话先切工作目录 ${folder}）`)
-    launch = new Launch(run, login.session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
+    if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
+    launch = new Launch(run, session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
     return await (canProbe ? pollReady(run, start, launch, probe, old) : waitForLaunch(run, start, launch))
@@ -109,7 +114,7 @@ export async function startService(ssh: DeploySsh, run: DeployRunContext, start:
   }
 }
 
-/** A new login starts in the home folder, unless the command itself says where to go. */
+/** The run has gone nowhere yet, and the command itself doesn't say where to go. */
 function isAtHome(command: string): boolean {
   return !/^\s*cd\s+["']?(?:\/|~)/.test(command)
 }

@@ -13,8 +13,8 @@ const targetOf = (path: string | undefined) => path?.trim() || '~'
 
 /** Marks what belongs to the answer: a login may print notices at any moment. */
 export function buildListCommand(path?: string): string {
-  // in a terminal `ls` puts quotes around names with blanks, and the user's own options may change it further
-  const list = `${print(LIST_OK)}; pwd; QUOTING_STYLE=literal command ls -1ap; ${print(END)}`
+  // in a terminal `ls` quotes names with blanks and, without a UTF-8 locale, writes `?` for Chinese
+  const list = `${print(LIST_OK)}; pwd; QUOTING_STYLE=literal command ls -1apL 2>/dev/null | cat; ${print(END)}`
   return `cd ${shellPath(targetOf(path))} 2>/dev/null; if [ $? -eq 0 ]; then ${list}; else ${print(LIST_ERROR)}; fi`
 }
 

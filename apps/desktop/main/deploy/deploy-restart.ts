@@ -25,7 +25,7 @@ export async function restart(tools: RunTools, stamp: string): Promise<undefined
   }
 
   report.running('verify')
-  for (const warning of loop.warnings) report.line('verify', `⚠ ${warning}`)
+  for (const warning of report.warnings) report.line('verify', `⚠ ${warning}`)
   const command = healthCommandOf(steps)
   const context = healthContext(target, server.host, '重启后的健康检查', command)
   await verifyHealth(tools, { output: loop.healthOutput, command, context })

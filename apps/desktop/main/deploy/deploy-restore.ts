@@ -17,6 +17,16 @@ export function backupRestoreOf(command: string): string | undefined {
   return `${copy}${target} ${source}`
 }
 
+/**
+ * Puts back what a move has brought away before it failed. Nothing lies in the old place yet but what has stayed, and that
+ * is whole, whatever has come of it in the backup.
+ */
+export function restoreOfHalfMove(command: string): string | undefined {
+  const [, copy = '', source = '', target = ''] = COPY.exec(command.trim()) ?? []
+  if (!copy.startsWith('mv') || !source.endsWith('/*')) return undefined
+  return `cp -an ${target.replace(/\/+$/, '')}/. ${source.slice(0, -1)}`
+}
+
 /** Of the account and its tools, should the service live in a home folder: going back must not bring old keys back. */
 const NOT_OF_THE_SERVICE = ['.git', '.ssh', '.cache', '.config', '.profile', '.bash*', '.zsh*']
 
@@ -50,13 +60,51 @@ export function safeRestore(recorded: string): string {
   // a command without a folder was typed in the home folder, and the one before it may have left that
   const [, folder = 'cd ~ && ', command = ''] = RESTORE.exec(recorded.trim()) ?? []
   const [, copy, backup = '', live = ''] = COPY.exec(command) ?? []
-  if (!copy) return recorded
+  if (!copy || copy.startsWith('cp -an')) return recorded
   if (/\/[*.]$/.test(backup)) return `${folder}cp -af ${backup.slice(0, -1)}. ${live.replace(/\/+$/, '')}/`
   if (!backup.endsWith('/')) return `${folder}cp -af -T ${backup} ${live}`
   const [, parent = '', name = ''] = /^(.*\/)?([^/]+)\/*$/.exec(live) ?? []
   // the shell would look for such names among those of the new version
   if (/[*?[]/.test(name)) return `${folder}cp -af ${backup}${name} ${parent || './'}`
   return `${folder}cp -af -T ${backup}${name} ${live}`
+}
+
+/** Where a restore takes its files from, as a word for the shell. */
+export function copyIn(restore: string): { readonly folder: string; readonly path: string } | undefined {
+  const [, folder = '', command = ''] = RESTORE.exec(restore) ?? []
+  const [, copy, path = ''] = COPY.exec(command) ?? []
+  // what the shell fills in can't be tested as one path
+  return copy && !/[*?[]/.test(path) ? { folder, path: path.replace(/\/\.$/, '') } : undefined
+}
+
+/** For each saved path: what lies in its place, if anything. It is copied beside the backup, under the same name. */
+const KEEP = [
+  `b=$1 s=$2 n=$3; shift 3; for f; do r=\${f#"$b"}; t=$s$r`,
+  '[ -e "$t" ] || [ -L "$t" ] || continue',
+  `{ [ -z "$r" ] || mkdir -p "$n\${r%/*}"; } && cp -a "$t" "$n$r" || exit 1; done`,
+].join('; ')
+
+/** `…/shop-20261020-1103` → `…/shop-20261021-0900`: a backup like the others, which ages with them. */
+function withStamp(path: string, stamp: string): string {
+  const [, before, after] = /^(.*)(?<!\d)20\d{6}-\d{4}(?:-\d{1,3})?(?!\d)(.*)$/s.exec(path) ?? []
+  return before === undefined ? `${path}-${stamp}` : before + stamp + after
+}
+
+/** Run before a restore: a copy of all that it will write over. With it one can go forward again. */
+export function keepReplaced(
+  restore: string,
+  stamp: string,
+): { readonly command: string; readonly restore: string } | undefined {
+  const [, folder, isPair, backup = '', live = ''] = SAFE.exec(restore) ?? []
+  if (folder === undefined) return undefined
+  const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
+  const renamed = withStamp(from, stamp)
+  const kept = renamed === from ? `${from}-2` : renamed
+  const files = isPair ? '' : '-mindepth 1 '
+  return {
+    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} + && test -e ${kept} && echo kept`,
+    restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
+  }
 }
 
 const SAFE = new RegExp(`^(cd\\s+${WORD}\\s+&&\\s+)cp -af (-T )?(${WORD}) (${WORD})$`)

@@ -1,15 +1,21 @@
-import type { DeployStep } from '@kelvaron/shared'
+import type { DeployBackup, DeployStep } from '@kelvaron/shared'
 import { isStartCommand, stepWaitMs } from './deploy-command-utils.ts'
-import { isBlankProbe, isHealthy } from './deploy-readiness.ts'
-import { COPY_ERROR_RE, clearWayFor, safeRestore } from './deploy-restore.ts'
+import { healthContext } from './deploy-publish.ts'
+import { healthCommandOf, isBlankProbe } from './deploy-readiness.ts'
+import { COPY_ERROR_RE, clearWayFor, copyIn, keepReplaced, safeRestore } from './deploy-restore.ts'
 import type { RollbackVersion } from './deploy-runs.ts'
 import { CMD_ERR_RE, lastLines } from './deploy-text.ts'
+import { verifyHealth } from './health-verdict.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import type { MainSession } from './transport.ts'
 
-/** Puts back what a publish has backed up, then starts the service again. */
-export async function rollback(tools: RunTools, version: RollbackVersion): Promise<undefined> {
-  const { run, report, target, server, transport, llm } = tools
+/** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
+export async function rollback(
+  tools: RunTools,
+  version: RollbackVersion,
+  stamp: string,
+): Promise<DeployBackup | undefined> {
+  const { run, report, target, server, transport } = tools
   const label = version.note || version.id
   const steps = target.steps.filter(({ kind, commands }) => /^(?:restart|health)$/.test(kind) && commands.length > 0)
   report.plan([
@@ -25,8 +31,13 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
 
   const session = transport.openMainSession(run, server)
   let healthOutput = ''
+  const kept: string[] = []
   try {
-    await restoreBackups(tools, session, version.restores)
+    const restores = version.restores.map(safeRestore)
+    await findCopies(tools, session, restores)
+    // of several, the first may lie where the second will write
+    for (const restore of restores) await keepWhatGoes(tools, session, restore, stamp, kept)
+    await restoreBackups(tools, session, restores)
     for (const step of steps) {
       endIfStopped(tools)
       report.running(step.id)
@@ -37,30 +48,77 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
       }
       report.ok(step.id)
     }
+  } catch (error) {
+    if (error instanceof RunEnd && kept.length > 0) error.backup = { restores: kept }
+    throw error
   } finally {
     session.dispose()
   }
 
   report.running('verify')
-  const say = (line: string) => report.line('verify', line)
-  if (isHealthy(healthOutput)) say('健康检查通过 ✓')
-  else if (healthOutput.trim()) {
-    const context = `项目「${target.name}」@ ${server.host} 回滚到 ${label} 后的健康检查`
-    const verdict = await llm.analyzeStepByLLM('health check', healthOutput, context)
-    endIfStopped(tools)
-    say(verdict ? `AI 判定：${verdict.ok ? '✓' : '✗'} ${verdict.reason}` : '（健康检查未确认，请稍后手动复核）')
-  } else if (!steps.some(({ kind }) => kind === 'health')) {
-    say('（没有健康检查步骤，已还原并重启，请手动确认服务）')
-  }
+  const command = healthCommandOf(target.steps)
+  if (command)
+    await verifyHealth(tools, {
+      output: healthOutput,
+      command,
+      context: healthContext(target, server.host, ` 回滚到 ${label} 后的健康检查`, command),
+    })
+  else report.line('verify', steps.length > 0 ? '（没有健康检查步骤，已还原并重启，请手动确认服务）' : '（已还原）')
   report.ok('verify')
+  return kept.length > 0 ? { restores: kept } : undefined
+}
+
+/** Nothing may change before it is sure that all copies are there. */
+async function findCopies(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
+  const { report } = tools
+  report.running('restore')
+  for (const restore of restores) {
+    const copy = copyIn(restore)
+    if (!copy) continue
+    const { ok, output } = await session.sshExec(`${copy.folder}test -e ${copy.path} || echo gone`)
+    endIfStopped(tools)
+    if (!ok || output.trim() !== 'gone') continue
+    const end = new RunEnd('这一版的备份已不在服务器上（可能被「删除历史」清理了）。没有做任何改动')
+    end.isBackupGone = true
+    throw end
+  }
+}
+
+/** What the service has written since the publish must not be lost with the version that is left. */
+async function keepWhatGoes(
+  tools: RunTools,
+  session: MainSession,
+  restore: string,
+  stamp: string,
+  kept: string[],
+): Promise<void> {
+  const { run, report } = tools
+  const keep = keepReplaced(restore, stamp.slice(1))
+  if (!keep) return
+  for (;;) {
+    const { ok, output, note = '' } = await session.sshExec(keep.command, { kind: 'backup' })
+    endIfStopped(tools)
+    if (ok && !COPY_ERROR_RE.test(output)) {
+      if (output.trim() !== 'kept') return
+      kept.push(keep.restore)
+      run.emit({ type: 'backup', backup: { restores: [...kept] } })
+      report.line('restore', '（将被覆盖的文件已另存一份，之后可以再换回来）')
+      return
+    }
+    report.fail('restore')
+    const detail = `${lastLines(output) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
+    const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true })
+    if (answer.action === 'abort') throw new RunEnd('用户中止：没能保存将被覆盖的文件。没有做任何改动')
+    report.running('restore')
+    if (answer.action === 'skip') return report.warn('restore', '被覆盖的文件没有另存')
+  }
 }
 
 async function restoreBackups(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
   const { run, report } = tools
   const say = (line: string) => report.line('restore', line)
-  report.running('restore')
   for (const restore of restores) {
-    let command = safeRestore(restore)
+    let command = restore
     await clearWay(tools, session, command)
     for (;;) {
       endIfStopped(tools)
@@ -72,7 +130,8 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       if (result.ok && !hasErrors) break
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
-      const detail = `$ ${command}\n${lastLines(result.output)}${errors}\n可输入修正后的命令重试（如备份路径不同），或中止`
+      const reason = [result.note, lastLines(result.output)].filter(Boolean).join('\n')
+      const detail = `$ ${command}\n${reason}${errors}\n可输入修正后的命令重试（如备份路径不同），或中止`
       const answer = await run.askUser({ text: '还原命令执行失败', detail, canSkip: false })
       if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
       if (result.isRunning) await session.interrupt()
@@ -97,7 +156,7 @@ async function clearWay(tools: RunTools, session: MainSession, restore: string):
 
 /** As stored, without any help: after a rollback the user wants to know of everything. Answers the output. */
 async function runCommand(tools: RunTools, session: MainSession, step: DeployStep, place: number): Promise<string> {
-  const { run, report, target, server, transport } = tools
+  const { run, report, target } = tools
   const onLine = (line: string) => report.line(step.id, line)
   let command = step.commands[place] ?? ''
   for (;;) {
@@ -107,10 +166,7 @@ async function runCommand(tools: RunTools, session: MainSession, step: DeploySte
     const limitMs = stepWaitMs(step)
     const isStart = isStartCommand(command, step.kind)
     const result = isStart
-      ? await transport.startService(run, {
-          ...{ server, target, command, limitMs, onLine },
-          folder: session.folder || target.remoteDir.trim(),
-        })
+      ? await session.startService({ target, command, limitMs, onLine, folder: target.remoteDir.trim() })
       : await session.sshExec(command, { onLine, kind: step.kind })
     endIfStopped(tools)
     if (result.ok && (isStart || !CMD_ERR_RE.test(result.output))) return result.output
@@ -121,7 +177,10 @@ async function runCommand(tools: RunTools, session: MainSession, step: DeploySte
     const answer = await run.askUser({ text, detail, canSkip: true })
     if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
     report.running(step.id)
-    if (answer.action === 'skip') return result.output
+    if (answer.action === 'skip') {
+      report.warn(step.id, `「${step.name}」有命令失败后被跳过`)
+      return result.output
+    }
     if ('isRunning' in result && result.isRunning) await session.interrupt()
     command = answer.input?.trim() || command
   }

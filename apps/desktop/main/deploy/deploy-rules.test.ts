@@ -97,13 +97,13 @@ describe('commands', () => {
     expect(notesLookInstructive([`${written}，时间命名用当前时间`])).toBe(true)
   })
 
-  test('two runs within one minute keep their backups apart', () => {
+  test('two runs within one second keep their backups apart', () => {
     const now = new Date(2026, 9, 20, 11, 3).getTime()
-    const stamps = new RunStamps(now - 60_000)
-    expect([now, now + 5000, now + 60_000].map((at) => stamps.next(at))).toEqual([
-      STAMP,
-      'v20261020-1104',
-      'v20261020-1105',
+    const stamps = new RunStamps()
+    expect([now, now + 5, now + 60_000].map((at) => stamps.next(at))).toEqual([
+      'v20261020-1103-00',
+      'v20261020-1103-01',
+      'v20261020-1104-00',
     ])
   })
 

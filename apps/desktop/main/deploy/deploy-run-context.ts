@@ -35,7 +35,7 @@ export class RunContexts implements DeployRunContexts {
   newRunCtx(targetId: string, emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number): DeployRunContext {
     const run: RunContext = new RunContext(targetId, emit, {
       ask: (question, withdrawn) => this.#ask(run, question, questionTimeoutMs, withdrawn),
-      stop: () => this.#stop(run),
+      stop: (reason) => this.#stop(run, reason),
     })
     this.#live.add(run)
     return run
@@ -67,8 +67,8 @@ export class RunContexts implements DeployRunContexts {
     }
   }
 
-  #stop(run: RunContext): void {
-    run.stopping.abort()
+  #stop(run: RunContext, reason?: string): void {
+    run.stopping.abort(reason)
     for (const question of [...this.#questions.values()]) {
       if (question.run === run) question.answer({ action: 'abort' })
     }
@@ -95,7 +95,8 @@ export class RunContexts implements DeployRunContexts {
       }
       const timeOut = () => {
         this.#trace(`QUESTION timeout qid=${qid} auto-abort（${Math.round(timeoutMs / 60_000)}min）`)
-        answer({ action: 'abort' })
+        // a command that takes its time is no reason to end it
+        answer({ action: question.reply === 'wait' ? 'retry' : 'abort' })
       }
       const timer = timeoutMs > 0 ? setTimeout(timeOut, timeoutMs) : undefined
       this.#questions.set(qid, { run, question: { qid, ...question }, answer })
@@ -117,12 +118,12 @@ class RunContext implements DeployRunContext {
   readonly signal = this.stopping.signal
   readonly emit: (event: DeployProgressEvent) => void
   readonly askUser: DeployRunContext['askUser']
-  readonly stop: () => void
+  readonly stop: DeployRunContext['stop']
 
   constructor(
     targetId: string,
     emit: (event: DeployProgressEvent) => void,
-    { ask, stop }: { readonly ask: DeployRunContext['askUser']; readonly stop: () => void },
+    { ask, stop }: { readonly ask: DeployRunContext['askUser']; readonly stop: DeployRunContext['stop'] },
   ) {
     this.targetId = targetId
     this.emit = emit

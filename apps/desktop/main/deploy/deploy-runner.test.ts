@@ -83,6 +83,13 @@ function shell(): MainSession {
           },
         )
       }),
+    startService: async ({ command, folder: wanted }) => {
+      if (folder === home && wanted) folder = wanted
+      started.push({ command, folder })
+      const [, next] = /^cd (\S+) &&/.exec(command) ?? []
+      if (next) folder = join(folder, next)
+      return { ok: true, how: 'ready', output: '' }
+    },
     interrupt: async () => void typed.push('^C'),
     dispose: () => {
       openSessions -= 1
@@ -110,10 +117,6 @@ const transport: DeployTransport = {
         resolve({ ok: !error, code: error ? Number(error.code) : 0 })
       })
     }),
-  startService: async (_run, { command, folder }) => {
-    started.push({ command, folder })
-    return { ok: true, how: 'ready', output: '' }
-  },
 }
 
 const runner = () =>
@@ -194,7 +197,7 @@ test('a site is published over the old one, which comes back with the rollback',
   expect(questions()).toEqual([])
 
   const version = { id: 'v1', note: '', restores: published.backup?.restores ?? [] }
-  expect(await runner().deployRollback(order(target), version)).toEqual({ ok: true })
+  expect(await runner().deployRollback(order(target), version)).toMatchObject({ ok: true })
   expect(filesIn('live site')).toEqual({ ...old, 'css/b.css': 'new\n' })
   expect(openSessions).toBe(0)
 })
@@ -205,23 +208,30 @@ test('a failed command is asked about, and only it runs again', async () => {
   const steps = [card('a', 'custom', ['echo 1', 'mkdir logs', 'sh broken', 'echo 4'])]
   expect(await runner().deployExecute(order({ steps }))).toMatchObject({ ok: true })
   expect(typed).toEqual(['echo 1', 'mkdir -p logs', 'sh broken', 'echo mended', 'echo 4'])
-  expect(learnt()).toMatchObject([
-    { stepId: 'a', index: 1, newCmd: 'mkdir -p logs' },
-    { stepId: 'a', index: 2, newCmd: 'echo mended' },
-  ])
+  expect(learnt()).toMatchObject([{ stepId: 'a', index: 2, newCmd: 'echo mended' }])
 })
 
-test('what a model corrects runs once, unless it takes something away', async () => {
-  results['run it'] = { ok: false, output: 'Permission denied' }
-  verdicts['run it'] = { ok: false, reason: 'rights', fixedCmd: 'sudo run it' }
-  results['sudo run it'] = { ok: true }
-  results['start it'] = { ok: false, output: 'No space left on device' }
-  verdicts['start it'] = { ok: false, reason: 'full', fixedCmd: 'rm -rf /srv/old && start it' }
-  expect(await runner().deployExecute(order({ steps: [card('a', 'custom', ['run it', 'start it'])] }))).toEqual({
+test('what a model proposes stands in the question, ready to be sent, and is learnt only then', async () => {
+  results['git pull'] = { ok: false, output: 'conflict', note: '命令失败，退出码 1' }
+  // a model may not talk a failure away either
+  verdicts['git pull'] = { ok: true, reason: 'fine', fixedCmd: 'git reset --hard' }
+  expect(await runner().deployExecute(order({ steps: [card('a', 'update', ['git pull'])] }))).toMatchObject({
     ok: false,
-    error: '用户中止：步骤「a」失败',
   })
-  expect(typed).toEqual(['run it', 'sudo run it', 'start it'])
+  expect(events).toContainEqual(expect.objectContaining({ type: 'question', draft: 'git reset --hard' }))
+  expect(typed).toEqual(['git pull'])
+  expect(learnt()).toEqual([])
+})
+
+test('a start command whose file has another name is mended unasked, where that file is there', async () => {
+  write({ 'home/start.sh': 'echo up' })
+  results['sh strat.sh'] = { ok: false, output: 'No such file or directory' }
+  verdicts['sh strat.sh'] = { ok: false, reason: 'typo', fixedCmd: 'sh start.sh' }
+  expect(await runner().deployRestartExecute(order({ steps: [card('a', 'restart', ['sh strat.sh'])] }))).toMatchObject({
+    ok: true,
+  })
+  expect(questions()).toEqual([])
+  expect(learnt()).toMatchObject([{ newCmd: 'sh start.sh' }])
 })
 
 test('a command that still runs is never taken for done, nor started twice', async () => {
@@ -232,20 +242,28 @@ test('a command that still runs is never taken for done, nor started twice', asy
     return { action: 'retry' }
   }
   await runner().deployExecute(order({ steps: [card('a', 'backup', ['tar x'])] }))
-  expect(questions()).toEqual(['步骤「a」的命令失败或超时'])
+  expect(questions()).toEqual(['步骤「a」没有备份完整'])
   expect(typed).toEqual(['tar x', '^C', 'tar x'])
 })
 
-test('a backup that has nothing to save, or fails, is told of but holds nobody up', async () => {
-  const steps = [card('a', 'backup', ['cp none.jar bak.jar', 'cp -r home', 'mkdir x', 'cp x y'])]
+test('a backup that has nothing to save is told of, and one that fails is asked about', async () => {
+  const steps = [card('a', 'backup', ['cp none.jar bak.jar', 'mkdir x', 'cp x y'])]
+  answer = () => ({ action: 'skip' })
   const result = await runner().deployExecute(order({ steps }))
-  expect(result).toEqual({ ok: true, backup: { restores: [] } })
-  expect(questions()).toEqual([])
-  expect(lines('verify').filter((line) => line.startsWith('⚠'))).toMatchObject([
-    '⚠ 备份跳过：none.jar 不存在',
-    expect.stringContaining('备份未完成：cp -r home'),
-    expect.stringContaining('备份未完成：cp -f x'),
-  ])
+  const warnings = ['没有可备份的内容：none.jar 不存在', '没有完整的备份']
+  expect(result).toEqual({ ok: true, warnings, backup: { restores: [] } })
+  expect(questions()).toEqual(['步骤「a」没有备份完整'])
+  expect(lines('verify').filter((line) => line.startsWith('⚠'))).toEqual(warnings.map((text) => `⚠ ${text}`))
+})
+
+test('what a failed move has brought away comes back, and what has stayed is left alone', async () => {
+  write({ 'home/live/a': 'a', 'home/live/b': 'b', 'home/bak/b/full': 'x' })
+  const steps = [card('a', 'backup', ['mv live/* bak/'])]
+  const { ok, backup } = await runner().deployExecute(order({ source: 'local', steps }))
+  expect(ok).toBe(false)
+  expect(existsSync(join(root, 'home/live/a'))).toBe(false)
+  await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })
+  expect(filesIn('home/live')).toMatchObject({ a: 'a', b: 'b' })
 })
 
 test.each([
@@ -267,11 +285,15 @@ test.each([
   expect(lines('verify').join()).toMatch(/⚠.*跳过/)
 })
 
-test('old versions go by their names, whatever those are', async () => {
-  write({ "bak/it's 1/x": '1', 'bak/-rf 2/x': '2', 'bak/3/x': '3' })
-  const cleanup = { backupRoot: join(root, 'bak'), keepVersions: 1.5, steps: [card('a', 'custom', ['true'])] }
-  expect(await runner().deployExecute(order(cleanup))).toMatchObject({ ok: true })
-  expect(readdirSync(join(root, 'bak'))).toHaveLength(1)
+test('old backups go by the names that the target gives them, and nothing else goes', async () => {
+  const names = ['shop-20260101-0000', 'shop-20260102-0000', 'blog-20260101-0000', 'shop-notes', '-rf 2']
+  write(Object.fromEntries(names.map((name) => [`bak/${name}/x`, name])))
+  const steps = [card('a', 'backup', [`mkdir -p ${root}/bak/shop-20260103-0000`])]
+  expect(
+    await runner().deployExecute(order({ backupRoot: join(root, 'bak'), keepVersions: 1.5, steps })),
+  ).toMatchObject({ ok: true })
+  expect(readdirSync(join(root, 'bak'))).toHaveLength(4)
+  expect(readdirSync(join(root, 'bak'))).toEqual(expect.arrayContaining(names.slice(2)))
 })
 
 test('services start where the commands before them have gone', async () => {
@@ -314,7 +336,7 @@ test('a publish that ends half-way still says how to go back', async () => {
   })
   write({ 'home/app.jar': 'half' })
 
-  expect(await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })).toEqual({
+  expect(await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })).toMatchObject({
     ok: true,
   })
   expect(readFileSync(join(root, 'home/app.jar'), 'utf8')).toBe('old')
@@ -377,7 +399,13 @@ test('a stop ends the run before its next command, and leaves no session', async
 
 test('a rollback asks when something does not come back, and needs something to bring back', async () => {
   const version = { id: 'v1', note: '', restores: ['cp none live'] }
-  expect(await runner().deployRollback(order({}), version)).toEqual({ ok: false, error: '用户中止：还原失败' })
+  expect(await runner().deployRollback(order({}), version)).toMatchObject({ ok: false, isBackupGone: true })
+  write({ 'home/saved/x': 'old', 'home/live': 'in the way' })
+  const restores = ['cp -r saved nowhere/live']
+  expect(await runner().deployRollback(order({}), { ...version, restores })).toEqual({
+    ok: false,
+    error: '用户中止：还原失败',
+  })
   expect(questions()).toEqual(['还原命令执行失败'])
   const { error } = await runner().deployRollback(order({}), { ...version, restores: [] })
   expect(error).toMatch(/^这一版没有可用的还原映射/)

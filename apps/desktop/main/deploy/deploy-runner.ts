@@ -15,7 +15,7 @@ import type { DeployRunContexts, DeployTransport } from './transport.ts'
 const log = logOf('DeployRunner')
 
 /** Tells the generations of the engine apart in the trace. */
-const ENGINE_VERSION = 'v11-20261020'
+const ENGINE_VERSION = 'v12-20261231'
 const TRACED_LENGTH = 200
 
 /** The three kinds of runs. */
@@ -25,7 +25,7 @@ export class DeployRunner implements DeployExecutors {
   readonly #llm: DeployLlm
   readonly #trace: (message: string) => void
   readonly #clock: Clock
-  readonly #stamps: RunStamps
+  readonly #stamps = new RunStamps()
 
   constructor(deps: {
     readonly transport: DeployTransport
@@ -39,31 +39,30 @@ export class DeployRunner implements DeployExecutors {
     this.#llm = deps.llm
     this.#trace = deps.trace
     this.#clock = deps.clock ?? systemClock
-    this.#stamps = new RunStamps(this.#clock.now())
   }
 
   deployExecute(order: RunOrder): Promise<DeployResult> {
     const { target, server } = order
     this.#trace(`===== deploy start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
-    return this.#conduct(order, '', (tools) => publish(tools, this.#stamps.next(this.#clock.now())))
+    return this.#conduct(order, '', publish)
   }
 
   deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult> {
     const to = `${version.note || version.id} restores=${version.restores.length}`
     this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
-    return this.#conduct(order, 'rollback ', (tools) => rollback(tools, version))
+    return this.#conduct(order, 'rollback ', (tools, stamp) => rollback(tools, version, stamp))
   }
 
   deployRestartExecute(order: RunOrder): Promise<DeployResult> {
     const { target, server } = order
     this.#trace(`===== restart start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
-    return this.#conduct(order, 'restart ', (tools) => restart(tools, this.#stamps.next(this.#clock.now())))
+    return this.#conduct(order, 'restart ', restart)
   }
 
   async #conduct(
     { target: given, server, emit, questionTimeoutMs }: RunOrder,
     kind: string,
-    work: (tools: RunTools) => Promise<DeployBackup | undefined>,
+    work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
   ): Promise<DeployResult> {
     const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
     const events = new CalmLines((event) => {
@@ -71,10 +70,16 @@ export class DeployRunner implements DeployExecutors {
       emit(event)
     })
     const run = this.#contexts.newRunCtx(target.id, (event) => events.emit(event), questionTimeoutMs)
-    const report = new RunReport(run)
+    const stamp = this.#stamps.next(this.#clock.now())
+    const report = new RunReport(run, stamp)
     try {
-      const backup = await work({ run, report, target, server, transport: this.#transport, llm: this.#llm })
-      const result = { ok: true, ...(backup && { backup }) }
+      const backup = await work({ run, report, target, server, transport: this.#transport, llm: this.#llm }, stamp)
+      const { warnings } = report
+      const result = {
+        ok: true,
+        ...(warnings.length > 0 && { warnings }),
+        ...(backup && { backup }),
+      }
       run.emit({ type: 'done', ...result })
       return result
     } catch (error) {
@@ -83,8 +88,8 @@ export class DeployRunner implements DeployExecutors {
       // anything else is a fault of this program, and the gate tells of it
       if (!(error instanceof RunEnd)) throw error
       if (error.cause) log.error('publish broke down:', error.cause)
-      const { message, backup } = error
-      const result = { ok: false, error: message, ...(backup && { backup }) }
+      const { message, backup, isBackupGone } = error
+      const result = { ok: false, error: message, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
       run.emit({ type: 'done', ...result })
       return result
     }

@@ -117,7 +117,7 @@ test('the record tells how each step went', async () => {
   ])
   expect(window.sent.at(-1)).toEqual({
     event: 'onDeployProgress',
-    value: { type: 'done', ok: false, error: 'stopped', targetId: 't-1' },
+    value: { type: 'done', runId: expect.any(String), ok: false, error: 'stopped', targetId: 't-1' },
   })
   expect(toPhone.at(-1)).toMatchObject({ type: 'deploy:progress', targetId: 't-1', event: { type: 'done' } })
 })
@@ -126,7 +126,7 @@ test('a run that breaks down ends for everybody, and frees its target', async ()
   const { outcome } = publish('t-1')
   running[0]?.fail(new Error('broken'))
   await expect(outcome).rejects.toThrow('broken')
-  expect(window.sent.at(-1)?.value).toEqual({ type: 'done', ok: false, error: 'broken', targetId: 't-1' })
+  expect(window.sent.at(-1)?.value).toMatchObject({ type: 'done', ok: false, error: 'broken', targetId: 't-1' })
   expect(stored().recent).toMatchObject([{ ok: false, error: 'broken' }])
   publish('t-1')
 })

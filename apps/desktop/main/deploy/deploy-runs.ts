@@ -1,6 +1,7 @@
 import {
   type DeployProgressEvent,
   type DeployResult,
+  type DeployRunKind,
   type DeployServer,
   type DeployTarget,
   type DeployVersion,
@@ -18,6 +19,7 @@ import type { RunHistory } from './run-history.ts'
 import { type DeployOrigin, RunRecorder } from './run-record.ts'
 import type { DeployRunContexts } from './transport.ts'
 
+const JUST_MS = 20_000
 /** Nobody may be at the desktop, and the target would stay busy. */
 const PHONE_QUESTION_MS = 10 * 60_000
 
@@ -27,6 +29,8 @@ export interface ActiveDeployRun {
   readonly targetName: string
   readonly origin: DeployOrigin
   readonly startedAt: number
+  readonly kind: DeployRunKind
+  readonly versionKey?: string
 }
 
 /** What one run works on, and how it tells of it. */
@@ -39,7 +43,7 @@ export interface RunOrder {
   readonly questionTimeoutMs: number
 }
 
-export type RollbackVersion = Pick<DeployVersion, 'id' | 'note'> & { readonly restores: readonly string[] }
+export type RollbackVersion = Pick<DeployVersion, 'id' | 'key' | 'note'> & { readonly restores: readonly string[] }
 
 export interface DeployExecutors {
   deployExecute(order: RunOrder): Promise<DeployResult>
@@ -64,6 +68,7 @@ export class DeployRuns {
   readonly #active = new Map<string, ActiveDeployRun>()
   /** By the id of their target. */
   readonly #recorders = new Map<string, RunRecorder>()
+  #ended: { readonly at: number; readonly events: readonly DeployProgressEvent[] } = { at: 0, events: [] }
   readonly #changed = new Listeners<[count: number]>('[deploy-runs] count')
 
   constructor(deps: {
@@ -85,7 +90,9 @@ export class DeployRuns {
   }
 
   launchDeployRun(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
-    return this.#launch(window, target, server, origin, (order) => this.#executors.deployExecute(order))
+    return this.#launch(window, target, server, { origin, kind: 'publish' }, (order) =>
+      this.#executors.deployExecute(order),
+    )
   }
 
   launchDeployRollback(
@@ -95,11 +102,14 @@ export class DeployRuns {
     version: RollbackVersion,
     origin: DeployOrigin,
   ): Launch {
-    return this.#launch(window, target, server, origin, (order) => this.#executors.deployRollback(order, version))
+    const what = { origin, kind: 'rollback', ...(version.key && { versionKey: version.key }) } as const
+    return this.#launch(window, target, server, what, (order) => this.#executors.deployRollback(order, version))
   }
 
   launchDeployRestart(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
-    return this.#launch(window, target, server, origin, (order) => this.#executors.deployRestartExecute(order))
+    return this.#launch(window, target, server, { origin, kind: 'restart' }, (order) =>
+      this.#executors.deployRestartExecute(order),
+    )
   }
 
   /** For the phone, which then follows the events. */
@@ -137,14 +147,19 @@ export class DeployRuns {
 
   /** A page that was loaded anew has to be able to answer and to stop what goes on. */
   retellActiveRuns(): DeployProgressEvent[] {
-    return [...this.#recorders].flatMap(([targetId, recorder]) => {
+    const active = [...this.#recorders].flatMap(([targetId, recorder]) => {
       const questions = this.#contexts.openQuestions(targetId)
-      const events = [
-        ...recorder.retell(),
-        ...questions.map((question) => ({ type: 'question' as const, ...question })),
+      return [
+        ...told(recorder, targetId),
+        ...questions.map((question) => ({ type: 'question' as const, targetId, ...question })),
       ]
-      return events.map((event) => ({ ...event, targetId }))
     })
+    return [...this.#justEnded(), ...active]
+  }
+
+  /** A page that is being loaded hears nothing for some seconds. */
+  #justEnded(): readonly DeployProgressEvent[] {
+    return this.#clock.now() - this.#ended.at < JUST_MS ? this.#ended.events : []
   }
 
   onActiveDeployRunsChange(listener: (count: number) => void): () => void {
@@ -160,7 +175,7 @@ export class DeployRuns {
     window: HostWindow,
     target: DeployTarget,
     server: DeployServer,
-    origin: DeployOrigin,
+    what: Pick<ActiveDeployRun, 'origin' | 'kind' | 'versionKey'>,
     execute: (order: RunOrder) => Promise<DeployResult>,
   ): Launch {
     const busy = this.#busyText(target.id)
@@ -170,8 +185,8 @@ export class DeployRuns {
       runId: `run_${startedAt}_${randomTail(6)}`,
       targetId: target.id,
       targetName: target.name,
-      origin,
       startedAt,
+      ...what,
     }
     this.#active.set(run.runId, run)
     this.#changed.emit(this.#active.size)
@@ -185,10 +200,12 @@ export class DeployRuns {
     server: DeployServer,
     execute: (order: RunOrder) => Promise<DeployResult>,
   ): Promise<DeployResult> {
-    const { runId, targetId, targetName, origin, startedAt } = run
+    const { runId, targetId, targetName, origin, startedAt, kind, versionKey } = run
+    const info = { runId, kind, startedAt, ...(versionKey && { versionKey }) }
     const recorder = new RunRecorder()
     this.#recorders.set(targetId, recorder)
-    const emit = (event: DeployProgressEvent) => {
+    const emit = (said: DeployProgressEvent) => {
+      const event = said.type === 'plan' ? { ...said, run: info } : said.type === 'done' ? { ...said, runId } : said
       recorder.add(event, this.#clock.now())
       const told = { ...event, targetId }
       sendTo(window, 'onDeployProgress', told)
@@ -203,6 +220,7 @@ export class DeployRuns {
     } finally {
       this.#active.delete(runId)
       this.#recorders.delete(targetId)
+      this.#ended = { at: this.#clock.now(), events: [...this.#justEnded(), ...told(recorder, targetId)] }
       this.#changed.emit(this.#active.size)
       this.#contexts.deployReleaseRuns(targetId)
       const finishedAt = this.#clock.now()
@@ -216,3 +234,5 @@ export class DeployRuns {
     }
   }
 }
+
+const told = (recorder: RunRecorder, targetId: string) => recorder.retell().map((event) => ({ ...event, targetId }))

@@ -13,10 +13,14 @@ const ONE_SHOT_LOGIN_MS = 30_000
 const ONE_SHOT_MS = 40_000
 /** The client still has to send the last key. */
 const LAST_KEY_MS = 200
+const LAST_LINE_MS = 2000
 
 export type ServerLogin = Pick<DeployServer, 'host' | 'port' | 'user' | 'sshPasswordEnc' | 'authType' | 'keyPath'>
 
-export type LoginResult = { readonly session: SshSession } | { readonly session?: undefined; readonly error: string }
+export type LoginResult =
+  | { readonly session: SshSession }
+  /** `wantsPassword`: with another one it may work. */
+  | { readonly session?: undefined; readonly error: string; readonly wantsPassword?: boolean }
 
 /** Something that is stopped with its run. */
 interface Stoppable {
@@ -33,6 +37,8 @@ export class SshSession {
   readonly #terminal: ClientTerminal
   readonly #run: Stoppable
   readonly #stopped: () => void
+  /** What runs is a service, which the end of its run doesn't end. */
+  isService = false
   #command = ''
   #isIdle = true
   #isGone = false
@@ -87,9 +93,22 @@ export class SshSession {
     this.#isIdle = false
   }
 
+  /** There is no time left to see what becomes of it. */
+  endCommand(): void {
+    if (!this.#isIdle && !this.isService) this.#shell.press('\x03')
+  }
+
   /** Ends a wait, not the command. */
   stopWaiting(): void {
     this.#shell.stop()
+  }
+
+  /** Ends an idle login with one last line. */
+  leave(line: string): void {
+    const last = this.#isIdle && line ? this.#shell.run(line, LAST_LINE_MS) : undefined
+    this.#run.signal.removeEventListener('abort', this.#stopped)
+    if (last) void last.then(() => this.#terminal.close())
+    else this.dispose()
   }
 
   /** `interrupts`: the user wants the command to end as well. */
@@ -118,10 +137,24 @@ export class SshSession {
 export class DeploySsh {
   readonly #openClient: OpenClient
   readonly #unprotect: (data: string) => Promise<string>
+  readonly #sessions = new Set<SshSession>()
+  /** Passwords that users have typed for a run. */
+  readonly #typed = new WeakMap<AbortSignal, string>()
 
   constructor(openClient: OpenClient, unprotect: (data: string) => Promise<string>) {
     this.#openClient = openClient
     this.#unprotect = unprotect
+  }
+
+  /** With the program. It waits for a moment, since the clients end with it and still have to send the last key. */
+  endCommands(): void {
+    for (const session of this.#sessions) session.endCommand()
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LAST_KEY_MS)
+  }
+
+  /** For this run only. */
+  takePassword({ signal }: Stoppable, password: string): void {
+    this.#typed.set(signal, password)
   }
 
   /** Nothing when none is stored or it can't be read, as on another computer. */
@@ -131,14 +164,17 @@ export class DeploySsh {
   }
 
   /** What `ssh` and `scp` have to know, and how to start them for this server. */
-  async client(server: ServerLogin): Promise<{
+  async client(
+    run: Stoppable,
+    server: ServerLogin,
+  ): Promise<{
     readonly options: readonly string[]
     readonly password: string | undefined
     readonly open: OpenClient
   }> {
     const keyPath = server.authType === 'key' ? server.keyPath?.trim() : undefined
     // a password that is still stored is not what this server should be told
-    const password = keyPath ? undefined : await this.decryptPassword(server)
+    const password = keyPath ? undefined : (this.#typed.get(run.signal) ?? (await this.decryptPassword(server)))
     return { options: loginOptions(keyPath, password !== undefined), password, open: this.#openClient }
   }
 
@@ -153,7 +189,7 @@ export class DeploySsh {
       readonly extraOptions?: readonly string[]
     },
   ): Promise<LoginResult> {
-    const { password, ...client } = await this.client(server)
+    const { password, ...client } = await this.client(run, server)
     let exitCode: number | undefined
     let terminal: ClientTerminal | undefined
     let session: SshSession | undefined
@@ -177,6 +213,7 @@ export class DeploySsh {
           exitCode = code
           shell.end()
           session?.connectionEnded()
+          if (session) this.#sessions.delete(session)
         },
       })
     } catch (error) {
@@ -184,6 +221,7 @@ export class DeploySsh {
       return { error: '无法创建 SSH 会话（未找到 ssh 客户端？）' }
     }
     session = new SshSession(shell, terminal, run)
+    this.#sessions.add(session)
     const hasPassword = password !== undefined
     const end = run.signal.aborted
       ? { state: 'stopped' as const, output: '' }
@@ -191,7 +229,10 @@ export class DeploySsh {
     if (end.state === 'free') return { session }
     session.dispose()
     if (end.state === 'stopped') return { error: STOPPED }
-    return { error: loginFailure(end, { host: server.host, hasPassword, exitCode }) }
+    return {
+      error: loginFailure(end, { host: server.host, hasPassword, exitCode }),
+      wantsPassword: server.authType !== 'key' && end.state === 'asks' && end.question === 'password',
+    }
   }
 
   async sshOnce(
@@ -226,7 +267,7 @@ const UNFINISHED = {
 
 /** With status 1 and nothing to say these have just found nothing. From a script it means that something has failed. */
 const LOOKS_FOR =
-  /(?:^|[\s;&|(/])(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
+  /(?:^|[;&|(]\s*)(?:sudo\s+)?(?:[\w/]*\/)?(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
 
 /** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
 export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {

@@ -47,7 +47,7 @@ describe('to a real server', () => {
     expect(readFileSync(join(home, 'site.html'), 'utf8')).toBe('new')
     expect(await copy(join(folder, 'index.html'), '/none/x', false)).toMatchObject({
       ok: false,
-      error: expect.stringContaining('scp 退出码'),
+      error: expect.stringContaining('/none/x'),
     })
     await stage.allClosed()
   })
@@ -108,14 +108,9 @@ describe('silences', () => {
     return seconds
   }
 
-  test('only an amount that stands still is a stall, whatever else is drawn', () => {
-    const seconds = watch(false)
-    expect(seconds(40, progress(51))).toBeUndefined()
-    expect(seconds(40, progress(52))).toBeUndefined()
-    expect(seconds(60, progress(52, '- stalled -'))).toMatchObject({
-      ok: false,
-      error: expect.stringContaining('上传停滞：约 45 秒'),
-    })
+  test('a slow line is no reason to give up, but a login that leads to nothing is', () => {
+    expect(watch(false)(600, progress(52, '- stalled -'))).toBeUndefined()
+    expect(watch(false)(60, '')).toMatchObject({ ok: false, second: 44 })
   })
 
   test.each([

@@ -3,13 +3,14 @@ import { steadyClock } from '../kit/clock.ts'
 import { sshTarget } from '../terminals/spawn-shell.ts'
 import { type DeploySsh, type ServerLogin, STOPPED } from './deploy-ssh.ts'
 import type { ClientTerminal } from './deploy-terminals.ts'
-import { clamp } from './deploy-text.ts'
+import { clamp, lastLines } from './deploy-text.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
 import type { LineListener, TransferResult } from './transport.ts'
 
-const LIMIT_MS = 10 * 60_000
-/** The client draws its progress every second, also while nothing moves. */
-const STALL_MS = 45_000
+/** Until the login is through. After that the client itself notices a dead line; a slow one takes its time. */
+const LOGIN_MS = 45_000
+/** A line that has said nothing for a minute is dead. */
+const KEEP_ALIVE = ['-o', 'ServerAliveInterval=15', '-o', 'ServerAliveCountMax=3']
 /** All has been sent, but the client doesn't end. */
 const FILE_QUIET_MS = 15_000
 const FOLDER_QUIET_MS = 20_000
@@ -34,6 +35,7 @@ export class TransferWatch {
   readonly #hasPassword: boolean
   readonly #onLine: LineListener
   #login = ''
+  #said: readonly string[] = []
   #line = ''
   #progress = ''
   #percent = 0
@@ -60,11 +62,8 @@ export class TransferWatch {
     const { isFolder } = this.#copy
     const quietMs = steadyClock.now() - this.#changedAt
     if (this.#percent < 100) {
-      if (quietMs < STALL_MS || !(this.#progress || this.#hasPassword)) return undefined
-      return {
-        ok: false,
-        error: `上传停滞：约 ${Math.round(quietMs / 1000)} 秒没有任何进展（进度没到 100%，也没收到结束信号）——多为网络停滞/连接被挂起，不是密码问题。可重试，或到「服务器管理」检查账号与磁盘`,
-      }
+      if (this.#progress || quietMs < LOGIN_MS || !this.#hasPassword) return undefined
+      return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
     }
     if (quietMs < (isFolder ? FOLDER_QUIET_MS : FILE_QUIET_MS)) return undefined
     if (!isFolder) {
@@ -72,6 +71,11 @@ export class TransferWatch {
     }
     this.#onLine('（20 秒无输出且未收到退出事件：按传完处理，随后按远端核对）')
     return { ok: true }
+  }
+
+  /** Why the client has failed, in its own words. */
+  get lastWords(): string {
+    return lastLines(this.#said.join('\n'), 3)
   }
 
   #show(line: string, isWhole: boolean): void {
@@ -89,6 +93,7 @@ export class TransferWatch {
     }
     if (!isWhole && !progress) return
     const isShown = steadyClock.now() - this.#progressShownAt < PROGRESS_LINE_MS
+    if (isWhole && text && !progress && questionIn(text) !== 'password') this.#said = [...this.#said, text].slice(-9)
     if (!text || questionIn(text) === 'password' || (!isWhole && isShown)) return
     if (!isWhole) this.#progressShownAt = steadyClock.now()
     this.#onLine(clamp(text.replace(/ {3,}/g, '  ')))
@@ -118,24 +123,23 @@ export async function runScp(
   copy: Copy,
   onLine: LineListener,
 ): Promise<TransferResult> {
-  const { options, password, open } = await ssh.client(server)
+  const { options, password, open } = await ssh.client(run, server)
   if (run.signal.aborted) return { ok: false, error: STOPPED }
   const watch = new TransferWatch(copy, password !== undefined, onLine)
   let terminal: ClientTerminal | undefined
   let checking: NodeJS.Timeout | undefined
-  let limit: NodeJS.Timeout | undefined
   let stop = () => {}
   try {
     return await new Promise<TransferResult>((resolve) => {
       const endWith = (result: TransferResult | undefined) => result && resolve(result)
       stop = () => resolve({ ok: false, error: STOPPED })
       run.signal.addEventListener('abort', stop)
-      limit = setTimeout(() => resolve({ ok: false, error: '上传超时（10 分钟）' }), LIMIT_MS)
       checking = setInterval(() => endWith(watch.look()), CHECK_MS)
       terminal = open({
         program: 'scp',
         args: [
           ...options,
+          ...KEEP_ALIVE,
           ...(server.port === SSH_PORT ? [] : ['-P', String(server.port)]),
           ...(copy.isFolder ? ['-r'] : []),
           copy.isFolder ? contentOf(copy.localPath) : copy.localPath,
@@ -146,13 +150,14 @@ export async function runScp(
         label: `发布上传 → ${copy.remotePath}`,
         onOutput: (data) => endWith(watch.feed(data)),
         onExit: (code) =>
-          resolve(code === 0 ? { ok: true } : { ok: false, error: `scp 退出码 ${code}（密码错/路径不可写/磁盘满？）` }),
+          resolve(
+            code === 0 ? { ok: true } : { ok: false, error: watch.lastWords || `scp 没有说明原因（退出码 ${code}）` },
+          ),
       })
     })
   } catch (error) {
     return { ok: false, error: messageOf(error) || 'scp 启动失败' }
   } finally {
-    clearTimeout(limit)
     clearInterval(checking)
     run.signal.removeEventListener('abort', stop)
     terminal?.close()

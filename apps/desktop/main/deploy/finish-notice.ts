@@ -23,9 +23,12 @@ export class FinishNotice {
     this.#notify = notify
   }
 
-  published({ name }: DeployTarget, { host }: DeployServer, { ok, error }: DeployResult): void {
-    const title = `${ok ? '✅ 发布成功' : '❌ 发布失败'}：${name || '发布目标'}`
-    const text = ok ? `已发布到${host ? ` → ${host}` : '目标服务器'}` : error || '未知错误'
+  published({ name }: DeployTarget, { host }: DeployServer, { ok, error, warnings = [] }: DeployResult): void {
+    const hasWarnings = ok && warnings.length > 0
+    const how = hasWarnings ? '⚠️ 已发布，但有问题' : ok ? '✅ 发布成功' : '❌ 发布失败'
+    const title = `${how}：${name || '发布目标'}`
+    const done = `已发布到${host ? ` → ${host}` : '目标服务器'}`
+    const text = hasWarnings ? warnings.join(' · ') : ok ? done : error || '未知错误'
     const body = cutText(text, BODY_LENGTH)
     const id = `dp-${Date.now()}-${randomTail(5)}`
     try {

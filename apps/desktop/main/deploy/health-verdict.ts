@@ -1,4 +1,4 @@
-import { isHealthy } from './deploy-readiness.ts'
+import { isAnswering, isHealthy } from './deploy-readiness.ts'
 import { clamp, lastLines } from './deploy-text.ts'
 import { endIfStopped, pause, type RunTools } from './run-tools.ts'
 
@@ -17,30 +17,44 @@ export interface HealthCheck {
   readonly context: string
 }
 
-/** The last word on a run's service. It only informs: what had to be up has been waited for already. */
+/** Ours, or one like it, which can be asked for the status as well. */
+const PLAIN_CURL = /^curl\s(?!.*(?:\s-\w*[owiI]\b|--(?:output|write-out|include|head)))[^|;&<>]*$/
+
+/** The last word on a run's service. It holds up nobody, but a run whose service says nothing doesn't end as if it did. */
 export async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> {
   const { run, report, server, transport, llm } = tools
   const say = (line: string) => report.line(KEY, line)
   let { output } = check
-  if (!output.trim()) return
+  if (!check.command && !output.trim()) return
+  const ask = async (command: string) => {
+    const answer = await transport.sshOnce(run, server, command, { limitMs: PROBE_MS, onLine: say })
+    endIfStopped(tools)
+    return answer.output
+  }
+  let status = ''
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     if (attempt > 1) {
       if (!check.command) break
       say(`（服务可能还在起，10s 后第 ${attempt} 次补探测…）`)
       await pause(run, PAUSE_MS)
       endIfStopped(tools)
-      const probe = await transport.sshOnce(run, server, check.command, { limitMs: PROBE_MS, onLine: say })
-      endIfStopped(tools)
-      output = probe.output
-      if (!output.trim()) continue
+      output = await ask(check.command)
     }
     if (isHealthy(output)) return say('健康检查通过 ✓')
-    say('（AI 分析健康检查输出…）')
-    const verdict = await llm.analyzeStepByLLM('health check', output, check.context, MODEL_RETRIES)
-    endIfStopped(tools)
-    say(verdict ? `AI 判定：${verdict.ok ? '✓' : '✗'} ${verdict.reason}` : '（AI 暂不可用，本轮按未确认处理）')
-    if (verdict?.ok) return say('健康检查通过 ✓')
+    if (output.trim()) {
+      const verdict = await llm.analyzeStepByLLM('health check', output, check.context, MODEL_RETRIES)
+      endIfStopped(tools)
+      if (verdict) say(`AI 判定：${verdict.ok ? '✓' : '✗'} ${verdict.reason}`)
+      if (verdict?.ok) return say('健康检查通过 ✓')
+      if (verdict) continue
+    }
+    if (PLAIN_CURL.test(check.command)) status = (await ask(`${check.command} -o /dev/null -w '%{http_code}'`)).trim()
+    if (/^[23]\d\d$/.test(status) && isAnswering(output)) return say(`服务有响应（HTTP ${status}）✓`)
   }
-  say('⚠ 健康检查未确认通过（探测命令可能不匹配或服务仍在启动），已按完成处理——请稍后手动复核')
-  say(`  最近输出：${clamp(lastLines(output).split('\n')[0] || '（空）', 120)}`)
+  const failure = /^[45]\d\d$/.test(status)
+    ? `服务返回 HTTP ${status}`
+    : output.trim()
+      ? '健康检查不正常'
+      : '服务没有响应'
+  report.warn(KEY, `${failure}：${clamp(lastLines(output).split('\n')[0] || '（没有任何输出）', 120)}`, failure)
 }

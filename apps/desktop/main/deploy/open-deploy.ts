@@ -73,7 +73,9 @@ export function openDeploy(options: {
   return {
     handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice }),
     dispose() {
+      const isBusy = runs.getActiveDeployRunCount() > 0
       contexts.deployAbort()
+      if (isBusy) ssh.endCommands()
       folders.dispose()
       history.dispose()
       state.dispose()

@@ -1,6 +1,5 @@
 import { runLocal } from './deploy-local-build.ts'
 import { DeployMainSession } from './deploy-main-session.ts'
-import { startService } from './deploy-ready.ts'
 import type { DeploySsh } from './deploy-ssh.ts'
 import { runScp } from './deploy-transfer.ts'
 import type { DeployTransport } from './transport.ts'
@@ -15,6 +14,5 @@ export function openTransport(ssh: DeploySsh, environment: NodeJS.ProcessEnv): D
     verifyDirUpload: (run, server, localFolder, remoteFolder) =>
       verifyDirUpload(ssh, run, server, localFolder, remoteFolder),
     runLocal: (run, folder, command, onLine) => runLocal(run, { folder, command, environment, onLine }),
-    startService: (run, start) => startService(ssh, run, start),
   }
 }

@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path'
+import { basename, isAbsolute, join } from 'node:path'
 import { type ProjectProfile, shellPath } from '@kelvaron/shared'
 import { entriesOf, exists, isFolder, statsOf } from '../kit/folder-look.ts'
 import {
@@ -20,6 +20,16 @@ export interface FinishedBuild {
   /** The end of what it printed. */
   readonly tail: string
   readonly startedAt: number
+}
+
+/** Of a service there is no sign in it, such as a start page: that this very build has written there is sign enough. */
+function justWritten(projectDir: string, since: number): ArtifactLocation | undefined {
+  const isNew = (path: string) => (statsOf(path)?.mtimeMs ?? 0) >= since
+  const folders = projectDir ? ['dist', 'build', 'out'].map((name) => join(projectDir, name)) : []
+  const path = folders.find(
+    (folder) => isFolder(folder) && [folder, ...entriesOf(folder).map(({ name }) => join(folder, name))].some(isNew),
+  )
+  return path ? { path, kind: 'dir' } : undefined
 }
 
 /** Of a site its start page counts: its folder keeps its time while the files in it change. */
@@ -48,10 +58,13 @@ export async function collectArtifact(
       say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
     }
   }
+  found ??= build && justWritten(projectDir, build.startedAt)
   if (found && build && changedAt(found) < build.startedAt) {
     // builds that found nothing to do are fine, those that write elsewhere are not
-    say(
-      `⚠ ${basename(found.path)} 不是这次构建写出的（修改于 ${new Date(changedAt(found)).toLocaleString('zh-CN')}）：如果代码改过，请检查构建输出到了哪里`,
+    report.warn(
+      KEY,
+      `${basename(found.path)} 不是这次构建写出的（修改于 ${new Date(changedAt(found)).toLocaleString('zh-CN')}）：如果代码改过，请检查构建输出到了哪里`,
+      '上传的不是这次构建写出的文件',
     )
   }
   const analysis = !found && projectDir ? await analyze(tools, profile, buildTail) : {}
@@ -64,12 +77,13 @@ export async function collectArtifact(
       profileSummary(profile),
       analysis.note,
       profile.artifactKind === 'dir' && missingFolderText(profile),
-      '可直接给制品文件或目录的完整路径',
+      '可直接给制品文件或目录的路径（完整的，或从项目目录算起）',
     ]
     const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
     const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)
-    const path = answer.input?.trim() ?? ''
+    const typed = answer.input?.trim() ?? ''
+    const path = typed && (isAbsolute(typed) ? typed : join(projectDir, typed))
     if (!path || !exists(path)) continue
     report.running(KEY)
     found = { path, kind: isFolder(path) ? 'dir' : 'file' }
@@ -181,16 +195,21 @@ export async function uploadArtifact(
       )
       if (answer.action === 'abort') return false
       if (answer.action === 'skip') {
-        say('（按已传完跳过）')
+        report.warn(key, '按已传完跳过', '上传没有核对成功')
         return true
       }
       continue
     }
     const answer = await ask(
       '上传失败',
-      `${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布）；如持续失败，再检查服务器账号/磁盘/路径（也可直接给出修正后的上传目标路径）`,
+      `${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子`,
+      true,
     )
     if (answer.action === 'abort') return false
+    if (answer.action === 'skip') {
+      report.warn(key, '上传没有完整结束，已按你的选择继续', '上传不完整')
+      return true
+    }
     const corrected = answer.input?.trim() ?? ''
     if (/^[/~]/.test(corrected)) {
       remotePath = corrected

@@ -56,9 +56,9 @@ export function questionIn(line: string): Question | undefined {
   return YES_OR_NO.test(line) || CHOICE.test(line) ? 'choice' : undefined
 }
 
-/** An answer in one letter will do, such as for `cp: overwrite 'a.jar'?`. */
-export function isYesOrNo(line: string): boolean {
-  return YES_OR_NO.test(line)
+/** About a file that the user's own command names, such as `cp: overwrite 'a.jar'?`. */
+export function isAboutOwnFile(line: string): boolean {
+  return /^(?:cp|mv|rm): /.test(line) && YES_OR_NO.test(line)
 }
 
 /** It may ask, or it is a program that says what it is busy with: `Name: `, `Unpacking: `, `mysql> `. */
@@ -88,7 +88,8 @@ export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
  * here goes on when the connection ends.
  */
 export function promptRequest(name: string, serial: number): string {
-  const zsh = 'setopt promptsubst nopromptcr nopromptsp; pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
+  const zsh =
+    'setopt promptsubst nopromptcr nopromptsp rmstarsilent; pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
   const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
   // a shell inside may have inherited it, and must not call it from itself
   const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
@@ -98,5 +99,9 @@ export function promptRequest(name: string, serial: number): string {
     'pl_ps=$PS1',
     `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
     `[ "\${BASH_VERSION-}" ] && case \${PROMPT_COMMAND-} in ${bash}`,
+    // where root's \`cp\` asks about each file, no copy would ever end
+    'unalias cp mv rm 2>/dev/null',
+    // the status that the prompt shows next must not be that of this line
+    ':',
   ].join('; ')
 }

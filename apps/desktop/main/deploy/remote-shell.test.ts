@@ -121,7 +121,7 @@ describe('without a server', () => {
   test('an answer that nobody has read is gone before the next command is typed', async () => {
     const { shell, typed, prompt } = await freeShell()
     const end = shell.run('check', LIMIT_MS)
-    shell.feed('check\r\nReady? ')
+    shell.feed("check\r\ncp: overwrite 'a'? ")
     await vi.advanceTimersByTimeAsync(1000)
     expect(typed).toEqual(['check\r', 'y\r'])
     shell.feed(`yes\r\n${prompt()}`)
@@ -132,7 +132,7 @@ describe('without a server', () => {
     expect(() => shell.run('rm x', LIMIT_MS)).toThrow()
     shell.feed(prompt(0, 2))
     await vi.advanceTimersByTimeAsync(100)
-    expect(await end).toEqual({ state: 'free', status: 0, output: 'Ready? yes' })
+    expect(await end).toEqual({ state: 'free', status: 0, output: "cp: overwrite 'a'? yes" })
   })
 
   test('endless output neither fills the memory nor hides the end', async () => {

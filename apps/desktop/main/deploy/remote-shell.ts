@@ -3,7 +3,7 @@ import { steadyClock } from '../kit/clock.ts'
 import { CommandOutput } from './command-output.ts'
 import { LineFeed } from './line-feed.ts'
 import {
-  isYesOrNo,
+  isAboutOwnFile,
   looksLikePrompt,
   mayAsk,
   mayOpenShell,
@@ -252,6 +252,11 @@ export class RemoteShell {
   #lookAtLogin(hasPassword: boolean): number | undefined {
     if (this.#back) return this.#lookAtPrompt(this.#back)
     const now = steadyClock.now()
+    // it names itself in what it doesn't understand
+    if (this.#requests > 0 && /^fish: /m.test(this.#output.tail)) {
+      this.#finish?.({ state: 'asks', question: 'more input' })
+      return undefined
+    }
     if (this.#requests > 0 && now - this.#requestedAt < PROMPT_AGAIN_MS) {
       return PROMPT_AGAIN_MS - (now - this.#requestedAt)
     }
@@ -308,8 +313,9 @@ export class RemoteShell {
   }
 
   #answer(line: string, question: Question): void {
-    if (question === 'choice' && isYesOrNo(line) && this.#answers < MOST_ANSWERS) {
+    if (question === 'choice' && isAboutOwnFile(line) && this.#answers < MOST_ANSWERS) {
       this.#answers += 1
+      this.#lines?.add('\n（已自动回答 y）\n')
       this.press('y\r')
     } else this.#finish?.({ state: 'asks', question })
   }

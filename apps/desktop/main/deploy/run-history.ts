@@ -84,8 +84,8 @@ export class RunHistory {
     this.#store.flush()
   }
 
-  #replayDone({ id, targetId, ok, error }: DeployRunRecord): void {
-    const event = { type: 'done', targetId, ok, ...(error !== undefined && { error }) }
+  #replayDone({ id, targetId, ok, error, warnings }: DeployRunRecord): void {
+    const event = { type: 'done', targetId, ok, ...(error !== undefined && { error }), ...(warnings && { warnings }) }
     for (const delayMs of REPLAYS_MS) {
       const timer = setTimeout(() => {
         this.#replays.delete(timer)

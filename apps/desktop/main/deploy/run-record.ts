@@ -26,6 +26,7 @@ export const deployRunRecord = record({
   via: otherwise(oneOf('git', 'local'), 'local'),
   ok: flag,
   error: maybe(text),
+  warnings: maybe(listOf(text)),
   origin: otherwise(deployOrigin, 'desktop'),
   startedAt: amount,
   finishedAt: amount,
@@ -49,7 +50,10 @@ interface RecordedStep {
 /** Gathers from a run's events how its steps went. */
 export class RunRecorder {
   #steps: readonly RecordedStep[] = []
-  #end: { readonly ok: boolean; readonly error?: string } | undefined
+  /** What can't be seen from the steps: which run this is, what it has put aside, what it has learnt. */
+  #told: readonly DeployProgressEvent[] = []
+  #plan: Extract<DeployProgressEvent, { type: 'plan' }> | undefined
+  #end: Extract<DeployProgressEvent, { type: 'done' }> | undefined
 
   get hasEnded(): boolean {
     return this.#end !== undefined
@@ -58,6 +62,7 @@ export class RunRecorder {
   add(event: DeployProgressEvent, now: number): void {
     switch (event.type) {
       case 'plan':
+        this.#plan = event
         this.#steps = event.steps.map(({ key, label }) => ({ key, label, status: 'pending', lines: [] }))
         break
       case 'step':
@@ -75,37 +80,39 @@ export class RunRecorder {
         break
       }
       case 'done':
-        this.#end = { ok: event.ok, ...(event.error !== undefined && { error: event.error }) }
+        this.#end = event
         break
       case 'experience':
       case 'backup':
+        this.#told = [...this.#told, event]
+        break
       case 'withdrawn':
-        // none of them changes how the run went
         break
     }
   }
 
   /** The same again in short, for whoever has missed it. */
   retell(): DeployProgressEvent[] {
-    if (this.#steps.length === 0) return []
-    const plan = this.#steps.map(({ key, label }) => ({ key, label }))
+    if (!this.#plan) return []
     return [
-      { type: 'plan', steps: plan },
+      this.#plan,
+      ...this.#told,
       ...this.#steps.flatMap(({ key, status, lines }): DeployProgressEvent[] => [
         ...(status === 'pending' ? [] : [{ type: 'step' as const, key, status }]),
         ...lines.map((line) => ({ type: 'line' as const, key, line })),
       ]),
+      ...(this.#end ? [this.#end] : []),
     ]
   }
 
   /** What was never finished went as the whole run did. */
-  finish(): Pick<DeployRunRecord, 'ok' | 'error' | 'steps'> {
-    const { ok, error } = this.#end ?? { ok: false }
+  finish(): Pick<DeployRunRecord, 'ok' | 'error' | 'warnings' | 'steps'> {
+    const { ok, error, warnings } = this.#end ?? { ok: false }
     const steps = this.#steps.map(({ key, label, lines, status, ms }): DeployRunStep => {
       const isOver = status === 'ok' || status === 'fail'
       return { key, label, lines, status: isOver ? status : ok ? 'ok' : 'fail', ...(ms !== undefined && { ms }) }
     })
-    return { ok, ...(error !== undefined && { error }), steps }
+    return { ok, ...(error !== undefined && { error }), ...(warnings && { warnings }), steps }
   }
 
   #changeStep(key: string, status: 'running' | 'ok' | 'fail', now: number): void {

@@ -6,6 +6,8 @@ import type { DeployRunContext, DeployTransport } from './transport.ts'
 export class RunEnd extends Error {
   /** What had been put aside until then. */
   backup: DeployBackup | undefined
+  /** The copy that should have come back isn't there. */
+  isBackupGone = false
 }
 
 const STOPPED = '用户手动停止'
@@ -22,15 +24,19 @@ export interface RunTools {
 
 /** Tells how far a run is. Everything that is said belongs to one step of its plan. */
 export class RunReport {
+  /** What the user has to know of the run although it goes on. Its end carries them everywhere. */
+  readonly warnings: string[] = []
   readonly #run: Pick<DeployRunContext, 'emit'>
+  readonly #stamp: string
   #open: string | undefined
 
-  constructor(run: Pick<DeployRunContext, 'emit'>) {
+  constructor(run: Pick<DeployRunContext, 'emit'>, stamp: string) {
     this.#run = run
+    this.#stamp = stamp
   }
 
   plan(steps: readonly { readonly key: string; readonly label: string }[]): void {
-    this.#run.emit({ type: 'plan', steps })
+    this.#run.emit({ type: 'plan', steps, stamp: this.#stamp })
   }
 
   running(key: string): void {
@@ -54,6 +60,12 @@ export class RunReport {
     if (this.#open !== undefined) this.fail(this.#open)
   }
 
+  /** `short`: as the end of the run says it, in a few words. */
+  warn(key: string, text: string, short = text): void {
+    this.line(key, `⚠ ${text}`)
+    if (!this.warnings.includes(short)) this.warnings.push(short)
+  }
+
   line(key: string, line: string): void {
     this.#run.emit({ type: 'line', key, line })
   }
@@ -61,7 +73,8 @@ export class RunReport {
 
 /** Before each thing that a run does, and after each wait. */
 export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
-  if (run.signal.aborted) throw new RunEnd(STOPPED)
+  const { aborted, reason } = run.signal
+  if (aborted) throw new RunEnd(typeof reason === 'string' ? reason : STOPPED)
 }
 
 /** Settles early when the run is stopped. */

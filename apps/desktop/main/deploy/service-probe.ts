@@ -25,7 +25,13 @@ export class ServiceProbe {
   #session: SshSession | undefined
   #answersSince: number | undefined
 
-  constructor(ssh: DeploySsh, run: DeployRunContext, { server, target, onLine }: ServiceStart, plan: ProbePlan) {
+  constructor(
+    ssh: DeploySsh,
+    run: DeployRunContext,
+    server: DeployServer,
+    { target, onLine }: ServiceStart,
+    plan: ProbePlan,
+  ) {
     this.#ssh = ssh
     this.#run = run
     this.#server = server

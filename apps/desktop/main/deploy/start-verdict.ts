@@ -30,6 +30,7 @@ const UNKNOWN_PROCESS_WHILE_RUNNING_MS = 30_000
 const SAME_PROCESS_MS = 15_000
 const SAME_PROCESS_WHILE_RUNNING_MS = 60_000
 const ANSWERING_MS = 15_000
+const SETTLED_MS = 10_000
 
 export function judgeStart(look: StartLook): StartVerdict {
   const { sign, last, command } = look
@@ -40,8 +41,9 @@ export function judgeStart(look: StartLook): StartVerdict {
   } else if (command === 'failed' && sign.state === 'answers') return 'wait'
   if (sign.state === 'healthy') return 'ready'
   if (sign.state === 'answers') return sign.forMs >= ANSWERING_MS ? 'ready' : 'wait'
-  // seen only once, it may fall over at once
-  return last.state === 'runs' && last.process === sign.process ? 'ready' : 'wait'
+  // many fall over only when they have read their settings
+  const isSame = last.state === 'runs' && last.process === sign.process
+  return isSame && look.waitedMs >= SETTLED_MS ? 'ready' : 'wait'
 }
 
 function mayBeOld({ sign, old, hasBeenDown }: StartLook): boolean {

@@ -2,18 +2,24 @@ import { type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
 import { entriesOf } from '../kit/folder-look.ts'
 import type { ArtifactLocation } from './deploy-artifact.ts'
 import {
-  cdTargetOf,
   hardenCommand,
+  isSameButForDates,
   isStartCommand,
+  isWithOtherScript,
   NON_CRITICAL_BACKUP_RE,
   notesLookInstructive,
   stampFromNotes,
   stepWaitMs,
-  takesAwayMore,
 } from './deploy-command-utils.ts'
 import type { StepVerdict } from './deploy-llm.ts'
 import { isBlankProbe } from './deploy-readiness.ts'
-import { backupRestoreOf, COPY_ERROR_RE, completeBackup, hasOnlySparedItself } from './deploy-restore.ts'
+import {
+  backupRestoreOf,
+  COPY_ERROR_RE,
+  completeBackup,
+  hasOnlySparedItself,
+  restoreOfHalfMove,
+} from './deploy-restore.ts'
 import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from './deploy-text.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import type { CommandResult, MainSession } from './transport.ts'
@@ -44,20 +50,24 @@ type Attempt =
       readonly state: 'asks'
       readonly text: string
       readonly detail: string
+      /** Ready to be sent, such as what a model proposes. */
+      readonly draft?: string
+      /** What the run is told to leave out. */
       readonly skipped: string
       readonly isRunning: boolean
+      readonly isHalfMoved?: boolean
     }
 
 /** Runs the cards of a publish or a restart on the server, one command after the other. */
 export class StepLoop {
   /** How to undo what was backed up. */
   readonly restores: string[] = []
-  /** What went wrong without stopping the run. */
-  readonly warnings: string[] = []
   /** All that the health cards have printed. */
   healthOutput = ''
   /** What a publish uploads, once it is known. */
   artifact: ArtifactLocation | undefined
+  /** Of a move that has failed in the middle, until that is done again or passed over. */
+  #halfRestore: string | undefined
   readonly #tools: RunTools
   readonly #session: MainSession
   readonly #options: LoopOptions
@@ -100,11 +110,12 @@ export class StepLoop {
       say('（注释里有执行要求——按注释整理命令…）')
       const compiled = await llm.compileStepByNotes(step, facts())
       endIfStopped(this.#tools)
-      if (compiled && !takesAwayMore(compiled.commands, step.commands)) {
+      // whatever else a model makes of the notes, nobody has seen it yet
+      if (compiled && isSameButForDates(compiled.commands, step.commands)) {
         say(`（按注释整理：${compiled.reason}）`)
         return { ...compiled, isDerived: true }
       }
-      say('（大模型不可用或判断不需要改——按原命令执行）')
+      say('（只会自动换上当前时间；其它要求请写成命令——按原命令执行）')
     }
     const { commands, notes } = step
     const stamped = stampFromNotes(step, commands, stamp)
@@ -118,7 +129,8 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    let command = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    const own = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    let command = own
     let mayRepair = true
     let mayHaveRun = false
     for (;;) {
@@ -137,7 +149,7 @@ export class StepLoop {
       if (attempt.state === 'passed') {
         if (step.kind === 'backup') await this.#finishBackup(step, command, folder)
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
-        else if (command !== step.commands[place]) {
+        else if (command !== own) {
           run.emit({ type: 'experience', stepId: step.id, index: place, newCmd: command })
         }
         return true
@@ -149,11 +161,13 @@ export class StepLoop {
         continue
       }
       report.fail(step.id)
-      const answer = await run.askUser({ text: attempt.text, detail: attempt.detail, canSkip: true })
+      const { text, detail, draft } = attempt
+      const answer = await run.askUser({ text, detail, ...(draft && { draft }), canSkip: true })
       if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
       report.running(step.id)
       if (answer.action === 'skip') {
-        say(attempt.skipped)
+        if (attempt.isHalfMoved) await this.#finishBackup(step, command, folder)
+        report.warn(step.id, `${attempt.skipped}：${command}`, attempt.skipped)
         return false
       }
       mayHaveRun ||= attempt.isRunning
@@ -163,28 +177,23 @@ export class StepLoop {
   }
 
   async #startService(step: DeployStep, command: string): Promise<Attempt> {
-    const { run, report, target, server, transport } = this.#tools
+    const { report, target } = this.#tools
     const { artifact } = this
-    const folder = this.#session.folder || target.remoteDir.trim()
-    const ready = await transport.startService(run, {
-      ...{ server, target, command, folder },
-      limitMs: stepWaitMs(step),
+    const ready = await this.#session.startService({
+      ...{ target, command, folder: target.remoteDir.trim(), limitMs: stepWaitMs(step) },
       ...(artifact && { artifact: { kind: artifact.kind, name: nameInPath(artifact.path) } }),
       onLine: (line) => report.line(step.id, line),
     })
     endIfStopped(this.#tools)
     if (ready.ok) {
       report.line(step.id, `（${ready.how}）`)
-      // the commands behind it are meant for the same folder, as if all were typed into one shell
-      const next = cdTargetOf(command)
-      if (next !== undefined) await this.#session.sshExec(`${enter(folder)}cd ${shellWord(next)}`)
       return { state: 'passed' }
     }
     return {
       state: 'asks',
       text: `步骤「${step.name}」：${ready.how}`,
       detail: `$ ${command}\n${lastLines(ready.output)}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令`,
-      skipped: '（按已启动跳过）',
+      skipped: `「${step.name}」没有确认服务已启动`,
       isRunning: false,
     }
   }
@@ -211,24 +220,32 @@ export class StepLoop {
     const isOpen = !result.ok && isRunning
     if (isBackup && hasFailed && !isOpen && NON_CRITICAL_BACKUP_RE.test(output)) {
       const source = command.split(/\s+/).filter((word) => !word.startsWith('-'))[1]
-      say(`⚠ 跳过：源文件不存在（${source ?? ''}），不影响主线`)
-      this.warnings.push(`备份跳过：${source || '文件'} 不存在`)
+      report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
       return { state: 'left' }
     }
     const verdict = await this.#judge(step, command, result, hasFailed)
-    if (!isOpen && (verdict ? verdict.ok : !hasFailed)) return { state: 'passed' }
+    // a model may read words better than a list does, but no status
+    const mayBeFine = !hasFailed || (!note && !isBackup)
+    if (!isOpen && (verdict && mayBeFine ? verdict.ok : !hasFailed)) return { state: 'passed' }
 
-    const repair = mayRepair && !isRunning ? this.#repair(step, command, output, verdict) : undefined
+    const repair = mayRepair && !isRunning ? await this.#repair(step, command, output, verdict) : undefined
     if (repair) return { state: 'repaired', command: repair }
-    if (isBackup && !isOpen) {
-      const reason = verdict?.reason || lastLines(output).split('\n')[0] || '未知原因'
-      say(`⚠ 备份未完成，已跳过（${clamp(reason, 80)}），不影响发布主线`)
-      this.warnings.push(`备份未完成：${command.split(/\s+/).slice(0, 3).join(' ')} — ${clamp(reason, 60)}`)
-      return { state: 'left' }
-    }
     if (step.kind === 'health') {
       say('（健康结果由「健康与汇总」统一判读，本步不阻断主线）')
       return { state: 'left' }
+    }
+    if (isBackup) {
+      const putBack = isOpen ? undefined : restoreOfHalfMove(command)
+      if (putBack) this.#noteRestore(step, putBack, folder, true)
+      const hint = putBack ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处' : ''
+      return {
+        state: 'asks',
+        text: `步骤「${step.name}」没有备份完整`,
+        detail: `$ ${command}\n${lastLines(output)}${hint}\n跳过会在没有完整备份的情况下继续覆盖旧文件`,
+        skipped: '没有完整的备份',
+        isRunning,
+        isHalfMoved: putBack !== undefined,
+      }
     }
     const advice = verdict?.fixedCmd ? `\nAI 建议命令：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
@@ -236,7 +253,8 @@ export class StepLoop {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
       detail: `$ ${command}\n${diagnosis}${lastLines(output)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「已启动，跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
-      skipped: '（按已启动跳过该命令）',
+      ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
+      skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
     }
   }
@@ -260,12 +278,22 @@ export class StepLoop {
     return verdict
   }
 
-  #repair(step: DeployStep, command: string, output: string, verdict: StepVerdict | undefined): string | undefined {
+  /** All that may run without the user having seen it: the user's own command again, with what it lacked. */
+  async #repair(
+    step: DeployStep,
+    command: string,
+    output: string,
+    verdict: StepVerdict | undefined,
+  ): Promise<string | undefined> {
     const { report } = this.#tools
-    const fixed = verdict?.fixedCmd
-    if (fixed && fixed !== command && !takesAwayMore([fixed], [command])) {
-      report.line(step.id, `# AI 修正：${fixed}`)
-      return fixed
+    const script = step.kind === 'restart' && verdict?.fixedCmd && isWithOtherScript(verdict.fixedCmd, command)
+    if (
+      script &&
+      verdict.fixedCmd &&
+      (await this.#session.sshExec(`test -f ${shellWord(script)} && echo there`)).output
+    ) {
+      report.line(step.id, `# AI 修正文件名：${verdict.fixedCmd}`)
+      return verdict.fixedCmd
     }
     const withFolder = suggestMkdirFix(command, output)
     if (withFolder) report.line(step.id, '# 自动修复：目标目录不存在，补建目录后重试')
@@ -277,9 +305,7 @@ export class StepLoop {
     const backup = command.replace(/^mkdir -p [^;&|]+ && /, '')
     const restore = backupRestoreOf(backup)
     if (!restore) return
-    this.restores.push(enter(folder) + restore)
-    this.#tools.run.emit({ type: 'backup', backup: { restores: [...this.restores] } })
-    this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
+    this.#noteRestore(step, restore, folder)
     const { artifact } = this
     const replaced = artifact?.kind === 'dir' ? entriesOf(artifact.path).map(({ name }) => name) : undefined
     const rest = completeBackup(backup, replaced)
@@ -290,9 +316,17 @@ export class StepLoop {
     this.#warn(step, `隐藏文件可能没有备份完整（${clamp(lastLines(output, 1) || note, 80)}）`)
   }
 
+  #noteRestore(step: DeployStep, restore: string, folder: string, isHalf = false): void {
+    const half = this.#halfRestore
+    this.#halfRestore = isHalf ? enter(folder) + restore : undefined
+    const others = this.restores.filter((other) => other !== half)
+    this.restores.splice(0, this.restores.length, ...others, enter(folder) + restore)
+    this.#tools.run.emit({ type: 'backup', backup: { restores: [...this.restores] } })
+    this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
+  }
+
   #warn(step: DeployStep, warning: string): void {
-    this.#tools.report.line(step.id, `⚠ ${warning}`)
-    this.warnings.push(warning)
+    this.#tools.report.warn(step.id, warning)
   }
 }
 

@@ -16,8 +16,8 @@ export interface DeployRunContext {
   /** Fires when the run is stopped. Whatever waits then ends at once; whoever waited looks here before going on. */
   readonly signal: AbortSignal
   emit(event: DeployProgressEvent): void
-  /** Stops the run, as the user's own button does. */
-  stop(): void
+  /** Stops the run, as the user's own button does. The reason is what the user gets to read. */
+  stop(reason?: string): void
   /**
    * `abort` without a question when the run is stopped. The question goes away, as `retry`, when `withdrawn` fires: it
    * has settled itself.
@@ -51,20 +51,22 @@ export interface CommandResult {
 
 export interface CommandOptions {
   readonly onLine?: LineListener
-  /** 90 s when not given; backups may take 15 min. */
+  /** Without it the user is asked after 90 s whether to go on waiting, and after 15 min where it is a backup. */
   readonly limitMs?: number
   /** Of the step that the command belongs to. */
   readonly kind?: DeployStepKind
 }
 
 /**
- * The shell in which the commands of a run follow each other. It logs in at the first command, asks the user what the
- * server asks, and goes on in a fresh login, in the same folder, when the old one is lost or still busy.
+ * The one shell of a run. It logs in at the first command, asks the user what the server asks, and goes on in a fresh
+ * login that stands where the old one stood, as the same user and with the same variables, when that is lost or busy.
  */
 export interface MainSession {
   /** Where its commands have led, as the server itself says it. Empty while they run in the home folder. */
   readonly folder: string
   sshExec(command: string, options?: CommandOptions): Promise<CommandResult>
+  /** Types the command that starts a service, and waits until that is ready. */
+  startService(start: ServiceStart): Promise<ReadyResult>
   /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
   interrupt(): Promise<void>
   dispose(): void
@@ -94,10 +96,9 @@ export interface ReadyResult extends CheckResult {
 }
 
 export interface ServiceStart {
-  readonly server: DeployServer
   readonly target: DeployTarget
   readonly command: string
-  /** The absolute folder of the run, when it is known. */
+  /** Where the service lives, for a run that has gone nowhere yet. */
   readonly folder: string
   readonly limitMs: number
   readonly artifact?: { readonly kind: 'file' | 'dir'; readonly name?: string }
@@ -134,6 +135,4 @@ export interface DeployTransport {
     command: string,
     onLine: LineListener,
   ): Promise<{ readonly ok: boolean; readonly code: number | null }>
-  /** Starts a service in a login of its own and waits until it is ready. */
-  startService(run: DeployRunContext, start: ServiceStart): Promise<ReadyResult>
 }

@@ -48,7 +48,8 @@ export async function verifyDirUpload(
 ): Promise<CheckResult> {
   const { files, bytes } = await dirStats(localFolder)
   const hasIndex = existsSync(join(localFolder, 'index.html'))
-  const folder = shellPath(remoteFolder)
+  // a link such as `current` is looked through
+  const folder = `${shellPath(remoteFolder.replace(/\/+$/, ''))}/.`
   const questions = [
     `__DEPLOY_BYTES__$(du -sb ${folder} 2>/dev/null | cut -f1)__`,
     `__DEPLOY_FILES__$(find ${folder} -type f 2>/dev/null | wc -l)__`,

@@ -21,22 +21,33 @@ export function liveFolders({ remoteDir, uploadPath, steps }: DeployTarget): (st
   return [remoteDir, uploadPath, ...steps.flatMap((step) => [step.uploadPath, step.params?.srcDir])]
 }
 
-/** Deletes old entries of the backup folder by the names that the server has listed. Answers what went wrong. */
-export async function cleanUpVersions(tools: RunTools, session: MainSession): Promise<string[]> {
+/** Tells the names that the target's backup cards give from all others in that folder. */
+function ownBackups({ steps }: Pick<DeployTarget, 'steps'>): (name: string) => boolean {
+  const commands = steps.filter(({ kind }) => kind === 'backup').flatMap((step) => step.commands)
+  const named = commands.flatMap((command) =>
+    [...command.matchAll(/([^\s/'"]+)-20\d{6}-\d{4}/g)].map(([, name]) => name),
+  )
+  return (name) =>
+    named.some(
+      (prefix) => name.startsWith(`${prefix}-`) && /^-20\d{6}-\d{4}(?:-\d+)*$/.test(name.slice(prefix?.length)),
+    )
+}
+
+/** Deletes old entries of the backup folder by the names that the server has listed. */
+export async function cleanUpVersions(tools: RunTools, session: MainSession): Promise<void> {
   const { report, target, server } = tools
   const { backupRoot = '', keepVersions = 0, keepDays = 0 } = target
   const root = backupRoot.trim()
   const say = (line: string) => report.line(KEY, line)
-  const warnings: string[] = []
   report.running(KEY)
   if (holdsAny(root, liveFolders(target), server.user)) {
-    const warning = `备份目录 ${root} 包含部署目录，已跳过版本清理`
-    say(`⚠ ${warning}`)
+    report.warn(KEY, `备份目录 ${root} 包含部署目录，已跳过版本清理`)
     report.ok(KEY)
-    return [warning]
+    return
   }
 
-  const purge = async (list: string, none: string, title: string) => {
+  const isOwn = ownBackups(target)
+  const purge = async (list: string, kept: number, none: string, title: string) => {
     endIfStopped(tools)
     const listed = await session.sshExec(`cd ${shellPath(root)} 2>/dev/null && ${list}`, {
       onLine: say,
@@ -44,26 +55,23 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession): Pr
     })
     endIfStopped(tools)
     const lines = listed.ok ? listed.output.split(/\r?\n/).map((line) => line.trim()) : []
-    const victims = lines.filter((line) => /^\.\/[^/]+$/.test(line) && line !== './.' && line !== './..')
+    const victims = lines.filter((line) => isOwn(line.slice(2))).slice(kept)
     if (victims.length === 0) return say(`（${root} 下没有${none}的旧版本）`)
     say(`${title}，删除 ${victims.length} 个旧版本：${victims.join('、')}`)
     const command = `cd ${shellPath(root)} && rm -rf -- ${victims.map(shq).join(' ')}`
     const deleted = await session.sshExec(command, { onLine: say, limitMs: DELETE_MS })
     endIfStopped(tools)
     if (deleted.ok && !CMD_ERR_RE.test(deleted.output)) return say(`✓ 已清理 ${victims.length} 个旧版本`)
-    say('⚠ 版本清理未完成（权限/占用？）——不影响本次发布')
-    warnings.push(`版本清理未完成：${clamp(lastLines(deleted.output, 1), 60)}`)
+    report.warn(KEY, `版本清理未完成：${clamp(lastLines(deleted.output, 1), 60)}`, '旧版本没有清理完')
   }
   if (keepVersions > 0) {
     const keep = Math.max(1, Math.trunc(keepVersions))
-    const list = `ls -1dt ./* 2>/dev/null | tail -n +${keep + 1}`
-    await purge(list, `超出 ${keep} 个`, `保留最近 ${keep} 个`)
+    await purge('ls -1dt ./* 2>/dev/null', keep, `超出 ${keep} 个`, `保留最近 ${keep} 个`)
   }
   if (keepDays > 0) {
     const days = Math.max(1, Math.trunc(keepDays))
     const list = `find . -maxdepth 1 -mindepth 1 -mtime +${days} -print 2>/dev/null`
-    await purge(list, ` ${days} 天前`, `清理 ${days} 天前`)
+    await purge(list, 0, ` ${days} 天前`, `清理 ${days} 天前`)
   }
   report.ok(KEY)
-  return warnings
 }

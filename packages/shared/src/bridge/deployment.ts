@@ -1,6 +1,6 @@
 import {
-  type DeployBackup,
   type DeployProgressEvent,
+  type DeployRunEnd,
   type DeployState,
   deployAnswerAction,
   deployServer,
@@ -19,10 +19,7 @@ export interface DeployActivity {
   readonly changed: boolean
 }
 
-/** After a publish, `backup` says how to undo it, also when it failed half-way. */
-export interface DeployResult extends Outcome {
-  readonly backup?: DeployBackup
-}
+export type DeployResult = Outcome & DeployRunEnd
 
 interface FileAnswer extends Outcome {
   readonly canceled?: boolean
@@ -40,7 +37,7 @@ export const deploymentRows = {
   deployStatePut: request<Outcome>()(deployState),
   deployExecute: request<DeployResult>()(record(run)),
   deployRollback: request<DeployResult>()(
-    record({ ...run, version: record({ id: text, note: textOrEmpty, restores: listOf(text) }) }),
+    record({ ...run, version: record({ id: text, key: maybe(text), note: textOrEmpty, restores: listOf(text) }) }),
   ),
   deployRestart: request<DeployResult>()(record(run)),
   /** The question's id, the decision, and a corrected command or path. */

@@ -21,7 +21,7 @@ import { TargetEditorFlow } from './TargetEditorFlow.tsx'
 import { TargetList } from './TargetList.tsx'
 import { groupNames } from './target-groups.ts'
 import { VersionList } from './VersionList.tsx'
-import { previousVersion, restoresOf, versionsOf } from './version-history.ts'
+import { copyOf, previousVersion, restoresOf, versionsOf } from './version-history.ts'
 
 interface EditedTarget {
   /** Missing for a new one. */
@@ -60,6 +60,8 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const run = views.runs.get(selectedId)
   const question = questionFor(views, selectedId)
   const history = useMemo(() => versionsOf(versions, selectedId), [versions, selectedId])
+  const before = useMemo(() => previousVersion(versions, selectedId), [versions, selectedId])
+  const noWayBack = whyNoWayBack(versions, before)
   const currentVersions = useMemo(() => newestOfEach(versions), [versions])
 
   /** Without a server the user chooses one: what was meant for a deleted server must not run on another. */
@@ -170,7 +172,8 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
                 onToggle={() => center.change({ areDetailsShown: !state.areDetailsShown })}
                 onPublish={() => setPrompt({ kind: 'publish', target: selected })}
                 onRestart={() => setPrompt({ kind: 'restart', target: selected })}
-                onRollback={() => askToRollBack(previousVersion(history))}
+                noWayBack={noWayBack}
+                onRollback={() => askToRollBack(before)}
                 onStop={() => runs.stop(selected.id)}
                 onEdit={() => edit(selected, selected.serverId)}
               />
@@ -185,6 +188,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
                   onToggleLog={(key) =>
                     center.changeViews((now) => changeRun(now, selectedId, (its) => toggleLog(its, key)))
                   }
+                  onPutBack={history[0]?.ok || noWayBack ? undefined : () => askToRollBack(before)}
                 />
               ) : null}
               {question ? (
@@ -240,6 +244,12 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
       {prompt ? <DeployDialog prompt={prompt} onConfirm={confirm} onClose={() => setPrompt(undefined)} /> : null}
     </>
   )
+}
+
+function whyNoWayBack(versions: readonly DeployVersion[], before: DeployVersion | undefined): string {
+  if (!before) return '还没有可回滚的版本'
+  if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理`
+  return restoresOf(versions, before).length > 0 ? '' : `${before.id} 被替换时没有留下备份`
 }
 
 function newestOfEach(versions: readonly DeployVersion[]): ReadonlyMap<string, DeployVersion> {

@@ -1,7 +1,8 @@
+import type { DeployRunKind } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { formatDeployAgo, formatElapsed } from './deploy-words.ts'
-import { currentSteps, type DeployRunKind, type DeployRunView, type RunStepView } from './run-views.ts'
+import { currentSteps, type DeployRunView, type RunStepView } from './run-views.ts'
 import { StepList } from './StepList.tsx'
 
 interface DeployRunCardProps {
@@ -11,6 +12,8 @@ interface DeployRunCardProps {
   readonly active: boolean
   readonly onToggle: () => void
   readonly onToggleLog: (key: string) => void
+  /** Missing when the run has left everything as it was, or nobody knows the way back. */
+  readonly onPutBack?: (() => void) | undefined
 }
 
 const TITLES: Readonly<Record<DeployRunKind, { over: string; running: string }>> = {
@@ -20,8 +23,8 @@ const TITLES: Readonly<Record<DeployRunKind, { over: string; running: string }>>
 }
 
 /** The last run of the selected target: what happens now, for how long, and what comes next. */
-export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog }: DeployRunCardProps) {
-  const { kind, steps, error, isOver, isOpen, openLogs } = run
+export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog, onPutBack }: DeployRunCardProps) {
+  const { kind, steps, error, warnings = [], isOver, isOpen, openLogs } = run
   const hasFailed = Boolean(error) || steps.some(({ status }) => status === 'fail')
   const notStarted: RunStepView = { key: '', label: '启动失败', status: 'fail', lines: [`✗ ${error}`] }
   return (
@@ -30,10 +33,16 @@ export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog }:
         <h2>{isOver ? TITLES[kind].over : TITLES[kind].running}</h2>
         {!isOver ? <span className="badge badge--busy">执行中</span> : null}
         {isOver && hasFailed ? <span className="badge badge--fail">有失败项</span> : null}
-        {isOver && !hasFailed ? (
+        {isOver && !hasFailed && warnings.length > 0 ? <span className="badge badge--busy">已完成，有警告</span> : null}
+        {isOver && !hasFailed && warnings.length === 0 ? (
           <span className="badge badge--idle">已完成 · {formatDeployAgo(run.startedAt)}</span>
         ) : null}
         <span className="grow" />
+        {isOver && hasFailed && onPutBack ? (
+          <Button size="s" icon="rollback" title="把发布前的内容放回去" onClick={onPutBack}>
+            还原
+          </Button>
+        ) : null}
         {isOver ? (
           <Button size="s" look="quiet" aria-expanded={isOpen} onClick={onToggle}>
             {isOpen ? '收起' : '展开'}
@@ -42,6 +51,7 @@ export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog }:
           <RunNow run={run} isWaiting={isWaiting} active={active} />
         )}
       </header>
+      {isOver && warnings.length > 0 ? <p className="hint">⚠ {warnings.join(' · ')}</p> : null}
       {isOver && !isOpen ? null : (
         <StepList
           steps={steps.length === 0 && error ? [notStarted] : steps}

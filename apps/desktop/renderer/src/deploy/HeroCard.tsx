@@ -15,6 +15,8 @@ interface HeroCardProps {
   readonly target: DeployTarget
   readonly server: DeployServer | undefined
   readonly version: DeployVersion | undefined
+  /** Why the version before can't be brought back; empty when it can. */
+  readonly noWayBack: string
   readonly run: DeployRunView | undefined
   readonly isOpen: boolean
   readonly onToggle: () => void
@@ -29,7 +31,20 @@ const DRAFT_HINT = '草稿不可发布——进编辑页点「保存」转为正
 
 /** What is on the server, and what can be done with it. */
 export function HeroCard(props: HeroCardProps) {
-  const { target, server, version, run, isOpen, onToggle, onPublish, onRestart, onRollback, onStop, onEdit } = props
+  const {
+    target,
+    server,
+    version,
+    noWayBack,
+    run,
+    isOpen,
+    onToggle,
+    onPublish,
+    onRestart,
+    onRollback,
+    onStop,
+    onEdit,
+  } = props
   const isBusy = isRunning(run)
   return (
     <section className="card hero" aria-label={target.name}>
@@ -45,13 +60,16 @@ export function HeroCard(props: HeroCardProps) {
                 {formatDeployAgo(version.at)}
               </span>
             ) : null}
-            {version?.overrun && !isBusy ? (
+            {version && !version.ok && !isBusy ? (
               <span
                 className="badge badge--busy"
-                title="之后有一次发布没有留下版本（中途失败，或不是从这里开始的），服务器上可能已不是这一版"
+                title="服务器上可能一半是新的、一半是旧的：可以重新发布，或回滚上一版"
               >
-                之后有改动
+                没有完成
               </span>
+            ) : null}
+            {version?.ok && version.warnings?.length ? (
+              <span className="badge badge--busy">{version.warnings.join(' · ')}</span>
             ) : null}
           </div>
           <p className="hint cut">
@@ -102,8 +120,8 @@ export function HeroCard(props: HeroCardProps) {
             look="quiet"
             icon="rollback"
             fold
-            disabled={isBusy || !version}
-            title={version ? '回滚到上一版' : '还没有可回滚的版本'}
+            disabled={isBusy || noWayBack !== ''}
+            title={noWayBack || '回滚到上一版'}
             onClick={onRollback}
           >
             回滚上一版
@@ -164,6 +182,6 @@ function TargetFacts({ target }: { readonly target: DeployTarget }) {
 }
 
 function lookOfDot(version: DeployVersion | undefined): string {
-  if (!version || version.overrun) return 'dot'
+  if (!version) return 'dot'
   return version.ok ? 'dot dot--idle' : 'dot dot--fail'
 }

@@ -64,20 +64,28 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
       <div className="log">
         <LogLines lines={detail.split('\n')} />
       </div>
-      <input
-        ref={field}
-        className="field field--l mono"
-        type={reply === 'secret' ? 'password' : 'text'}
-        autoComplete="off"
-        value={answer}
-        placeholder={reply ? '发给服务器的回答' : '输入修正后的命令 / 制品路径（重试时优先使用，成功后自动更新配置）'}
-        aria-label={reply ? '发给服务器的回答' : '修正后的命令或路径'}
-        spellCheck={false}
-        onChange={(event) => onText(event.target.value)}
-      />
+      {reply === 'wait' ? null : (
+        <input
+          ref={field}
+          className="field field--l mono"
+          type={reply === 'secret' ? 'password' : 'text'}
+          autoComplete="off"
+          value={answer}
+          placeholder={reply ? '发给服务器的回答' : '输入修正后的命令 / 制品路径（重试时优先使用，成功后自动更新配置）'}
+          aria-label={reply ? '发给服务器的回答' : '修正后的命令或路径'}
+          spellCheck={false}
+          onChange={(event) => onText(event.target.value)}
+          onKeyDown={(event) => {
+            // as in a shell
+            const failed = event.key === 'ArrowUp' && !answer && !reply && /^\$ (.+)$/m.exec(detail)?.[1]
+            if (failed) onText(failed)
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing && !isUnread) onAnswer('retry')
+          }}
+        />
+      )}
       <div className="line question__foot">
         <Button look="primary" disabled={isUnread} onClick={answers('retry')}>
-          {reply ? '发送回答' : '补充并重试'}
+          {reply === 'wait' ? '继续等待' : reply ? '发送回答' : '补充并重试'}
         </Button>
         {canSkip ? (
           <Button disabled={isUnread} onClick={answers('skip')}>

@@ -1,9 +1,10 @@
 import type { DeployServer, ProjectProfile } from '@kelvaron/shared'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
+import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPage } from './CoachPage.tsx'
 import { RemoteDirPickerDialog } from './RemoteDirPickerDialog.tsx'
-import { AT_LOGIN, isLost, placeAfter, type ShellPlace } from './remote-path.ts'
+import { AT_LOGIN, fromHome, isLost, placeAfter, type ShellPlace } from './remote-path.ts'
 
 interface UploadCoachDialogProps {
   readonly server: DeployServer
@@ -34,8 +35,17 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
     lastLine: '',
   })
   const [isPicking, setIsPicking] = useState(false)
-  const { folder } = place.shell
-  const target = place.target.trim()
+  const [home, setHome] = useState('')
+  useEffect(() => {
+    let isOpen = true
+    void callBridge('deploySshListDir', { server }).then((listing) => isOpen && listing?.home && setHome(listing.home))
+    return () => {
+      isOpen = false
+    }
+  }, [server])
+  const folder = fromHome(place.shell.folder, home)
+  const follows = !place.isChosen && place.shell !== AT_LOGIN && folder?.startsWith('/')
+  const target = ((follows && folder) || place.target).trim()
   const isAbsolute = /^(?:\/|[a-z]:)/i.test(target)
   const choose = (path: string) => setPlace((now) => ({ ...now, target: path, isChosen: true }))
 
@@ -81,7 +91,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
             icon="refresh"
             title="重新跟随演练里的当前目录"
             disabled={!folder}
-            onClick={() => setPlace((now) => ({ ...now, isChosen: false, target: now.shell.folder ?? now.target }))}
+            onClick={() => setPlace((now) => ({ ...now, isChosen: false, target: folder ?? now.target }))}
           >
             跟随当前目录
           </Button>
@@ -91,7 +101,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
           spellCheck={false}
           aria-label="上传目标"
           placeholder="/usr/share/nginx/html"
-          value={place.target}
+          value={(follows && folder) || place.target}
           onChange={(event) => choose(event.target.value)}
         />
       </section>
@@ -127,9 +137,5 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
 }
 
 function afterCommand(place: Place, lastLine: string): Place {
-  const shell = placeAfter(place.shell, lastLine)
-  if (shell === place.shell) return { ...place, lastLine }
-  const { folder } = shell
-  const follows = !place.isChosen && folder?.startsWith('/')
-  return { ...place, lastLine, shell, target: follows && folder ? folder : place.target }
+  return { ...place, lastLine, shell: placeAfter(place.shell, lastLine) }
 }

@@ -4,7 +4,7 @@ import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { DEPLOY_VIA_LABELS, formatDeployAgo, formatDeployTime } from './deploy-words.ts'
 import { StepList } from './StepList.tsx'
-import { hasRestoreMapping } from './version-history.ts'
+import { copyOf, restoresOf } from './version-history.ts'
 
 interface VersionListProps {
   /** Of one target, newest first. */
@@ -30,14 +30,13 @@ export const VersionList = memo(function VersionList({ versions, isRunning, onOp
     <ul className="card versions">
       {versions.map((version, place) => {
         const key = cardKey(version)
-        const isLive = place === 0 && (isRunning || !version.overrun)
         return (
           <DeployVersionCard
             key={key}
             version={version}
-            isLive={isLive}
-            canReturn={place > 0 || Boolean(version.overrun?.restores.length)}
-            hasMapping={hasRestoreMapping(versions, version)}
+            isLive={place === 0}
+            isGone={copyOf(versions, version)?.gone === true}
+            hasMapping={restoresOf(versions, version).length > 0}
             isRunning={isRunning}
             isOpen={open.has(key)}
             isLogOpen={(row) => open.has(`${key}|${row}`)}
@@ -58,7 +57,8 @@ interface DeployVersionCardProps {
   readonly version: DeployVersion
   /** It is on the server now, as far as anybody knows. */
   readonly isLive: boolean
-  readonly canReturn: boolean
+  /** Its copy was deleted on the server. */
+  readonly isGone: boolean
   readonly hasMapping: boolean
   readonly isRunning: boolean
   readonly isOpen: boolean
@@ -69,9 +69,8 @@ interface DeployVersionCardProps {
 }
 
 function DeployVersionCard(props: DeployVersionCardProps) {
-  const { version, isLive, canReturn, hasMapping, isRunning, isOpen, isLogOpen, onToggle, onToggleLog, onRollback } =
-    props
-  const { id, at, ok, via, note, steps } = version
+  const { version, isLive, isGone, hasMapping, isRunning, isOpen, isLogOpen, onToggle, onToggleLog, onRollback } = props
+  const { id, at, ok, via, note, warnings = [], steps } = version
   return (
     <li className="version">
       <div className="version__head">
@@ -87,18 +86,21 @@ function DeployVersionCard(props: DeployVersionCardProps) {
           <strong className="num">{id}</strong>
           {isLive ? <span className="badge badge--accent">当前</span> : null}
           <span className="badge badge--line version__via">{DEPLOY_VIA_LABELS[via]}</span>
-          <span className="dim cut grow">{note}</span>
+          <span className="dim cut grow">
+            {[...warnings.map((warning) => `⚠ ${warning}`), note].filter(Boolean).join(' · ')}
+          </span>
           <span className="hint num version__at" title={formatDeployAgo(at)}>
             {formatDeployTime(at)}
           </span>
         </button>
         <span className="version__back">
-          {canReturn ? (
+          {isGone ? <span className="hint">备份已被清理</span> : null}
+          {!isLive && !isGone ? (
             <Button
               size="s"
               look="quiet"
               disabled={isRunning || !hasMapping}
-              title={hasMapping ? '按备份把这一版换回来' : '这一版没有可用的还原映射，无法自动回滚'}
+              title={hasMapping ? '按备份把这一版换回来' : '它被替换时没有留下备份'}
               onClick={onRollback}
             >
               回滚到此版

@@ -5,6 +5,8 @@ import { resolveCdFolder } from './remote-path.ts'
 /** Stands in for the time of the run. The run finds it by its form, a date and a number, and puts its own there. */
 const BACKUP_SAMPLE_STAMP = '20260101-0000'
 
+const USUAL_PREFIX = 'bak'
+
 /** A date, perhaps with a number, at the end of a folder's name. */
 const STAMP = /-\d{8}(?:-\d+)?(?=\/|$)/
 
@@ -53,8 +55,29 @@ export function backupStepCommands(params: DeployStepParams): StepCommands {
 }
 
 export function backupDirFor(root: string, prefix: string): string {
-  const name = (prefix.trim() || 'bak').replace(/[\s/*?'"\\|;&<>]+/g, '-')
-  return `${withoutEndSlashes(root)}/${name}-${BACKUP_SAMPLE_STAMP}`
+  return `${withoutEndSlashes(root)}/${backupPrefix(prefix)}-${BACKUP_SAMPLE_STAMP}`
+}
+
+/** What the names of a configuration's backups begin with. */
+export function backupPrefix(prefix = ''): string {
+  return (prefix.trim() || USUAL_PREFIX).replace(/[\s/*?'"\\|;&<>]+/g, '-')
+}
+
+/** Two configurations may keep their backups in one folder: each calls them by its own name, unless the user has chosen one. */
+export function withOwnBackups(steps: readonly DeployStep[], name: string): DeployStep[] {
+  const own = name.trim().replace(/[^\p{L}\p{N}_.-]+/gu, '-')
+  const named = steps.map((step): DeployStep => {
+    if (step.kind !== 'backup' || !step.params || !own) return step
+    const { prefix } = effectiveBackupParams(step.params)
+    if (prefix && prefix !== USUAL_PREFIX) return step
+    const note = step.params.note?.replace(/(备份前缀\s*[:：]\s*)bak(?![\w-])/, `$1${own}`)
+    return { ...step, params: { ...step.params, prefix: own, ...(note && { note }) } }
+  })
+  const backup = named.find(({ kind, params }) => kind === 'backup' && params)?.params
+  const prefix = backup && effectiveBackupParams(backup).prefix
+  return named.map((step) =>
+    step.kind === 'gc' && step.params && prefix ? { ...step, params: { ...step.params, prefix } } : step,
+  )
 }
 
 export function splitBackupFiles(text: string): string[] {

@@ -120,7 +120,7 @@ test('reads a card from its text, and never a note as a command', () => {
 test.each<[string, string[]]>([
   ['cd /opt\nls\ncd app\n./run.sh\ncd ..', ['cd /opt/app', './run.sh', 'cd /opt']],
   ['cd /opt/my\\ app/\nsh restart.sh', ["cd '/opt/my app'", 'sh restart.sh']],
-  ['cd tmp\nrm -rf *', ['cd tmp', 'rm -rf *']],
+  ['cd tmp\nrm -rf *', ['cd ~/tmp', 'rm -rf *']],
   ['cd /opt && ./stop.sh\ncd /srv\n./start.sh', ['cd /opt && ./stop.sh', 'cd /srv', './start.sh']],
   ['cd /a\n./one\ncd /b\ncd -\n./two\ncd\n./three', ['cd /a', './one', './two', 'cd ~', './three']],
   ['cd\ncd ../data\ncd app\n./run.sh', ['cd ~', 'cd ../data', 'cd app', './run.sh']],
@@ -136,7 +136,8 @@ test.each([
   [['cd /srv', 'cd /opt', 'cd -'], '/srv'],
   [['cd /srv', 'cd'], '~'],
   [['cd /srv', "echo 'x; cd /opt'", '(cd /opt && ls)', 'ls | cat'], '/srv'],
-  [['cd app'], undefined],
+  [['cd app'], '~/app'],
+  [['cd ../app'], undefined],
 ])('after %j the shell is in %s', (lines, folder) => {
   expect(lines.reduce(placeAfter, AT_LOGIN).folder).toBe(folder)
 })

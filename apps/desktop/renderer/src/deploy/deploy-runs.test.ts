@@ -168,7 +168,7 @@ test('ends a run once, when it tells so, and not again when its call comes back 
   calls[1]?.({ ok: false, error: 'no disk' })
   await second
   expect(runOf()).toMatchObject({ isOver: true, error: 'no disk' })
-  expect(runOf()?.steps.map(({ status }) => status)).toEqual(['fail', 'fail', 'fail', 'fail'])
+  expect(runOf()?.steps.map(({ status }) => status)).toEqual(['fail', 'pending', 'pending', 'fail'])
   expect(center.state().versions).toHaveLength(1)
 })
 
@@ -191,13 +191,13 @@ test('gives each question its own text, and answers no other server with it', ()
     answers.push(args)
     return { ok: true }
   }
-  const ask = (targetId: string, detail = ''): DeployProgressEvent => {
-    return { type: 'question', targetId, qid: `q-${targetId}`, text: 'failed', detail, canSkip: true }
+  const ask = (targetId: string, draft = ''): DeployProgressEvent => {
+    return { type: 'question', targetId, qid: `q-${targetId}`, text: 'failed', detail: '', canSkip: true, draft }
   }
   runs.follow({ ...plan, targetId: 'target' })
   runs.follow(ask('target'))
   runs.type('q-target', 'rm -rf /app/old')
-  runs.follow(ask('other', 'AI 建议命令：sh stop.sh\n'))
+  runs.follow(ask('other', 'sh stop.sh'))
   const { views } = center.state()
   expect(questionFor(views, 'target')).toMatchObject({ qid: 'q-target', answer: 'rm -rf /app/old' })
   expect(questionFor(views, 'other')).toMatchObject({ qid: 'q-other', answer: 'sh stop.sh' })
@@ -228,7 +228,8 @@ test('follows a run of the phone to its end, and stays with the user who is busy
   tell({ type: 'done', ok: false, error: '执行异常' })
   expect(runOf()).toMatchObject({ isOver: true, error: '执行异常' })
   expect(isRunning(runOf('other'))).toBe(true)
-  expect(center.state().versions).toEqual([])
+  // half of something is on the server now
+  expect(center.state().versions).toMatchObject([{ ok: false }])
 })
 
 test('writes a corrected command down with what it replaced, and into the form that the editor shows', async () => {

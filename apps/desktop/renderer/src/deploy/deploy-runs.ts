@@ -1,6 +1,7 @@
 import {
-  type DeployBackup,
   type DeployProgressEvent,
+  type DeployRunEnd,
+  type DeployRunKind,
   type DeployTarget,
   type DeployVersion,
   versionStamp,
@@ -9,37 +10,26 @@ import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
-import {
-  applyRunEvent,
-  type DeployRunKind,
-  type DeployRunView,
-  endRun,
-  isRunning,
-  type OpenQuestion,
-  type RunOutcome,
-  startRun,
-} from './run-views.ts'
-import { restoresOf, withBroughtBack, withOverrun, withoutOverrun, withPublished } from './version-history.ts'
+import { applyRunEvent, type DeployRunView, endRun, isRunning, type OpenQuestion, startRun } from './run-views.ts'
+import { cutOff, restoresOf, versionsOf, withChange, withoutCopy } from './version-history.ts'
 
-interface RunResult extends RunOutcome {
-  readonly backup?: DeployBackup
-}
-
-/** A run that this page has started and whose call has not come back yet. */
-interface Launch {
-  readonly target: DeployTarget
+/** A run of which this page knows, whoever has started it. */
+interface KnownRun {
   readonly kind: DeployRunKind
-  /** What to write down once it has ended well. */
-  readonly onSuccess: (result: RunResult) => void
+  readonly target: DeployTarget | undefined
+  /** Of a rollback: what it brings back. */
+  readonly version: DeployVersion | undefined
+  /** Missing until the run has begun to tell of itself. */
+  readonly runId?: string | undefined
+  readonly stamp?: string | undefined
   isOver: boolean
 }
 
 /** Starts runs, follows them and those that were started elsewhere, and writes down what became of them. */
 export class DeployRuns {
   readonly #center: DeployCenter
-  readonly #launches = new Map<string, Launch>()
-  /** Targets whose newest version is noted as overrun by the run that goes on, should its end be missed. */
-  readonly #unfinished = new Set<string>()
+  /** The last one of each target. */
+  readonly #known = new Map<string, KnownRun>()
 
   constructor(center: DeployCenter) {
     this.#center = center
@@ -47,7 +37,15 @@ export class DeployRuns {
 
   /** Runs go on while the page is loaded anew, and may be waiting for an answer. */
   async catchUp(): Promise<void> {
-    for (const event of (await callBridge('deployRunningGet')) ?? []) this.follow(event)
+    const events = (await callBridge('deployRunningGet')) ?? []
+    const { versions } = this.#center.state()
+    const isNoted = (runId: string | undefined) => versions.some((one) => runId && one.runId === runId)
+    const noted = new Set(
+      events.flatMap((event) => (event.type === 'done' && isNoted(event.runId) ? event.targetId : [])),
+    )
+    const alive = new Set(events.flatMap((event) => (event.type === 'plan' ? event.run?.runId : [])))
+    this.#giveUp(({ runId }) => !alive.has(runId))
+    for (const event of events) if (!noted.has(event.targetId)) this.follow(event)
   }
 
   async publish(target: DeployTarget): Promise<void> {
@@ -55,19 +53,14 @@ export class DeployRuns {
     const server = this.#center.serverOf(target)
     if (!server) return refuse('该配置未选择有效服务器，先在编辑页选好再发布')
     this.#center.change({ selectedId: target.id })
-    await this.#launch(
-      { target, kind: 'publish', onSuccess: ({ backup }) => this.#addVersion(target, backup), isOver: false },
-      () => askBridge('deployExecute', { target, server }),
-    )
+    await this.#launch('publish', target, undefined, () => askBridge('deployExecute', { target, server }))
   }
 
   async restart(target: DeployTarget): Promise<void> {
     if (target.draft) return refuse('草稿配置不可执行——进编辑页点「保存」转为正式')
     const server = this.#center.serverOf(target)
     if (!server) return refuse('该配置未选择有效服务器，先在编辑页选好')
-    await this.#launch({ target, kind: 'restart', onSuccess: () => {}, isOver: false }, () =>
-      askBridge('deployRestart', { target, server }),
-    )
+    await this.#launch('restart', target, undefined, () => askBridge('deployRestart', { target, server }))
   }
 
   async rollback(target: DeployTarget, version: DeployVersion): Promise<void> {
@@ -79,10 +72,9 @@ export class DeployRuns {
         '这一版没有可用的还原映射：发布时没有备份步骤成功执行，或备份命令形态认不出来（只认 cp/mv 两操作数命令）。\n\n手动把备份换回去后，再点「发布」即可。',
       )
     }
-    const { id, note } = version
-    const onSuccess = () => this.#center.changeVersions((versions) => withBroughtBack(versions, version, Date.now()))
-    await this.#launch({ target, kind: 'rollback', onSuccess, isOver: false }, () =>
-      askBridge('deployRollback', { target, server, version: { id, note, restores } }),
+    const { id, key, note } = version
+    await this.#launch('rollback', target, version, () =>
+      askBridge('deployRollback', { target, server, version: { id, ...(key && { key }), note, restores } }),
     )
   }
 
@@ -116,21 +108,21 @@ export class DeployRuns {
 
   /** Every event of every run of this computer comes by here, once. */
   readonly follow = (event: DeployProgressEvent): void => {
-    const [only, ...others] = this.#launches.values()
-    const targetId = event.targetId ?? (others.length === 0 ? only?.target.id : undefined)
+    const busy = [...this.#known.values()].filter(({ isOver }) => !isOver)
+    const targetId = event.targetId ?? (busy.length === 1 ? busy[0]?.target?.id : undefined)
     if (!targetId) return
-    const launch = this.#launches.get(targetId)
+    if (event.type === 'plan') this.#meet(targetId, event)
+    const run = this.#known.get(targetId)
     if (event.type === 'done') {
-      if (launch) this.#end(launch, event)
-      else this.#endFollowed(targetId, event)
+      if (run) this.#end(targetId, run, event)
     } else if (event.type === 'experience') {
-      if (launch && launch.kind !== 'rollback') this.#learn(targetId, event)
+      if (run && run.kind !== 'rollback') this.#learn(targetId, event)
     } else if (event.type === 'backup') {
-      this.#notePutAside(targetId, event.backup)
+      // at once: when this program is ended in the middle, the old version must still be found
+      if (run) this.#noteBegun(this.#changeOf(targetId, run, { ok: false, note: '', backup: event.backup }))
     } else if (event.type === 'line') {
       this.#center.changeLogs((views) => applyRunEvent(views, targetId, event, Date.now()))
     } else {
-      if (event.type === 'plan' && !launch) this.#startFollowed(targetId)
       if (event.type === 'question' && !this.#center.isWatched()) {
         showToast(`「${this.#center.target(targetId)?.name ?? ''}」在等你处理：${event.text}`, 'warn')
       }
@@ -138,78 +130,104 @@ export class DeployRuns {
     }
   }
 
-  async #launch(launch: Launch, call: () => Promise<BridgeResult<RunResult>>): Promise<void> {
-    const { target, kind } = launch
+  async #launch(
+    kind: DeployRunKind,
+    target: DeployTarget,
+    version: DeployVersion | undefined,
+    call: () => Promise<BridgeResult<DeployRunEnd>>,
+  ): Promise<void> {
     if (isRunning(this.#center.state().views.runs.get(target.id))) return
-    this.#launches.set(target.id, launch)
+    const run: KnownRun = { kind, target, version, isOver: false }
+    this.#begin(target.id, run)
     this.#center.change({ areDetailsShown: kind === 'rollback' && this.#center.state().areDetailsShown })
-    this.#center.changeViews((views) => startRun(views, target.id, kind, Date.now()))
     const { answer, failure } = await call()
-    this.#end(launch, answer ?? { ok: false, error: failure })
     // the user may have started the next run meanwhile
-    if (this.#launches.get(target.id) === launch) this.#launches.delete(target.id)
+    const now = this.#known.get(target.id)
+    if (now && !run.isOver) this.#end(target.id, now, answer ?? { ok: false, error: failure })
+  }
+
+  #begin(targetId: string, run: KnownRun): void {
+    this.#known.set(targetId, run)
+    this.#giveUp((begun) => begun.targetId === targetId && (!run.runId || begun.runId !== run.runId))
+    this.#center.changeViews((views) => startRun(views, targetId, run.kind, Date.now()))
+  }
+
+  /** A run tells what it will do: one that was started here, or on the phone, or before this page was loaded anew. */
+  #meet(targetId: string, { run: info, stamp }: Extract<DeployProgressEvent, { type: 'plan' }>): void {
+    const known = this.#known.get(targetId)
+    if (known && !known.isOver) {
+      this.#known.set(targetId, Object.assign(known, { runId: info?.runId, stamp }))
+      return
+    }
+    const { selectedId, views, versions } = this.#center.state()
+    const isWithAnother = isRunning(views.runs.get(selectedId)) || views.questions.length > 0
+    // the centre turns to it, unless the user is with another one
+    if (!isWithAnother) this.#center.change({ selectedId: targetId, areDetailsShown: false })
+    const version = versionsOf(versions, targetId).find(({ key }) => info?.versionKey && key === info.versionKey)
+    const target = this.#center.target(targetId)
+    this.#begin(targetId, { kind: info?.kind ?? 'publish', target, version, runId: info?.runId, stamp, isOver: false })
   }
 
   /** The run tells that it is done, and a little later its call comes back. Whichever is first counts. */
-  #end(launch: Launch, result: RunResult): void {
-    if (launch.isOver) return
-    launch.isOver = true
-    const { target, kind, onSuccess } = launch
-    const run = this.#center.state().views.runs.get(target.id)
-    this.#center.changeViews((views) => endRun(views, target.id, result))
-    const isNotedTooSoon = this.#unfinished.delete(target.id) && result.ok
-    if (isNotedTooSoon) this.#center.changeVersions((versions) => withoutOverrun(versions, target.id))
-    if (result.ok) onSuccess(result)
-    else if (kind !== 'restart') this.#noteOverrun(target.id, run, result.backup)
-  }
-
-  /** The centre turns to a run that somebody has started on the phone, unless the user is with another one. */
-  #startFollowed(targetId: string): void {
-    const { selectedId, views } = this.#center.state()
-    const isWithAnother = isRunning(views.runs.get(selectedId)) || views.questions.length > 0
-    if (!isWithAnother) this.#center.change({ selectedId: targetId, areDetailsShown: false })
-    this.#center.changeViews((now) => startRun(now, targetId, 'publish', Date.now()))
-  }
-
-  #endFollowed(targetId: string, result: RunResult): void {
-    this.#unfinished.delete(targetId)
-    const run = this.#center.state().views.runs.get(targetId)
-    if (run?.isOver) return
+  #end(targetId: string, run: KnownRun, result: DeployRunEnd): void {
+    if (run.isOver) return
+    run.isOver = true
+    const view = this.#center.state().views.runs.get(targetId)
     this.#center.changeViews((views) => endRun(views, targetId, result))
-    this.#noteOverrun(targetId, run, result.backup)
-  }
-
-  /** Kept at once: when this program is ended in the middle, the old version must still be found. */
-  #notePutAside(targetId: string, backup: DeployBackup): void {
-    const { versions } = this.#center.state()
-    const before = this.#unfinished.has(targetId) ? withoutOverrun(versions, targetId) : versions
-    const after = withOverrun(before, targetId, backup)
-    if (after === before) return
-    this.#unfinished.add(targetId)
-    this.#center.changeVersions(() => after)
-  }
-
-  /** The newest version may no longer be the one on the server. */
-  #noteOverrun(targetId: string, run: DeployRunView | undefined, backup: DeployBackup | undefined): void {
+    const { ok, warnings, backup } = result
+    if (result.isBackupGone && run.version) {
+      const { version } = run
+      this.#center.changeVersions((versions) => withoutCopy(versions, version))
+    }
     const hasSaved = Boolean(backup?.restores.length)
-    if (!hasSaved && run && !hasChangedServer(run, this.#center.target(targetId))) return
-    this.#center.changeVersions((versions) => withOverrun(versions, targetId, backup))
+    const hasChanged = run.kind === 'publish' && view !== undefined && hasChangedServer(view, run.target)
+    const { begun } = this.#center.state()
+    const others = begun.filter((one) => one.targetId !== targetId)
+    this.#center.change({ begun: others })
+    const hasBegun = others.length < begun.length
+    if (run.kind === 'restart' || !(ok || hasSaved || hasChanged || hasBegun)) return
+    const content = run.version?.note.startsWith('回滚至') ? run.version.note : `回滚至 ${run.version?.id ?? ''}`
+    const note = run.kind === 'rollback' ? content : ''
+    const failed = run.kind === 'rollback' ? '回滚没有完成' : '发布没有完成'
+    const copy = backup ?? begun.find((one) => one.targetId === targetId)?.backup
+    const change = this.#changeOf(targetId, run, { ok, note: ok ? note : failed, backup: copy, warnings })
+    this.#center.changeVersions((versions) => withChange(versions, change))
   }
 
-  #addVersion(target: DeployTarget, backup: DeployBackup | undefined): void {
-    const steps = this.#center.state().views.runs.get(target.id)?.steps ?? []
-    const version: DeployVersion = {
-      // two versions of one minute share it
-      id: versionStamp(Date.now()),
-      targetId: target.id,
+  #noteBegun(change: DeployVersion): void {
+    const others = this.#center.state().begun.filter(({ targetId }) => targetId !== change.targetId)
+    this.#center.change({ begun: [...others, change] })
+  }
+
+  /** Of runs that have ended without a word. */
+  #giveUp(isCut: (begun: DeployVersion) => boolean): void {
+    const { begun, versions } = this.#center.state()
+    const cut = begun.filter(isCut)
+    if (cut.length === 0) return
+    const changed = cut.reduce<readonly DeployVersion[]>((now, change) => withChange(now, cutOff(change)), versions)
+    this.#center.change({ begun: begun.filter((one) => !cut.includes(one)), versions: changed })
+  }
+
+  #changeOf(
+    targetId: string,
+    { kind, target, version, runId, stamp }: KnownRun,
+    { ok, note, backup, warnings }: Pick<DeployVersion, 'ok' | 'note' | 'backup' | 'warnings'>,
+  ): DeployVersion {
+    const steps = this.#center.state().views.runs.get(targetId)?.steps ?? []
+    const isReturn = kind === 'rollback' && version !== undefined
+    return {
+      id: isReturn ? version.id : (stamp ?? versionStamp(Date.now())),
+      targetId,
       at: Date.now(),
-      note: '',
-      via: target.source === 'git' ? 'git' : 'local',
-      ok: true,
+      note,
+      via: target?.source === 'git' ? 'git' : 'local',
+      ok,
       steps: steps.map(({ startedAt: _, ...step }) => step),
       ...(backup && { backup }),
+      ...(warnings && { warnings }),
+      ...(runId && { runId }),
+      ...(isReturn && version.key && { contentKey: version.contentKey ?? version.key }),
     }
-    this.#center.changeVersions((versions) => withPublished(versions, version))
   }
 
   /** A command that was corrected during the run and then worked. */

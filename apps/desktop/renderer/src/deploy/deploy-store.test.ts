@@ -12,7 +12,7 @@ test('keeps servers, targets and the ways back when the storage is full, and the
     const steps = [{ key: 'st_1', label: 'one', status: 'ok' as const, lines }]
     return versionOf(`v${at}`, at, { steps, backup: { restores: [`cp /b/${at} /app`] } })
   })
-  const store = { servers: [serverOf('server')], targets: [targetOf('target')], versions }
+  const store = { servers: [serverOf('server')], targets: [targetOf('target')], versions, begun: [] }
   const oneVersion = JSON.stringify(versions[0]).length
 
   stubStorage({}, oneVersion * 8)
@@ -68,4 +68,22 @@ test('closes the steps of a version whose page went away, and stores whole chara
   saveDeployStore({ ...emptyDeployStore, versions: [versionOf('v1', 1, { steps, note: '真实发布' })] })
   expect(storage.get(KEY)).toContain('cut \ufffd')
   expect(loadDeployStore().versions).toMatchObject([{ note: '', steps: [{ status: 'ok' }] }])
+})
+
+test('an older clean-up card touches only backups of its own, and none that two configurations call alike', () => {
+  const params = { backupRoot: '/bak', srcDir: '/app', scope: 'all', mode: 'move' } as const
+  const target = (id: string, prefix: string) => ({
+    ...targetOf(id),
+    steps: [
+      { ...stepOf(`${id}1`, 'backup', ['mv /app/* /bak/']), params: { ...params, prefix } },
+      { ...stepOf(`${id}2`, 'gc', ['ls -1dt ./* | xargs rm -rf']), params: { root: '/bak', mode: 'count', count: 2 } },
+    ],
+  })
+  stubStorage({
+    [KEY]: { servers: [], targets: [target('a', 'bak'), target('b', 'bak'), target('c', 'shop')], versions: [] },
+  })
+  const cleanUps = loadDeployStore().targets.map(({ steps }) =>
+    steps.find(({ kind }) => kind === 'gc')?.commands.join(),
+  )
+  expect(cleanUps).toEqual(['', '', expect.stringContaining('^shop-[0-9]')])
 })

@@ -5,6 +5,7 @@ import {
   type DeployStepKind,
   type DeployTarget,
   type DeployVersion,
+  deployBackup,
   deployServer,
   deployTarget,
   deployVersion,
@@ -17,6 +18,8 @@ import {
   text,
 } from '@kelvaron/shared'
 import { readPageValue, writePageValue } from '../base/page-storage.ts'
+import { backupDirFor, backupPrefix, effectiveBackupParams } from './backup-card.ts'
+import { gcStepCommands } from './cards.ts'
 import { DEPLOY_STEP_CATALOGUE, hasUploadStep, insertUploadStep, newDeployStepId } from './deploy-model.ts'
 import { autoNoteForCommand } from './step-text.ts'
 import { linkOlderVersions } from './version-history.ts'
@@ -30,24 +33,35 @@ export interface DeployStore {
   readonly targets: readonly DeployTarget[]
   /** Of all targets. */
   readonly versions: readonly DeployVersion[]
+  /** Changes of the servers that go on, or of whose end nobody has heard. */
+  readonly begun: readonly DeployVersion[]
 }
 
-export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [] }
+export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [], begun: [] }
 
-const storedStore = openRecord({ servers: maybe(anything), targets: maybe(anything), versions: maybe(anything) })
+const storedStore = openRecord({
+  servers: maybe(anything),
+  targets: maybe(anything),
+  versions: maybe(anything),
+  begun: maybe(anything),
+})
 /** Targets once had one command before and one after the upload instead of cards. */
 const olderTarget = openRecord({ preCmd: maybe(text), postCmd: maybe(text), healthUrl: maybe(text) })
+
+/** A run that left no version was once noted on the one before it. */
+const olderVersion = openRecord({ ...deployVersion.entries, overrun: maybe(deployBackup) })
 
 /** What can't be read is kept under a key of its own. */
 export function loadDeployStore(): DeployStore {
   const stored = readPageValue(STORE_KEY)
   if (!stored) return emptyDeployStore
   try {
-    const { servers, targets, versions } = mustRead(storedStore, JSON.parse(stored))
+    const { servers, targets, versions, begun } = mustRead(storedStore, JSON.parse(stored))
     return {
       servers: read(listOf(deployServer), servers) ?? [],
-      targets: asList(targets).map(readTarget),
-      versions: linkOlderVersions(asList(versions).map(readVersion)),
+      targets: withOwnCleanUp(asList(targets).map(readTarget)),
+      versions: linkOlderVersions(asList(versions).flatMap(readVersion)),
+      begun: read(listOf(deployVersion), begun) ?? [],
     }
   } catch (error) {
     console.warn('the deployment configuration is unreadable:', error)
@@ -110,21 +124,58 @@ function readTarget(stored: unknown): DeployTarget {
   return normalizeDeployTarget(hasSteps ? target : { ...target, steps: migrateLegacySteps(target) })
 }
 
-/** A page that was closed during a run left its last steps open. */
-function readVersion(stored: unknown): DeployVersion {
-  const version = mustRead(deployVersion, stored)
-  const outcome = version.ok ? 'ok' : 'fail'
-  return {
-    ...version,
-    note: version.note === '真实发布' ? '' : version.note,
-    steps: version.steps.map((step) => (/running|pending/.test(step.status) ? { ...step, status: outcome } : step)),
+/**
+ * Clean-up cards once deleted all that was old in their folder. Where two configurations call their backups alike, nobody
+ * knows whose they are: then the card rests until one of them is saved, which gives its backups a name of their own.
+ */
+function withOwnCleanUp(targets: readonly DeployTarget[]): DeployTarget[] {
+  const placeOf = ({ serverId, steps }: DeployTarget) => {
+    const params = steps.find(({ kind, params }) => kind === 'backup' && params)?.params
+    const prefix = params && backupPrefix(effectiveBackupParams(params).prefix)
+    return { prefix, place: prefix && `${serverId} ${backupDirFor(params.backupRoot ?? '', prefix)}` }
   }
+  const places = targets.map((target) => placeOf(target).place)
+  return targets.map((target) => {
+    const { prefix, place } = placeOf(target)
+    const isShared = place !== undefined && places.filter((other) => other === place).length > 1
+    const steps = target.steps.map((step): DeployStep => {
+      if (step.kind !== 'gc' || !step.params || step.commands.length === 0 || !prefix) return step
+      const params = { ...step.params, prefix }
+      return { ...step, params, ...(isShared ? { commands: [], notes: [] } : gcStepCommands(params)) }
+    })
+    return { ...target, steps }
+  })
 }
 
-function writeStore({ servers, targets, versions }: DeployStore): boolean {
+/** A page that was closed during a run left its last steps open. */
+function readVersion(stored: unknown): DeployVersion[] {
+  const { overrun, ...version } = mustRead(olderVersion, stored)
+  const steps = version.steps.map((step) => {
+    if (step.status === 'running') return { ...step, status: version.ok ? 'ok' : 'fail' } as const
+    return step.status === 'pending' && version.ok ? ({ ...step, status: 'ok' } as const) : step
+  })
+  const read = { ...version, note: version.note === '真实发布' ? '' : version.note, steps }
+  if (!overrun || !version.key) return [read]
+  const { id, key, targetId, at } = version
+  const after = {
+    id,
+    key: `${key}+`,
+    replacedKey: key,
+    targetId,
+    at: at + 1,
+    via: 'manual',
+    note: '之后有改动',
+  } as const
+  return [{ ...after, ok: false, steps: [], backup: overrun }, read]
+}
+
+function writeStore({ servers, targets, versions, begun }: DeployStore): boolean {
   // half a character, cut off in a log, can't be stored
   const whole = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)
-  return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions }, whole))
+  return writePageValue(
+    STORE_KEY,
+    JSON.stringify({ servers, targets, versions, ...(begun.length > 0 && { begun }) }, whole),
+  )
 }
 
 function withoutLogs(version: DeployVersion): DeployVersion {

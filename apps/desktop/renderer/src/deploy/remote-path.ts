@@ -44,11 +44,17 @@ export interface ShellPlace {
   readonly before: string | undefined
 }
 
-export const AT_LOGIN: ShellPlace = { folder: undefined, before: undefined }
+/** A login begins in the home folder. */
+export const AT_LOGIN: ShellPlace = { folder: '~', before: undefined }
 
 /** The shell went to a folder whose full path can't be known. */
 export function isLost(place: ShellPlace): boolean {
-  return place !== AT_LOGIN && place.folder === undefined
+  return place.folder === undefined
+}
+
+/** The whole path, once the server has told where the home folder is. */
+export function fromHome(folder: string | undefined, home: string): string | undefined {
+  return home ? folder?.replace(/^~(?=\/|$)/, home) : folder
 }
 
 /** The same place for a line that leads nowhere else. */

@@ -1,6 +1,4 @@
-import type { DeployProgressEvent, DeployQuestion, DeployRunStep } from '@kelvaron/shared'
-
-export type DeployRunKind = 'publish' | 'restart' | 'rollback'
+import type { DeployProgressEvent, DeployQuestion, DeployRunEnd, DeployRunKind, DeployRunStep } from '@kelvaron/shared'
 
 export interface RunStepView extends DeployRunStep {
   /** Of its last beginning. */
@@ -16,6 +14,7 @@ export interface DeployRunView {
   readonly isOver: boolean
   readonly isStopping: boolean
   readonly error?: string
+  readonly warnings?: readonly string[]
   /** Of the steps, by key. */
   readonly openLogs: ReadonlySet<string>
   readonly isOpen: boolean
@@ -68,8 +67,8 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
         steps: changeStep(run, event.key, (step) => withLine(step, event.line)),
       }))
     case 'question': {
-      const { qid, text, detail, canSkip, reply } = event
-      const answer = reply ? '' : suggestedCommand(detail)
+      const { qid, text, detail, canSkip, reply, draft = '' } = event
+      const answer = reply ? '' : draft
       const asked: OpenQuestion = { qid, text, detail, canSkip, ...(reply && { reply }), targetId, answer }
       const questions = [...views.questions.filter((question) => question.qid !== qid), asked]
       return changeRun({ ...views, questions }, targetId, (run) =>
@@ -87,15 +86,10 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
   }
 }
 
-export interface RunOutcome {
-  readonly ok: boolean
-  readonly error?: string
-}
-
-export function endRun(views: RunViews, targetId: string, { ok, error }: RunOutcome): RunViews {
+export function endRun(views: RunViews, targetId: string, { ok, error, warnings }: DeployRunEnd): RunViews {
   const ended = changeRun(views, targetId, (run) => {
     const steps = run.steps.map((step): RunStepView => {
-      const isOpen = step.status === 'running' || step.status === 'pending'
+      const isOpen = step.status === 'running' || (ok && step.status === 'pending')
       const last = !ok && step.status === 'running' ? withLine(step, '✗ 已停止') : step
       const closed: RunStepView = isOpen ? { ...last, status: ok ? 'ok' : 'fail' } : last
       // the summary says why the whole run failed
@@ -109,6 +103,7 @@ export function endRun(views: RunViews, targetId: string, { ok, error }: RunOutc
       isStopping: false,
       openLogs: new Set(ok ? (run.kind === 'rollback' ? run.openLogs : []) : failed.map(({ key }) => key)),
       ...(!ok && { error: error || FAILURES[run.kind] }),
+      ...(warnings && { warnings }),
     }
   })
   return { ...ended, questions: withoutQuestionsOf(views, targetId) }
@@ -184,11 +179,6 @@ function withLine(step: RunStepView, line: string): RunStepView {
 
 function askedLine(text: string): string {
   return `❓ 等待处理：${text}（问答框在执行卡下方）`
-}
-
-/** Stands in the question's own words, beside why it should help. */
-function suggestedCommand(detail: string): string {
-  return /^AI 建议命令：(.+)$/m.exec(detail)?.[1]?.trim() ?? ''
 }
 
 function withoutQuestionsOf({ questions }: RunViews, targetId: string): readonly OpenQuestion[] {

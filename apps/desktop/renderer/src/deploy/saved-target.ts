@@ -1,4 +1,5 @@
 import type { DeployStep, DeployTarget, ProjectProfile } from '@kelvaron/shared'
+import { withOwnBackups } from './backup-card.ts'
 import { stepParamsToCommands } from './deploy-model.ts'
 import { type BuildCard, boundBuild, deriveDeployDir, type EditorForm, uploadDest } from './target-editor-state.ts'
 import { flowItems } from './target-flow.ts'
@@ -27,7 +28,7 @@ export function savedTarget(form: EditorForm, { edited, serverId, profile, isDra
     ...filled('localArtifactDir', build?.dir),
     ...(build && { uploadBind: 'build' }),
     remoteDir: deriveDeployDir(form, profile, edited?.remoteDir),
-    steps: form.steps.map(savedStep),
+    steps: withOwnBackups(form.steps, form.name).map(savedStep),
     ...filled('uploadPath', uploadDest(form)),
     // clean-up is a card's business
     keepVersions: 0,

@@ -83,6 +83,8 @@ export function extractRehearsalCommands(record: string): StepCommands {
   }
   const writeFolder = () => {
     const { folder } = place
+    // nobody has gone anywhere yet, and in a run the cards before this one may have
+    if (place === AT_LOGIN) return
     if (folder !== undefined && folder !== written) write(`cd ${shellWord(folder)}`, WORK_FOLDER_NOTE)
     for (const line of walk) write(line, WORK_FOLDER_NOTE)
     walk = []

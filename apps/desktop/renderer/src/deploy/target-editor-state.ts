@@ -49,7 +49,8 @@ const BUILD_NAME = '本地编译'
 export const DEFAULT_WAIT_SEC = 600
 
 export function openEditorForm(target: DeployTarget | undefined): EditorForm {
-  const hasBuild = !target || target.localArtifactDir?.trim() || target.localBuildCmd?.trim()
+  const uploads = target?.source === 'local' && hasUploadStep(target.steps)
+  const hasBuild = !target || uploads || target.localArtifactDir?.trim() || target.localBuildCmd?.trim()
   const build = {
     id: 'build',
     name: BUILD_NAME,

@@ -1,6 +1,7 @@
+import type { DeployVersion } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { versionOf } from './records.test-support.ts'
-import { linkOlderVersions, restoresOf } from './version-history.ts'
+import { linkOlderVersions, previousVersion, restoresOf, versionsOf, withChange } from './version-history.ts'
 
 /** Each entry's backup is named after it. A note means that it has been brought back. */
 function older(...entries: readonly (readonly [id: string, note?: string])[]) {
@@ -20,4 +21,35 @@ test.each([
 ])('brings back versions from before there were keys: %s', (_, versions, wanted) => {
   const ways = versions.map((version) => [version.id, restoresOf(versions, version)])
   expect(Object.fromEntries(ways)).toEqual(wanted)
+})
+
+/** `2!` is a publish that failed half-way, `back` a press of the button. Each saves what it replaces. */
+test.each([
+  ['1', '发布前的内容'],
+  ['1 2', '1'],
+  ['1 2 3 back', '1'],
+  ['1 2 3 back back', '发布前的内容'],
+  ['1 2 3 back 4', '2'],
+  ['1 2!', '1'],
+  ['1 2! 3! 4', '1'],
+  ['1 2 back back', undefined],
+])('after %s, the version before is %s', (history, wanted) => {
+  let versions: readonly DeployVersion[] = []
+  for (const [at, step] of history.split(' ').entries()) {
+    const back = step === 'back' ? previousVersion(versions, 't') : undefined
+    const { key, ...change } = versionOf(`v${at}`, at, {
+      targetId: 't',
+      note: back?.note ?? step,
+      ok: !step.endsWith('!'),
+      backup: { restores: [`what was there before ${step}`] },
+      ...(back?.key && { contentKey: back.contentKey ?? back.key }),
+    })
+    versions = withChange(versions, change)
+  }
+  expect(previousVersion(versions, 't')?.note).toBe(wanted)
+  // all but the live one can be had
+  expect(versionsOf(versions, 't').map((version) => restoresOf(versions, version).length)).toEqual([
+    0,
+    ...versions.map(() => 1),
+  ])
 })

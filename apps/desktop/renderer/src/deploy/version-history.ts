@@ -1,71 +1,77 @@
 import { type DeployBackup, type DeployVersion, makeId } from '@kelvaron/shared'
 
 /**
- * A publish saves what it replaces, so the way back to a version is kept by the publish that came after it. Versions
- * have keys for that, since their ids repeat within a minute and their order changes when one is brought back.
+ * A line of changes, each with the copy of what it replaced. So a version comes back by the copy of the change behind it,
+ * what lay there before the first publish by that of the first, and what a rollback leaves by that of the rollback.
  */
 
-function newVersionKey(): string {
-  return makeId('dv', 6)
-}
-
-/** Newest first; the first is the one on the server. */
+/** Newest first; the first is on the server. */
 export function versionsOf(versions: readonly DeployVersion[], targetId: string): DeployVersion[] {
-  return versions.filter((version) => version.targetId === targetId).toSorted((a, b) => b.at - a.at)
+  const own = versions.filter((version) => version.targetId === targetId)
+  const keys = new Set(own.map(({ key }) => key))
+  const found = own.flatMap((version) => (keys.has(version.replacedKey) ? [] : contentBefore(version)))
+  return [...own, ...found].toSorted((a, b) => b.at - a.at)
 }
 
-/** The commands that bring a version back. None: nobody knows how. */
+/** It was there before Pelora, or nobody knows any more which version it is. */
+function contentBefore({ key, id, targetId, at, backup }: DeployVersion): DeployVersion[] {
+  if (!key || !backup?.restores.length) return []
+  const name = { id: `${id} 之前`, key: beforeKey(key), note: '发布前的内容' }
+  return [{ ...name, targetId, at: at - 1, via: 'manual', ok: true, steps: [] }]
+}
+
+const beforeKey = (key: string) => `before ${key}`
+
+/** The copy that brings a version back. None: nobody has made one. */
+export function copyOf(versions: readonly DeployVersion[], version: DeployVersion): DeployBackup | undefined {
+  const [next] = versions
+    .filter(({ targetId, key, replacedKey }) => {
+      if (targetId !== version.targetId || !version.key) return false
+      return replacedKey === version.key || (key !== undefined && beforeKey(key) === version.key)
+    })
+    .toSorted((a, b) => b.at - a.at)
+  return next?.backup
+}
+
 export function restoresOf(versions: readonly DeployVersion[], version: DeployVersion): readonly string[] {
-  if (version.overrun?.restores.length) return version.overrun.restores
-  const [newest] = versions
-    .filter(({ targetId, replacedKey }) => targetId === version.targetId && replacedKey && replacedKey === version.key)
-    .toSorted((a, b) => b.id.localeCompare(a.id) || b.at - a.at)
-  return newest?.backup?.restores ?? []
+  const copy = copyOf(versions, version)
+  return copy?.gone ? [] : (copy?.restores ?? [])
 }
 
-export function hasRestoreMapping(versions: readonly DeployVersion[], version: DeployVersion): boolean {
-  return restoresOf(versions, version).length > 0
+/** What the change has replaced that made the server what it is. Those that never became whole are passed over. */
+export function previousVersion(versions: readonly DeployVersion[], targetId: string): DeployVersion | undefined {
+  const line = versionsOf(versions, targetId)
+  const byKey = (key: string | undefined) => line.find((version) => key !== undefined && version.key === key)
+  const replacedBy = (version: DeployVersion) => {
+    const place = (version.ok && byKey(version.contentKey)) || version
+    return byKey(place.replacedKey) ?? byKey(place.key && beforeKey(place.key))
+  }
+  const seen = new Set<DeployVersion>()
+  let version = line[0] && replacedBy(line[0])
+  while (version && !version.ok && !seen.has(version)) {
+    seen.add(version)
+    version = replacedBy(version)
+  }
+  return version
 }
 
-/** Which version "back to the last one" means: the newest itself when something else has been put in its place. */
-export function previousVersion([newest, second]: readonly DeployVersion[]): DeployVersion | undefined {
-  return newest?.overrun?.restores.length ? newest : second
+/** Puts a change that has ended before the others. */
+export function withChange(versions: readonly DeployVersion[], change: DeployVersion): DeployVersion[] {
+  const [replaced] = versions.filter(({ targetId }) => targetId === change.targetId).toSorted((a, b) => b.at - a.at)
+  return [{ ...change, key: makeId('dv', 6), ...(replaced?.key && { replacedKey: replaced.key }) }, ...versions]
 }
 
-export function withPublished(versions: readonly DeployVersion[], published: DeployVersion): DeployVersion[] {
-  const [replaced] = versionsOf(versions, published.targetId)
-  const replacedKey = replaced?.overrun ? undefined : replaced?.key
-  return [{ ...published, key: newVersionKey(), ...(replacedKey && { replacedKey }) }, ...versions]
+/** Nobody will hear the end of its run: this program was ended in the middle. */
+export function cutOff(change: DeployVersion): DeployVersion {
+  return { ...change, ok: false, note: '中途中断，服务器上可能不完整' }
 }
 
-/** The version that was brought back becomes the current one. */
-export function withBroughtBack(
-  versions: readonly DeployVersion[],
-  version: DeployVersion,
-  now: number,
-): DeployVersion[] {
-  const { overrun: _, ...rest } = version
-  const others = versions.filter((other) => other !== version && !(version.key && other.key === version.key))
-  return [{ ...rest, at: now, note: `回滚至 ${version.id}` }, ...others]
-}
-
-/** A run has changed the server without leaving a version. What it saved first is the way back; later ones save less. */
-export function withOverrun(
-  versions: readonly DeployVersion[],
-  targetId: string,
-  backup: DeployBackup = { restores: [] },
-): readonly DeployVersion[] {
-  const [newest] = versionsOf(versions, targetId)
-  if (!newest || newest.overrun) return versions
-  return versions.map((version) => (version === newest ? { ...version, overrun: backup } : version))
-}
-
-/** What the newest version was said to have been through is not so. */
-export function withoutOverrun(versions: readonly DeployVersion[], targetId: string): readonly DeployVersion[] {
-  const [newest] = versionsOf(versions, targetId)
-  if (!newest?.overrun) return versions
-  const { overrun: _, ...rest } = newest
-  return versions.map((version) => (version === newest ? rest : version))
+/** Somebody has made room on the server. */
+export function withoutCopy(versions: readonly DeployVersion[], version: DeployVersion): readonly DeployVersion[] {
+  const copy = copyOf(versions, version)
+  return versions.map((other) =>
+    other.backup && other.backup === copy ? { ...other, backup: { ...other.backup, gone: true } } : other,
+  )
 }
 
 /**
@@ -74,10 +80,10 @@ export function withoutOverrun(versions: readonly DeployVersion[], targetId: str
  */
 export function linkOlderVersions(versions: readonly DeployVersion[]): readonly DeployVersion[] {
   if (versions.every(({ key }) => key)) return versions
-  const keys = new Map(versions.map((version) => [version, version.key ?? newVersionKey()]))
+  const keys = new Map(versions.map((version) => [version, version.key ?? makeId('dv', 6)]))
   const isBroughtBack = ({ note }: DeployVersion) => note.startsWith('回滚至 ')
   return versions.map((version) => {
-    const line = versionsOf(versions, version.targetId)
+    const line = versions.filter(({ targetId }) => targetId === version.targetId).toSorted((a, b) => b.at - a.at)
     const replaced = line[line.indexOf(version) + 1]
     const isSure =
       replaced &&
