@@ -11,6 +11,7 @@ const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     ['host'],
     ['cloud'],
     ['relay', 'attachments', 'llm', 'updates'],
+    ['agents'],
     ['providers'],
     ['terminals'],
     ['sensing'],

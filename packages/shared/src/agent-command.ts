@@ -1,5 +1,4 @@
-import { type AgentKey, CLI_COMMAND_PRESETS } from './agents.ts'
-import { CLI_KINDS, type CliKind } from './providers.ts'
+import { AGENTS, type AgentKey, CLI_KINDS, type CliKind, factsOf } from './agents/agents.ts'
 
 /** The first word of a command line, quoted or not: once with a PowerShell `&` before it, once alone. */
 const PROGRAM = /^\s*((?:&\s+)?("[^"]*"|'[^']*'|\S+))/
@@ -31,12 +30,12 @@ export function agentOf(command: string): AgentKey | undefined {
     .replace(/^.*\//s, '')
     .toLowerCase()
     .replace(/\.(?:cmd|exe|bat|ps1|com)$/, '')
-  return CLI_COMMAND_PRESETS.find(({ key }) => key === name)?.key
+  return AGENTS.find(({ key }) => key === name)?.key
 }
 
-export function agentRowOf(command: string): (typeof CLI_COMMAND_PRESETS)[number] | undefined {
+export function agentRowOf(command: string): (typeof AGENTS)[number] | undefined {
   const agent = agentOf(command)
-  return CLI_COMMAND_PRESETS.find(({ key }) => key === agent)
+  return AGENTS.find(({ key }) => key === agent)
 }
 
 /** Only for agents whose model provider can be switched. */
@@ -45,6 +44,18 @@ export function cliKeyFromCommand(command: string): CliKind | undefined {
   return CLI_KINDS.find((kind) => kind === agent)
 }
 
-export function isClaudeCommand(command: string): boolean {
-  return cliKeyFromCommand(command) === 'claude'
+/** A terminal with this agent can have a model provider of its own. */
+export function hasOwnProvider(command: string): boolean {
+  const cli = cliKeyFromCommand(command)
+  return cli !== undefined && factsOf(cli).models.perTerminal === true
+}
+
+/** Also where the agent is started through another program. */
+export function agentIn(command: string): (typeof AGENTS)[number] | undefined {
+  return agentRowOf(command) ?? AGENTS.find(({ key }) => new RegExp(`\\b${key}\\b`, 'i').test(command))
+}
+
+export function switchableIn(command: string): CliKind | undefined {
+  const key = agentIn(command)?.key
+  return CLI_KINDS.find((kind) => kind === key)
 }

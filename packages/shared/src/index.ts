@@ -1,6 +1,7 @@
 export * from './account.ts'
 export * from './agent-command.ts'
-export * from './agents.ts'
+export type { AgentFacts } from './agents/agent.ts'
+export * from './agents/agents.ts'
 export * from './attachments.ts'
 export * from './bridge/bridge.ts'
 export * from './bridge/deployment.ts'

@@ -1,3 +1,4 @@
+import { CLI_KINDS, type CliKind } from './agents/agents.ts'
 import {
   amount,
   filledText,
@@ -12,10 +13,7 @@ import {
   trimmedText,
 } from './readers.ts'
 
-/** The agents whose model provider can be switched, in the order of every per-kind record. */
-export const CLI_KINDS = ['claude', 'codex', 'gemini', 'kimi'] as const
 export const cliKind = oneOf(...CLI_KINDS)
-export type CliKind = ReadBy<typeof cliKind>
 
 /** What the agent's own files say about our last switch. */
 export type ProviderSwitchStatus = 'active' | 'external' | 'off'

@@ -1,4 +1,4 @@
-import type { CliKind } from './providers.ts'
+import type { CliKind } from './agents/agents.ts'
 import type { CliIdleState } from './terminals.ts'
 
 /** Whose prompt it is, as far as the screen tells. */

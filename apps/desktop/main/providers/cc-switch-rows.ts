@@ -1,7 +1,7 @@
 import { type CliKind, maybe, read, record, shorten, tableOf, text, trimmedText } from '@kelvaron/shared'
+import { CLAUDE_ALIAS_RE } from '../agents/claude/target-env.ts'
 import { parseJsonLoose, splitLines, tomlGetSectionKey, tomlGetTopKey, tomlIndex } from '../kit/cli-config-io.ts'
 import { isJsonObject } from '../kit/json.ts'
-import { CLAUDE_ALIAS_RE } from './claude-target-env.ts'
 
 export type AppType = 'claude' | 'codex'
 

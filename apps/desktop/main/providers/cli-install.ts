@@ -1,17 +1,11 @@
 import { constants } from 'node:fs'
 import { access, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { CLI_KINDS, type CliKind, type CliRuntime } from '@kelvaron/shared'
+import { CLI_KINDS, type CliKind, type CliRuntime, factsOf } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { extendSearchPath, type SearchPathHolder, searchFolders } from '../kit/search-path.ts'
-
-const AGENT_PROGRAMS: Readonly<Record<CliKind, Pick<CliRuntime, 'command' | 'pkg' | 'configTarget'>>> = {
-  claude: { command: 'claude', pkg: '@anthropic-ai/claude-code', configTarget: '~/.claude/settings.json' },
-  codex: { command: 'codex', pkg: '@openai/codex', configTarget: '~/.codex/config.toml' },
-  gemini: { command: 'gemini', pkg: '@google/gemini-cli', configTarget: '~/.gemini/.env + settings.json' },
-  kimi: { command: 'kimi', pkg: '@moonshot-ai/kimi-code', configTarget: '~/.kimi-code/config.toml' },
-}
 
 /** The screens ask at every turn, and programs come rarely. */
 const FRESH_MS = 30_000
@@ -64,7 +58,8 @@ export class AgentPrograms {
   }
 
   async #runtimeOf(cli: CliKind): Promise<CliRuntime> {
-    const program = AGENT_PROGRAMS[cli]
+    const { commands, models } = factsOf(cli)
+    const program = { command: commands[0].cmd, pkg: AGENT_OF[cli].pkg, configTarget: models.configTarget }
     const mirror = this.#options.readEnv(['MIRROR_REGISTRY'])
     const installCommand = `npm install -g ${program.pkg}`
     const via = await this.#find(program.command)

@@ -1,10 +1,10 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf, withSwitch } from '@kelvaron/shared'
+import { API_KEY_HELPER, claudeTargetEnv } from '../agents/claude/target-env.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { jsonText } from '../kit/cli-config-io.ts'
 import { logOf } from '../kit/log.ts'
-import { API_KEY_HELPER, claudeTargetEnv } from './claude-target-env.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
 const log = logOf('CliProviders')

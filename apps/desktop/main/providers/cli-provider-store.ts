@@ -16,16 +16,12 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
+import type { ProviderWriteState } from '../agents/config/write-state.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { logOf } from '../kit/log.ts'
-import {
-  openWriteState,
-  type ProviderWriteState,
-  protectWriteState,
-  storedWriteState,
-} from './cli-provider-write-state.ts'
+import { openWriteState, protectWriteState, storedWriteState } from './cli-provider-write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
 const log = logOf('CliProviders')

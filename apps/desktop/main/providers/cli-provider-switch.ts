@@ -1,17 +1,10 @@
 import { existsSync } from 'node:fs'
 import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
+import { aliasKeysOf, readClaudeEnv, settingsFile } from '../agents/claude/provider-switch.ts'
+import type { Environment, Places, ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
-import { aliasKeysOf, applyClaude, claudeStatus, readClaudeEnv, restoreClaude } from './cli-provider-switch-claude.ts'
-import { applyGemini, geminiStatus, restoreGemini } from './cli-provider-switch-gemini.ts'
-import {
-  type Environment,
-  type ProviderSwitchResult,
-  type SwitchPaths,
-  type SwitchTools,
-  switchPaths,
-} from './cli-provider-switch-shared.ts'
-import { applyCodex, applyKimi, restoreToml, tomlStatus } from './cli-provider-switch-toml.ts'
 
 export interface ApplyOptions {
   /** Whose own settings come back; needed without an id. */
@@ -25,52 +18,42 @@ export interface ApplyOptions {
  * Sessions that run already keep what they have read. Nothing is ever rewritten unasked.
  */
 export class CliProviderSwitch {
+  readonly #store: CliProviderStore
   readonly #tools: SwitchTools
 
   constructor(
     store: CliProviderStore,
     options: { readonly home: string; readonly environment: Environment; readonly clock?: Clock },
   ) {
-    const paths = switchPaths(options.home, options.environment)
-    this.#tools = { store, paths, clock: options.clock ?? systemClock }
+    this.#store = store
+    this.#tools = { store, clock: systemClock, ...options }
   }
 
-  get paths(): SwitchPaths {
-    return this.#tools.paths
+  get places(): Places {
+    return this.#tools
   }
 
   /** Null: back to the agent's own settings. */
   applyProvider(id: string | null, options: ApplyOptions = {}): ProviderSwitchResult {
     if (id === null) return this.#restore(options.cli)
-    const entry = this.#tools.store.providerGetDecrypted(id)
+    const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
       const reason = '（换机/系统用户变更后 DPAPI blob 解不开——请重新编辑该条目输入 API Key）'
       return { ok: false, detail: `条目不存在，或密钥无法解密${reason}` }
     }
     if (entry.apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli: entry.cli }
-    switch (entry.cli) {
-      case 'claude':
-        return applyClaude(this.#tools, entry, options.stripAliasModels === true)
-      case 'codex':
-        return applyCodex(this.#tools, entry)
-      case 'gemini':
-        return applyGemini(this.#tools, entry)
-      case 'kimi':
-        return applyKimi(this.#tools, entry)
-    }
+    return AGENT_OF[entry.cli].models.apply(this.#tools, entry, { stripAliasModels: options.stripAliasModels === true })
   }
 
   #restore(cli: CliKind | undefined): ProviderSwitchResult {
     if (!cli) return { ok: false, detail: '恢复官方默认需要指定 cli' }
     if (!CLI_KINDS.includes(cli)) return { ok: false, detail: `未知的 CLI 类型：${cli}` }
-    if (cli === 'claude') return restoreClaude(this.#tools)
-    return cli === 'gemini' ? restoreGemini(this.#tools) : restoreToml(this.#tools, cli)
+    return AGENT_OF[cli].models.restore(this.#tools)
   }
 
   detectStatus(cli: CliKind): ProviderSwitchStatus {
     try {
-      if (cli === 'claude') return claudeStatus(this.#tools)
-      return cli === 'gemini' ? geminiStatus(this.#tools) : tomlStatus(this.#tools, cli)
+      return AGENT_OF[cli].models.status(this.#tools)
     } catch {
       // unreadable, so not what we wrote
       return 'external'
@@ -79,7 +62,7 @@ export class CliProviderSwitch {
 
   detectClaudeAliasKeys(): string[] {
     try {
-      return aliasKeysOf(readClaudeEnv(this.paths.claudeSettings) ?? {})
+      return aliasKeysOf(readClaudeEnv(settingsFile(this.#tools)) ?? {})
     } catch {
       // unreadable: none that we know of
       return []
@@ -87,6 +70,7 @@ export class CliProviderSwitch {
   }
 
   detectKimiLegacy(): boolean {
-    return existsSync(this.paths.kimiLegacyConfig)
+    const file = AGENT_OF.kimi.models.legacyFile?.(this.#tools)
+    return file !== undefined && existsSync(file)
   }
 }

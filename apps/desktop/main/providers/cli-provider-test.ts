@@ -6,7 +6,7 @@ import {
   joinV1,
   keyFault,
   probeModels,
-  speaksAnthropic,
+  protocolOf,
 } from './provider-models.ts'
 import { isSuccess, isWebPage, verdictOf } from './provider-verdict.ts'
 import type { VendorRequest, VendorRequests } from './vendor-requests.ts'
@@ -79,21 +79,17 @@ function isElsewhere(attempt: ProviderRequestAttempt): boolean {
 
 /** The smallest real request of each agent: where the agent itself would send it, then where else it may belong. */
 function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
-  const { cli, baseUrl, apiKey } = endpoint
+  const { baseUrl, apiKey } = endpoint
+  const { form, addsVersion } = protocolOf(endpoint)
   const headers = authHeaders(endpoint)
-  if (cli === 'gemini') {
+  if (form === 'gemini') {
     const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?key=${encodeURIComponent(apiKey)}`
     return [{ method: 'GET', url, headers, apiKey }]
   }
   const base = baseUrl.replace(/\/+$/, '')
   const chat = { model, max_tokens: 1, messages: [{ role: 'user', content: 'ping' }] }
-  const [path, body] = speaksAnthropic(endpoint)
-    ? ['messages', chat]
-    : cli === 'codex'
-      ? ['responses', { model, input: 'ping', max_output_tokens: 16 }]
-      : ['chat/completions', chat]
-  const withV1 = joinV1(base, `v1/${path}`)
-  // Claude Code always adds the version, the Kimi CLI where it is missing, and the others never
-  const own = cli === 'claude' ? `${base}/v1/${path}` : speaksAnthropic(endpoint) ? withV1 : `${base}/${path}`
-  return [...new Set([own, withV1, joinV1(base, path)])].map((url) => ({ method: 'POST', url, headers, body, apiKey }))
+  const body = form === 'responses' ? { model, input: 'ping', max_output_tokens: 16 } : chat
+  const withV1 = joinV1(base, `v1/${form}`)
+  const own = { always: `${base}/v1/${form}`, 'where missing': withV1, never: `${base}/${form}` }[addsVersion]
+  return [...new Set([own, withV1, joinV1(base, form)])].map((url) => ({ method: 'POST', url, headers, body, apiKey }))
 }

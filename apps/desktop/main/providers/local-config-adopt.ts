@@ -1,10 +1,9 @@
 import { CLI_KINDS, type CliKind, normalizeUrl } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
+import type { LocalConfig } from '../agents/config/found.ts'
+import type { Places } from '../agents/config/switch.ts'
+import { vendorOf } from '../agents/config/vendors.ts'
 import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
-import type { SwitchPaths } from './cli-provider-switch-shared.ts'
-import { detectLiveConfig, type LocalConfig } from './local-config-detect.ts'
-
-/** The order in which configurations found on this machine are offered. */
-const SCAN_ORDER: readonly CliKind[] = ['claude', 'codex', 'kimi', 'gemini']
 
 export interface AdoptionResult {
   readonly ok: true
@@ -16,19 +15,25 @@ export interface AdoptionResult {
 /** What the agents' own files use now. They are only read, and read anew at each question. */
 export class LocalConfigs {
   readonly #store: CliProviderStore
-  readonly #paths: SwitchPaths
+  readonly #places: Places
 
-  constructor(store: CliProviderStore, paths: SwitchPaths) {
+  constructor(store: CliProviderStore, places: Places) {
     this.#store = store
-    this.#paths = paths
+    this.#places = places
   }
 
   detectLiveConfig(cli: CliKind): LocalConfig | undefined {
-    return detectLiveConfig(cli, this.#paths)
+    try {
+      const found = AGENT_OF[cli].models.find(this.#places)
+      return found && { cli, key: `local|${cli}`, name: friendlyName(found.baseUrl), ...found }
+    } catch {
+      // unreadable files say nothing
+      return undefined
+    }
   }
 
   detectLocalConfigs(): LocalConfig[] {
-    return SCAN_ORDER.flatMap((cli) => this.detectLiveConfig(cli) ?? [])
+    return CLI_KINDS.flatMap((cli) => this.detectLiveConfig(cli) ?? [])
   }
 
   /**
@@ -78,4 +83,9 @@ export class LocalConfigs {
     }
     return { ok: true, created, kept, failed }
   }
+}
+
+function friendlyName(baseUrl: string): string {
+  const host = URL.parse(baseUrl)?.host
+  return host ? `${vendorOf(host)}（本机配置）` : '本机配置'
 }

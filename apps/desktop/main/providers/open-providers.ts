@@ -49,7 +49,7 @@ export async function openProviders(options: {
   const crypto = await openProviderCrypto(host.secrets, join(dataFolder, 'cli-providers.key'))
   const store = new CliProviderStore(join(dataFolder, 'cli-providers.json'), crypto)
   const providerSwitch = new CliProviderSwitch(store, { home, environment })
-  const localConfigs = new LocalConfigs(store, providerSwitch.paths)
+  const localConfigs = new LocalConfigs(store, providerSwitch.places)
   removeOrphanedSettings(store, join(dataFolder, SESSION_SETTINGS_FOLDER))
   const requests = new VendorRequests()
   const templates = providerTemplates(readEnv(['QUESSA_KEY_URL']))

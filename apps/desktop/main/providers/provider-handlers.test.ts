@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, statSync } from 'node:fs'
-import { type CliKind, isClaudeCommand } from '@kelvaron/shared'
+import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { rawSectionValue } from '../agents/config/found.ts'
 import type { HostWindow } from '../host/host.ts'
 import { injectClaudeSettingsArg, settingsFileName } from './cli-provider-session.ts'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
-import { rawSectionValue } from './local-config-detect.ts'
 import type { Providers } from './open-providers.ts'
 
 let home: TestHome
@@ -175,7 +175,7 @@ describe('one terminal with a provider of its own', () => {
     ['claudex', false],
     ['npx claude', false],
     ['', false],
-  ])('%s', (command, expected) => expect(isClaudeCommand(command)).toBe(expected))
+  ])('%s', (command, expected) => expect(hasOwnProvider(command)).toBe(expected))
 
   test.each([
     ['claude -p "hi"', 'claude --settings "C:\\a`$b" -p "hi"'],

@@ -8,7 +8,9 @@ import {
   record,
   text,
 } from '@kelvaron/shared'
-import { VENDOR_HOSTS } from './vendor-hosts.ts'
+import type { Protocol } from '../agents/agent.ts'
+import { AGENT_OF } from '../agents/agents.ts'
+import { VENDOR_HOSTS } from '../agents/config/vendors.ts'
 import type { VendorRequests } from './vendor-requests.ts'
 
 const MAX_NAMES = 200
@@ -32,16 +34,17 @@ export function keyFault(apiKey: string): string {
   return /^[\x20-\x7e]*$/.test(apiKey) ? '' : 'API Key 里有中文、换行或看不见的字符，请重新复制'
 }
 
-export function speaksAnthropic({ cli, kimiType }: Pick<Endpoint, 'cli' | 'kimiType'>): boolean {
-  return cli === 'claude' || (cli === 'kimi' && kimiType === 'anthropic')
+export function protocolOf(endpoint: Pick<Endpoint, 'cli' | 'kimiType'>): Protocol {
+  return AGENT_OF[endpoint.cli].models.speaks(endpoint)
 }
 
 /** The key in the forms in which the agent, or a gateway before the vendor, wants it. */
 export function authHeaders(endpoint: Endpoint): Record<string, string> {
-  const { cli, baseUrl, apiKey } = endpoint
+  const { baseUrl, apiKey } = endpoint
   const bearer = { authorization: `Bearer ${apiKey}`, 'content-type': 'application/json' }
-  if (speaksAnthropic(endpoint)) return { ...bearer, 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
-  if (cli !== 'gemini') return bearer
+  const { form } = protocolOf(endpoint)
+  if (form === 'messages') return { ...bearer, 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
+  if (form !== 'gemini') return bearer
   // Google takes a bearer for a login's token and refuses a key there
   const isGoogle = URL.parse(baseUrl)?.host === VENDOR_HOSTS.gemini
   return { ...(isGoogle ? { 'content-type': 'application/json' } : bearer), 'x-goog-api-key': apiKey }
@@ -57,7 +60,7 @@ export function joinV1(baseUrl: string, path: string): string {
 export function modelListUrls({ cli, baseUrl }: Pick<Endpoint, 'cli' | 'baseUrl'>): string[] {
   const base = baseUrl.replace(/\/+$/, '')
   const urls =
-    cli === 'gemini'
+    protocolOf({ cli }).form === 'gemini'
       ? [`${base}/v1beta/models`, `${base}/v1/models`]
       : [joinV1(base, 'v1/models'), joinV1(base, 'models')]
   const url = URL.parse(base)

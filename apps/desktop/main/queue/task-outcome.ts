@@ -1,4 +1,5 @@
 import { collapseSpace, cutText, markedTaskIds, type TaskItem } from '@kelvaron/shared'
+import { knownAgent } from '../agents/agents.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { CLI_NOT_FOUND_RE } from '../terminals/cli-first-run.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -57,17 +58,12 @@ export function whyUnfinished(
   if (answer.isMarked) return undefined
   if (isAgentGone(terminals, sensing, sessionId) || hasMadeRoom(terminals, sensing, sessionId)) return AGENT_ENDED
   if (sensing.wasStopped(sessionId)) return STOPPED
-  const failure = sensing.getCliFailure(sessionId) ?? shownFailure(answer.text)
+  const agent = knownAgent(terminals.shellStreamAgentInFront(sessionId))
+  const failure = sensing.getCliFailure(sessionId) ?? agent?.failure?.(answer.text)
   if (failure === undefined) return undefined
   // some put a sign before it
   const reason = collapseSpace(failure || answer.text).replace(/^[^\p{L}\p{N}]+/u, '')
   return `CLI 执行出错：${cutText(reason, FAILURE_MAX) || '没有说明原因'}`
-}
-
-/** Gemini calls itself ready after a failure, and only shows it. Nothing but its advice may stand below. */
-function shownFailure(text: string): string | undefined {
-  const shown = /(?:^|\n)\s*✕ \[API Error: ([\s\S]*)\]\s*(?:ℹ[\s\S]*)?$/.exec(text)?.[1]
-  return shown && (/"message":\s*"([^"]+)"/.exec(shown)?.[1] ?? shown)
 }
 
 /** Why a shell stands where a task was to be given to an agent. */

@@ -1,9 +1,17 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { markedTaskIds, readJson, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import {
+  CLI_KINDS,
+  markedTaskIds,
+  readJson,
+  TASK_DONE_PREFIX,
+  type TaskItem,
+  type TaskQueueState,
+} from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
+import { spoolEvent } from '../agents/turns.ts'
 import { logOf } from '../kit/log.ts'
 import { findInputTop } from '../sensing/cli-screen-reading.ts'
-import { spoolEvent } from '../sensing/sensing.ts'
 import { isPromptOf, textBelowPrompt } from './task-prompt.ts'
 import { capResultDetail, isExecuting, isWaiting } from './task-queue-rules.ts'
 
@@ -58,12 +66,8 @@ export function scanSpool(spoolFolder: string, sessionId: string): SpoolScan {
 /** Codex reports its turns in a form of its own; its answers prove finished tasks just as well. */
 function readTurnEnd(line: string): { isStop: boolean; stop: AgentStop } | undefined {
   const event = readJson(spoolEvent, line)
-  const isStop = event?.hook_event_name === 'Stop'
-  const isCodexTurn = event?.hook_event_name === 'CodexNotify' && event.type === 'agent-turn-complete'
-  if (!event || !(isStop || isCodexTurn)) return undefined
-  const text = event[isStop ? 'last_assistant_message' : 'last-assistant-message'] ?? ''
-  const stop = { at: event._at ?? 0, text }
-  return { isStop, stop: isStop ? stop : { ...stop, prompt: event['input-messages']?.at(-1) ?? '' } }
+  const last = event && CLI_KINDS.flatMap((cli) => AGENT_OF[cli].turns?.last(event) ?? [])[0]
+  return last && { isStop: last.prompt === undefined, stop: { at: event._at ?? 0, ...last } }
 }
 
 /** An answer from before the task's start belongs to an earlier run of the same task. */

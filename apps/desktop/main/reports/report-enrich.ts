@@ -1,4 +1,5 @@
-import { type CliKind, HOUR_MS, type ReportFigures, splitModelDecl } from '@kelvaron/shared'
+import { HOUR_MS, type ReportFigures, splitModelDecl, switchableIn } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
 import { overlapOf, type Transcript, type TranscriptFolders } from './transcript-spans.ts'
 
@@ -22,16 +23,14 @@ export async function enrichReportRecords(
     const isKnown = record.providerName || record.providerId || record.model
     const command = record.cliCmd?.toLowerCase() ?? ''
     if (isKnown || !command) enriched.push(record)
-    else if (command.includes('claude')) enriched.push({ ...record, ...(await ofClaude(record, sources)) })
+    else if (hasTranscripts(command)) enriched.push({ ...record, ...(await ofClaude(record, sources)) })
     else enriched.push({ ...record, ...onlyProvider(command, sources.providers) })
   }
   return enriched
 }
 
 function onlyProvider(command: string, providers: readonly ProviderEntry[]): Found {
-  const kind = (['kimi', 'codex', 'gemini'] as const satisfies readonly CliKind[]).find((name) =>
-    command.includes(name),
-  )
+  const kind = switchableIn(command)
   const [provider, ...others] = providers.filter(({ cli }) => cli === kind)
   if (!provider || others.length > 0) return {}
   const model = splitModelDecl(provider.model ?? '').base
@@ -70,4 +69,9 @@ export function providerOfModel(
   const vendors = new Set(matches.map(({ name }) => name.split('·')[0]!.trim()))
   const [vendor] = vendors
   return vendor && vendors.size === 1 ? { providerName: vendor } : {}
+}
+
+function hasTranscripts(command: string): boolean {
+  const cli = switchableIn(command)
+  return cli !== undefined && AGENT_OF[cli].conversations.projectFolder !== undefined
 }

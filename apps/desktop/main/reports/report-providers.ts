@@ -1,4 +1,4 @@
-import { type CliKind, splitModelDecl } from '@kelvaron/shared'
+import { splitModelDecl, switchableIn } from '@kelvaron/shared'
 import type { CliProviderStore } from '../providers/cli-provider-store.ts'
 import type { Providers } from '../providers/open-providers.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -23,7 +23,7 @@ export function providerInfos(
   const ofTerminal = (sessionId: string) =>
     terminals.shellStreamList().find((terminal) => terminal.sessionId === sessionId)?.effectiveProviderId
   const ofAgent = (command = '') => {
-    const kind = cliKindOfCommand(command)
+    const kind = switchableIn(command)
     try {
       return kind && providers.resolveLiveProviderId(kind)
     } catch {
@@ -37,10 +37,4 @@ export function providerInfos(
     const model = splitModelDecl(entry?.model ?? '').base
     return { providerId, ...(entry?.name && { providerName: entry.name }), ...(model && { model }) }
   }
-}
-
-/** Also where the agent is started through another program. */
-function cliKindOfCommand(command: string): CliKind | undefined {
-  const kinds = ['claude', 'codex', 'kimi', 'gemini'] as const satisfies readonly CliKind[]
-  return kinds.find((kind) => new RegExp(`\\b${kind}\\b`, 'i').test(command))
 }

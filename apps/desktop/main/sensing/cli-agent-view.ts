@@ -1,3 +1,6 @@
+import type { AgentWord } from '../agents/agent.ts'
+import { HEAP } from '../agents/common.ts'
+import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import type { ScreenModel } from './cli-screen.ts'
@@ -6,12 +9,13 @@ import {
   findPromptLine,
   hasBusyHint,
   hasOpenMenu,
+  hasQuestion,
   isAtShell,
   isCodexBox,
   isIdlePrompt,
   SPINNER_LINES,
 } from './cli-screen-reading.ts'
-import type { AgentReports, AgentWord } from './cli-screen-report.ts'
+import type { AgentReports } from './cli-screen-report.ts'
 
 /** An agent that says it works shows it too. Some forget to say that they have finished. */
 const STALE_WORD_MS = 10_000
@@ -34,7 +38,16 @@ export class AgentView {
   /** From when on a Codex is ready that shows its input box without saying so. */
   #silentCodexReadyAt: number | undefined
 
-  constructor(screen: ScreenModel, reports: AgentReports, prompts: PromptWatch, clock: Clock) {
+  readonly rules: () => ScreenRules
+
+  constructor(
+    screen: ScreenModel,
+    reports: AgentReports,
+    prompts: PromptWatch,
+    clock: Clock,
+    rules: () => ScreenRules,
+  ) {
+    this.rules = rules
     this.#screen = screen
     this.#reports = reports
     this.#prompts = prompts
@@ -65,7 +78,7 @@ export class AgentView {
   }
 
   get hasBusyHint(): boolean {
-    return hasBusyHint(this.#screen.bottomLines(SPINNER_LINES))
+    return hasBusyHint(this.#screen.bottomLines(SPINNER_LINES), this.rules())
   }
 
   get isBlank(): boolean {
@@ -79,13 +92,13 @@ export class AgentView {
   }
 
   get isMenuOpen(): boolean {
-    return this.word === 'asking' || hasOpenMenu(this.#screen.view())
+    return this.word === 'asking' || hasOpenMenu(this.#screen.view(), this.rules())
   }
 
   /** The agent itself has put up a menu. What its user opens meanwhile is no question. */
   get offersChoice(): boolean {
     const { word } = this
-    return word ? word === 'asking' : hasOpenMenu(this.#screen.view())
+    return word ? word === 'asking' : hasQuestion(this.#screen.view(), this.rules())
   }
 
   /** It waits for an answer. */
@@ -95,7 +108,7 @@ export class AgentView {
 
   /** A list that the user has opened, such as that of the models. */
   get hasMenuOfUser(): boolean {
-    return this.word !== 'asking' && !this.#prompts.isPending && hasOpenMenu(this.#screen.view())
+    return this.isMenuOpen && !this.offersChoice && !this.#prompts.isPending
   }
 
   get isOccupied(): boolean {
@@ -103,13 +116,13 @@ export class AgentView {
   }
 
   get hasInputBox(): boolean {
-    return findInputBox(this.#screen.view()) !== undefined
+    return findInputBox(this.#screen.view(), this.rules()) !== undefined
   }
 
   /** What stands in the agent's input box; empty where only its placeholder does. */
   get boxText(): string {
     const view = this.#screen.view()
-    const box = findInputBox(view) ?? findPromptLine(view)
+    const box = findInputBox(view, this.rules()) ?? (this.rules() === HEAP ? findPromptLine(view) : undefined)
     if (!box) return ''
     const { row, column } = this.#screen.cursor
     const isBeforeText = row === box.row && column <= box.column
@@ -128,7 +141,9 @@ export class AgentView {
 
   /** It calls itself ready, yet something lies over its input box, such as the editor in which its user writes on. */
   get isCovered(): boolean {
-    return this.word === 'ready' && !this.hasInputBox && !isIdlePrompt(this.#screen.bottomLines(SPINNER_LINES))
+    return (
+      this.word === 'ready' && !this.hasInputBox && !isIdlePrompt(this.#screen.bottomLines(SPINNER_LINES), this.rules())
+    )
   }
 
   get isLoading(): boolean {
@@ -137,7 +152,8 @@ export class AgentView {
 
   /** Its input box is there seconds before it takes a prompt, and a question may still come. */
   get isCodexStarting(): boolean {
-    if (this.#reports.word || !isCodexBox(this.#screen.bottomLines(SPINNER_LINES))) return false
+    if (this.#reports.word || !this.rules().boxBeforeReady || !isCodexBox(this.#screen.bottomLines(SPINNER_LINES)))
+      return false
     const now = this.#clock.now()
     if (this.hasBusyHint) this.#silentCodexReadyAt = now
     this.#silentCodexReadyAt ??= now + CODEX_WORD_MS

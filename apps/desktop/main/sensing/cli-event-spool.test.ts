@@ -2,8 +2,8 @@ import { appendFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync,
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { runCodexNotify } from '../agents/codex/notify.ts'
 import { EventSpool } from './cli-event-spool.ts'
-import { runCodexNotify } from './codex-notify.ts'
 
 let folder: string
 let spools: EventSpool[]

@@ -1,10 +1,10 @@
 import { closeSync, type FSWatcher, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import { readJson } from '@kelvaron/shared'
+import { type SpoolEvent, spoolEvent } from '../agents/turns.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
-import { type SpoolEvent, spoolEvent } from './sensing.ts'
 
 const log = logOf('CliSpool')
 

@@ -13,8 +13,8 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { findCodexNotify } from '../agents/codex/notify-entry.ts'
 import { HookInstaller } from './cli-hook-install.ts'
-import { findCodexNotify } from './cli-hook-install-notify.ts'
 
 let root: string
 let home: string

@@ -1,5 +1,6 @@
 import { cutText } from '@kelvaron/shared'
 import type { IMarker } from '@xterm/headless'
+import type { ScreenRules } from '../agents/screen.ts'
 import type { ScreenModel } from './cli-screen.ts'
 import { findInputTop } from './cli-screen-reading.ts'
 import type { RoundDelta } from './sensing.ts'
@@ -21,7 +22,10 @@ export class RoundReader {
   #watermark: IMarker | undefined
   #inputTop: IMarker | undefined
 
-  constructor(screen: ScreenModel) {
+  readonly #rules: () => ScreenRules
+
+  constructor(screen: ScreenModel, rules: () => ScreenRules) {
+    this.#rules = rules
     this.#screen = screen
   }
 
@@ -72,7 +76,7 @@ export class RoundReader {
   }
 
   #locateInputTop(): number | undefined {
-    const top = findInputTop(this.#screen.view())
+    const top = findInputTop(this.#screen.view(), this.#rules())
     return top === undefined ? undefined : this.#screen.firstVisible + top
   }
 }

@@ -1,4 +1,5 @@
 import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
+import type { ScreenRules } from '../agents/screen.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { AgentView } from './cli-agent-view.ts'
@@ -7,7 +8,7 @@ import { ArmedTask, isDebugging } from './cli-idle-detect-task.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import { QuestionWatch } from './cli-question-watch.ts'
 import type { ScreenModel, ScreenSize } from './cli-screen.ts'
-import { isAtShell, isIdlePrompt, SPINNER_LINES } from './cli-screen-reading.ts'
+import { isAtShell } from './cli-screen-reading.ts'
 import type { AgentReports } from './cli-screen-report.ts'
 import type { RoundDelta } from './sensing.ts'
 
@@ -72,6 +73,7 @@ export class IdleWatch {
     readonly clock: Clock
     readonly hooksInstalled: (agent: CliKind | undefined) => boolean
     readonly events: IdleEvents
+    readonly rules: () => ScreenRules
   }) {
     this.#sessionId = options.sessionId
     this.#screen = options.screen
@@ -79,14 +81,14 @@ export class IdleWatch {
     this.#clock = options.clock
     this.#hooksInstalled = options.hooksInstalled
     this.#events = options.events
-    this.agent = new AgentView(options.screen, options.reports, options.prompts, options.clock)
+    this.agent = new AgentView(options.screen, options.reports, options.prompts, options.clock, options.rules)
     this.question = new QuestionWatch({
       agent: this.agent,
       prompts: options.prompts,
       clock: options.clock,
       onChange: (isOpen) => options.events.choiceOffered(options.sessionId, isOpen),
     })
-    this.#rounds = new RoundReader(options.screen)
+    this.#rounds = new RoundReader(options.screen, options.rules)
     this.#lastDataAt = options.clock.now()
     this.#lastChangeAt = this.#lastDataAt
   }
@@ -280,8 +282,7 @@ export class IdleWatch {
       const isStarting = this.#state === 'unknown' && agent.hasBusyHint
       return agent.word === 'ready' && isFresh && !isStarting
     }
-    if (isIdlePrompt(this.#screen.bottomLines(SPINNER_LINES))) return true
-    return !this.#task && !agent.hasBusyHint && agent.hasInputBox
+    return !agent.hasBusyHint && (this.#task ? agent.hasEmptyBox : agent.hasInputBox)
   }
 
   /** The pasted task still waits for its Enter. */

@@ -1,128 +1,7 @@
-import {
-  type CliKind,
-  type CliPermissionOption,
-  collapseSpace,
-  cutText,
-  type PromptCliKind,
-  stripControlSequences,
-} from '@kelvaron/shared'
+import { type CliKind, collapseSpace, cutText, stripControlSequences } from '@kelvaron/shared'
+import { HEAP } from '../agents/common.ts'
+import type { PromptRule, ScreenRules } from '../agents/screen.ts'
 import { findInputBox, hasBusyHint, isBareShell } from './cli-screen-reading.ts'
-
-export interface PromptRule {
-  readonly cli: PromptCliKind
-  readonly pattern: RegExp
-  readonly options: readonly CliPermissionOption[]
-  /** Nothing to decide: the agent only wants to be told to go on. */
-  readonly isNotice?: true
-  /** `end`: nothing may stand below it. `anywhere`: only live prompts have these words. */
-  readonly place?: 'end' | 'anywhere'
-}
-
-/**
- * A question with the menu that belongs to it: the words alone may stand in any text. Panes wrap lines wherever they end,
- * so blanks, line ends and borders count neither here nor on the screen.
- */
-function words(...parts: readonly string[]): RegExp {
-  return new RegExp(parts.join('').replaceAll(' ', ''), 'gi')
-}
-
-/** Begins at the last such question above the menu: a text further up may hold one as well. */
-function question(text: string, distance: number, menu: string): RegExp {
-  return words(`(?:${text})(?:(?!${text})[^]){0,${distance}}?(?:${menu})`)
-}
-
-/**
- * Esc refuses in every version seen. Digits don't: today's third entry allows everything from then on, and a menu of two
- * entries ignores it, so that an Enter behind it would approve.
- */
-const ENTER_OR_ESCAPE: readonly CliPermissionOption[] = [
-  { label: '允许', key: '\r' },
-  { label: '拒绝', key: '\x1b' },
-]
-const CODEX_LETTERS: readonly CliPermissionOption[] = [
-  { label: '批准', key: 'y' },
-  { label: '拒绝', key: 'n' },
-]
-
-/** The first rule that matches tells whose prompt it is. */
-const PROMPT_RULES: readonly PromptRule[] = [
-  {
-    cli: 'claude',
-    pattern: words(
-      '(?:auto mode to no longer charge for classifier requests',
-      "|isn['’]t eligible because your requests go through",
-      '|auto-mode-classifier-billing)',
-      '[^]{0,1000}?Enter to continue',
-    ),
-    options: [{ label: '继续', key: '\r' }],
-    isNotice: true,
-    place: 'end',
-  },
-  {
-    cli: 'claude',
-    pattern: question(
-      [
-        'allow this action|requires permission|requires approval|manual approval required|compound command contains',
-        'permission to (?:run|execute|use|make|write)',
-        'do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)',
-        'allow [a-z_-]+ to (?:run|use|execute)|允许执行|需要确认权限',
-      ].join('|'),
-      220,
-      '\\d[.)] (?:yes|是|允许)|yes / no|\\[y/n\\]',
-    ),
-    options: ENTER_OR_ESCAPE,
-  },
-  {
-    cli: 'claude',
-    // a task list may push this one far up
-    pattern: words(
-      '\\d[.)] yes[^]{0,900}?',
-      '(?:esc to cancel · (?:tab to amend|ctrl\\+e to explain)|tab to amend · esc to cancel)',
-    ),
-    options: ENTER_OR_ESCAPE,
-    place: 'anywhere',
-  },
-  {
-    cli: 'codex',
-    pattern: words(
-      '(?:requires approval|approve (?:this|the)? (?:command|action)|批准该命令)',
-      '[^]{0,220}?(?:\\d[.)] yes|\\[y/n\\]|\\(y/n\\)|\\(y\\))|press y to approve',
-    ),
-    options: CODEX_LETTERS,
-  },
-  {
-    cli: 'codex',
-    // another agent asks in the same words, with another cursor and other keys
-    pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^❯]){0,1800}?\\d[.)] yes'),
-    options: CODEX_LETTERS,
-  },
-  {
-    cli: 'gemini',
-    pattern: question('allow execution of|apply this change\\?', 700, '\\d[.)] allow once'),
-    options: ENTER_OR_ESCAPE,
-  },
-  {
-    cli: 'kimi',
-    pattern: words(
-      '(?:is requesting approval to(?:(?!is requesting approval to)[^]){0,1800}?)?',
-      'approve once[^]{0,120}?(?:approve for this session|reject)',
-    ),
-    options: [
-      { label: '允许一次', key: '1\r' },
-      { label: '本会话允许', key: '2\r' },
-      { label: '拒绝', key: '3\r' },
-    ],
-  },
-  {
-    cli: 'generic',
-    pattern: words('(?:\\((?:y/n|yes/no)\\)|\\[y/n\\]|（是/否）)[:?>]?$'),
-    options: [
-      { label: '是', key: 'y' },
-      { label: '否', key: 'n' },
-    ],
-    place: 'end',
-  },
-]
 
 /** How much of the screen's end is looked at. */
 export const PROMPT_LINES = 40
@@ -131,8 +10,8 @@ const BOTTOM_LINES = 8
 /** An entry of a menu wraps to as many lines in the narrowest pane. */
 const ENTRY_LINES = 5
 
-const MENU_ENTRY = /^[\s│❯›●→]*\d[.)]\s/
-export const FIRST_ENTRY = /^[\s│❯›●→]*1[.)]\s/
+const MENU_ENTRY = /^[\s│❯›●→▶]*\d[.)]\s/
+export const FIRST_ENTRY = /^[\s│❯›●→▶]*1[.)]\s/
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 const LAYOUT_LETTER = /[\s\u2500-\u257f]/
 /** The keys that a menu takes, below it. A shell that has only printed them goes on behind them. */
@@ -160,18 +39,23 @@ export interface PromptHit {
   readonly isAtEnd: boolean
 }
 
-export function findPrompt(tail: readonly string[], scope: PromptScope): PromptHit | undefined {
+export function findPrompt(
+  tail: readonly string[],
+  scope: PromptScope,
+  rules: ScreenRules = HEAP,
+): PromptHit | undefined {
   const lines = tail.slice(0, tail.findLastIndex((line) => line.trim() !== '') + 1)
   // an agent takes its input box away while it asks, and itself when it ends
-  if (findInputBox(lines) !== undefined || isBareShell(lines.slice(-1))) return undefined
+  if (findInputBox(lines, rules) !== undefined || isBareShell(lines.slice(-1))) return undefined
   const screen = withoutLayout(lines)
   let lowest: PromptHit | undefined
-  for (const rule of PROMPT_RULES) {
+  for (const rule of rules.prompts) {
     if (!rule.isNotice && scope.noticesOnly) continue
     if (rule.cli === 'generic' && !scope.isAgentTerminal) continue
     if (scope.agent && rule.cli !== scope.agent) continue
     // a question that an agent only quotes stands above its own
-    for (const hit of matchRule(rule, lines, screen)) if (!lowest || hit.menuRow > lowest.menuRow) lowest = hit
+    for (const hit of matchRule(rule, lines, screen, rules.footers))
+      if (!lowest || hit.menuRow > lowest.menuRow) lowest = hit
   }
   return lowest
 }
@@ -195,12 +79,17 @@ function withoutLayout(lines: readonly string[]): ScreenText {
   return { text, rows }
 }
 
-function* matchRule(rule: PromptRule, lines: readonly string[], screen: ScreenText): Generator<PromptHit> {
+function* matchRule(
+  rule: PromptRule,
+  lines: readonly string[],
+  screen: ScreenText,
+  footers: readonly RegExp[] = [],
+): Generator<PromptHit> {
   for (const match of screen.text.matchAll(rule.pattern)) {
     const [text] = match
     const endRow = screen.rows[match.index + text.length - 1] ?? 0
     const lastEntry = lastEntryRow(lines, endRow)
-    const isAtEnd = isEndOfScreen(lines, lastEntry)
+    const isAtEnd = isEndOfScreen(lines, lastEntry, footers)
     if (rule.place === 'end' && !isAtEnd) continue
     if (rule.place === undefined && lastEntry < lines.length - BOTTOM_LINES) continue
     const firstEntry = lines.slice(0, endRow + 1).findLastIndex((line) => FIRST_ENTRY.test(line))
@@ -219,15 +108,19 @@ function lastEntryRow(lines: readonly string[], from: number): number {
 
 /** Somebody has pressed an arrow key: Enter would no longer choose the first entry of the menu. */
 export function isCursorAway({ lines, menuRow }: PromptHit): boolean {
-  return lines.slice(menuRow).some((line) => /^[\s│]*[❯›●→]\s*[2-9][.)]\s/.test(line))
+  return lines.slice(menuRow).some((line) => /^[\s│]*[❯›●→▶]\s*[2-9][.)]\s/.test(line))
 }
 
-function isEndOfScreen(lines: readonly string[], lastEntry: number): boolean {
+function isEndOfScreen(lines: readonly string[], lastEntry: number, footers: readonly RegExp[]): boolean {
   let belongs = true
   return lines.slice(lastEntry + 1).every((line) => {
     const text = line.replace(BORDERS, '')
     const isRestOfLine = belongs && text !== '' && /^[\s│]{2}/.test(line)
-    belongs = isRestOfLine || MENU_FOOTER.test(text) || MULTIPLEXER_LINE.test(text)
+    belongs =
+      isRestOfLine ||
+      MENU_FOOTER.test(text) ||
+      MULTIPLEXER_LINE.test(text) ||
+      footers.some((footer) => footer.test(line))
     return belongs || text === ''
   })
 }
@@ -236,7 +129,7 @@ function isEndOfScreen(lines: readonly string[], lastEntry: number): boolean {
 function dialogStart({ lines, startRow, rule }: PromptHit): number | undefined {
   if (rule.cli === 'generic') return undefined
   // these two begin with the question and name the command below it
-  if (rule.cli === 'codex' || rule.cli === 'kimi') {
+  if (rule.begins === 'question') {
     return lines.some((line, row) => row > startRow && FIRST_ENTRY.test(line)) ? startRow : undefined
   }
   const edge = lines.findLastIndex((line, row) => row < startRow && DIALOG_EDGE.test(line))

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CliPermissionEvent } from '@kelvaron/shared'
+import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
@@ -38,6 +39,7 @@ export class PromptWatch {
   readonly #reports: AgentReports
   readonly #isAgentTerminal: boolean
   readonly #agentInFront: () => AgentInFront
+  readonly #rules: () => ScreenRules
   readonly #clock: Clock
   readonly #onPrompt: (event: CliPermissionEvent) => void
   readonly #onGone: (promptId: string) => void
@@ -60,6 +62,7 @@ export class PromptWatch {
     readonly reports: AgentReports
     readonly isAgentTerminal: boolean
     readonly agentInFront: () => AgentInFront
+    readonly rules: () => ScreenRules
     readonly clock: Clock
     readonly onPrompt: (event: CliPermissionEvent) => void
     /** The reported prompt has left the screen, or another one has taken its place. */
@@ -70,6 +73,7 @@ export class PromptWatch {
     this.#reports = options.reports
     this.#isAgentTerminal = options.isAgentTerminal
     this.#agentInFront = options.agentInFront
+    this.#rules = options.rules
     this.#clock = options.clock
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
@@ -149,7 +153,7 @@ export class PromptWatch {
     const { word, wantsOpinion } = this.#reports
     if (!hit || (word && word !== 'asking') || wantsOpinion) return undefined
     const inFront = this.#whoIsInFront()
-    return inFront === 'yes' || (inFront === 'unknown' && hit.isAtEnd) ? hit : undefined
+    return (inFront !== 'no' && inFront !== 'unknown') || (inFront === 'unknown' && hit.isAtEnd) ? hit : undefined
   }
 
   #onScreen(): PromptHit | undefined {
@@ -160,7 +164,9 @@ export class PromptWatch {
         noticesOnly: this.#noticesOnly,
         agent: this.#reports.agent,
       }
-      const hit = isAtShell(this.#screen) ? undefined : findPrompt(this.#screen.tail(PROMPT_LINES), scope)
+      const hit = isAtShell(this.#screen)
+        ? undefined
+        : findPrompt(this.#screen.tail(PROMPT_LINES), scope, this.#rules())
       this.#read = { revision, noticesOnly: this.#noticesOnly, hit }
     }
     return this.#read.hit

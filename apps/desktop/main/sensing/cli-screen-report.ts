@@ -1,9 +1,8 @@
 import type { CliKind } from '@kelvaron/shared'
+import type { Agent, AgentWord } from '../agents/agent.ts'
+import { AGENT_OF } from '../agents/agents.ts'
 import type { Clock } from '../kit/clock.ts'
 import type { ScreenModel } from './cli-screen.ts'
-
-/** What an agent says of itself. `ready`: it waits for the next prompt. `asking`: it waits for an answer. */
-export type AgentWord = 'working' | 'ready' | 'asking'
 
 const STATES: Readonly<Record<string, AgentWord>> = {
   idle: 'ready',
@@ -13,15 +12,7 @@ const STATES: Readonly<Record<string, AgentWord>> = {
   blocked: 'asking',
 }
 
-/** How agents call themselves in their reports. */
-const APPS: Readonly<Record<string, CliKind>> = { 'claude-code': 'claude', codex: 'codex' }
-
-/** Only Gemini speaks through its title. */
-const TITLES: readonly (readonly [RegExp, AgentWord])[] = [
-  [/^◇\s+Ready\b/, 'ready'],
-  [/^✦\s+Working\b/, 'working'],
-  [/^✋\s+Action Required\b/, 'asking'],
-]
+const SPEAKERS = Object.entries(AGENT_OF) as [CliKind, Agent][]
 
 /** The control sequence with which agents report their state. */
 const STATE_REPORT_CODE = 7501
@@ -94,7 +85,7 @@ export class AgentReports {
     if (field('kind') === 'question') this.#choices.add(id)
     else this.#choices.delete(id)
     this.hasLeft = state === 'clear' && id === ''
-    this.agent = this.hasLeft ? undefined : APPS[field('app')]
+    this.agent = this.hasLeft ? undefined : SPEAKERS.find(([, { reports }]) => reports?.app === field('app'))?.[0]
     this.message = Buffer.from(field('msg'), 'base64').toString()
     if (!id) this.failure = state === 'error' ? this.message : undefined
     this.at = now
@@ -102,12 +93,15 @@ export class AgentReports {
   }
 
   readTitle(title: string, now: number): boolean {
-    const word = TITLES.find(([pattern]) => pattern.test(title))?.[1]
-    if (!word) return false
+    const said = SPEAKERS.flatMap(([cli, { reports }]) =>
+      (reports?.titles ?? []).flatMap(([pattern, word]) => (pattern.test(title) ? [{ cli, word }] : [])),
+    )[0]
+    if (!said) return false
+    const { cli, word } = said
     // this agent has one word for all ends, but after a yes it works on
     this.wasStopped = word === 'ready' && (this.wasStopped || this.#words.get('') === 'asking')
     this.#words.set('', word)
-    this.agent = 'gemini'
+    this.agent = cli
     this.at = now
     return true
   }

@@ -3,8 +3,10 @@ import { ScreenWatcher } from './screen-watch.ts'
 
 const TASK = 't_abcdefgh_1234'
 const MARKER = `TASK_DONE_${TASK}`
-const BUSY = '\x1b[2J\x1b[Hworking\r\n✻ Thinking… (2s)\r\n> \r\nesc to interrupt'
-const IDLE = '\x1b[2J\x1b[Hdone\r\n\r\n> \r\n? for shortcuts'
+const RULE = '─'.repeat(40)
+const BOX = `${RULE}\r\n❯ \r\n${RULE}\r\n`
+const BUSY = `\x1b[2J\x1b[Hworking\r\n✻ Thinking… (2s)\r\n${BOX}esc to interrupt`
+const IDLE = `\x1b[2J\x1b[Hdone\r\n\r\n${BOX}? for shortcuts`
 const ASKS = '\x1b[2J\x1b[HDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No'
 
 let watcher: ScreenWatcher
@@ -383,8 +385,8 @@ describe('a prompt', () => {
 })
 
 test('a round holds its own text, also after 6,000 lines', async () => {
-  const box = '\r\n> \r\n? for shortcuts'
-  const over = '\x1b[2K\x1b[1A\x1b[2K\x1b[1A'
+  const box = `\r\n${BOX}? for shortcuts`
+  const over = '\x1b[2K\x1b[1A'.repeat(4)
   print(`welcome${box}`)
   await wait(1)
   for (const round of ['first', 'second', 'third']) {

@@ -1,4 +1,6 @@
 import type { CliIdleState, CliKind, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
+import { rulesOf } from '../agents/common.ts'
+import type { ScreenRules } from '../agents/screen.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -273,17 +275,19 @@ export class ScreenWatcher implements Sensing {
     }
     const reports = new AgentReports()
     const agentInFront = () => this.#agentInFront(sessionId)
+    const rules = () => rulesOf(agentInFront())
     const prompts = new PromptWatch({
       sessionId,
       screen,
       reports,
       isAgentTerminal,
       agentInFront,
+      rules,
       clock,
       onPrompt,
       onGone,
     })
-    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts) : undefined
+    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts, rules) : undefined
     reports.listenTo(screen, clock, {
       heard: (before) => {
         if (reports.word === 'asking') prompts.agentAsks()
@@ -298,13 +302,20 @@ export class ScreenWatcher implements Sensing {
     return watched
   }
 
-  #watchAgent(sessionId: string, screen: ScreenModel, reports: AgentReports, prompts: PromptWatch): IdleWatch {
+  #watchAgent(
+    sessionId: string,
+    screen: ScreenModel,
+    reports: AgentReports,
+    prompts: PromptWatch,
+    rules: () => ScreenRules,
+  ): IdleWatch {
     return new IdleWatch({
       sessionId,
       screen,
       reports,
       prompts,
       clock: this.#clock,
+      rules,
       hooksInstalled: (agent) => this.#hooksInstalled(agent),
       events: {
         stateChanged: (id, state) => this.#stateListeners.emit(id, state),

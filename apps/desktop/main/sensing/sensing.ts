@@ -1,16 +1,5 @@
-import {
-  amount,
-  type CliIdleState,
-  type CliKind,
-  type CliPermissionEvent,
-  filledText,
-  type HookInstallState,
-  listOf,
-  maybe,
-  type ReadBy,
-  record,
-  text,
-} from '@kelvaron/shared'
+import type { CliIdleState, CliKind, CliPermissionEvent, HookInstallState } from '@kelvaron/shared'
+import type { RoundTokens } from '../agents/turns.ts'
 import type { ScreenWatch } from '../terminals/terminals.ts'
 
 /** The text of one working round, read from the screen. */
@@ -27,14 +16,6 @@ export interface TaskConsumer {
   onIdle?(sessionId: string): void
 }
 
-export interface RoundTokens {
-  readonly input: number
-  readonly output: number
-  readonly cacheRead?: number
-  readonly cacheCreate?: number
-  readonly requests?: number
-}
-
 /** One working round of an agent, from its screen or from its own reports. */
 export interface TerminalSenseRound {
   readonly roundId: string
@@ -46,24 +27,6 @@ export interface TerminalSenseRound {
   readonly tokens?: RoundTokens
   readonly source: string
 }
-
-/** One line of a terminal's event file: the agent's own record with the terminal and the time added. */
-export const spoolEvent = record({
-  _kelvaronSessionId: filledText,
-  _at: maybe(amount),
-  /** `CodexNotify` for Codex, whose own words stand in the fields with hyphens. */
-  hook_event_name: maybe(text),
-  prompt: maybe(text),
-  transcript_path: maybe(text),
-  session_id: maybe(text),
-  last_assistant_message: maybe(text),
-  type: maybe(text),
-  cwd: maybe(text),
-  'thread-id': maybe(text),
-  'input-messages': maybe(listOf(text)),
-  'last-assistant-message': maybe(text),
-})
-export type SpoolEvent = ReadBy<typeof spoolEvent>
 
 /** What the agents in the terminals are doing, as the rest of the main process asks for it. */
 export interface Sensing extends ScreenWatch {

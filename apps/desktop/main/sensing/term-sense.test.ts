@@ -2,9 +2,10 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { SpoolEvent } from '../agents/turns.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
-import type { RoundDelta, SpoolEvent, TerminalSenseRound } from './sensing.ts'
+import type { RoundDelta, TerminalSenseRound } from './sensing.ts'
 import { type RoundPatch, TermSense } from './term-sense.ts'
 import { endsWithMarker } from './term-sense-text.ts'
 

@@ -1,14 +1,13 @@
-import { join } from 'node:path'
-import { TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { CLI_KINDS, type CliKind, TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
+import type { EndedTurn, RoundTokens, SpoolEvent, Turns } from '../agents/turns.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { readLastAssistantTurn } from './claude-transcript.ts'
 import type { EventSpool } from './cli-event-spool.ts'
-import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './codex-rollout.ts'
-import type { RoundTokens, Sensing, SpoolEvent, TerminalSenseRound } from './sensing.ts'
-import { codexQuestion, endsWithMarker, promptText } from './term-sense-text.ts'
+import type { Sensing, TerminalSenseRound } from './sensing.ts'
+import { endsWithMarker } from './term-sense-text.ts'
 
 const log = logOf('TermSense')
 
@@ -19,8 +18,6 @@ const LATE_REPORT_MS = 10_000
 
 /** A field that is absent leaves the round's value as it was. */
 export type RoundPatch = Partial<Pick<TerminalSenseRound, 'question' | 'detail' | 'model' | 'tokens' | 'source'>>
-
-type HookAgent = 'claude' | 'codex'
 
 interface HookRound {
   readonly at: number
@@ -44,7 +41,7 @@ interface TerminalRounds {
   reportedAt?: number
   /** The prompt that the next end of a turn answers; empty text for one of the task queue. */
   question?: { readonly text: string; readonly at: number }
-  codexTokens?: { readonly rollout: string; readonly input: number; readonly output: number }
+  counted?: { readonly since: string; readonly input: number; readonly output: number }
 }
 
 export interface TermSenseOptions {
@@ -65,7 +62,6 @@ export interface TermSenseOptions {
 export class TermSense {
   readonly #options: TermSenseOptions
   readonly #clock: Clock
-  readonly #codexSessions: string
   readonly #rounds = new Map<string, TerminalRounds>()
   readonly #roundListeners = new Listeners<[round: TerminalSenseRound]>('[TermSense] round')
   readonly #upsertListeners = new Listeners<[roundId: string, patch: RoundPatch]>('[TermSense] upsert')
@@ -78,7 +74,6 @@ export class TermSense {
     this.#options = options
     const { sensing, spool, terminals } = options
     this.#clock = options.clock ?? systemClock
-    this.#codexSessions = join(options.home, '.codex', 'sessions')
     this.#unsubscribe = [
       sensing.onCliExecutionComplete((sessionId) => this.#onScreenRound(sessionId)),
       spool.onCliHookEvent((event) => this.#onHookEvent(event)),
@@ -171,16 +166,16 @@ export class TermSense {
     this.#upsertListeners.emit(sent.roundId, patch)
   }
 
-  #receiveHookRound(sessionId: string, agent: HookAgent, { at, newPrompt, ...report }: HookRound): void {
+  #receiveHookRound(sessionId: string, agent: CliKind, { at, newPrompt, ...report }: HookRound): void {
     // the agent's files are read with a delay; a terminal that has ended meanwhile is closed for the reports too
     if (!this.#isLive(sessionId)) return
     const rounds = this.#of(sessionId)
-    const source = agent === 'claude' ? 'l2-claude' : 'l2-codex'
+    const source = `l2-${agent}`
     const { question, ...answer } = report
     const asked = question === undefined ? {} : { question }
     const last = rounds.sent
 
-    const isSameQuestion = agent === 'codex' && question !== undefined && question === last?.question
+    const isSameQuestion = newPrompt === undefined && question !== undefined && question === last?.question
     const held = this.#takeHeld(sessionId)
     if (!held) rounds.reportedAt = this.#clock.now()
     if (last && (newPrompt === false || isSameQuestion)) {
@@ -199,44 +194,47 @@ export class TermSense {
     const sessionId = event._kelvaronSessionId
     if (!this.#isLive(sessionId)) return
     const at = event._at ?? this.#clock.now()
-    if (event.hook_event_name === 'CodexNotify') {
-      if (event.type === 'agent-turn-complete') void this.#onCodexTurn(sessionId, at, event)
-    } else if (event.hook_event_name === 'UserPromptSubmit') this.#onClaudePrompt(sessionId, at, event)
-    else if (event.hook_event_name === 'Stop') void this.#onClaudeStop(sessionId, at, event)
-    else if (event.hook_event_name === 'SessionEnd') delete this.#of(sessionId).question
+    for (const cli of CLI_KINDS) {
+      const { turns } = AGENT_OF[cli]
+      const asked = turns?.asked?.(event)
+      if (asked !== undefined) this.#onPrompt(sessionId, at, asked)
+      else if (turns?.last(event)) void this.#onTurnEnd(sessionId, at, event, cli, turns)
+      else if (turns?.hasLeft?.(event)) delete this.#of(sessionId).question
+    }
   }
 
-  #onClaudePrompt(sessionId: string, at: number, event: SpoolEvent): void {
+  #onPrompt(sessionId: string, at: number, text: string): void {
     const rounds = this.#of(sessionId)
     rounds.reports = true
     delete rounds.reportedAt
-    const text = promptText(event.prompt)
     if (text !== '') rounds.question = { text: text.includes(TASK_DONE_PREFIX) ? '' : text, at }
     this.#options.sensing.noteExternalBusy(sessionId)
   }
 
-  async #onClaudeStop(sessionId: string, at: number, event: SpoolEvent): Promise<void> {
+  async #onTurnEnd(sessionId: string, at: number, event: SpoolEvent, cli: CliKind, turns: Turns): Promise<void> {
     const rounds = this.#of(sessionId)
-    rounds.reports = true
-    const { question } = rounds
+    const asked = rounds.question
     delete rounds.question
-    const turn = await readLastAssistantTurn(event.transcript_path ?? '', question?.at ?? 0, event.session_id ?? '')
-    // the report itself holds the answer too, only without model and tokens
-    const detail = turn?.text ?? event.last_assistant_message ?? ''
+    if (turns.asked) rounds.reports = true
+    const turn = await turns.read(event, { home: this.#options.home, askedAt: asked?.at ?? 0, at })
+    if (!turn) return
+    rounds.reports = true
+    const { detail, model } = turn
     // first the signal: the screen round that it brings about is then replaced at once
     this.#noteTurnEnd(sessionId, detail)
+    const question = turn.question ?? asked?.text
     if (detail.trim() !== '') {
-      const tokens = turn?.turnTokens ?? turn?.tokens
-      this.#receiveHookRound(sessionId, 'claude', {
+      const tokens = usedSince(rounds, turn)
+      this.#receiveHookRound(sessionId, cli, {
         at,
-        ...(question?.text && { question: question.text }),
+        ...(question && { question }),
         detail,
-        ...(turn?.model && { model: turn.model }),
+        ...(model && { model }),
         ...(tokens && { tokens }),
-        newPrompt: question !== undefined,
+        ...(turns.asked && { newPrompt: asked !== undefined }),
       })
-    } else if (question?.text && rounds.held && !rounds.held.round.question) {
-      rounds.held = { ...rounds.held, round: { ...rounds.held.round, question: question.text } }
+    } else if (question && rounds.held && !rounds.held.round.question) {
+      rounds.held = { ...rounds.held, round: { ...rounds.held.round, question } }
     }
   }
 
@@ -245,34 +243,6 @@ export class TermSense {
     const { sensing } = this.#options
     const taskId = sensing.getArmedTaskId(sessionId)
     if (taskId === '' || endsWithMarker(answer, taskId)) sensing.noteExternalIdle(sessionId)
-  }
-
-  async #onCodexTurn(sessionId: string, at: number, event: SpoolEvent): Promise<void> {
-    const threadId = event['thread-id']
-    const rollout = threadId
-      ? await findCodexRollout(this.#codexSessions, threadId)
-      : await findCodexRolloutByFolder(this.#codexSessions, event.cwd ?? '', at)
-    // Codex asks its model for a title in a thread of its own and reports that as a turn too
-    if (threadId && !rollout) return
-    const rounds = this.#of(sessionId)
-    rounds.reports = true
-    const detail = event['last-assistant-message']?.trim() ?? ''
-    this.#noteTurnEnd(sessionId, detail)
-    if (detail === '') return
-    const question = codexQuestion(event['input-messages'])
-    const tokens = rollout && (await this.#codexTokens(rounds, rollout))
-    this.#receiveHookRound(sessionId, 'codex', { at, ...(question && { question }), detail, ...(tokens && { tokens }) })
-  }
-
-  /** Codex counts from the beginning of its session; a round has used what was added. */
-  async #codexTokens(rounds: TerminalRounds, rollout: string): Promise<RoundTokens | undefined> {
-    const total = await codexRolloutTokens(rollout).catch(() => undefined)
-    if (!total) return undefined
-    const before = rounds.codexTokens?.rollout === rollout ? rounds.codexTokens : { input: 0, output: 0 }
-    rounds.codexTokens = { rollout, input: total.input, output: total.output }
-    const input = Math.max(0, total.input - before.input)
-    const output = Math.max(0, total.output - before.output)
-    return input > 0 || output > 0 ? { input, output } : undefined
   }
 
   #onSessionEnd(sessionId: string): void {
@@ -286,4 +256,14 @@ export class TermSense {
       this.#rounds.delete(sessionId)
     }
   }
+}
+
+/** Where an agent counts from the beginning of its conversation, a round has used what was added. */
+function usedSince(rounds: TerminalRounds, { tokens, countsSince }: EndedTurn): RoundTokens | undefined {
+  if (!tokens || !countsSince) return tokens
+  const before = rounds.counted?.since === countsSince ? rounds.counted : { input: 0, output: 0 }
+  rounds.counted = { since: countsSince, input: tokens.input, output: tokens.output }
+  const input = Math.max(0, tokens.input - before.input)
+  const output = Math.max(0, tokens.output - before.output)
+  return input > 0 || output > 0 ? { input, output } : undefined
 }

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { judgeGroup } from './agent-in-front.ts'
 
 test.each([
-  ['yes', 'claude'],
-  ['yes', 'node /usr/local/bin/codex'],
-  ['yes', 'node --max-old-space-size=8192 /usr/lib/node_modules/@google/gemini-cli/dist/index.js'],
-  ['yes', '/home/me/.local/share/uv/tools/kimi-cli/bin/python /home/me/.local/bin/kimi'],
-  ['yes', 'npm exec @openai/codex | sh -c codex | node /home/me/.npm/_npx/0a/node_modules/.bin/codex'],
-  ['yes', 'bash ./start-work | claude --continue'],
+  ['claude', 'claude'],
+  ['codex', 'node /usr/local/bin/codex'],
+  ['gemini', 'node --max-old-space-size=8192 /usr/lib/node_modules/@google/gemini-cli/dist/index.js'],
+  ['kimi', '/home/me/.local/share/uv/tools/kimi-cli/bin/python /home/me/.local/bin/kimi'],
+  ['codex', 'npm exec @openai/codex | sh -c codex | node /home/me/.npm/_npx/0a/node_modules/.bin/codex'],
+  ['claude', 'bash ./start-work | claude --continue'],
   ['yes', '/usr/bin/python3 /usr/bin/aider --dark', 'aider --dark'],
   ['no', '/usr/bin/python3 /usr/bin/aider --dark', 'claude'],
   ['no', '-bash', 'bash'],

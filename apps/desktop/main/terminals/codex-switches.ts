@@ -1,10 +1,10 @@
 import { execFile } from 'node:child_process'
 import { cliKeyFromCommand, splitCommand, withSwitch } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { platformShell } from './spawn-shell.ts'
 
 const HELP_TIMEOUT_MS = 5000
-const OWN_PROCESS = '--no-daemon'
 
 /**
  * Newer versions of Codex share one background server, which then reports the turns of every terminal under the name
@@ -16,7 +16,9 @@ export async function ownProcessSwitch(
   options: { cwd: string; env: Record<string, string> },
 ): Promise<(command: string) => string> {
   const program = splitCommand(command)?.program
-  if (cliKeyFromCommand(command) !== 'codex' || !program || command.includes(OWN_PROCESS)) return (same) => same
+  const cli = cliKeyFromCommand(command)
+  const ownProcess = cli && AGENT_OF[cli].ownProcessSwitch
+  if (!ownProcess || !program || command.includes(ownProcess)) return (same) => same
   const { file, args } = platformShell({}, process.platform)
   const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : ['-ic']
   const help = await new Promise<string>((resolve) => {
@@ -27,7 +29,7 @@ export async function ownProcessSwitch(
     )
     child.stdin?.end()
   })
-  return (command) => (help.includes(OWN_PROCESS) ? withSwitch(command, OWN_PROCESS) : command)
+  return (command) => (help.includes(ownProcess) ? withSwitch(command, ownProcess) : command)
 }
 
 /** Without a terminal of its own an interactive shell would reach for the one that Pelora was started from. */

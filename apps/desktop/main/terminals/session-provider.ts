@@ -1,4 +1,4 @@
-import { type CliKind, isClaudeCommand } from '@kelvaron/shared'
+import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import type { SpawnOptions } from './terminals.ts'
 
 /** What a terminal needs of the model providers. */
@@ -28,7 +28,7 @@ export function applyProvider(
   settingsFolder: string,
 ): ProvidedCommand {
   const command = options.initialCommand?.trim() ?? ''
-  if (options.kind !== 'cli' || !command || !isClaudeCommand(command)) {
+  if (options.kind !== 'cli' || !command || !hasOwnProvider(command)) {
     return { command, providerId: null, effectiveProviderId: null }
   }
   const { providerId } = options

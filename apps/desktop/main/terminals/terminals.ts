@@ -1,5 +1,6 @@
 import type {
   CliIdleState,
+  CliKind,
   PermMode,
   PublicTerminalMeta,
   TerminalKind,
@@ -59,7 +60,7 @@ export interface EndedTerminal extends TerminalProfile {
  * Whether a coding agent is the program that draws in a terminal and gets its keys. `unknown`: the system can't tell, as
  * on Windows, or as with an agent in a container or on another machine.
  */
-export type AgentInFront = 'yes' | 'no' | 'unknown'
+export type AgentInFront = CliKind | 'yes' | 'no' | 'unknown'
 
 /** The program is already chosen here; `resolveSpawnShell` does that for a request. */
 export interface SpawnOptions extends Omit<TerminalSpawnRequest, 'cwd' | 'sshPasswordEnc'> {

@@ -1,5 +1,5 @@
+import type { CliKind } from '../agents/agents.ts'
 import {
-  type CliKind,
   cliKind,
   type LocalImportResult,
   type ProviderListAnswer,

@@ -1,4 +1,4 @@
-import { type AgentKey, agentOf, CLI_COMMAND_PRESETS } from '@kelvaron/shared'
+import { AGENTS, type AgentKey, agentOf } from '@kelvaron/shared'
 
 type AgentKind = AgentKey | 'generic'
 
@@ -34,20 +34,12 @@ const DESCRIPTIONS = {
 
 type Command = keyof typeof DESCRIPTIONS
 
-const QUICK_COMMANDS: Readonly<Record<AgentKind, readonly Command[]>> = {
-  claude: ['/clear', '/compact', '/resume', '/model', '/init', '/cost', '/review', '/exit'],
-  codex: ['/init', '/model', '/review', '/diff', '/status', '/plan', '/mcp', '/quit'],
-  gemini: ['/clear', '/compress', '/memory show', '/stats', '/tools', '/mcp', '/resume', '/quit'],
-  kimi: ['/init', '/compact', '/plan', '/review', '/memory', '/login', '/quit', '/help'],
-  qoder: ['/clear', '/review', '/resume', '/quest', '/help'],
-  opencode: ['/init', '/new', '/sessions', '/models', '/undo', '/redo', '/share', '/exit'],
-  generic: ['/help', '/quit'],
-}
+const OF_ANY: readonly Command[] = ['/help', '/quit']
 
 /** By the command that started the terminal; only without one does the terminal's name decide. */
 export function cliKindOf(command: string, terminalName: string): AgentKind | undefined {
   if (command.trim()) return agentOf(command) ?? 'generic'
-  return CLI_COMMAND_PRESETS.find(({ key }) => terminalName.toLowerCase().includes(key))?.key
+  return AGENTS.find(({ key }) => terminalName.toLowerCase().includes(key))?.key
 }
 
 export interface QuickCommandMenu {
@@ -57,9 +49,10 @@ export interface QuickCommandMenu {
 
 export function quickCommandsFor(command: string, terminalName: string): QuickCommandMenu {
   const kind = cliKindOf(command, terminalName) ?? 'generic'
-  const label = CLI_COMMAND_PRESETS.find(({ key }) => key === kind)?.label ?? 'AI CLI'
+  const agent = AGENTS.find(({ key }) => key === kind)
+  const commands: readonly Command[] = agent?.quickCommands ?? OF_ANY
   return {
-    title: `快捷命令 · ${label}`,
-    items: QUICK_COMMANDS[kind].map((item) => ({ command: item, description: DESCRIPTIONS[item] })),
+    title: `快捷命令 · ${agent?.label ?? 'AI CLI'}`,
+    items: commands.map((item) => ({ command: item, description: DESCRIPTIONS[item] })),
   }
 }

@@ -1,22 +1,10 @@
-import type { CliKind, ProviderListAnswer, ProviderSwitchStatus } from '@kelvaron/shared'
+import { type CliKind, factsOf, type ProviderListAnswer, type ProviderSwitchStatus } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { bridgeErrorText, CLI_TABS, hasForeign, labelOf, restorableKinds } from './provider-rules.ts'
-
-/** The files that a restore touches. */
-const CLI_CONFIG_TARGETS: Readonly<Record<CliKind, ReactNode>> = {
-  claude: (
-    <>
-      <span className="mono">~/.claude/settings.json</span>（env 段）
-    </>
-  ),
-  codex: <span className="mono">~/.codex/config.toml</span>,
-  gemini: <span className="mono">~/.gemini/.env + settings.json</span>,
-  kimi: <span className="mono">~/.kimi-code/config.toml</span>,
-}
 
 const BADGES: Readonly<Record<ProviderSwitchStatus, ReactNode>> = {
   active: <span className="badge badge--accent">启用中</span>,
@@ -109,7 +97,11 @@ export function RestoreOfficialDialog({ data, onClose, onRestored }: RestoreOffi
                   {isRestorable ? BADGES[data.state[key].status] : null}
                 </span>
                 <p className="hint">
-                  {isRestorable || isForeign ? CLI_CONFIG_TARGETS[key] : '无启用配置'}
+                  {isRestorable || isForeign ? (
+                    <span className="mono">{factsOf(key).models.configTarget}</span>
+                  ) : (
+                    '无启用配置'
+                  )}
                   {isForeign ? ` · 这套配置不是应用写的，${isRestorable ? '会直接清掉' : '恢复不会改动它'}` : null}
                 </p>
               </div>

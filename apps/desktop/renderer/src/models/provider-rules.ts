@@ -1,20 +1,17 @@
 import {
   CLI_KINDS,
   type CliKind,
+  factsOf,
   normalizeUrl,
   type ProviderListAnswer,
   type ProviderPublicView,
   type ProviderSwitchAnswer,
+  SWITCHABLE_AGENTS,
 } from '@kelvaron/shared'
 import type { ToastTone } from '../widgets/toasts.ts'
 
 /** The agents as the tabs name them; every list that goes through the agents has this order. */
-export const CLI_TABS: readonly { readonly key: CliKind; readonly label: string }[] = [
-  { key: 'claude', label: 'Claude Code' },
-  { key: 'codex', label: 'Codex' },
-  { key: 'gemini', label: 'Gemini' },
-  { key: 'kimi', label: 'Kimi' },
-]
+export const CLI_TABS = SWITCHABLE_AGENTS.map(({ key, label }) => ({ key, label }))
 
 export function labelOf(cli: CliKind): string {
   return CLI_TABS.find(({ key }) => key === cli)?.label ?? cli
@@ -63,7 +60,9 @@ export function isInUse(answer: ProviderListAnswer, entry: ProviderPublicView): 
  * agents' files don't tell it from what the user wants there.
  */
 export function restorableKinds(answer: ProviderListAnswer): CliKind[] {
-  return CLI_KINDS.filter((cli) => answer.state[cli].activeId !== null || (cli === 'claude' && hasForeign(answer, cli)))
+  return CLI_KINDS.filter(
+    (cli) => answer.state[cli].activeId !== null || (factsOf(cli).models.clearsForeign && hasForeign(answer, cli)),
+  )
 }
 
 /** The agent uses an endpoint that was not put there by us. */

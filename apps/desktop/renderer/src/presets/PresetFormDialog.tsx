@@ -1,4 +1,4 @@
-import { CLI_COMMAND_PRESETS, type PresetGroup } from '@kelvaron/shared'
+import { AGENTS, type PresetGroup } from '@kelvaron/shared'
 import { type CSSProperties, type FormEvent, useId, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -206,14 +206,14 @@ function AgentFields({ form, onChange }: AgentFieldsProps) {
   const field = useRef<HTMLDivElement>(null)
   const closeList = () => setListOpen(false)
   useOutsidePress(listOpen, [field], closeList)
-  const commands = CLI_COMMAND_PRESETS.find(({ key }) => key === form.cliCmd)?.commands
+  const commands = AGENTS.find(({ key }) => key === form.cliCmd)?.commands
 
   return (
     <>
       <div>
         <span className="label">选择 CLI</span>
         <div className="agenttags">
-          {CLI_COMMAND_PRESETS.map(({ key, label, color, commands: [first] }) => (
+          {AGENTS.map(({ key, label, color, commands: [first] }) => (
             <button
               key={key}
               type="button"

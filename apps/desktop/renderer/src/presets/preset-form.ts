@@ -1,5 +1,6 @@
 import {
   agentRowOf,
+  DEFAULT_AGENT_COMMAND,
   findPreset,
   type PermMode,
   type PresetGroup,
@@ -21,7 +22,7 @@ export interface PresetForm {
   readonly sshUser: string
   /** Newly typed; what is stored is never shown. */
   readonly sshPassword: string
-  /** A key of `CLI_COMMAND_PRESETS`, or `custom`. */
+  /** A key of `AGENTS`, or `custom`. */
   readonly cliCmd: string
   readonly cliCmdText: string
   readonly permMode: PermMode
@@ -38,8 +39,8 @@ const EMPTY_FORM: PresetForm = {
   sshPort: '',
   sshUser: '',
   sshPassword: '',
-  cliCmd: 'claude',
-  cliCmdText: 'claude',
+  cliCmd: DEFAULT_AGENT_COMMAND,
+  cliCmdText: DEFAULT_AGENT_COMMAND,
   permMode: 'confirm',
 }
 

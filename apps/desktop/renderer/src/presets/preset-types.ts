@@ -1,4 +1,5 @@
 import {
+  DEFAULT_AGENT_COMMAND,
   makePresetId,
   type PermMode,
   type PresetGroup,
@@ -73,7 +74,7 @@ export function presetDraftFromSession(
       groupId: usable[0]?.id ?? '',
       cwd,
       command: kind === 'local' ? (meta?.cmd ?? '') : '',
-      cliCmdText: kind === 'cli' ? meta?.cmd || 'claude' : '',
+      cliCmdText: kind === 'cli' ? meta?.cmd || DEFAULT_AGENT_COMMAND : '',
       permMode,
       sshHost: login?.host ?? '',
       sshPort: login?.port ? String(login.port) : '',

@@ -1,4 +1,4 @@
-import { dayKeyOf, type ReportFigures, type RoundFigures } from '@kelvaron/shared'
+import { type AgentFacts, agentIn, dayKeyOf, type ReportFigures, type RoundFigures } from '@kelvaron/shared'
 import { unitKey } from './stats-shared.ts'
 
 /** Stand for what a session didn't say. */
@@ -115,11 +115,12 @@ export function modelText(model: string): string {
   return model === UNKNOWN ? '未知模型' : model
 }
 
-const AGENTS = ['Claude', 'Codex', 'Kimi', 'Gemini']
-
 /** The agent's name, and its terminal's where that has one. */
 export function applicationText({ cliCmd, label }: Session): string {
-  const command = cliCmd.toLowerCase()
-  const agent = AGENTS.find((name) => command.includes(name.toLowerCase())) ?? (cliCmd.trim() || 'CLI')
+  const agent = nameOf(agentIn(cliCmd)) ?? (cliCmd.trim() || 'CLI')
   return label ? `${agent} · ${label}` : agent
+}
+
+function nameOf(agent: AgentFacts | undefined): string | undefined {
+  return agent && (agent.shortLabel ?? agent.label)
 }

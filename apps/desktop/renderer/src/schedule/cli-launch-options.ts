@@ -1,10 +1,10 @@
-import { CLI_COMMAND_PRESETS } from '@kelvaron/shared'
+import { AGENTS, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
 
 /** Ends after one answer, so that no second task would reach it. */
 const ONE_ANSWER = 'claude -p "提示词"'
 
 /** What a plan can start. */
-export const CLI_LAUNCH_OPTIONS = CLI_COMMAND_PRESETS.map(({ key, label, commands }) => ({
+export const CLI_LAUNCH_OPTIONS = AGENTS.map(({ key, label, commands }) => ({
   key,
   label,
   commands: commands.filter(({ cmd }) => cmd !== ONE_ANSWER),
@@ -24,6 +24,6 @@ export function cliLabelOf(command: string): string {
 }
 
 export function cliSpecOf(command: string): { readonly cmd: string; readonly label: string } {
-  const cmd = command.trim() || 'claude'
+  const cmd = command.trim() || DEFAULT_AGENT_COMMAND
   return { cmd, label: cliLabelOf(cmd) }
 }

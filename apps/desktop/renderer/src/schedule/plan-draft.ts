@@ -1,5 +1,6 @@
 import {
   amount,
+  DEFAULT_AGENT_COMMAND,
   DEFAULT_IDLE_TIMEOUT_MS,
   dayKeyOf,
   filledText,
@@ -33,7 +34,7 @@ const planEditorDraft = record({
   triggerKind: otherwise(oneOf('once', 'daily', 'weekly'), 'once'),
   time: otherwise(filledText, '00:30'),
   date: otherwise(filledText, () => dayKeyOf(Date.now())),
-  cliCmd: otherwise(text, 'claude'),
+  cliCmd: otherwise(text, DEFAULT_AGENT_COMMAND),
   cwd: textOrEmpty,
   srcMode: otherwise(oneOf('presets', 'custom'), 'custom'),
   pickedPreset: textOrEmpty,

@@ -1,4 +1,4 @@
-import { CLI_COMMAND_PRESETS, CLI_KINDS } from '@kelvaron/shared'
+import { DEFAULT_AGENT_COMMAND, SWITCHABLE_AGENTS } from '@kelvaron/shared'
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge } from '../base/bridge.ts'
@@ -13,9 +13,7 @@ const FOLDER_KEY = 'kelvaron-term-new-cwd'
 const AGENT_KEY = 'kelvaron-term-new-cli'
 
 /** The agents that can be looked for on this machine. */
-const AGENTS = CLI_COMMAND_PRESETS.filter(({ key }) => CLI_KINDS.some((kind) => kind === key)).map(
-  ({ label, commands }) => ({ command: commands[0].cmd, label }),
-)
+const CHOICES = SWITCHABLE_AGENTS.map(({ label, commands }) => ({ command: commands[0].cmd, label }))
 const PLAIN_SHELL = 'shell'
 
 /** The agents found on this machine; undefined while nobody knows. */
@@ -39,7 +37,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
   const [installed, setInstalled] = useState(lastFound)
   const [wanted, setWanted] = useState(() => {
     const last = readPageValue(AGENT_KEY)?.split(' ')[0] ?? ''
-    return AGENTS.some(({ command }) => command === last) ? last : 'claude'
+    return CHOICES.some(({ command }) => command === last) ? last : DEFAULT_AGENT_COMMAND
   })
   const [isOpening, setIsOpening] = useState(false)
   const isMissing = (command: string) => installed !== undefined && !installed.has(command)
@@ -134,7 +132,7 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
         <div>
           <span className="label">AI CLI</span>
           <div className="launch">
-            {AGENTS.map(({ command, label }) => (
+            {CHOICES.map(({ command, label }) => (
               <span
                 key={command}
                 title={

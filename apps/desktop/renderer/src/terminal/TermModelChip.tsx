@@ -1,4 +1,4 @@
-import { isClaudeCommand, type ProviderPublicView } from '@kelvaron/shared'
+import { hasOwnProvider, type ProviderPublicView } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
@@ -35,7 +35,7 @@ interface Choice {
 
 /** Which model provider a Claude Code terminal uses, and the menu to give it another one. */
 export function TermModelChip({ cliCmd = '', ...props }: TermModelChipProps) {
-  return isClaudeCommand(cliCmd) ? <ModelChip {...props} /> : null
+  return hasOwnProvider(cliCmd) ? <ModelChip {...props} /> : null
 }
 
 function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {

@@ -1,4 +1,4 @@
-import { isClaudeCommand, type PermMode } from '@kelvaron/shared'
+import { hasOwnProvider, type PermMode } from '@kelvaron/shared'
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
@@ -242,7 +242,7 @@ interface PaneMenuProps {
 
 function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onModels }: PaneMenuProps) {
   const { sessionId, permMode, idleTimeoutMs, doneNotify, gridExcluded = false } = pane
-  const hasModels = pane.kind === 'cli' && isClaudeCommand(pane.meta?.cmd ?? '')
+  const hasModels = pane.kind === 'cli' && hasOwnProvider(pane.meta?.cmd ?? '')
   return (
     <MenuButton
       icon="settings"

@@ -1,4 +1,4 @@
-import { isClaudeCommand } from '@kelvaron/shared'
+import { hasOwnProvider } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
 
@@ -59,7 +59,7 @@ export class ProviderRestarts {
     const concerned = panes.filter(
       ({ sessionId, kind, meta, providerId }) =>
         kind === 'cli' &&
-        isClaudeCommand(meta?.cmd ?? '') &&
+        hasOwnProvider(meta?.cmd ?? '') &&
         (providerId ? providerId === update.id : update.global === true) &&
         !this.#terminals.isRestarting(sessionId),
     )

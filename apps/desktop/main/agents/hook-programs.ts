@@ -11,6 +11,8 @@ export const OLD_CODEX_SHIM = 'kelvaron-codex-notify.ps1'
 export const CLAUDE_BRIDGE = 'claude-hook.cjs'
 export const CODEX_BRIDGE = 'codex-notify.cjs'
 
+export const PROGRAM_NAMES = [CLAUDE_SHIM, CLAUDE_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM, CODEX_BRIDGE]
+
 /** Stands in each program, so that changed content is written anew. */
 export const HOOK_SCRIPT_VERSION = 4
 

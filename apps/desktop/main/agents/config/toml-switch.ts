@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import { OWNER_ONLY } from '../kit/atomic-write.ts'
+import type { CliKind, ProviderSwitchStatus } from '@kelvaron/shared'
+import { OWNER_ONLY } from '../../kit/atomic-write.ts'
 import {
   joinLines,
   readLinesIfExists,
@@ -11,37 +11,38 @@ import {
   tomlEscape,
   tomlFindObstacle,
   tomlFindSection,
-  tomlGetSectionKey,
   tomlGetTopKey,
   tomlIndex,
   tomlRemoveSection,
   tomlReplaceSection,
   tomlSetTopKey,
-} from '../kit/cli-config-io.ts'
-import type { DecryptedProvider } from './cli-provider-store.ts'
+} from '../../kit/cli-config-io.ts'
 import {
+  type DecryptedProvider,
   holdsAll,
   isOurName,
   noSwitchText,
+  type Places,
   type ProviderSwitchResult,
   restoredText,
   SwitchRefusal,
   type SwitchTools,
-  sidOf,
   switchBack,
   switchTo,
   wordForWord,
   writeFiles,
-} from './cli-provider-switch-shared.ts'
-import { restoreStep } from './cli-provider-write-state.ts'
+} from './switch.ts'
+import { restoreStep } from './write-state.ts'
 
-const DEFAULT_KIMI_CONTEXT = 131_072
 const READ_BACK_FAILED = '已写入但读回验证失败，请检查 config.toml（备份为 .kelvaron-bak-*）'
 
-type TomlCli = 'codex' | 'kimi'
-
-/** The key that says which provider the agent uses. */
-const POINTERS: Readonly<Record<TomlCli, string>> = { codex: 'model_provider', kimi: 'default_model' }
+/** An agent with a TOML file. */
+export interface TomlAgent {
+  readonly cli: CliKind
+  /** The key that says which provider it uses. */
+  readonly pointer: string
+  readonly file: (places: Places) => string
+}
 
 interface TomlTable {
   readonly name: string
@@ -51,7 +52,7 @@ interface TomlTable {
 }
 
 /** What a provider means to an agent with a TOML file: top-level keys that point to tables of ours. */
-interface TomlTarget {
+export interface TomlTarget {
   readonly keys: Readonly<Record<string, string>>
   readonly tables: readonly TomlTable[]
   readonly arrayTableText: string
@@ -60,70 +61,20 @@ interface TomlTarget {
   isWritten(lines: readonly string[]): boolean
 }
 
-export function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  const sid = sidOf(entry.id)
-  const name = `model_providers.${sid}`
-  return applyToml(tools, 'codex', entry, {
-    keys: { model_provider: sid, ...(entry.model && { model: entry.model }) },
-    tables: [
-      table(name, `[${name}]`, {
-        name: entry.name,
-        base_url: entry.baseUrl,
-        // the only one that today's Codex speaks
-        wire_api: 'responses',
-        experimental_bearer_token: entry.apiKey,
-      }),
-    ],
-    arrayTableText: `config.toml 存在 [[${name}]] 数组表形态，无法安全改写，请手动处理`,
-    keyExample: (key) => `（多行/非双引号字符串），请手动改成 ${key} = "..." 单行形态后重试`,
-    isWritten: (lines) =>
-      tomlGetTopKey(lines, 'model_provider')?.value === sid &&
-      tomlGetSectionKey(lines, name, 'base_url') === entry.baseUrl &&
-      tomlGetSectionKey(lines, name, 'experimental_bearer_token') === entry.apiKey,
-  })
-}
-
-export function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  const { model } = entry
-  if (!model) {
-    const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
-    return { ok: false, detail, cli: 'kimi' }
-  }
-  const sid = sidOf(entry.id)
-  const alias = `${sid}/${model}`
-  const context = Number.isFinite(entry.kimiMaxContext) ? Number(entry.kimiMaxContext) : DEFAULT_KIMI_CONTEXT
-  const provider = table(`providers.${sid}`, `[providers.${sid}]`, {
-    type: entry.kimiType || 'openai',
-    base_url: entry.baseUrl,
-    api_key: entry.apiKey,
-  })
-  const models = table(`models.${alias}`, `[models."${tomlEscape(alias)}"]`, { provider: sid, model })
-  return applyToml(tools, 'kimi', entry, {
-    keys: { default_model: alias },
-    tables: [provider, { ...models, body: [...models.body, `max_context_size = ${Math.max(1, Math.floor(context))}`] }],
-    arrayTableText: 'config.toml 存在同名 [[数组表]] 形态，无法安全改写，请手动处理',
-    keyExample: (key) => `（多行/非双引号字符串），请手动改成单行 ${key} = "..." 后重试`,
-    isWritten: (lines) =>
-      tomlGetTopKey(lines, 'default_model')?.value === alias &&
-      tomlGetSectionKey(lines, provider.name, 'base_url') === entry.baseUrl &&
-      tomlGetSectionKey(lines, models.name, 'model') === model,
-  })
-}
-
-function table(name: string, header: string, values: Readonly<Record<string, string>>): TomlTable {
+export function table(name: string, header: string, values: Readonly<Record<string, string>>): TomlTable {
   const body = Object.entries(values).map(([key, value]) => `${key} = "${tomlEscape(value)}"`)
   return { name, header, body: [header, ...body] }
 }
 
-function applyToml(
+export function applyToml(
   tools: SwitchTools,
-  cli: TomlCli,
+  agent: TomlAgent,
   entry: DecryptedProvider,
   target: TomlTarget,
 ): ProviderSwitchResult {
-  const statusOf = () => tomlStatus(tools, cli)
+  const statusOf = () => tomlStatus(tools, agent)
   return switchTo(tools, entry, statusOf, (record) => {
-    const file = configOf(tools, cli)
+    const file = agent.file(tools)
     let lines = readLinesIfExists(file)
     for (const { name } of target.tables) {
       const obstacle = tomlFindObstacle(lines, name)
@@ -155,7 +106,7 @@ function applyToml(
 
     writeFiles(record, [tomlChange(file, lines)])
     if (!target.isWritten(readLinesIfExists(file))) throw new SwitchRefusal(READ_BACK_FAILED)
-    return `已写入 config.toml —— 新开 ${cli} 会话生效`
+    return `已写入 config.toml —— 新开 ${agent.cli} 会话生效`
   })
 }
 
@@ -181,13 +132,13 @@ function orRefuse(lines: string[] | null, text: string): string[] {
   return lines
 }
 
-export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchResult {
-  return switchBack(tools, cli, (state) => {
-    const file = configOf(tools, cli)
+export function restoreToml(tools: SwitchTools, agent: TomlAgent): ProviderSwitchResult {
+  return switchBack(tools, agent.cli, (state) => {
+    const file = agent.file(tools)
     let lines = readLinesIfExists(file)
     if (!state) {
-      const pointer = POINTERS[cli]
-      if (!isOurName(tomlGetTopKey(lines, pointer)?.value)) return noSwitchText(cli)
+      const pointer = agent.pointer
+      if (!isOurName(tomlGetTopKey(lines, pointer)?.value)) return noSwitchText(agent.cli)
       rewriteFiles([tomlChange(file, withoutOurTables(tomlSetTopKey(lines, pointer, null) ?? lines))])
       return restoredText([])
     }
@@ -220,14 +171,10 @@ export function restoreToml(tools: SwitchTools, cli: TomlCli): ProviderSwitchRes
   })
 }
 
-export function tomlStatus(tools: SwitchTools, cli: TomlCli): ProviderSwitchStatus {
-  const state = tools.store.readWriteState(cli)
+export function tomlStatus(tools: SwitchTools, agent: TomlAgent): ProviderSwitchStatus {
+  const state = tools.store.readWriteState(agent.cli)
   if (!state) return 'off'
-  const lines = readLinesIfExists(configOf(tools, cli))
+  const lines = readLinesIfExists(agent.file(tools))
   const hasTables = (state.sections ?? []).every((name) => tomlFindSection(lines, name))
   return hasTables && holdsAll(state, (key) => tomlGetTopKey(lines, key)?.value ?? null) ? 'active' : 'external'
-}
-
-function configOf({ paths }: SwitchTools, cli: TomlCli): string {
-  return cli === 'codex' ? paths.codexConfig : paths.kimiConfig
 }

@@ -14,8 +14,8 @@ import {
   textOrEmpty,
   trimmedText,
 } from '@kelvaron/shared'
-import { logOf } from '../kit/log.ts'
-import { readTailLines } from './tail-lines.ts'
+import { logOf } from '../../kit/log.ts'
+import { readTailLines } from '../../kit/tail-lines.ts'
 
 const log = logOf('ClaudeTranscript')
 

@@ -33,3 +33,19 @@ export function vendorOf(host: string): string {
   const vendor = Object.entries(VENDOR_HOSTS).find(([, known]) => known === host.toLowerCase())
   return vendor ? VENDOR_LABELS[vendor[0] as keyof typeof VENDOR_HOSTS] : host
 }
+
+export const at = (vendor: keyof typeof VENDOR_HOSTS, path = '') => `https://${VENDOR_HOSTS[vendor]}${path}`
+
+/** Where the vendors' keys are made. */
+export const KEY_PAGES = {
+  deepseek: 'https://platform.deepseek.com/api_keys',
+  zhipu: 'https://bigmodel.cn/usercenter/proj-mgmt/apikeys',
+  moonshot: 'https://platform.moonshot.cn/console/api-keys',
+  bailian: 'https://bailian.console.aliyun.com/?apiKey=1#/api-key',
+  anthropic: 'https://console.anthropic.com/settings/keys',
+  openai: 'https://platform.openai.com/api-keys',
+  google: 'https://aistudio.google.com/app/apikey',
+} as const
+
+/** Each customer gets the gateway's addresses with the key, so the user types them. */
+export const GATEWAY = ''

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './codex-rollout.ts'
+import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './rollout.ts'
 
 let sessions: string
 beforeEach(() => {

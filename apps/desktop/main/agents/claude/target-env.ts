@@ -1,5 +1,5 @@
 import { splitModelDecl } from '@kelvaron/shared'
-import type { DecryptedProvider } from './cli-provider-store.ts'
+import type { DecryptedProvider } from '../config/switch.ts'
 
 const TIERS = ['SONNET', 'OPUS', 'HAIKU', 'FABLE'] as const
 

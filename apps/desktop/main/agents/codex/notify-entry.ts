@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { tomlEscape, tomlFindTopKey } from '../kit/cli-config-io.ts'
-import { CODEX_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM } from './cli-hook-install-programs.ts'
-import { CODEX_NOTIFY_FLAG } from './codex-notify.ts'
+import { tomlEscape, tomlFindTopKey } from '../../kit/cli-config-io.ts'
+import { CODEX_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM } from '../hook-programs.ts'
+import { CODEX_NOTIFY_FLAG } from './notify.ts'
 
 /** Codex's one notifier, as its configuration names it. */
 export interface CodexNotify {

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { amount, DAY_MS, maybe, readJson, record, sameFolder, text, twoDigits } from '@kelvaron/shared'
-import { readFirstLine, readTailLines } from './tail-lines.ts'
+import { readFirstLine, readTailLines } from '../../kit/tail-lines.ts'
 
 /** A session that has just reported a turn has just been written to. */
 const MTIME_WINDOW_MS = 10 * 60 * 1000

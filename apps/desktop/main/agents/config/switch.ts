@@ -1,10 +1,9 @@
-import { basename, join } from 'node:path'
-import { type CliKind, messageOf, type ProviderSwitchStatus } from '@kelvaron/shared'
-import type { FileChange } from '../kit/atomic-write.ts'
-import { readTextIfExists, rewriteFiles } from '../kit/cli-config-io.ts'
-import type { Clock } from '../kit/clock.ts'
-import type { CliProviderStore, DecryptedProvider } from './cli-provider-store.ts'
-import { originalOf, type ProviderWriteState, WriteRecord } from './cli-provider-write-state.ts'
+import { basename } from 'node:path'
+import { type CliKind, messageOf, type ProviderSwitchStatus, type providerFacts, type ReadBy } from '@kelvaron/shared'
+import type { FileChange } from '../../kit/atomic-write.ts'
+import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
+import type { Clock } from '../../kit/clock.ts'
+import { originalOf, type ProviderWriteState, WriteRecord } from './write-state.ts'
 
 export interface ProviderSwitchResult {
   readonly ok: boolean
@@ -15,38 +14,25 @@ export interface ProviderSwitchResult {
   readonly status?: ProviderSwitchStatus
 }
 
-export interface SwitchPaths {
-  readonly claudeSettings: string
-  readonly codexConfig: string
-  readonly codexAuth: string
-  readonly geminiEnv: string
-  readonly geminiSettings: string
-  readonly kimiConfig: string
-  /** Of the Kimi CLI before. */
-  readonly kimiLegacyConfig: string
-}
-
 export type Environment = Readonly<Record<string, string | undefined>>
 
-export function switchPaths(home: string, environment: Environment): SwitchPaths {
-  const geminiFolder = join(environment.GEMINI_CLI_HOME || home, '.gemini')
-  return {
-    claudeSettings: join(home, '.claude', 'settings.json'),
-    codexConfig: join(home, '.codex', 'config.toml'),
-    codexAuth: join(home, '.codex', 'auth.json'),
-    geminiEnv: join(geminiFolder, '.env'),
-    geminiSettings: join(geminiFolder, 'settings.json'),
-    kimiConfig: join(environment.KIMI_CODE_HOME || join(home, '.kimi-code'), 'config.toml'),
-    kimiLegacyConfig: join(home, '.kimi', 'config.toml'),
-  }
-}
-
 /** What the adapter of each agent works with. */
-export interface SwitchTools {
-  readonly store: CliProviderStore
-  readonly paths: SwitchPaths
+export interface SwitchTools extends Places {
+  readonly store: {
+    readWriteState(cli: CliKind): ProviderWriteState | null
+    writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
+  }
   readonly clock: Clock
 }
+
+/** Where an agent keeps its files. */
+export interface Places {
+  readonly home: string
+  readonly environment: Environment
+}
+
+/** A model provider with its key. */
+export type DecryptedProvider = ReadBy<typeof providerFacts> & { readonly apiKey: string }
 
 /** A text for the user that ends a switch before anything was written, or tells what was found after it. */
 export class SwitchRefusal extends Error {}

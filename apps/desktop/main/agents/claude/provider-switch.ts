@@ -1,19 +1,14 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import { OWNER_ONLY } from '../kit/atomic-write.ts'
-import { jsonText, parseJsonLoose, readJsonObject, rewriteFiles, rewriteJson } from '../kit/cli-config-io.ts'
-import { isJsonObject, type JsonObject } from '../kit/json.ts'
+import { OWNER_ONLY } from '../../kit/atomic-write.ts'
+import { jsonText, parseJsonLoose, readJsonObject, rewriteFiles, rewriteJson } from '../../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import {
-  API_KEY_HELPER,
-  AUTO_COMPACT_WINDOW_CAP,
-  AUTO_COMPACT_WINDOW_KEY,
-  CLAUDE_ALIAS_RE,
-  claudeTargetEnv,
-} from './claude-target-env.ts'
-import type { DecryptedProvider } from './cli-provider-store.ts'
-import {
+  type DecryptedProvider,
   holdsAll,
   noSwitchText,
+  type Places,
   type ProviderSwitchResult,
   restoredText,
   SwitchRefusal,
@@ -22,8 +17,15 @@ import {
   switchTo,
   wordForWord,
   writeFiles,
-} from './cli-provider-switch-shared.ts'
-import { type ProviderWriteState, restoreStep } from './cli-provider-write-state.ts'
+} from '../config/switch.ts'
+import { type ProviderWriteState, restoreStep } from '../config/write-state.ts'
+import {
+  API_KEY_HELPER,
+  AUTO_COMPACT_WINDOW_CAP,
+  AUTO_COMPACT_WINDOW_KEY,
+  CLAUDE_ALIAS_RE,
+  claudeTargetEnv,
+} from './target-env.ts'
 
 /** What points Claude Code to a provider, whoever has written it. */
 const MANAGED_KEYS = new Set([
@@ -33,6 +35,8 @@ const MANAGED_KEYS = new Set([
   'ANTHROPIC_MODEL',
   AUTO_COMPACT_WINDOW_KEY,
 ])
+/** Claude Code has no variable that moves it. */
+export const settingsFile = ({ home }: Places) => join(home, '.claude', 'settings.json')
 const BACKUP_HINT = '（备份为 .kelvaron-bak-*）'
 
 export function applyClaude(
@@ -41,7 +45,7 @@ export function applyClaude(
   stripAliasModels: boolean,
 ): ProviderSwitchResult {
   return switchTo(tools, entry, claudeStatus, (record) => {
-    const file = tools.paths.claudeSettings
+    const file = settingsFile(tools)
     const settings = readJsonObject(file)
     if (!settings) throw new SwitchRefusal('settings.json 解析失败，未改动（请手动检查文件）')
     const hadHooks = 'hooks' in settings
@@ -98,7 +102,7 @@ function verify(file: string, keys: Readonly<Record<string, string>>, hadHooks: 
 }
 
 export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
-  const file = tools.paths.claudeSettings
+  const file = settingsFile(tools)
   return switchBack(tools, 'claude', (state) => (state ? undoSwitch(file, state) : cleanUp(file)))
 }
 
@@ -149,7 +153,7 @@ function setEnv(settings: JsonObject, env: JsonObject): void {
 export function claudeStatus(tools: SwitchTools): ProviderSwitchStatus {
   const state = tools.store.readWriteState('claude')
   if (!state) return 'off'
-  const env = readClaudeEnv(tools.paths.claudeSettings)
+  const env = readClaudeEnv(settingsFile(tools))
   const isOurs = env !== undefined && Object.keys(state.writtenKeys).length > 0
   return isOurs && holdsAll(state, (key) => textOf(env[key])) ? 'active' : 'external'
 }

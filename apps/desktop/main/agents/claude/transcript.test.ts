@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { findTurn, readLastAssistantTurn } from './claude-transcript.ts'
+import { findTurn, readLastAssistantTurn } from './transcript.ts'
 
 const T0 = Date.parse('2026-03-04T05:06:07.000Z')
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import { type FileChange, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { type FileChange, OWNER_ONLY } from '../../kit/atomic-write.ts'
 import {
   envGetValue,
   envKeys,
@@ -14,12 +15,13 @@ import {
   readTextIfExists,
   rewriteFiles,
   splitLines,
-} from '../kit/cli-config-io.ts'
-import { isJsonObject, type JsonObject } from '../kit/json.ts'
-import type { DecryptedProvider } from './cli-provider-store.ts'
+} from '../../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import {
+  type DecryptedProvider,
   holdsAll,
   noSwitchText,
+  type Places,
   type ProviderSwitchResult,
   restoredText,
   SwitchRefusal,
@@ -28,8 +30,13 @@ import {
   switchTo,
   wordForWord,
   writeFiles,
-} from './cli-provider-switch-shared.ts'
-import { restoreStep, type WriteRecord } from './cli-provider-write-state.ts'
+} from '../config/switch.ts'
+import { restoreStep, type WriteRecord } from '../config/write-state.ts'
+
+export function filesOf({ home, environment }: Places) {
+  const folder = join(environment.GEMINI_CLI_HOME || home, '.gemini')
+  return { geminiEnv: join(folder, '.env'), geminiSettings: join(folder, 'settings.json') }
+}
 
 /** Any of these may lead the agent elsewhere, so a switch clears them all. */
 const GEMINI_MANAGED_EXACT = new Set([
@@ -57,7 +64,7 @@ function isGeminiManagedKey(key: string): boolean {
 
 export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
   return switchTo(tools, entry, geminiStatus, (record) => {
-    const { geminiEnv, geminiSettings } = tools.paths
+    const { geminiEnv, geminiSettings } = filesOf(tools)
     const before = readLinesIfExists(geminiEnv)
     const settings = readJsonObject(geminiSettings)
     if (!settings) throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
@@ -115,7 +122,7 @@ function writeJsonKeys(settings: JsonObject, entry: DecryptedProvider, record: W
 
 export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
   return switchBack(tools, 'gemini', (state) => {
-    const { geminiEnv, geminiSettings } = tools.paths
+    const { geminiEnv, geminiSettings } = filesOf(tools)
     if (!state) return noSwitchText('gemini')
     const skipped: string[] = []
     const keysIn = (place: string) =>
@@ -168,8 +175,8 @@ export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
 export function geminiStatus(tools: SwitchTools): ProviderSwitchStatus {
   const state = tools.store.readWriteState('gemini')
   if (!state) return 'off'
-  const lines = readLinesIfExists(tools.paths.geminiEnv)
-  const settings = readJsonObject(tools.paths.geminiSettings)
+  const lines = readLinesIfExists(filesOf(tools).geminiEnv)
+  const settings = readJsonObject(filesOf(tools).geminiSettings)
   const read = (key: string) =>
     key.startsWith(IN_ENV) ? envGetValue(lines, key.slice(IN_ENV.length)) : textAt(settings, key.slice(IN_JSON.length))
   return holdsAll(state, read) ? 'active' : 'external'

@@ -1,0 +1,50 @@
+import type { ProviderSwitchStatus, ProviderTemplate } from '@kelvaron/shared'
+import type { Found } from './config/found.ts'
+import type { DecryptedProvider, Places, ProviderSwitchResult, SwitchTools } from './config/switch.ts'
+import type { Conversations } from './conversations.ts'
+import type { Hooks } from './hooks.ts'
+import type { ScreenRules } from './screen.ts'
+import type { Turns } from './turns.ts'
+
+export interface Agent {
+  readonly pkg: string
+  readonly screen: ScreenRules
+  readonly models: AgentModels
+  readonly conversations: Conversations
+  /** Without it, all terminals share one background server. */
+  readonly ownProcessSwitch?: string
+  readonly reports?: OwnReports
+  readonly hooks?: Hooks
+  /** Its hooks tell of each turn. */
+  readonly turns?: Turns
+  readonly failure?: (answer: string) => string | undefined
+}
+
+export type AgentWord = 'working' | 'ready' | 'asking'
+
+/** How it says itself what it does. */
+export interface OwnReports {
+  /** Its name in state reports. */
+  readonly app?: string
+  readonly titles?: readonly (readonly [RegExp, AgentWord])[]
+}
+
+export interface AgentModels {
+  readonly templates: readonly ProviderTemplate[]
+  speaks(entry: { readonly kimiType?: string | undefined }): Protocol
+  apply(
+    tools: SwitchTools,
+    entry: DecryptedProvider,
+    options: { readonly stripAliasModels?: boolean },
+  ): ProviderSwitchResult
+  restore(tools: SwitchTools): ProviderSwitchResult
+  status(tools: SwitchTools): ProviderSwitchStatus
+  find(places: Places): Found | undefined
+  legacyFile?(places: Places): string
+}
+
+/** In which form the agent asks a model, and whether it puts `/v1` before the path. */
+export interface Protocol {
+  readonly form: 'messages' | 'responses' | 'chat/completions' | 'gemini'
+  readonly addsVersion: 'always' | 'where missing' | 'never'
+}

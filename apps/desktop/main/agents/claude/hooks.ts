@@ -1,0 +1,75 @@
+import { join } from 'node:path'
+import { readJsonObject, rewriteJson } from '../../kit/cli-config-io.ts'
+import { isJsonObject, type JsonObject } from '../../kit/json.ts'
+import { logOf } from '../../kit/log.ts'
+import { CLAUDE_SHIM } from '../hook-programs.ts'
+import type { HookPlace, Hooks } from '../hooks.ts'
+import { settingsFile } from './provider-switch.ts'
+
+const log = logOf('CliHook')
+
+/** A prompt was submitted, a round has ended, the agent has quit. */
+const CLAUDE_HOOK_EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
+
+export const hooks: Hooks = { install, remove, isInstalled }
+
+function install(place: HookPlace): void {
+  const settings = readJsonObject(settingsFile(place))
+  if (!settings) return
+  const hooks = isJsonObject(settings.hooks) ? settings.hooks : {}
+  const missing = CLAUDE_HOOK_EVENTS.filter((event) => !hasOurEntry(hooks[event]))
+  if (missing.length > 0) {
+    for (const event of missing) hooks[event] = [...asList(hooks[event]), ourEntry(place)]
+    settings.hooks = hooks
+    rewriteJson(settingsFile(place), settings)
+    log.info(`claude hooks 已安装（事件：${missing.join(', ')}）`)
+  }
+}
+
+function ourEntry({ folder, platform }: HookPlace): JsonObject {
+  const file = join(folder, CLAUDE_SHIM)
+  // outside Windows a shell reads the command, quotes or not
+  const quoted = platform === 'win32' ? file : file.replace(/[\\"$`]/g, '\\$&')
+  return { hooks: [{ type: 'command', command: `"${quoted}"` }] }
+}
+
+function remove(place: HookPlace): void {
+  const settings = readJsonObject(settingsFile(place))
+  if (!settings) return
+  const { hooks } = settings
+  // without an entry of ours there is no reason to cost the user the comments in this file
+  if (isJsonObject(hooks) && Object.values(hooks).some(hasOurEntry)) {
+    const kept = Object.entries(hooks)
+      .map(([event, entries]) => [event, Array.isArray(entries) ? entries.filter((entry) => !isOurs(entry)) : entries])
+      .filter(([, entries]) => !Array.isArray(entries) || entries.length > 0)
+    if (kept.length > 0) settings.hooks = Object.fromEntries(kept)
+    else delete settings.hooks
+    rewriteJson(settingsFile(place), settings)
+  }
+  log.info('claude hooks 已卸载')
+}
+
+function isInstalled(place: HookPlace): boolean {
+  try {
+    const hooks = readJsonObject(settingsFile(place))?.hooks
+    return isJsonObject(hooks) && CLAUDE_HOOK_EVENTS.every((event) => hasOurEntry(hooks[event]))
+  } catch {
+    // unreadable: nothing to rely on
+    return false
+  }
+}
+
+function asList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+function hasOurEntry(entries: unknown): boolean {
+  return asList(entries).some(isOurs)
+}
+
+function isOurs(entry: unknown): boolean {
+  if (!isJsonObject(entry)) return false
+  return asList(entry.hooks).some(
+    (hook) => isJsonObject(hook) && typeof hook.command === 'string' && hook.command.includes(CLAUDE_SHIM),
+  )
+}

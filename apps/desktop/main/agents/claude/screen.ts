@@ -1,0 +1,55 @@
+import { ENTER_OR_ESCAPE, question, RULE, type ScreenRules, words } from '../screen.ts'
+
+export const screen: ScreenRules = {
+  boxes: [
+    { upper: RULE, prompt: /^(❯\s?)(.*?)\s*$/, lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/, scrolled: /^─+ ↑ \d+ more ─/ },
+  ],
+  placeholders: [],
+  idleFooters: [/\? for shortcuts/],
+  busyFooters: [/\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
+  spinners: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/],
+  cursor: '❯',
+  questions: [
+    /^\s*❯\s*\d\.[\s\S]*\benter to select · esc to cancel/m,
+    /^\s*❯\s*\d\. Yes/m,
+    /^\s*enter to confirm · esc to cancel/m,
+  ],
+  panels: [/\besc to (?:cancel|close|exit|go back)\s*$/m],
+  prompts: [
+    {
+      cli: 'claude',
+      pattern: words(
+        '(?:auto mode to no longer charge for classifier requests',
+        "|isn['’]t eligible because your requests go through",
+        '|auto-mode-classifier-billing)',
+        '[^]{0,1000}?Enter to continue',
+      ),
+      options: [{ label: '继续', key: '\r' }],
+      isNotice: true,
+      place: 'end',
+    },
+    {
+      cli: 'claude',
+      pattern: question(
+        [
+          'allow this action|requires permission|requires approval|manual approval required|compound command contains',
+          'permission to (?:run|execute|use|make|write)',
+          'do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)',
+          'allow [a-z_-]+ to (?:run|use|execute)|允许执行|需要确认权限',
+        ].join('|'),
+        220,
+        '\\d[.)] (?:yes|是|允许)|yes / no|\\[y/n\\]',
+      ),
+      options: ENTER_OR_ESCAPE,
+    },
+    {
+      cli: 'claude',
+      pattern: words(
+        '\\d[.)] yes[^]{0,900}?',
+        '(?:esc to cancel · (?:tab to amend|ctrl\\+e to explain)|tab to amend · esc to cancel)',
+      ),
+      options: ENTER_OR_ESCAPE,
+      place: 'anywhere',
+    },
+  ],
+}

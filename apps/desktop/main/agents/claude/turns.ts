@@ -1,0 +1,20 @@
+import type { Turns } from '../turns.ts'
+import { readLastAssistantTurn } from './transcript.ts'
+
+export const turns: Turns = {
+  asked: (event) => (event.hook_event_name === 'UserPromptSubmit' ? promptText(event.prompt) : undefined),
+  last: (event) => (event.hook_event_name === 'Stop' ? { text: event.last_assistant_message ?? '' } : undefined),
+  async read(event, { askedAt }) {
+    const turn = await readLastAssistantTurn(event.transcript_path ?? '', askedAt, event.session_id ?? '')
+    const tokens = turn?.turnTokens ?? turn?.tokens
+    // the report itself holds the answer too, only without model and tokens
+    const detail = turn?.text ?? event.last_assistant_message ?? ''
+    return { detail, ...(turn?.model && { model: turn.model }), ...(tokens && { tokens }) }
+  },
+  hasLeft: (event) => event.hook_event_name === 'SessionEnd',
+}
+
+/** Claude Code wraps what was pasted and shown folded. */
+function promptText(prompt = ''): string {
+  return prompt.replace(/<\/?pasted_content\b[^>]*>/g, '').trim()
+}

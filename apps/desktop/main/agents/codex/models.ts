@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import { read, record, trimmedText } from '@kelvaron/shared'
+import {
+  readJsonObject,
+  readLinesIfExists,
+  tomlFindTopKey,
+  tomlGetSectionKey,
+  tomlGetTopKey,
+} from '../../kit/cli-config-io.ts'
+import type { AgentModels } from '../agent.ts'
+import { type Found, isUsable, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
+import {
+  type DecryptedProvider,
+  type Places,
+  type ProviderSwitchResult,
+  type SwitchTools,
+  sidOf,
+} from '../config/switch.ts'
+import { applyToml, restoreToml, type TomlAgent, table, tomlStatus } from '../config/toml-switch.ts'
+import { templates } from './templates.ts'
+
+export const configFile = ({ home }: Places) => join(home, '.codex', 'config.toml')
+const toml: TomlAgent = { cli: 'codex', pointer: 'model_provider', file: configFile }
+const codexLogin = record({ OPENAI_API_KEY: trimmedText })
+
+export const models: AgentModels = {
+  templates,
+  speaks: () => ({ form: 'responses', addsVersion: 'never' }),
+  apply: applyCodex,
+  restore: (tools) => restoreToml(tools, toml),
+  status: (tools) => tomlStatus(tools, toml),
+  find: detectCodex,
+}
+
+function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+  const sid = sidOf(entry.id)
+  const name = `model_providers.${sid}`
+  return applyToml(tools, toml, entry, {
+    keys: { model_provider: sid, ...(entry.model && { model: entry.model }) },
+    tables: [
+      table(name, `[${name}]`, {
+        name: entry.name,
+        base_url: entry.baseUrl,
+        // the only one that today's Codex speaks
+        wire_api: 'responses',
+        experimental_bearer_token: entry.apiKey,
+      }),
+    ],
+    arrayTableText: `config.toml 存在 [[${name}]] 数组表形态，无法安全改写，请手动处理`,
+    keyExample: (key) => `（多行/非双引号字符串），请手动改成 ${key} = "..." 单行形态后重试`,
+    isWritten: (lines) =>
+      tomlGetTopKey(lines, 'model_provider')?.value === sid &&
+      tomlGetSectionKey(lines, name, 'base_url') === entry.baseUrl &&
+      tomlGetSectionKey(lines, name, 'experimental_bearer_token') === entry.apiKey,
+  })
+}
+
+/** Its vendor's own, also where nothing is chosen. */
+const CODEX_OWN_PROVIDER = 'openai'
+
+function detectCodex(places: Places): Found | undefined {
+  const lines = readLinesIfExists(configFile(places))
+  const pointer = rawValue(tomlFindTopKey(lines, 'model_provider')) || CODEX_OWN_PROVIDER
+  // other tables may wait there for their turn
+  if (pointer === CODEX_OWN_PROVIDER) return undefined
+  for (const name of new Set([pointer, ...tablesUnder(lines, 'model_providers.')])) {
+    const section = `model_providers.${name}`
+    const baseUrl = rawSectionValue(lines, section, 'base_url')
+    if (!isUsable(baseUrl)) continue
+    const ownKey = rawSectionValue(lines, section, 'experimental_bearer_token')
+    // the login's key goes to providers that ask for it, and is none of the others' business
+    const hasLoginKey = rawSectionValue(lines, section, 'requires_openai_auth') === 'true'
+    const apiKeyPlain = ownKey || (hasLoginKey ? codexLoginKey(places) : '')
+    const model = (tomlGetTopKey(lines, 'model')?.value ?? '').trim()
+    return { baseUrl, apiKeyPlain, model }
+  }
+  return undefined
+}
+
+function codexLoginKey(places: Places): string {
+  return read(codexLogin, readJsonObject(join(places.home, '.codex', 'auth.json')))?.OPENAI_API_KEY ?? ''
+}

@@ -1,0 +1,39 @@
+import { RULE, type ScreenRules, words } from '../screen.ts'
+
+const LETTERS = [
+  { label: '批准', key: 'y' },
+  { label: '拒绝', key: 'n' },
+]
+export const screen: ScreenRules = {
+  boxes: [{ upper: RULE, prompt: /^(›\s?)(.*?)\s*$/, lower: RULE }],
+  placeholders: ['›AskCodextodoanything'],
+  idleFooters: [/\? for shortcuts/],
+  busyFooters: [/\besc to (?:interrupt|…|$)/],
+  spinners: [],
+  cursor: '›',
+  questions: [
+    /^\s*›\s*\d+\.\s[\s\S]*\besc to (?:interrupt|cancel)/m,
+    /^\s*enter continue · esc back/m,
+    /^\s*›\s*1\. Yes/m,
+  ],
+  panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
+  sidePanel: /│ esc close · /,
+  boxBeforeReady: true,
+  prompts: [
+    {
+      cli: 'codex',
+      pattern: words(
+        '(?:requires approval|approve (?:this|the)? (?:command|action)|批准该命令)',
+        '[^]{0,220}?(?:\\d[.)] yes|\\[y/n\\]|\\(y/n\\)|\\(y\\))|press y to approve',
+      ),
+      options: LETTERS,
+      begins: 'question',
+    },
+    {
+      cli: 'codex',
+      pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^❯]){0,1800}?\\d[.)] yes'),
+      options: LETTERS,
+      begins: 'question',
+    },
+  ],
+}

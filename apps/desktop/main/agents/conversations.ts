@@ -1,0 +1,45 @@
+import { join } from 'node:path'
+import { entriesOf } from '../kit/folder-look.ts'
+
+/** Where an agent keeps its conversations, and how its command continues one. `words` stand behind the program. */
+export interface Conversations {
+  /** One to continue in this folder. What can't be judged may throw: that counts as a yes. */
+  has(cwd: string, home: string): boolean
+  /** Holds transcripts that name the model, one for each conversation in this folder. */
+  projectFolder?(home: string, cwd: string): string
+  continuesOne(words: readonly string[]): boolean
+  /** The same words for a fresh conversation. */
+  fresh(words: readonly string[]): readonly string[]
+}
+
+const SEARCH_DEPTH = 3
+
+export function holdsFile(folder: string, name: RegExp, depth = SEARCH_DEPTH): boolean {
+  const entries = entriesOf(folder)
+  if (entries.some((entry) => entry.isFile && name.test(entry.name))) return true
+  return depth > 0 && entries.some((entry) => entry.isFolder && holdsFile(join(folder, entry.name), name, depth - 1))
+}
+
+const RESUME_SWITCHES = new Set(['-c', '--continue', '-r', '--resume'])
+/** These name the conversation in the word behind them. */
+const SWITCHES_WITH_ARGUMENT = new Set(['-r', '--resume'])
+
+/** Three of the agents use the same switches. */
+export const bySwitches: Pick<Conversations, 'continuesOne' | 'fresh'> = {
+  continuesOne: (words) => words.some((word) => RESUME_SWITCHES.has(word.toLowerCase())),
+  fresh: withoutResumeSwitches,
+}
+
+function withoutResumeSwitches(words: readonly string[]): readonly string[] {
+  return words.filter((word, index) => {
+    if (RESUME_SWITCHES.has(word.toLowerCase())) return false
+    const before = words[index - 1]?.toLowerCase() ?? ''
+    if (!RESUME_SWITCHES.has(before) || !isArgument(word)) return true
+    // a quoted text behind "continue" is what the user wants to say there
+    return !SWITCHES_WITH_ARGUMENT.has(before) && (index > 1 || /^["']/.test(word))
+  })
+}
+
+export function isArgument(word: string | undefined): boolean {
+  return word !== undefined && !word.startsWith('-')
+}

@@ -1,0 +1,31 @@
+import { read, record, trimmedText } from '@kelvaron/shared'
+import { envGetValue, readJsonObject, readLinesIfExists } from '../../kit/cli-config-io.ts'
+import type { AgentModels } from '../agent.ts'
+import { type Found, isUsable } from '../config/found.ts'
+import type { Places } from '../config/switch.ts'
+import { applyGemini, filesOf, geminiStatus, restoreGemini } from './provider-switch.ts'
+
+const geminiSettings = record({ model: record({ name: trimmedText }) })
+
+import { templates } from './templates.ts'
+
+export const models: AgentModels = {
+  templates,
+  speaks: () => ({ form: 'gemini', addsVersion: 'never' }),
+  apply: applyGemini,
+  restore: restoreGemini,
+  status: geminiStatus,
+  find: detectGemini,
+}
+
+function detectGemini(places: Places): Found | undefined {
+  const lines = readLinesIfExists(filesOf(places).geminiEnv)
+  const value = (key: string) => (envGetValue(lines, key) ?? '').trim()
+  const baseUrl = value('GOOGLE_GEMINI_BASE_URL')
+  if (!isUsable(baseUrl)) return undefined
+  return { baseUrl, apiKeyPlain: value('GEMINI_API_KEY'), model: value('GEMINI_MODEL') || geminiSettingsModel(places) }
+}
+
+function geminiSettingsModel(places: Places): string {
+  return read(geminiSettings, readJsonObject(filesOf(places).geminiSettings))?.model.name ?? ''
+}

@@ -1,0 +1,24 @@
+import { ENTER_OR_ESCAPE, question, type ScreenRules } from '../screen.ts'
+
+const prompt = /^(\s*>\s?)(.*?)\s*$/
+export const screen: ScreenRules = {
+  boxes: [
+    { upper: /^\s*▄{10,}/, prompt, lower: /^\s*▀{10,}/ },
+    { upper: /^ {10,}$/, prompt: /^( > )(.*?)\s*$/, lower: /^ {10,}$/ },
+  ],
+  placeholders: ['>Typeyourmessageor@path/to/file'],
+  idleFooters: [],
+  busyFooters: [],
+  spinners: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
+  cursor: '●',
+  questions: [/│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/, /│\s*●\s*1\. Allow once/],
+  panels: [/\(press esc to close\)|use enter to select|\(press enter to submit,/i, /│\s*●\s*\d+[.)]\s/],
+  sidePanel: /^ Press q to exit/,
+  prompts: [
+    {
+      cli: 'gemini',
+      pattern: question('allow execution of|apply this change\\?', 700, '\\d[.)] allow once'),
+      options: ENTER_OR_ESCAPE,
+    },
+  ],
+}

@@ -1,0 +1,95 @@
+import { join } from 'node:path'
+import {
+  readLinesIfExists,
+  tomlEscape,
+  tomlFindSection,
+  tomlGetSectionKey,
+  tomlGetTopKey,
+} from '../../kit/cli-config-io.ts'
+import type { AgentModels } from '../agent.ts'
+import { type Found, isUsable, rawSectionValue, tablesUnder } from '../config/found.ts'
+import {
+  type DecryptedProvider,
+  type Places,
+  type ProviderSwitchResult,
+  type SwitchTools,
+  sidOf,
+} from '../config/switch.ts'
+import { applyToml, restoreToml, type TomlAgent, table, tomlStatus } from '../config/toml-switch.ts'
+import { templates } from './templates.ts'
+
+const DEFAULT_KIMI_CONTEXT = 131_072
+export const folder = ({ home, environment }: Places) => environment.KIMI_CODE_HOME || join(home, '.kimi-code')
+const configFile = (places: Places) => join(folder(places), 'config.toml')
+const toml: TomlAgent = { cli: 'kimi', pointer: 'default_model', file: configFile }
+
+export const models: AgentModels = {
+  templates,
+  speaks: ({ kimiType }) =>
+    kimiType === 'anthropic'
+      ? { form: 'messages', addsVersion: 'where missing' }
+      : { form: 'chat/completions', addsVersion: 'never' },
+  apply: applyKimi,
+  restore: (tools) => restoreToml(tools, toml),
+  status: (tools) => tomlStatus(tools, toml),
+  find: detectKimi,
+  /** Of the Kimi CLI before. */
+  legacyFile: ({ home }) => join(home, '.kimi', 'config.toml'),
+}
+
+function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+  const { model } = entry
+  if (!model) {
+    const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
+    return { ok: false, detail, cli: 'kimi' }
+  }
+  const sid = sidOf(entry.id)
+  const alias = `${sid}/${model}`
+  const context = Number.isFinite(entry.kimiMaxContext) ? Number(entry.kimiMaxContext) : DEFAULT_KIMI_CONTEXT
+  const provider = table(`providers.${sid}`, `[providers.${sid}]`, {
+    type: entry.kimiType || 'openai',
+    base_url: entry.baseUrl,
+    api_key: entry.apiKey,
+  })
+  const models = table(`models.${alias}`, `[models."${tomlEscape(alias)}"]`, { provider: sid, model })
+  return applyToml(tools, toml, entry, {
+    keys: { default_model: alias },
+    tables: [provider, { ...models, body: [...models.body, `max_context_size = ${Math.max(1, Math.floor(context))}`] }],
+    arrayTableText: 'config.toml 存在同名 [[数组表]] 形态，无法安全改写，请手动处理',
+    keyExample: (key) => `（多行/非双引号字符串），请手动改成单行 ${key} = "..." 后重试`,
+    isWritten: (lines) =>
+      tomlGetTopKey(lines, 'default_model')?.value === alias &&
+      tomlGetSectionKey(lines, provider.name, 'base_url') === entry.baseUrl &&
+      tomlGetSectionKey(lines, models.name, 'model') === model,
+  })
+}
+
+function detectKimi(places: Places): Found | undefined {
+  const lines = readLinesIfExists(configFile(places))
+  const defaultModel = tomlGetTopKey(lines, 'default_model')?.value ?? ''
+  const [, first = defaultModel, rest = defaultModel] = /^([^/]*)\/(.*)$/s.exec(defaultModel) ?? []
+  // the default may be any name that the user has given to a model
+  const wanted = rawSectionValue(lines, `models.${defaultModel}`, 'provider') || first
+  const model = rawSectionValue(lines, `models.${defaultModel}`, 'model') || rest
+  // a login is the vendor's own way in, and nothing of it would work elsewhere
+  const login = `providers.${wanted}`
+  if (tomlFindSection(lines, `${login}.oauth`) || rawSectionValue(lines, login, 'oauth')) return undefined
+  const names = tablesUnder(lines, 'providers.')
+  const ordered = names.includes(wanted) ? [...new Set([wanted, ...names])] : names
+  for (const name of ordered) {
+    const section = `providers.${name}`
+    const baseUrl = rawSectionValue(lines, section, 'base_url')
+    if (!isUsable(baseUrl)) continue
+    const type = rawSectionValue(lines, section, 'type')
+    const modelTable = `models.${name === wanted ? defaultModel : `${name}/${model}`}`
+    const context = Number(rawSectionValue(lines, modelTable, 'max_context_size'))
+    return {
+      baseUrl,
+      apiKeyPlain: rawSectionValue(lines, section, 'api_key').trim(),
+      model,
+      kimiType: type === 'anthropic' || type === 'kimi' ? type : 'openai',
+      ...(context > 0 && { kimiMaxContext: context }),
+    }
+  }
+  return undefined
+}

@@ -1,0 +1,28 @@
+import { type ScreenRules, words } from '../screen.ts'
+
+export const screen: ScreenRules = {
+  boxes: [{ upper: /^ ╭─+(?: ↑ \d+ more ─+)?╮/, prompt: /^( │ > )(.*?)\s*│\s*$/, lower: /^ ╰─+(?: ↓ \d+ more ─+)?╯/ }],
+  placeholders: [],
+  idleFooters: [],
+  busyFooters: [],
+  spinners: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
+  cursor: '▶→❯',
+  questions: [/^ .*(?:↵ choose|↵ confirm|↵ save)/m, /^ +↑↓ navigate · Enter select · Esc exit/m],
+  panels: [/^ .*· Enter select\b/m, /\besc \/ enter \/ q to cancel\b/i],
+  footers: [/↵ confirm/],
+  prompts: [
+    {
+      cli: 'kimi',
+      pattern: words(
+        '(?:▶(?:run this command|write this file)\\?(?:(?!▶run|▶write)[^]){0,3000}?)?',
+        'approve once[^]{0,120}?(?:approve for this session|reject)',
+      ),
+      options: [
+        { label: '允许一次', key: '1' },
+        { label: '本会话允许', key: '2' },
+        { label: '拒绝', key: '3' },
+      ],
+      begins: 'question',
+    },
+  ],
+}

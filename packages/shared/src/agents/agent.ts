@@ -1,0 +1,29 @@
+/** What pages, plans and stored records have to know of a coding agent. Neither Node nor the DOM. */
+export interface AgentFacts {
+  readonly key: string
+  readonly label: string
+  /** Where little room is. */
+  readonly shortLabel?: string
+  readonly color: string
+  /** The first one starts a new conversation. */
+  readonly commands: readonly [AgentStart, ...AgentStart[]]
+  readonly quickCommands?: readonly string[]
+  /** Its model provider can be switched; without it Pelora only starts the agent. */
+  readonly models?: AgentModels
+}
+
+interface AgentStart {
+  readonly cmd: string
+  readonly desc: string
+}
+
+interface AgentModels {
+  /** The files that a switch writes, as the user knows them. */
+  readonly configTarget: string
+  /** A terminal can have a provider of its own. */
+  readonly perTerminal?: true
+  /** What the user can choose beside address, key and model. */
+  readonly extras?: 'tiers' | 'protocol'
+  /** Settings of other tools can be cleared. */
+  readonly clearsForeign?: true
+}

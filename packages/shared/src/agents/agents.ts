@@ -1,0 +1,31 @@
+import type { AgentFacts } from './agent.ts'
+import { claude } from './claude.ts'
+import { codex } from './codex.ts'
+import { gemini } from './gemini.ts'
+import { kimi } from './kimi.ts'
+import { opencode, qoder } from './started-only.ts'
+
+/** The coding agents that Pelora offers, in this order; the first command of the first is what every form begins with. */
+export const AGENTS = [claude, codex, gemini, qoder, opencode, kimi] as const satisfies readonly AgentFacts[]
+
+export const DEFAULT_AGENT_COMMAND = AGENTS[0].commands[0].cmd
+
+type Facts = (typeof AGENTS)[number]
+export type AgentKey = Facts['key']
+
+/** Those whose model provider can be switched. */
+export type CliKind = Extract<Facts, { models: object }>['key']
+type SwitchableFacts = AgentFacts & { readonly key: CliKind; readonly models: NonNullable<AgentFacts['models']> }
+export const SWITCHABLE_AGENTS = (AGENTS as readonly AgentFacts[]).filter(
+  (agent): agent is SwitchableFacts => agent.models !== undefined,
+)
+export const CLI_KINDS = SWITCHABLE_AGENTS.map(({ key }) => key)
+
+/** Something for each of them. */
+export function perAgent<Value>(make: (cli: CliKind) => Value): Record<CliKind, Value> {
+  return Object.fromEntries(CLI_KINDS.map((cli) => [cli, make(cli)])) as Record<CliKind, Value>
+}
+
+export function factsOf(cli: CliKind): SwitchableFacts {
+  return SWITCHABLE_AGENTS.find(({ key }) => key === cli)!
+}

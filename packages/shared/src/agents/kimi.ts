@@ -1,0 +1,14 @@
+import type { AgentFacts } from './agent.ts'
+
+export const kimi = {
+  key: 'kimi',
+  label: 'Kimi Code',
+  shortLabel: 'Kimi',
+  color: '#f472b6',
+  commands: [
+    { cmd: 'kimi', desc: '启动交互会话' },
+    { cmd: 'kimi --yolo', desc: 'YOLO 模式（跳过审批，仅限可信目录）' },
+  ],
+  quickCommands: ['/init', '/compact', '/plan', '/review', '/memory', '/login', '/quit', '/help'],
+  models: { configTarget: '~/.kimi-code/config.toml', extras: 'protocol' },
+} as const satisfies AgentFacts
