@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { ScheduledPlanEngine } from '../apps/desktop/main/plans/scheduled-plan-engine.ts'
 import { ScheduledPlans } from '../apps/desktop/main/plans/scheduled-plans.ts'
-import { TaskQueue } from '../apps/desktop/main/queue/task-queue.ts'
+import { TaskQueue } from '../apps/desktop/main/tasks/task-queue.ts'
 import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
 
 const PLANS = 1000

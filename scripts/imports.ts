@@ -15,11 +15,12 @@ const ORDERS: Readonly<Record<string, readonly (readonly string[])[]>> = {
     ['providers'],
     ['terminals'],
     ['sensing'],
-    ['queue'],
+    ['tasks'],
     [EVERY_OTHER],
     ['attention', 'phone'],
     ['shell'],
   ],
+  'apps/desktop/main/deploy/': [['remote'], ['project'], ['advice'], ['run']],
   'apps/desktop/renderer/src/': [
     ['assets'],
     ['base'],
@@ -80,26 +81,24 @@ function faultOf(file: string, target: string): string {
   const isFile = /^(apps|packages)\//.test(target)
   if (house && isFile && ![house, ...others].some((folder) => target.startsWith(folder))) return `lies outside ${house}`
 
-  const from = placeOf(file)
-  const to = placeOf(target)
-  return from && to && from.house === to.house && from.folder !== to.folder && to.level >= from.level
-    ? 'runs against the order of the folders'
-    : ''
+  const isBackwards = Object.entries(ORDERS).some(([house, levels]) => {
+    if (!file.startsWith(house) || !target.startsWith(house)) return false
+    const from = placeOf(file.slice(house.length), levels)
+    const to = placeOf(target.slice(house.length), levels)
+    return from.folder !== to.folder && to.level >= from.level
+  })
+  return isBackwards ? 'runs against the order of the folders' : ''
 }
 
 interface Place {
-  readonly house: string
   readonly folder: string
   readonly level: number
 }
 
-/** Where a file stands in the order of its house, if it does. */
-function placeOf(path: string): Place | undefined {
-  const [house, levels] = Object.entries(ORDERS).find(([house]) => path.startsWith(house)) ?? []
-  if (!house || !levels) return undefined
-  const [folder, ...rest] = path.slice(house.length).split('/')
-  if (!folder || rest.length === 0) return undefined
+/** What lies beside the folders holds them together: it stands behind them all. */
+function placeOf(path: string, levels: readonly (readonly string[])[]): Place {
+  const [folder = '', ...rest] = path.split('/')
+  if (rest.length === 0) return { folder: '', level: levels.length }
   const named = levels.findIndex((folders) => folders.includes(folder))
-  const level = named < 0 ? levels.findIndex((folders) => folders.includes(EVERY_OTHER)) : named
-  return level < 0 ? undefined : { house, folder, level }
+  return { folder, level: named < 0 ? levels.findIndex((folders) => folders.includes(EVERY_OTHER)) : named }
 }

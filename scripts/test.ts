@@ -10,7 +10,7 @@ import { provideBrowser } from './window-program.ts'
 const root = join(import.meta.dirname, '..')
 
 /**
- * Everything is tried even after a failure, so that one run tells all. With words, `npm test queue`, it runs the test
+ * Everything is tried even after a failure, so that one run tells all. With words, `npm test tasks`, it runs the test
  * files whose path holds one of them, and leaves the checks to `npm run check`.
  */
 export async function run(words: readonly string[] = []): Promise<void> {

@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { statuses } from '../main/queue/queue-stage.test-support.ts'
-import { TaskQueue } from '../main/queue/task-queue.ts'
 import { ScreenWatcher } from '../main/sensing/screen-watch.ts'
+import { statuses } from '../main/tasks/queue-stage.test-support.ts'
+import { TaskQueue } from '../main/tasks/task-queue.ts'
 import { ShellBridge } from '../main/terminals/shell-bridge.ts'
 import { TermTape } from '../main/terminals/term-tape.ts'
 

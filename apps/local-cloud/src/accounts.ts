@@ -1,12 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { userInfo } from 'node:os'
+import type { CloudUser } from './state.ts'
 import type { StateFile } from './state-file.ts'
-
-export interface CloudUser {
-  readonly id: string
-  readonly displayName: string
-  readonly avatarUrl: string
-}
 
 /** Somebody who leaves the login page open longer than this has forgotten it. */
 const LOGIN_LIFETIME_MS = 10 * 60 * 1000

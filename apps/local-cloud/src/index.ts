@@ -1,4 +1,3 @@
-export type { CloudUser } from './accounts.ts'
 export type { AskedModel, ModelQuestion } from './language-model.ts'
 export {
   type Fault,
@@ -9,3 +8,4 @@ export {
 export type { Frame, Registration, Relay } from './relay.ts'
 export { findRunningCloud } from './running-cloud.ts'
 export type { CloudRequest } from './sections.ts'
+export type { CloudUser } from './state.ts'

@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { finished } from 'node:stream/promises'
-import { Accounts, type CloudUser, localUser } from './accounts.ts'
-import { deploymentSection } from './deployment.ts'
+import { Accounts, localUser } from './accounts.ts'
+import { deploySection } from './deploy.ts'
 import { type AskedModel, modelSection } from './language-model.ts'
 import { loginSection } from './login.ts'
 import { Phones } from './phones.ts'
@@ -16,6 +16,7 @@ import { reportsSection } from './reports.ts'
 import { cloudUrl } from './running-cloud.ts'
 import { type Answer, type CloudRequest, failure, type Ground, Refusal, type Section } from './sections.ts'
 import { settingsSection } from './settings.ts'
+import type { CloudUser } from './state.ts'
 import { StateFile } from './state-file.ts'
 import { versionsSection } from './versions.ts'
 
@@ -102,7 +103,7 @@ export async function startLocalCloud({
     reportsSection(ground),
     versionsSection(ground),
     modelSection(model),
-    deploymentSection(ground),
+    deploySection(ground),
   ]
   const addresses = sections.flatMap(addressesOf)
 

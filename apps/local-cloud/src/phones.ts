@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
-import type { CloudUser } from './accounts.ts'
 import { Previews } from './previews.ts'
 import { type Frame, parseFrame, type Relay } from './relay.ts'
+import type { CloudUser, PairedDesktop } from './state.ts'
 import type { StateFile } from './state-file.ts'
 
 /** Pictures travel in requests. */
@@ -30,11 +30,6 @@ interface Waiting {
   /** The phone's own name of its request. */
   readonly requestId: string
   readonly timer: NodeJS.Timeout
-}
-
-export interface PairedDesktop {
-  readonly deviceId: string
-  readonly name: string
 }
 
 /** The phones of the users: each sees and asks the desktops that it was paired with. */

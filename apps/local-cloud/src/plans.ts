@@ -1,18 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type Ground, Refusal, recordOf, type Section } from './sections.ts'
-
-export interface StoredPlan {
-  readonly id: string
-  readonly updatedAt: number
-  readonly lastRun?: { readonly at: number }
-  readonly [field: string]: unknown
-}
-
-export interface PlanBook {
-  readonly plans: Record<string, StoredPlan>
-  /** When a deleted plan was last changed: a desktop that was off must not bring it back. */
-  readonly deleted: Record<string, number>
-}
+import type { PlanBook, StoredPlan } from './state.ts'
 
 /** The plans of a user, from all desktops. The service keeps and passes them on; the desktops run them. */
 export function plansSection({ file, relay, phones }: Ground): Section {

@@ -1,16 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { nextFireTime, parseCron } from './cron.ts'
 import { type Ground, Refusal, recordOf, type Section } from './sections.ts'
-
-export interface Reminder {
-  readonly id: string
-  readonly cron: string
-  readonly prompt: string
-  readonly recurring: boolean
-  readonly enabled: boolean
-  readonly nextFireAt?: number
-  readonly lastFiredAt?: number
-}
+import type { Reminder } from './state.ts'
 
 /** The longest time that a timer can hold. */
 const MAX_WAIT_MS = 2 ** 31 - 1

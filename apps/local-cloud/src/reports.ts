@@ -10,15 +10,6 @@ import {
 } from './report-records.ts'
 import { type Answer, type CloudRequest, type Ground, Refusal, recordOf, type Section } from './sections.ts'
 
-export interface ReportConfig {
-  readonly tz?: string
-  readonly enabled?: boolean
-  /** `HH:mm`. */
-  readonly autoTime?: string
-  /** The day whose reports were made by themselves last. */
-  readonly lastAutoDay?: string
-}
-
 const DAY_MS = 24 * 60 * 60 * 1000
 const AUTO_CHECK_MS = 60 * 1000
 const NOTHING_RECORDED = '这一天没有记录'

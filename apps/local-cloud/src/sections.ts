@@ -1,7 +1,8 @@
 import type { IncomingMessage } from 'node:http'
-import type { Accounts, CloudUser } from './accounts.ts'
+import type { Accounts } from './accounts.ts'
 import type { Phones } from './phones.ts'
 import type { Relay } from './relay.ts'
+import type { CloudUser } from './state.ts'
 import type { StateFile } from './state-file.ts'
 
 /** What the sections of the service stand on. */

@@ -1,32 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { CloudUser } from './accounts.ts'
-import type { DeploymentBook } from './deployment.ts'
-import type { PairedDesktop } from './phones.ts'
-import type { PlanBook } from './plans.ts'
-import type { Reminder } from './reminders.ts'
-import type { ReportConfig } from './reports.ts'
-import type { AppVersion } from './versions.ts'
-
-export interface CloudState {
-  /** Where the cloud listens; kept, so that a later start finds a running one. */
-  address: { port: number; secret: string }
-  /** By the hash of the login token. */
-  readonly logins: Record<string, CloudUser>
-  /** By the user's id. */
-  readonly settings: Record<string, { settings: Record<string, string>; updatedAt: number }>
-  readonly presets: Record<string, readonly unknown[]>
-  /** The desktops that the phones of a user were paired with. */
-  readonly pairs: Record<string, readonly PairedDesktop[]>
-  readonly plans: Record<string, PlanBook>
-  readonly reminders: Record<string, readonly Reminder[]>
-  readonly reportConfigs: Record<string, ReportConfig>
-  /** By user and device. */
-  readonly deployment: Record<string, DeploymentBook>
-  /** Newest first; they belong to everybody. */
-  versions: readonly AppVersion[]
-}
+import type { CloudState } from './state.ts'
 
 /** The cloud's memory: one JSON file that only its owner can read, or nothing but memory for a cloud without one. */
 export class StateFile {

@@ -4,21 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { receiveUpload } from './form-upload.ts'
 import { type Ground, Refusal, recordOf, type Section } from './sections.ts'
-
-export interface AppVersion {
-  readonly id: string
-  readonly platform: 'desktop' | 'android'
-  readonly version: string
-  readonly versionCode: number
-  readonly force: boolean
-  readonly notes?: string
-  readonly fileName: string
-  readonly fileSize: number
-  readonly sha256: string
-  readonly downloadUrl: string
-  readonly createdAt: number
-  readonly createdBy?: string
-}
+import type { AppVersion } from './state.ts'
 
 const BASE = '/api/v1/app-versions'
 

@@ -8,8 +8,8 @@ import {
 import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine } from '../kit/log-file.ts'
-import type { TaskQueue } from '../queue/task-queue.ts'
 import type { Sensing } from '../sensing/sensing.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
 const log = logOf('TaskDone')

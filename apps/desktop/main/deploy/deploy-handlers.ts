@@ -1,35 +1,22 @@
 import { readFileSync } from 'node:fs'
-import {
-  type DeployResult,
-  type DeployServer,
-  messageOf,
-  type Outcome,
-  type RemoteDirListing,
-  SSH_PORT,
-} from '@kelvaron/shared'
+import { type DeployResult, type DeployServer, messageOf, type RemoteDirListing, SSH_PORT } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { parseFault } from '../kit/json.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
+import type { DeployLlm } from './advice/llm.ts'
 import type { DeployCloud } from './deploy-cloud.ts'
-import type { DeployLlm } from './deploy-llm.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
-import { detectProjectProfile } from './deploy-project.ts'
 import type { DeployRuns, Launch } from './deploy-runs.ts'
 import type { FinishNotice } from './finish-notice.ts'
-import type { DeployRunContexts } from './transport.ts'
+import { detectProjectProfile } from './project/project.ts'
+import type { RemoteFolders } from './remote/remote-fs.ts'
+import type { DeployRunContexts } from './remote/transport.ts'
 
 /** A plan is reviewed without the server rather than late. */
 const REVIEW_LISTING_MS = 6000
 const CONFIG_FILE = [{ name: 'Pelora发布配置', extensions: ['json'] }]
-
-/** Looks at folders of a server, and makes new ones. */
-export interface RemoteFolders {
-  /** Without a path: the home folder of the login. */
-  sshListRemoteDir(server: DeployServer, path?: string): Promise<RemoteDirListing>
-  sshMkdirRemote(server: DeployServer, parent: string | undefined, name: string): Promise<Outcome>
-}
 
 export function deployHandlers(deps: {
   readonly dialogs: HostDialogs
@@ -40,7 +27,7 @@ export function deployHandlers(deps: {
   readonly contexts: DeployRunContexts
   readonly folders: RemoteFolders
   readonly notice: FinishNotice
-}): Handlers<'deployment'> {
+}): Handlers<'deploy'> {
   const { dialogs, state, cloud, llm, runs, contexts, folders, notice } = deps
   return {
     deployLocalStatePut: (next) => ({ ok: state.setLocalDeployState(next) }),

@@ -4,7 +4,6 @@ import {
   type DeployRunKind,
   type DeployServer,
   type DeployTarget,
-  type DeployVersion,
   messageOf,
   type Outcome,
   randomTail,
@@ -15,9 +14,10 @@ import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
+import type { DeployRunContexts } from './remote/transport.ts'
+import type { DeployExecutors, RollbackVersion, RunOrder } from './run/run-order.ts'
 import type { RunHistory } from './run-history.ts'
 import { type DeployOrigin, RunRecorder } from './run-record.ts'
-import type { DeployRunContexts } from './transport.ts'
 
 const JUST_MS = 20_000
 /** Nobody may be at the desktop, and the target would stay busy. */
@@ -31,24 +31,6 @@ export interface ActiveDeployRun {
   readonly startedAt: number
   readonly kind: DeployRunKind
   readonly versionKey?: string
-}
-
-/** What one run works on, and how it tells of it. */
-export interface RunOrder {
-  readonly target: DeployTarget
-  readonly server: DeployServer
-  /** Each event, `done` at the end. */
-  readonly emit: (event: DeployProgressEvent) => void
-  /** 0: questions stay open for ever. */
-  readonly questionTimeoutMs: number
-}
-
-export type RollbackVersion = Pick<DeployVersion, 'id' | 'key' | 'note'> & { readonly restores: readonly string[] }
-
-export interface DeployExecutors {
-  deployExecute(order: RunOrder): Promise<DeployResult>
-  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult>
-  deployRestartExecute(order: RunOrder): Promise<DeployResult>
 }
 
 /** `outcome` fails when the run broke down; until then the target is busy. */

@@ -2,7 +2,7 @@ import { anything, deployAnswerAction, maybe, otherwise, record, text, textOrEmp
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRuns } from './deploy-runs.ts'
-import type { DeployRunContexts } from './transport.ts'
+import type { DeployRunContexts } from './remote/transport.ts'
 
 const answer = record({
   qid: textOrEmpty,

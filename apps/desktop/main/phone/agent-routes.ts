@@ -14,7 +14,7 @@ import {
 import type { HostWindow } from '../host/host.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
-import type { TaskQueue } from '../queue/task-queue.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
 import { listDirsForPicker } from '../terminals/dir-browse.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { CommandShells } from './command-shells.ts'

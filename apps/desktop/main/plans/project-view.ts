@@ -9,7 +9,7 @@ import {
   type TermPresetGroup,
   type TermPresetSession,
 } from '@kelvaron/shared'
-import type { TaskQueue } from '../queue/task-queue.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { ProjectStore } from './project-store.ts'
 import { rootKey } from './project-store-folders.ts'

@@ -10,7 +10,7 @@ import {
   type TermPresetGroup,
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { queueStage, type StageTerminal, statuses } from '../queue/queue-stage.test-support.ts'
+import { queueStage, type StageTerminal, statuses } from '../tasks/queue-stage.test-support.ts'
 import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
 

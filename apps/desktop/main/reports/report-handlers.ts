@@ -1,7 +1,7 @@
 import { dayKeyOf, isDayKey, messageOf, type ReportConfig } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
-import type { TaskQueue } from '../queue/task-queue.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { ReportApi } from './report-api.ts'
 import type { ReportPages } from './report-html.ts'

@@ -25,7 +25,7 @@ test.each([
   ['an old Codex', 'Approve this command? (y/n)', 'codex', ['y', 'n']],
   ['today’s Codex', 'Would you like to run this?\n$ ls\n› 1. Yes, proceed (y)\n  2. No', 'codex', ['y', 'n']],
   ['Gemini', '│ Allow execution of [Shell]? │\n│ ● 1. Allow once │', 'gemini', ['\r', '\x1b']],
-  ['Kimi, not Codex', '→ 1. Approve once\n  2. Approve for this session', 'kimi', ['1\r', '2\r', '3\r']],
+  ['Kimi, not Codex', '→ 1. Approve once\n  2. Approve for this session', 'kimi', ['1', '2', '3']],
   ['any yes or no', 'Overwrite the file? [y/N]', 'generic', ['y', 'n']],
 ])('%s is recognised, with the keys that do what they say', (_, text, cli, keys) => {
   const hit = find(text)

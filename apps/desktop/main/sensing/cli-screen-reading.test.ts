@@ -22,7 +22,7 @@ test.each([
   ['a spinner nine lines up', `✻ Thinking…\n${lines(8)}`, true],
   ['a finished turn', '✻ Baked for 3s · done', false],
   ['a footer seven lines up', `esc to interrupt\n${lines(6)}`, true],
-  ['a footer eight lines up', `esc to interrupt\n${lines(7)}`, false],
+  ['a footer eleven lines up', `esc to interrupt\n${lines(10)}`, false],
   ['a spinner in a frame', `╭───╮\n│ ⠋ Waiting for authentication... │\n╰───╯`, true],
   ['background shells in a footer', 'auto mode on · 2 shells', true],
   ['a sentence about shells', 'I ran 2 shells for you', false],

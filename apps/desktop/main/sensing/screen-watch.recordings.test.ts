@@ -111,7 +111,6 @@ const screenOnly: Record<string, readonly string[]> = {
   'codex-task': ['unknown', 'busy text', 'busy', 'busy', 'idle'],
   'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'idle', 'idle'],
   'gemini-narrow': [asks, 'busy', asks, 'idle', asks, 'idle'],
-  'gemini-question': ['idle menu', 'idle'],
   'gemini-shaded-quote': ['idle', 'idle text', 'idle', 'idle'],
 }
 

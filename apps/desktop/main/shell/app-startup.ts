@@ -10,26 +10,9 @@ import { keepLogIn, logLine, logOf } from '../kit/log.ts'
 import { createLifecycleLog, type LifecycleLog } from '../kit/log-file.ts'
 import { AppState } from './app-state.ts'
 import type { App } from './ready-sequence.ts'
+import type { Run } from './run.ts'
 
 const log = logOf('main')
-
-/** What the whole run stands on, known before the first window. */
-export interface Run {
-  readonly host: Host
-  readonly dataFolder: string
-  readonly home: string
-  /** Where `.env.local` and `.env` lie. */
-  readonly kelvaronRoot: string
-  /** Shared by all rooms: a folder that comes to its search path reaches every terminal started later. */
-  readonly environment: Record<string, string | undefined>
-  readonly readEnv: EnvReader
-  readonly lifecycleLog: LifecycleLog
-  readonly state: AppState
-  /** Pages come from a development server. */
-  readonly devServer: boolean
-  /** The one way to quit: no window refuses to close after it. */
-  requestQuit(): void
-}
 
 /** `--show`: whoever starts Pelora by hand wants to see it; a start with the system stays in the tray. */
 const SHOW_FLAG = '--show'

@@ -5,9 +5,9 @@ import type { CliRuntimesAnswer } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost, type MemoryHostOptions } from '../host/memory/memory-host.ts'
 import { isShown } from '../host/window-common.ts'
-import type { Run } from './app-startup.ts'
 import { AppState } from './app-state.ts'
 import { type App, runReadySequence } from './ready-sequence.ts'
+import type { Run } from './run.ts'
 
 let folder: string
 let app: App | undefined

@@ -10,18 +10,18 @@ import { LlmChat } from '../llm/llm-chat.ts'
 import { openPhone } from '../phone/open-phone.ts'
 import { openPlans } from '../plans/open-plans.ts'
 import { openProviders } from '../providers/open-providers.ts'
-import { openQueue } from '../queue/open-queue.ts'
 import { BridgeClient } from '../relay/bridge-client.ts'
 import { openReports } from '../reports/open-reports.ts'
 import { openRounds, openScreens } from '../sensing/open-sensing.ts'
+import { openQueue } from '../tasks/open-queue.ts'
 import { openTerminals } from '../terminals/open-terminals.ts'
 import { openUpdates } from '../updates/open-updates.ts'
 import { appHandlers } from './app-handlers.ts'
-import type { Run } from './app-startup.ts'
 import { attentionHandlers } from './attention-handlers.ts'
 import { OpenRooms } from './open-rooms.ts'
 import { openSettings } from './open-settings.ts'
 import { openWindows } from './open-windows.ts'
+import type { Run } from './run.ts'
 import { serveBridge } from './serve-bridge.ts'
 import { startStoreSync } from './store-sync.ts'
 import { showTaskStates } from './task-states.ts'
@@ -202,7 +202,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     agentPrograms: providers.programHandlers,
     attachments: attachments.handlers,
     reports: reports.handlers,
-    deployment: deploy.handlers,
+    deploy: deploy.handlers,
     updates: updates.handlers,
   })
 

@@ -7,7 +7,7 @@ import {
 import type { CloudApiConfig } from '../cloud/cloud-api-config.ts'
 import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import { logLine, logOf } from '../kit/log.ts'
-import type { Run } from './app-startup.ts'
+import type { Run } from './run.ts'
 
 const log = logOf('Memory')
 /** The syncs bring their own tags. */

@@ -1,6 +1,6 @@
 import type { TaskQueueState } from '@kelvaron/shared'
-import { deliverDesktopTaskState, newestState, slimTaskStateForBridge } from '../queue/task-state-delivery.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
+import { deliverDesktopTaskState, newestState, slimTaskStateForBridge } from '../tasks/task-state-delivery.ts'
 import type { AppWindows } from './open-windows.ts'
 
 /** Each change of a queue goes to the windows that show it, and to the phone. */

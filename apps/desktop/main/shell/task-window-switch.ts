@@ -3,7 +3,7 @@ import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 import { isShown } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
-import type { TaskQueue } from '../queue/task-queue.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
 

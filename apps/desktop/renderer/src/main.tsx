@@ -13,7 +13,7 @@ import { installIcons } from './widgets/Icon.tsx'
 
 /** Each window loads only the screen that it shows. */
 const windowScreens: Readonly<Record<Exclude<WindowRoute, '/main' | '/floating'>, () => Promise<ComponentType>>> = {
-  '/perm-popup': async () => (await import('./permission/PermPopupApp.tsx')).PermPopupApp,
+  '/perm-popup': async () => (await import('./attention/PermPopupApp.tsx')).PermPopupApp,
   '/taskq-window': async () => (await import('./tasks/TaskWindowApp.tsx')).TaskWindowApp,
   '/task-detail-window': async () => (await import('./tasks/TaskDetailWindowApp.tsx')).TaskDetailWindowApp,
   '/image-preview': async () => (await import('./tasks/ImagePreviewWindowApp.tsx')).ImagePreviewWindowApp,

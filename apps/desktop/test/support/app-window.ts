@@ -92,7 +92,16 @@ export class AppWindow {
       document.documentElement.dataset.old = ''
       location.reload()
     })
-    await this.until(() => document.body !== null && document.documentElement.dataset.old === undefined)
+    await waitFor(
+      async () => {
+        try {
+          return await this.evaluate(() => document.body !== null && document.documentElement.dataset.old === undefined)
+        } catch {
+          return false // a page that is just being left refuses the question
+        }
+      },
+      () => 'the reloaded page',
+    )
   }
 
   /** All that can be read on the page. */

@@ -9,11 +9,11 @@ import {
   deployServer,
   read,
 } from '@kelvaron/shared'
-import { RunContexts } from '../../main/deploy/deploy-run-context.ts'
-import { DeploySsh } from '../../main/deploy/deploy-ssh.ts'
-import { clientOpener } from '../../main/deploy/deploy-terminals.ts'
-import { openTransport } from '../../main/deploy/open-transport.ts'
-import type { DeployRunContext, DeployTransport } from '../../main/deploy/transport.ts'
+import { clientOpener } from '../../main/deploy/remote/client-terminals.ts'
+import { DeploySsh } from '../../main/deploy/remote/ssh.ts'
+import type { DeployRunContext, DeployTransport } from '../../main/deploy/remote/transport.ts'
+import { openTransport } from '../../main/deploy/run/open-transport.ts'
+import { RunContexts } from '../../main/deploy/run/run-context.ts'
 import { ShellBridge } from '../../main/terminals/shell-bridge.ts'
 import { TermTape } from '../../main/terminals/term-tape.ts'
 import { TestServer, type TestServerOptions } from './ssh-server.ts'

@@ -3,7 +3,7 @@ import { agentProgramRows } from './agent-programs.ts'
 import { appRows } from './app.ts'
 import { attachmentRows } from './attachments.ts'
 import { attentionRows } from './attention.ts'
-import { deploymentRows } from './deployment.ts'
+import { deployRows } from './deploy.ts'
 import { phoneAppRows } from './phone-app.ts'
 import { planRows } from './plans.ts'
 import { projectRows } from './projects.ts'
@@ -39,7 +39,7 @@ export const bridgeFamilies = {
   agentPrograms: agentProgramRows,
   attachments: attachmentRows,
   reports: reportRows,
-  deployment: deploymentRows,
+  deploy: deployRows,
   updates: updateRows,
 }
 

@@ -2,9 +2,9 @@ import type { AppView, AuthUser, ScheduleDraft } from '@kelvaron/shared'
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
-import { PlanNoticeHost } from '../schedule/PlanNoticeHost.tsx'
-import { UpdateDialogs } from '../update/UpdateDialogs.tsx'
-import type { UpdateOffers } from '../update/update-offers.ts'
+import { PlanNoticeHost } from '../plans/PlanNoticeHost.tsx'
+import { UpdateDialogs } from '../updates/UpdateDialogs.tsx'
+import type { UpdateOffers } from '../updates/update-offers.ts'
 import { FrameView } from '../widgets/FrameView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
@@ -12,7 +12,7 @@ import { VIEWS } from './views.ts'
 import { WindowButtons } from './WindowButtons.tsx'
 
 const SessionReportDialog = lazy(async () => ({
-  default: (await import('../report/SessionReportDialog.tsx')).SessionReportDialog,
+  default: (await import('../reports/SessionReportDialog.tsx')).SessionReportDialog,
 }))
 
 interface FrameProps {

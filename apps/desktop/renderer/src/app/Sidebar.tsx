@@ -1,7 +1,7 @@
 import type { AppView, AuthUser } from '@kelvaron/shared'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { callBridge } from '../base/bridge.ts'
-import type { UpdateOffers } from '../update/update-offers.ts'
+import type { UpdateOffers } from '../updates/update-offers.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { DeviceSettingsDialog } from './DeviceSettingsDialog.tsx'

@@ -20,12 +20,12 @@ interface View {
   readonly load: () => Promise<ComponentType<ViewProps>>
 }
 
-const terminal = async () => (await import('../terminal/TerminalPanel.tsx')).TerminalPanel
+const terminal = async () => (await import('../terminals/TerminalPanel.tsx')).TerminalPanel
 const settings = async () => (await import('../settings/SettingsPanel.tsx')).SettingsPanel
-const models = async () => (await import('../models/ModelProvidersSection.tsx')).ModelProvidersSection
-const schedule = async () => (await import('../schedule/SchedulePanel.tsx')).SchedulePanel
+const models = async () => (await import('../providers/ModelProvidersSection.tsx')).ModelProvidersSection
+const schedule = async () => (await import('../plans/SchedulePanel.tsx')).SchedulePanel
 const deploy = async () => (await import('../deploy/DeployPanel.tsx')).DeployPanel
-const report = async () => (await import('../report/ReportPanel.tsx')).ReportPanel
+const report = async () => (await import('../reports/ReportPanel.tsx')).ReportPanel
 
 const screens: Readonly<Record<AppView, View>> = {
   terminal: { title: '编程', icon: 'terminal', manyTools: true, load: terminal },

@@ -8,8 +8,8 @@ import {
   termPresetGroup,
 } from '@kelvaron/shared'
 import { describe, expect, test } from 'vitest'
-import { requestForAgent, requestForPane } from '../terminal/open-requests.ts'
-import { paneFromInfo } from '../terminal/panes.ts'
+import { requestForAgent, requestForPane } from '../terminals/open-requests.ts'
+import { paneFromInfo } from '../terminals/panes.ts'
 import {
   formOfDraft,
   formOfPreset,

@@ -3,7 +3,7 @@ import { type SettingName, type SettingValue, settingValue } from '@kelvaron/sha
 import { type CSSProperties, useState } from 'react'
 import { useSetting } from '../base/settings.ts'
 import { THEMES } from '../base/theme-manager.ts'
-import { UpdateSection } from '../update/UpdateSection.tsx'
+import { UpdateSection } from '../updates/UpdateSection.tsx'
 import { Segment, Tabs } from '../widgets/Choice.tsx'
 import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
 import { Icon, type IconName } from '../widgets/Icon.tsx'

@@ -1,0 +1,232 @@
+import { readFileSync } from 'node:fs'
+import { basename, isAbsolute, join } from 'node:path'
+import type { ProjectProfile } from '@kelvaron/shared'
+import { entriesOf, exists, isFile, isFolder, statsOf } from '../../kit/folder-look.ts'
+import { WEB_OUT_DIRS } from './project.ts'
+import { hasIndexHtml } from './project-folder.ts'
+
+/** What is uploaded: one file, or all that a folder contains. */
+export interface ArtifactLocation {
+  readonly path: string
+  readonly kind: 'file' | 'dir'
+}
+
+type Candidate = ArtifactLocation & { readonly at: number }
+
+const FILE_DIRS = ['target', 'dist', 'build', 'out']
+const ARTIFACT_FILE = /\.(?:jar|war|zip|tgz|tar|tar\.gz|7z|rar)$/i
+/** What a build leaves beside the package that runs. */
+const BY_PRODUCT = /original|sources|javadoc/i
+
+const NO_PACKAGE = /^(?:node_modules|frontend|backend|src|venv|temp|tmp)$/i
+const PACKAGE_NAME = /^(?:deploy|release|dist|build|out|package|pkg)(?:[_-]|$)|\d{8}[-_]\d{4}/i
+const PACKAGE_CONTENT = /^(?:index\.html|run\.py|requirements\.txt|app|static)$/i
+const PACKAGE_FILE = /\.(?:jar|war|zip|tgz|tar|7z|rar)$/i
+
+const VERSION_NAME = /\d{8}|[-_]\d{4}/
+const SITE_PART = /^(?:assets|static|images?|css|js|fonts?)$/i
+
+/** The newest build at the usual places. The profile says which kind is looked for first. */
+export function findArtifact(projectDir: string, profile?: ProjectProfile): ArtifactLocation | undefined {
+  const root = projectDir.trim()
+  if (!root) return undefined
+  const { artifactKind, artifactPath = '' } = profile ?? {}
+  if (artifactKind === 'dir' && artifactPath === '.' && hasIndexHtml(root)) return { path: root, kind: 'dir' }
+
+  const siteDirs = under(root, [...WEB_OUT_DIRS, artifactKind === 'dir' && artifactPath !== '.' ? artifactPath : ''])
+  const files = () => newest(filesIn(under(root, [...FILE_DIRS, artifactKind === 'file' ? artifactPath : ''])))
+  const sites = () => newest(sitesIn(siteDirs))
+  const packages = () => newest(packagesIn(root))
+  const versions = () => newest(versionsIn(siteDirs))
+  const ownFolder = () => newest(sitesIn([root]))
+  const order =
+    artifactKind === 'dir'
+      ? [sites, packages, versions, files, ownFolder]
+      : [files, sites, packages, versions, ownFolder]
+  for (const scan of order) {
+    const found = scan()
+    if (found) return found
+  }
+  return undefined
+}
+
+function under(root: string, folders: readonly string[]): string[] {
+  return [...new Set(folders.filter(Boolean))].map((folder) => join(root, folder))
+}
+
+/** Among equally old ones the first. */
+function newest(candidates: readonly Candidate[]): ArtifactLocation | undefined {
+  const [first, ...others] = candidates
+  if (!first) return undefined
+  const { path, kind } = others.reduce((best, next) => (next.at > best.at ? next : best), first)
+  return { path, kind }
+}
+
+function candidate(path: string, kind: ArtifactLocation['kind'], dated = path): Candidate[] {
+  const stats = statsOf(dated)
+  return stats ? [{ path, kind, at: stats.mtimeMs }] : []
+}
+
+function filesIn(folders: readonly string[]): Candidate[] {
+  return folders.flatMap((folder) =>
+    entriesOf(folder)
+      .filter((entry) => entry.isFile && ARTIFACT_FILE.test(entry.name) && !BY_PRODUCT.test(entry.name))
+      .flatMap(({ name }) => candidate(join(folder, name), 'file')),
+  )
+}
+
+function sitesIn(folders: readonly string[]): Candidate[] {
+  return folders.filter(hasIndexHtml).flatMap((folder) => candidate(folder, 'dir', join(folder, 'index.html')))
+}
+
+/** Whole packages that scripts put beside the sources, such as `deploy_20261020_1103`. */
+function packagesIn(root: string): Candidate[] {
+  return entriesOf(root)
+    .filter(({ name, isFolder }) => isFolder && !name.startsWith('.') && !NO_PACKAGE.test(name))
+    .filter(({ name }) => PACKAGE_NAME.test(name))
+    .map(({ name }) => join(root, name))
+    .filter((folder) =>
+      entriesOf(folder).some(
+        (entry) => PACKAGE_CONTENT.test(entry.name) || (entry.isFile && PACKAGE_FILE.test(entry.name)),
+      ),
+    )
+    .flatMap((folder) => candidate(folder, 'dir'))
+}
+
+/** Builds that get a folder of their own each time, such as `dist/20261020`. */
+function versionsIn(folders: readonly string[]): Candidate[] {
+  return folders.flatMap((folder) =>
+    entriesOf(folder)
+      .filter(({ name, isFolder }) => isFolder && VERSION_NAME.test(name) && !SITE_PART.test(name))
+      .flatMap(({ name }) => candidate(join(folder, name), 'dir')),
+  )
+}
+
+const LOG_LINES = 300
+/** Names after which build scripts say where their result lies. English words aren't among them: a drive's colon follows. */
+const LABELLED =
+  /(?:部署包(?:位置|创建完成)?|成果物|(?:制品|产物)(?:位置|目录|路径)?|(?:生成|输出)(?:目录|路径)|发布包|deploy(?:ment)?(?:\s*(?:bundle|package))?)[^\r\n:：]{0,20}[:：]\s*(\S.*)$/i
+const PACKAGE_TOKEN = /(?<!\S)(?:deploy|release|dist|package)[_-][^\s"'<>|]*/gi
+
+/** The artefact that the build itself has named. The deepest path wins: scripts also name the folder above it. */
+export function findArtifactFromBuildLog(projectDir: string, log: string): ArtifactLocation | undefined {
+  const root = projectDir.trim()
+  if (!root || !log.trim()) return undefined
+  const paths = log
+    .split(/\r?\n/)
+    .slice(-LOG_LINES)
+    .flatMap((line) => [LABELLED.exec(line)?.[1] ?? '', ...(line.match(PACKAGE_TOKEN) ?? [])])
+    // words may follow the path, and blanks may stand in it
+    .map(cleanPath)
+    .flatMap((value) => [cleanPath(value), cleanPath(value.split(/\s+/)[0] ?? '')])
+    // a variable that wasn't filled in, or a path that has lost its drive
+    .filter((path) => path && !path.includes('%') && (path.startsWith(root) || !/^[/\\](?!\\)/.test(path)))
+    .map((path) => (isAbsolute(path) ? path : join(root, path)))
+    .filter(exists)
+  const depth = (path: string) => path.split(/[/\\]/).filter(Boolean).length
+  const [first, ...others] = paths
+  if (!first) return undefined
+  return located(others.reduce((best, next) => (depth(next) > depth(best) ? next : best), first))
+}
+
+function cleanPath(text: string): string {
+  return text
+    .trim()
+    .replace(/^[`'"]+|[`'"]+$/g, '')
+    .replace(/[/\\]+$/, '')
+    .replace(/[，。；;,、）)]+$/, '')
+    .trim()
+}
+
+function located(path: string): ArtifactLocation {
+  return { path, kind: isFolder(path) ? 'dir' : 'file' }
+}
+
+const PATTERN_DEPTH = 5
+const PATTERN_HITS = 200
+
+/** The newest path of the project that matches; `*` stands for any part of a name. */
+export function resolveArtifactPattern(projectDir: string, pattern: string): ArtifactLocation | undefined {
+  const root = projectDir.trim()
+  const names = withoutDots(pattern)
+    .split(/[/\\]+/)
+    .filter(Boolean)
+  // what lies outside the project is nobody's build
+  if (!root || names.length === 0 || names.includes('..')) return undefined
+  if (!pattern.includes('*')) {
+    const path = join(root, ...names)
+    return exists(path) ? located(path) : undefined
+  }
+  const hits: Candidate[] = []
+  if (names.length <= PATTERN_DEPTH) collectMatches(root, names, hits)
+  return newest(hits)
+}
+
+/** `./dist` and `/dist` mean the project's `dist`; `.output` is a name. */
+export function withoutDots(path: string): string {
+  return path.trim().replace(/^(?:\.?[/\\])+/, '')
+}
+
+function collectMatches(folder: string, [pattern = '', ...rest]: readonly string[], hits: Candidate[]): void {
+  if (hits.length > PATTERN_HITS) return
+  for (const { name, isFolder } of entriesOf(folder)) {
+    if (name.startsWith('.') || name === 'node_modules' || !isNameLike(name, pattern)) continue
+    const path = join(folder, name)
+    if (rest.length === 0) hits.push(...candidate(path, isFolder ? 'dir' : 'file'))
+    else if (isFolder) collectMatches(path, rest, hits)
+  }
+}
+
+function isNameLike(name: string, pattern: string): boolean {
+  const [start = '', ...parts] = pattern.toLowerCase().split('*')
+  const end = parts.pop()
+  const text = name.toLowerCase()
+  if (end === undefined) return text === start
+  let at = start.length
+  for (const part of parts) {
+    const found = text.indexOf(part, at)
+    if (found < 0) return false
+    at = found + part.length
+  }
+  return text.startsWith(start) && text.endsWith(end) && at + end.length <= text.length
+}
+
+const SCRIPT_TEXT_LENGTH = 4000
+const LISTING_LENGTH = 60
+
+export interface BuildScript {
+  readonly name: string
+  readonly text: string
+}
+
+/** The script that the build command starts. Those from a Chinese Windows are often GBK. */
+export function readBuildScript(projectDir: string, buildCmd: string): BuildScript | undefined {
+  const script = /[\w./\\-]+\.(?:bat|cmd|sh|ps1)(?![\w./\\-])/i.exec(buildCmd)?.[0].replace(/^[./\\]+/, '')
+  if (!projectDir || !script) return undefined
+  const file = join(projectDir, ...script.split(/[/\\]+/))
+  if (!isFile(file)) return undefined
+  try {
+    return { name: basename(file), text: decodeConsoleText(readFileSync(file)).slice(0, SCRIPT_TEXT_LENGTH) }
+  } catch {
+    return undefined
+  }
+}
+
+function decodeConsoleText(bytes: Uint8Array): string {
+  const utf8 = new TextDecoder().decode(bytes)
+  if (!utf8.includes('\uFFFD')) return utf8
+  try {
+    return new TextDecoder('gbk').decode(bytes)
+  } catch {
+    return utf8
+  }
+}
+
+/** The project's top level, for the language model. */
+export function projectListing(projectDir: string): string {
+  return entriesOf(projectDir)
+    .filter(({ name }) => !['.git', 'node_modules', '.venv'].includes(name))
+    .slice(0, LISTING_LENGTH)
+    .map(({ name, isFolder }) => (isFolder ? `${name}/` : name))
+    .join('\n')
+}

@@ -1,0 +1,68 @@
+import type { DeployServer } from '@kelvaron/shared'
+import { exitCodeIn } from '../../terminals/exit-notice.ts'
+import { openSshProgram } from '../../terminals/spawn-shell.ts'
+import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
+
+export interface ClientRequest {
+  readonly program: 'ssh' | 'scp'
+  readonly args: readonly string[]
+  readonly server: Pick<DeployServer, 'host' | 'port' | 'user'>
+  /** Typed at the login's first question, and kept nowhere else. */
+  readonly password?: string | undefined
+  readonly label: string
+  /** 0: it is never closed for idleness. */
+  readonly idleTimeoutMs?: number | undefined
+  readonly onOutput: (data: string) => void
+  readonly onExit: (code: number) => void
+}
+
+/** A program in a terminal that nobody sees. */
+export interface ClientTerminal {
+  /** False: it has ended. */
+  write(keys: string): boolean
+  close(): void
+}
+
+/** Throws when the program can't be started. */
+export type OpenClient = (request: ClientRequest) => ClientTerminal
+
+/** No window has a view for these terminals, so none is sent their output. */
+const NOBODY: TerminalOwner = {
+  id: 0,
+  isDestroyed: () => true,
+  send: () => undefined,
+  catchingUp: () => undefined,
+}
+
+/** Opens SSH clients as hidden terminals. `markMachine` keeps the task queues away from them. */
+export function clientOpener(
+  terminals: Pick<Terminals, 'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers'>,
+  markMachine: (sessionId: string) => void,
+): OpenClient {
+  return ({ program, args, server: { host, port, user }, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
+    const { sessionId } = terminals.shellStreamSpawn(NOBODY, '', {
+      shellBin: openSshProgram(program),
+      shellArgs: args,
+      kind: 'ssh',
+      meta: { host, port, user, ...(password && { password }) },
+      label,
+      idleTimeoutMs,
+      hidden: true,
+    })
+    markMachine(sessionId)
+    const stopListening = terminals.sseSubscribers.add((id, data) => {
+      if (id !== sessionId) return
+      const code = exitCodeIn(data)
+      if (code === undefined) return onOutput(data)
+      stopListening()
+      onExit(code)
+    })
+    return {
+      write: (keys) => terminals.shellStreamStdin(sessionId, keys),
+      close() {
+        stopListening()
+        terminals.shellStreamKill(sessionId)
+      },
+    }
+  }
+}

@@ -1,0 +1,174 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import { waitFor } from '../../../test/support/wait-for.ts'
+
+let stage: DeployStage
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  const rc = `export PROMPT_COMMAND='PS1="[\\u@\\h \\W]# "'`
+  stage = await DeployStage.open({ rc, banner: '#####\n# hello #\n#####\n' })
+})
+afterEach(() => stage.close())
+
+test('commands follow each other in one shell, and tell how they have ended', async () => {
+  const lines: string[] = []
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const exec = (command: string) => session.sshExec(command, { onLine: (line) => lines.push(line) })
+  expect(await exec('mkdir -p "my site" && cd "my site"')).toEqual({ ok: true, output: '', isRunning: false })
+  expect(await exec('pwd; printf done')).toEqual({
+    ok: true,
+    output: `${stage.host.home}/my site\ndone`,
+    isRunning: false,
+  })
+  expect(await exec('pkill -f no-such-program')).toMatchObject({ ok: true })
+  expect(await exec("sh -c 'set -e; false; echo never'")).toMatchObject({ ok: false, note: '命令失败，退出码 1' })
+  expect(await exec('echo "unzip: cannot find site.zip"; (exit 9)')).toMatchObject({
+    ok: false,
+    note: '命令失败，退出码 9',
+  })
+  expect(await exec('ls /none; echo on')).toMatchObject({ ok: false })
+  expect(await exec('echo "Permission denied" | wc -l')).toMatchObject({ ok: true, output: '1' })
+  expect(await exec('echo one\necho two')).toMatchObject({ ok: false, output: '' })
+  session.dispose()
+  expect(lines).toContain('done')
+  expect(lines.join()).not.toMatch(/pl-|PS1/)
+  await stage.allClosed()
+})
+
+test('after a lost connection the next command runs in a fresh login, in the same folder', async () => {
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  await session.sshExec('mkdir app && cd app')
+  const cut = session.sshExec('sleep 60')
+  await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
+  stage.host.drop()
+  expect(await cut).toMatchObject({ ok: false, isRunning: true })
+  expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
+  session.dispose()
+  await stage.allClosed()
+})
+
+test('a fresh login has what was prepared in the lost one, and says what it lacks', async () => {
+  writeFileSync(join(stage.host.home, 'settings'), 'export REGION=north\n')
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  for (const line of [
+    'APP=shop; STAMP=$(date +%N)',
+    '. ./settings',
+    "alias where='echo here'",
+    'echo $STAMP > stamp',
+  ]) {
+    expect(await session.sshExec(line)).toMatchObject({ ok: true })
+  }
+  const cut = session.sshExec('sleep 60')
+  await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
+  stage.host.drop()
+  await cut
+  expect(await session.sshExec('where; echo $APP $REGION; echo $STAMP | cmp - stamp')).toMatchObject({
+    ok: true,
+    output: 'here\nshop north',
+  })
+  expect(stage.questions()).toEqual([])
+
+  // nobody knows how far this one has got, and the next command may need it
+  const half = session.sshExec('sleep 50; APP=blog')
+  await waitFor(() => stage.host.typed.includes('sleep 50'), 'the command')
+  stage.host.drop()
+  await half
+  expect(await session.sshExec('touch $APP')).toMatchObject({ ok: false })
+  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+  expect(existsSync(join(stage.host.home, 'shop'))).toBe(false)
+  session.dispose()
+  await stage.allClosed()
+})
+
+test('a command that does not end never gets the keys of the next one', async () => {
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const busy = await session.sshExec('cat > typed', { limitMs: 1000 })
+  expect(busy).toMatchObject({ ok: false, isRunning: true })
+  expect(await session.sshExec('echo next')).toMatchObject({ ok: true, output: 'next' })
+  expect(readFileSync(join(stage.host.home, 'typed'), 'utf8')).toBe('')
+
+  // a service in the foreground, and where it was started
+  await session.sshExec('mkdir app && cd app && cat', { limitMs: 1000 })
+  expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
+  expect(session.folder).toBe(join(stage.host.home, 'app'))
+  expect(stage.questions()).toEqual([])
+
+  await session.sshExec('touch log; tail -f log', { limitMs: 1000 })
+  await session.interrupt()
+  const logins = stage.host.logins
+  expect(await session.sshExec('echo free')).toMatchObject({ ok: true, output: 'free' })
+  expect(stage.host.logins).toBe(logins)
+  session.dispose()
+  await stage.allClosed()
+})
+
+test('what the server asks reaches the user, and the answer the server', async () => {
+  writeFileSync(join(stage.host.home, 'a'), 'new')
+  writeFileSync(join(stage.host.home, 'b'), 'old')
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  // the only question that is answered without asking
+  expect(await session.sshExec('cp -i a b')).toMatchObject({ ok: true })
+  expect(readFileSync(join(stage.host.home, 'b'), 'utf8')).toBe('new')
+  expect(stage.questions()).toEqual([])
+
+  stage.answer = ({ reply }) => ({ action: 'retry', input: reply === 'secret' ? 's3cret' : 'n' })
+  const asking = 'read -s -p "Password: " p; echo; read -p "Go on? [Y/n] " go; echo "$p $go"'
+  expect((await session.sshExec(asking)).output).toMatch(/s3cret n$/)
+  expect(stage.questions()).toEqual(['服务器上的命令在要密码', '服务器上的命令在等回答'])
+
+  // it only looked like a question
+  stage.answer = () => undefined
+  expect(await session.sshExec('printf "Overwrite [y/n]: "; sleep 2; echo no')).toMatchObject({ ok: true })
+  expect(stage.events.at(-1)).toMatchObject({ type: 'withdrawn' })
+
+  expect(await session.sshExec("echo 'open")).toMatchObject({ ok: false, isRunning: true })
+  session.dispose()
+  await stage.allClosed()
+})
+
+test('commands behind su or docker exec run inside, also when that login is lost or busy', async () => {
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  await session.sshExec('inside=no')
+  expect(await session.sshExec('bash --norc')).toMatchObject({ ok: true, output: '' })
+  await session.sshExec('inside=yes; cd /')
+  expect(session.folder).toBe('/')
+  expect(await session.sshExec('echo $inside')).toMatchObject({ output: 'yes' })
+  expect(await session.sshExec('exit')).toMatchObject({ ok: true })
+  expect(session.folder).toBe(stage.host.home)
+  expect(await session.sshExec('echo $inside')).toMatchObject({ output: 'no' })
+
+  await session.sshExec('sh')
+  await session.sshExec('where=inside; cd /tmp')
+  await session.sshExec('sleep 60', { limitMs: 500 })
+  expect(await session.sshExec('echo $where $PWD')).toMatchObject({ ok: true, output: 'inside /tmp' })
+  expect(await session.sshExec('exit')).toMatchObject({ ok: true })
+  expect(await session.sshExec('echo $where $inside')).toMatchObject({ output: 'no' })
+  expect(stage.questions()).toEqual([])
+  session.dispose()
+  await stage.allClosed()
+})
+
+test('a login that fails is asked about before anything else happens', async () => {
+  const session = stage.transport.openMainSession(stage.run, { ...stage.server, sshPasswordEnc: 'wrong' })
+  expect(await session.sshExec('touch x')).toMatchObject({ ok: false, note: '已手动停止' })
+  expect(stage.events).toMatchObject([
+    { type: 'question', text: '登录服务器失败', detail: expect.stringContaining('密码可能不对'), canSkip: false },
+  ])
+  session.dispose()
+  await stage.allClosed()
+})
+
+test('a stop ends whatever waits, at once, also on the server', async () => {
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const cut = session.sshExec('sleep 2; touch late')
+  await waitFor(() => stage.host.typed.includes('sleep 2'), 'the command')
+  stage.run.stop()
+  expect(await cut).toMatchObject({ ok: false, note: '已手动停止' })
+  expect(await session.sshExec('touch late')).toMatchObject({ ok: false })
+  session.dispose()
+  await stage.allClosed()
+  await new Promise((resolve) => setTimeout(resolve, 2000))
+  expect(existsSync(join(stage.host.home, 'late'))).toBe(false)
+})

@@ -1,0 +1,265 @@
+import type { DeployServer, DeployStepKind } from '@kelvaron/shared'
+import { steadyClock } from '../../kit/clock.ts'
+import { answerServer, askToWait } from './answer-server.ts'
+import { startService } from './ready.ts'
+import { type CommandEnd, untypeable } from './remote-shell.ts'
+import { ShellState } from './shell-state.ts'
+import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
+import type {
+  CommandOptions,
+  CommandResult,
+  DeployRunContext,
+  LineListener,
+  MainSession,
+  ReadyResult,
+  ServiceStart,
+} from './transport.ts'
+
+const LOGIN_MS = 60_000
+/** After that the user is asked whether to go on waiting. */
+const COMMAND_MS = 90_000
+const WAIT_AGAIN_MS = 30 * 60_000
+/** Half a backup must not be taken for one, and a big one takes its time. */
+const BACKUP_MS = 15 * 60_000
+const WAITING_LINE_MS = 30_000
+/** How long a command may take to obey Ctrl-C; loops need it once more. */
+const INTERRUPT_MS = 2000
+/** A script that has started a service often says a few words more. */
+const LAST_WORDS_MS = 3000
+/** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
+const MOVE_MS = 2000
+
+/** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
+export class DeployMainSession implements MainSession {
+  readonly #ssh: DeploySsh
+  readonly #run: DeployRunContext
+  readonly #server: DeployServer
+  readonly #state = new ShellState()
+  #session: SshSession | undefined
+  /** Something still runs in these, or may run. They stay open until the run has ended. */
+  readonly #left: SshSession[] = []
+  /** The last command typed, and of which step. */
+  #command = ''
+  #kind: DeployStepKind | undefined
+  #isDisposed = false
+
+  constructor(ssh: DeploySsh, run: DeployRunContext, server: DeployServer) {
+    this.#ssh = ssh
+    this.#run = run
+    this.#server = server
+  }
+
+  get folder(): string {
+    return this.#state.folder
+  }
+
+  async sshExec(command: string, options: CommandOptions = {}): Promise<CommandResult> {
+    const problem = untypeable(command)
+    if (problem) return { ok: false, output: '', note: problem, isRunning: false }
+    const session = await this.#readySession(command, options.onLine)
+    if (!session) return stopped('')
+    this.#begin(session, command, options.kind)
+    const result = await this.#seeThrough(session, command, options)
+    if (session.isIdle) await this.#state.keep(session, command)
+    return result
+  }
+
+  async startService(start: ServiceStart): Promise<ReadyResult> {
+    const session = await this.#readySession(start.command, start.onLine)
+    if (!session) return { ok: false, how: STOPPED, output: '' }
+    this.#begin(session, start.command, 'restart')
+    const folder = this.folder ? '' : start.folder
+    const result = await startService(this.#ssh, this.#run, session, { ...start, folder }, this.#server)
+    if (session.isIdle) await this.#state.keep(session, start.command)
+    return result
+  }
+
+  async interrupt(): Promise<void> {
+    const session = this.#session
+    if (!session || session.isIdle) return
+    for (let time = 0; time < 2 && !session.isIdle; time++) {
+      session.press('\x03')
+      await session.wait(INTERRUPT_MS)
+    }
+  }
+
+  dispose(): void {
+    this.#isDisposed = true
+    for (const session of this.#left) session.dispose()
+    // half of an update must not go on by itself after a stop; a service may
+    if (this.#session?.isIdle) this.#session.leave(this.#state.cleanUp)
+    else this.#session?.dispose(this.#run.signal.aborted && this.#kind !== 'restart')
+    this.#left.length = 0
+    this.#session = undefined
+  }
+
+  #begin(session: SshSession, command: string, kind: DeployStepKind | undefined): void {
+    session.isService = kind === 'restart'
+    this.#command = command
+    this.#kind = kind
+    this.#state.begins(command)
+  }
+
+  /** Answers nothing when the run is stopped. */
+  async #readySession(next: string, onLine: LineListener | undefined): Promise<SshSession | undefined> {
+    if (this.#run.signal.aborted) return undefined
+    const old = this.#session
+    if (old && !old.isIdle && !old.isGone) await old.wait(LAST_WORDS_MS)
+    if (old?.isIdle) {
+      if (this.#state.isOpen) await this.#state.keep(old, this.#command)
+      return old
+    }
+    if (old) {
+      this.#left.push(old)
+      this.#session = undefined
+      const place = this.folder ? `，目录 ${this.folder}` : ''
+      onLine?.(`（原来的会话${old.isGone ? '已断开' : '还在执行上一条命令'}：换新会话继续${place}）`)
+    }
+    const isBusy = old !== undefined && !old.isGone
+    while (!this.#run.signal.aborted && !this.#isDisposed) {
+      const session = await this.#login()
+      if (!session) continue
+      const problems = await this.#state.bring(session, next, isBusy, (inner, opener) => this.#enter(inner, opener))
+      const mayGoOn = problems.length === 0 || (await this.#mend(session, problems, next))
+      if (mayGoOn && !session.isGone) {
+        this.#session = session
+        return session
+      }
+      session.dispose()
+    }
+    return undefined
+  }
+
+  /** The user says what the new login still lacks, or that it lacks nothing. */
+  async #mend(session: SshSession, problems: readonly string[], next: string): Promise<boolean> {
+    const draft = this.#state.lost
+    const { action, input } = await this.#run.askUser({
+      text: '新会话和原来的不完全一样',
+      detail: `${problems.join('\n')}\n框里的命令会先在新会话里执行（可以留空），接着是：\n$ ${next}`,
+      canSkip: false,
+      ...(draft && { draft }),
+    })
+    if (action === 'abort') this.#run.stop()
+    const line = input?.trim()
+    if (action === 'abort' || !line) return action !== 'abort'
+    const end = untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
+    if (end?.state !== 'free' || end.status !== 0) return false
+    await this.#state.keep(session, line)
+    return true
+  }
+
+  /** Nothing: it has failed, and the user has been asked. */
+  async #login(): Promise<SshSession | undefined> {
+    const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
+    if (login.session || this.#run.signal.aborted) return login.session
+    const { error, wantsPassword } = login
+    if (!wantsPassword) {
+      const hint = '网络或服务器恢复后，点「补充并重试」再登录一次；改了服务器配置，请中止后重新发布'
+      await this.#ask('登录服务器失败', `${error}\n${hint}`, error)
+      return undefined
+    }
+    const answer = await this.#run.askUser({
+      text: '登录服务器失败',
+      detail: `${error}\n也可以在这里输入密码：只用于这一次发布，不会保存`,
+      canSkip: false,
+      reply: 'secret',
+    })
+    if (answer.action === 'abort') this.#run.stop(error)
+    else if (answer.input) this.#ssh.takePassword(this.#run, answer.input)
+    return undefined
+  }
+
+  /** Into a user or container in which the run has been before. */
+  async #enter(session: SshSession, opener: string): Promise<CommandEnd> {
+    let end = await session.run(opener, COMMAND_MS)
+    while (end.state === 'asks' && end.question !== 'more input') {
+      end = await answerServer(this.#run, session, opener, end, COMMAND_MS)
+    }
+    return end
+  }
+
+  /** A question that only leaves the choice between going on and stopping the run. */
+  async #ask(text: string, detail: string, reason?: string): Promise<boolean> {
+    const { action } = await this.#run.askUser({ text, detail, canSkip: false })
+    if (action === 'abort') this.#run.stop(reason)
+    return action !== 'abort'
+  }
+
+  /** Follows a command to its end, or to the point where the user has decided. */
+  async #seeThrough(session: SshSession, command: string, options: CommandOptions): Promise<CommandResult> {
+    const { onLine, kind } = options
+    const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
+    const startedAt = steadyClock.now()
+    let until = startedAt + limitMs
+    let end = await session.run(command, Math.min(limitMs, WAITING_LINE_MS), onLine)
+    for (;;) {
+      if (this.#run.signal.aborted || end.state === 'stopped') {
+        const moved = kind === 'backup' && /^\s*mv\s/.test(command) && (await session.finish(MOVE_MS))
+        return moved && moved.state === 'free' ? ended(moved, command) : stopped(end.output)
+      }
+      if (end.state === 'free') return ended(end, command)
+      if (end.state === 'gone') return lost(end.output, command)
+      if (end.state === 'asks') {
+        if (end.question === 'more input') return incomplete(end.output)
+        end = await answerServer(this.#run, session, command, end, limitMs)
+        // it has had all its time since then
+        until = steadyClock.now() + (end.state === 'late' ? 0 : limitMs)
+        continue
+      }
+      if (end.sign === 'silent') return unheard
+      const leftMs = until - steadyClock.now()
+      const waitedMs = steadyClock.now() - startedAt
+      if (leftMs > 0) {
+        if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)}s…）`)
+        end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
+        continue
+      }
+      if (options.limitMs !== undefined) return stillRuns(end, limitMs)
+      const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService: kind !== 'backup' })
+      if (answer.isLeft) return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
+      until = steadyClock.now() + WAIT_AGAIN_MS
+      end = answer.end
+    }
+  }
+}
+
+const stopped = (output: string): CommandResult => ({ ok: false, output, note: STOPPED, isRunning: true })
+
+function ended(end: Extract<CommandEnd, { state: 'free' }>, command: string): CommandResult {
+  const ok = isFine(end, command)
+  const note = !ok && end.status !== 0 ? { note: `命令失败，退出码 ${end.status}` } : {}
+  return { ok, output: end.output, ...note, isRunning: false }
+}
+
+/** With hang-ups ignored, a command survives the connection through which it was started. */
+function lost(output: string, command: string): CommandResult {
+  if (/^(?:exit|logout)(?:\s+0)?$/.test(command.trim())) return { ok: true, output, isRunning: false }
+  return {
+    ok: false,
+    output,
+    note: 'SSH 会话已结束（连接中断）：命令可能没有执行完，也可能还在服务器上继续',
+    isRunning: true,
+  }
+}
+
+/** An idle shell shows at once what is typed. */
+const unheard: CommandResult = {
+  ok: false,
+  output: '',
+  note: '服务器没有反应，连接可能已断——不能确定命令有没有执行',
+  isRunning: true,
+}
+
+const incomplete = (output: string): CommandResult => ({
+  ok: false,
+  output,
+  note: '命令没有写完整：引号、括号或 here-document 没有结束',
+  isRunning: true,
+})
+
+const stillRuns = ({ output }: CommandEnd, limitMs: number): CommandResult => ({
+  ok: false,
+  output,
+  note: `命令 ${Math.round(limitMs / 1000)}s 还没有结束，仍在服务器上执行`,
+  isRunning: true,
+})

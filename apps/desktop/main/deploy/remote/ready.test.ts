@@ -1,0 +1,70 @@
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { deployTarget, read } from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import { waitFor } from '../../../test/support/wait-for.ts'
+
+let stage: DeployStage
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  stage = await DeployStage.open()
+})
+afterEach(() => stage.close())
+
+async function start(command: string, health: string, folder = stage.host.home) {
+  const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const ready = await session.startService({
+    target: read(deployTarget, { id: 't-1', steps })!,
+    command,
+    folder,
+    limitMs: 60_000,
+    onLine: () => {},
+  })
+  session.dispose()
+  return ready
+}
+
+test('a service in the foreground is ready when it says so, and survives the login that started it', async () => {
+  const { home } = stage.host
+  const service = 'sleep 1; echo \'{"status":"UP"}\' > health; while :; do date; date +%N > beat; sleep 0.1; done'
+  writeFileSync(join(home, 'start.sh'), `#!/bin/bash\n${service}\n`)
+  chmodSync(join(home, 'start.sh'), 0o755)
+  expect(await start('./start.sh', `cat ${home}/health`)).toMatchObject({ ok: true })
+  await stage.allClosed()
+  const beat = readFileSync(join(home, 'beat'), 'utf8')
+  await waitFor(() => readFileSync(join(home, 'beat'), 'utf8') !== beat, 'a sign of life')
+})
+
+test('a start that fails is no success, also where nothing can be asked', async () => {
+  expect(await start('sh ./none.sh', '')).toMatchObject({ ok: false, how: expect.stringContaining('启动命令失败') })
+  expect(await start('echo started', '')).toMatchObject({ ok: true })
+  await stage.allClosed()
+})
+
+test('an old service that still answers makes no success of a start that has failed', async () => {
+  const up = `echo '{"status":"UP"}'`
+  expect(await start('sh ./none.sh', up)).toMatchObject({ ok: false, how: expect.stringContaining('原来的服务') })
+  expect(await start('echo restarted', up)).toMatchObject({ ok: true })
+  await stage.allClosed()
+})
+
+test('a start command gets the password that it asks for, and no question is left behind', async () => {
+  stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: 'hunter2' } : undefined)
+  const ask = 'printf "[sudo] password for deploy: "; read -rs word; echo; printf %s "$word" | wc -c | grep -qx 7'
+  expect(await start(ask, '')).toMatchObject({ ok: true })
+  // this one only looks as if it asked
+  expect(await start('printf "Port: "; sleep 7; echo ok > up; sleep 50', 'cat up')).toMatchObject({ ok: true })
+  await stage.allClosed()
+  expect(stage.events.filter(({ type }) => type === 'withdrawn')).toHaveLength(1)
+  expect(JSON.stringify(stage.events)).not.toContain('hunter2')
+})
+
+test('a stop ends the wait for a service', async () => {
+  const starting = start('sleep 50', 'cat none')
+  await waitFor(() => stage.host.typed.includes('cat none'), 'the first probe')
+  stage.run.stop()
+  expect(await starting).toMatchObject({ ok: false, how: '已手动停止' })
+  await stage.allClosed()
+})

@@ -1,0 +1,345 @@
+import { randomTail } from '@kelvaron/shared'
+import { steadyClock } from '../../kit/clock.ts'
+import { CommandOutput } from './command-output.ts'
+import { LineFeed } from './line-feed.ts'
+import {
+  isAboutOwnFile,
+  looksLikePrompt,
+  mayAsk,
+  mayOpenShell,
+  passwordQuestionsIn,
+  promptRequest,
+  type Question,
+  questionIn,
+} from './remote-shell-text.ts'
+import type { LineListener } from './transport.ts'
+
+/** The shell still draws its prompt, or a line typed before goes on at once. */
+const SETTLE_MS = 30
+/** What runs in the background may never be silent. */
+const LONGEST_SETTLE_MS = 300
+
+/** What was typed has not been seen, whatever else has come. */
+const NO_ECHO_MS = 3000
+
+const LIKELY_PROMPT_MS = 300
+const UNKNOWN_PROMPT_MS = 2600
+/** A shell that was asked for our prompt and doesn't show it by now was not there yet. */
+const PROMPT_AGAIN_MS = 5000
+const MOST_PROMPT_REQUESTS = 3
+
+const QUESTION_MS = 700
+/** What only may be a question, such as `Unpacking: `. */
+const DOUBTFUL_QUESTION_MS = 5000
+const INNER_PROMPT_MS = 1500
+const MOST_ANSWERS = 10
+/** A program that printed more recently than this is still printing. */
+const PRINTING_MS = 6000
+
+/** Simple shells take no longer line, and run the beginning of one. */
+const MOST_BYTES = 4000
+
+export type CommandEnd = {
+  /** Without the typed command and the prompt. */
+  readonly output: string
+} & (
+  | { readonly state: 'free'; readonly status: number }
+  /** The command waits for an answer. */
+  | { readonly state: 'asks'; readonly question: Question }
+  /** The time is over, and the command still runs. Not even its echo has come when the connection is `silent`. */
+  | { readonly state: 'late'; readonly sign: 'prints' | 'runs' | 'silent' }
+  | { readonly state: 'gone' }
+  | { readonly state: 'stopped' }
+)
+
+type End = CommandEnd extends infer Each ? (Each extends unknown ? Omit<Each, 'output'> : never) : never
+
+interface Prompt {
+  readonly at: number
+  /** Of the command before it. */
+  readonly status: number
+}
+
+/** Why a command can't be typed as it is. */
+export function untypeable(command: string): string | undefined {
+  if (/[\x00-\x08\x0a-\x1f\x7f]/.test(command)) return '命令里有换行或控制字符：每行只能写一条命令'
+  return Buffer.byteLength(command) > MOST_BYTES ? '命令太长（超过 4000 字节）：请写成服务器上的脚本再执行' : undefined
+}
+
+/**
+ * A shell behind an SSH client in a terminal. It gets a prompt of our own, which no program can print by accident: the
+ * command has ended when it comes back, and it says how. Nothing is typed before, but answers to what a command asks.
+ */
+export class RemoteShell {
+  readonly #write: (keys: string) => boolean
+  readonly #name = `pl-${randomTail(8)}`
+  readonly #prompt = new RegExp(`\\[${this.#name}:(\\d*):(\\d+)\\]\\$`, 'g')
+  /** Stands in each prompt that was asked for, so that an older one can't be taken for it. */
+  #serial = 0
+  /** The serial in the prompt of each shell, the inner ones last. */
+  #levels: readonly number[] = []
+  #isFree = false
+  #isGone = false
+  #finish: ((end: End) => void) | undefined
+  #look: () => number | undefined = () => undefined
+  #nextLook: NodeJS.Timeout | undefined
+
+  // since the command was typed
+  #command = ''
+  #output = new CommandOutput('')
+  #lines: LineFeed | undefined
+  /** Prompts up to there have been seen. */
+  #readTo = 0
+  #changedAt = 0
+  /** The shell's prompt has come back. */
+  #back: Prompt | undefined
+  /** Only a prompt with this serial shows that the shell has read everything. */
+  #awaited = 0
+  /** Answers were typed that the command may have left to the shell. */
+  #hasTypedAhead = false
+  #answers = 0
+  /** What was printed up to here has had its answer, or was shown to the user. */
+  #answeredTo = 0
+  #innerPrompt: { readonly line: string; readonly place: number } | undefined
+  #requestedAt = 0
+  #requests = 0
+
+  constructor(write: (keys: string) => boolean) {
+    this.#write = write
+  }
+
+  /** `su`, `docker exec` or the like has put another shell in front of the login's own. */
+  get isInside(): boolean {
+    return this.#levels.length > 1
+  }
+
+  /** Whoever holds the terminal types the password at the first question. */
+  login(limitMs: number, hasPassword: boolean): Promise<CommandEnd> {
+    this.#begin('')
+    return this.#wait(limitMs, () => this.#lookAtLogin(hasPassword))
+  }
+
+  /** Throws when the last command may still run: it would get these keys. */
+  run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
+    if (!this.#isFree && !this.#isGone) throw new Error('The shell is not known to wait for a command')
+    const problem = untypeable(command)
+    if (problem) throw new Error(problem)
+    this.#begin(command, onLine)
+    // a tab would ask for completion
+    this.#type(`${command.replaceAll('\t', ' ')}\r`)
+    return this.wait(limitMs)
+  }
+
+  /** Goes on waiting for a command that still runs. */
+  wait(limitMs: number): Promise<CommandEnd> {
+    return this.#wait(limitMs, () => this.#lookAtCommand())
+  }
+
+  /** For the command that still runs: an answer with its Enter, or Ctrl-C. */
+  press(keys: string): void {
+    if (this.#isFree) return
+    this.#hasTypedAhead = true
+    this.#answeredTo = this.#output.length
+    this.#type(keys)
+  }
+
+  stop(): void {
+    this.#finish?.({ state: 'stopped' })
+  }
+
+  /** The terminal has ended. */
+  end(): void {
+    this.#isGone = true
+    this.#isFree = false
+    this.#finish?.({ state: 'gone' })
+  }
+
+  /** Everything that the terminal prints. */
+  feed(chunk: string): void {
+    this.#changedAt = steadyClock.now()
+    const output = this.#output.add(chunk)
+    this.#findPrompts()
+    // quick commands bring their output and the prompt at once
+    const ownLength = Math.max(0, output.length - this.#output.lengthBehindEnd)
+    if (this.#requests === 0) this.#lines?.add(output.slice(0, ownLength))
+    this.#lookAgain()
+  }
+
+  #begin(command: string, onLine?: LineListener): void {
+    this.#isFree = false
+    this.#command = command
+    this.#output = new CommandOutput(command)
+    this.#lines = onLine && new LineFeed(onLine)
+    this.#changedAt = steadyClock.now()
+    this.#back = this.#innerPrompt = undefined
+    this.#readTo = this.#awaited = this.#answers = this.#answeredTo = this.#requests = this.#requestedAt = 0
+    this.#hasTypedAhead = false
+  }
+
+  #type(keys: string): void {
+    this.#changedAt = steadyClock.now()
+    if (!this.#isGone && !this.#write(keys)) this.end()
+  }
+
+  async #wait(limitMs: number, look: () => number | undefined): Promise<CommandEnd> {
+    if (this.#isGone) return this.#report({ state: 'gone' })
+    if (this.#isFree) return this.#report({ state: 'free', status: this.#back?.status ?? 0 })
+    let limit: NodeJS.Timeout | undefined
+    const end = await new Promise<End>((resolve) => {
+      this.#finish = resolve
+      this.#look = look
+      limit = setTimeout(() => resolve({ state: 'late', sign: this.#signOfLife() }), limitMs)
+      this.#lookAgain()
+    })
+    clearTimeout(limit)
+    clearTimeout(this.#nextLook)
+    this.#finish = undefined
+    this.#answeredTo = this.#output.length
+    return this.#report(end)
+  }
+
+  #signOfLife(): 'prints' | 'runs' | 'silent' {
+    if (this.#output.length === 0) return 'silent'
+    return steadyClock.now() - this.#changedAt < PRINTING_MS ? 'prints' : 'runs'
+  }
+
+  #report(end: End): CommandEnd {
+    this.#lines?.end(this.#output.lastLine())
+    return { ...end, output: this.#output.text() }
+  }
+
+  /** After everything that is printed, and when the silence behind it has lasted long enough to mean something. */
+  #lookAgain(): void {
+    clearTimeout(this.#nextLook)
+    const waitMs = this.#finish && this.#look()
+    if (waitMs !== undefined) this.#nextLook = setTimeout(() => this.#lookAgain(), Math.max(1, waitMs))
+  }
+
+  #findPrompts(): void {
+    const { tail, length } = this.#output
+    for (const { 0: prompt, 1: serial, 2: status, index } of tail.matchAll(this.#prompt)) {
+      const place = length - tail.length + index
+      // a shell may draw its prompt anew while a line is typed, such as when a job in the background has ended
+      if (place < this.#readTo || this.#output.start < 0 || place < this.#output.start) continue
+      this.#readTo = place + prompt.length
+      // a shell that was only left the look of the prompt has no serial
+      const level = serial ? Number(serial) : Number.POSITIVE_INFINITY
+      this.#levels = [...this.#levels.filter((outer) => outer < level), level]
+      if (level === this.#awaited) this.#awaited = 0
+      if (this.#back) continue
+      this.#back = { at: steadyClock.now(), status: Number(status) }
+      this.#output.endAt(this.#innerPrompt?.place ?? place)
+    }
+  }
+
+  /** Each look answers after how long it wants to look again, if nothing is printed before. */
+  #lookAtPrompt({ at, status }: Prompt): number | undefined {
+    const now = steadyClock.now()
+    if (now - this.#changedAt < SETTLE_MS && now - at < LONGEST_SETTLE_MS) return SETTLE_MS
+    if (this.#hasTypedAhead) {
+      // the shell may still have to read what the command has left; this line comes after that
+      this.#hasTypedAhead = false
+      this.#awaited = ++this.#serial
+      this.#levels = this.#levels.slice(0, -1)
+      this.#type(` pl=${this.#serial}\r`)
+    }
+    if (this.#awaited > 0) return undefined
+    this.#isFree = true
+    this.#finish?.({ state: 'free', status })
+    return undefined
+  }
+
+  #lookAtLogin(hasPassword: boolean): number | undefined {
+    if (this.#back) return this.#lookAtPrompt(this.#back)
+    const now = steadyClock.now()
+    // it names itself in what it doesn't understand
+    if (this.#requests > 0 && /^fish: /m.test(this.#output.tail)) {
+      this.#finish?.({ state: 'asks', question: 'more input' })
+      return undefined
+    }
+    if (this.#requests > 0 && now - this.#requestedAt < PROMPT_AGAIN_MS) {
+      return PROMPT_AGAIN_MS - (now - this.#requestedAt)
+    }
+    const line = this.#output.lineSince(this.#answeredTo)
+    const asked = passwordQuestionsIn(this.#output.text())
+    const question = questionIn(line)
+    if (question === 'password' && hasPassword && asked < 2) return undefined
+    if (question) return this.#whenQuiet(QUESTION_MS, () => this.#finish?.({ state: 'asks', question }))
+    const look = looksLikePrompt(line)
+    const request = () => this.#requestPrompt()
+    if (look === 'certainly') return this.#whenQuiet(SETTLE_MS, request)
+    // a greeting may look like anything
+    if (line.trim() === '' || (hasPassword && asked === 0)) return undefined
+    if (look === 'perhaps' || line.trimEnd().endsWith('>')) return this.#whenQuiet(LIKELY_PROMPT_MS, request)
+    if (!mayAsk(line)) return this.#whenQuiet(UNKNOWN_PROMPT_MS, request)
+    return this.#whenQuiet(DOUBTFUL_QUESTION_MS, () => this.#finish?.({ state: 'asks', question: 'choice' }))
+  }
+
+  #lookAtCommand(): number | undefined {
+    if (this.#back) return this.#lookAtPrompt(this.#back)
+    const line = this.#output.lineSince(this.#answeredTo)
+    // half an echo may look like a question
+    if (this.#output.start < 0) {
+      return this.#output.length > 0 ? this.#whenQuiet(NO_ECHO_MS, () => this.#skipEcho()) : undefined
+    }
+    // what was asked for our prompt shows it soon, or is no shell
+    const hasMorePrompt = line.trimEnd().endsWith(`[${this.#name}]>`)
+    if (hasMorePrompt || this.#requests > 0) {
+      const afterMs = this.#requests > 0 ? PROMPT_AGAIN_MS : SETTLE_MS
+      return this.#whenQuiet(afterMs, () => this.#finish?.({ state: 'asks', question: 'more input' }))
+    }
+    const question = questionIn(line)
+    if (question) return this.#whenQuiet(QUESTION_MS, () => this.#answer(line, question))
+    if (looksLikePrompt(line) !== 'no' && mayOpenShell(this.#command)) {
+      return this.#whenQuiet(INNER_PROMPT_MS, () => this.#tryInnerShell(line))
+    }
+    if (!mayAsk(line)) return undefined
+    return this.#whenQuiet(DOUBTFUL_QUESTION_MS, () => this.#finish?.({ state: 'asks', question: 'choice' }))
+  }
+
+  #skipEcho(): void {
+    if (!this.#output.skipEcho()) return
+    // a prompt that is found now may be from before the command: only one that is asked for anew will do
+    this.#hasTypedAhead = true
+    this.#findPrompts()
+    this.#lookAgain()
+  }
+
+  #whenQuiet(ms: number, act: () => void): number | undefined {
+    const leftMs = this.#changedAt + ms - steadyClock.now()
+    if (leftMs > 0) return leftMs
+    act()
+    return undefined
+  }
+
+  #answer(line: string, question: Question): void {
+    if (question === 'choice' && isAboutOwnFile(line) && this.#answers < MOST_ANSWERS) {
+      this.#answers += 1
+      this.#lines?.add('\n（已自动回答 y）\n')
+      this.press('y\r')
+    } else this.#finish?.({ state: 'asks', question })
+  }
+
+  /** A shell answers an empty line with its prompt, a running program doesn't. Only then is it asked for ours. */
+  #tryInnerShell(line: string): void {
+    const withoutNumbers = (text = '') => text.replace(/\d+/g, '0').trim()
+    if (withoutNumbers(this.#innerPrompt?.line) === withoutNumbers(line)) this.#requestPrompt()
+    else {
+      this.#innerPrompt = { line, place: this.#output.length - line.length }
+      this.press('\r')
+    }
+  }
+
+  #requestPrompt(): void {
+    if (this.#requests >= MOST_PROMPT_REQUESTS) {
+      this.#finish?.({ state: 'asks', question: 'more input' })
+      return
+    }
+    this.#requests += 1
+    this.#requestedAt = steadyClock.now()
+    this.#answeredTo = this.#output.length
+    this.#hasTypedAhead = false
+    this.#awaited = ++this.#serial
+    this.#type(`${promptRequest(this.#name, this.#serial)}\r`)
+  }
+}

@@ -1,0 +1,105 @@
+import type { DeployServer } from '@kelvaron/shared'
+import { steadyClock } from '../../kit/clock.ts'
+import { healthCommandOf, isAnswering, isHealthy, type ProbePlan, parseReadyPid } from './readiness.ts'
+import type { CommandEnd } from './remote-shell.ts'
+import { type DeploySsh, isFine, type SshSession } from './ssh.ts'
+import type { ServiceSign } from './start-verdict.ts'
+import type { DeployRunContext, ServiceStart } from './transport.ts'
+
+const LOGIN_MS = 30_000
+const PROBE_MS = 15_000
+const MISSING_TOOL = /^[\w./-]*sh: .*not found/m
+
+/** Asks a server, through one login, whether a service is up. */
+export class ServiceProbe {
+  /** Of the last probe. */
+  output = ''
+  /** The server has no program for it, such as `curl`, and never will say that anything is up. */
+  lacksTool = false
+  readonly #ssh: DeploySsh
+  readonly #run: DeployRunContext
+  readonly #server: DeployServer
+  readonly #plan: ProbePlan
+  readonly #hasHealthCommand: boolean
+  readonly #onLine: (line: string) => void
+  #session: SshSession | undefined
+  #answersSince: number | undefined
+
+  constructor(
+    ssh: DeploySsh,
+    run: DeployRunContext,
+    server: DeployServer,
+    { target, onLine }: ServiceStart,
+    plan: ProbePlan,
+  ) {
+    this.#ssh = ssh
+    this.#run = run
+    this.#server = server
+    this.#plan = plan
+    this.#hasHealthCommand = healthCommandOf(target.steps) !== ''
+    this.#onLine = (line) => onLine(`就绪探测：${line}`)
+  }
+
+  /** What was asked, for the user. */
+  get question(): string {
+    const { probeCmd, patterns } = this.#plan
+    return this.#hasHealthCommand ? probeCmd : `pgrep ${patterns.join(' | ')}`
+  }
+
+  /** Throws when there is no way to the server. */
+  async ask(): Promise<ServiceSign> {
+    const { probeCmd } = this.#plan
+    if (!probeCmd) return { state: 'down' }
+    const session = this.#session ?? (await this.#login())
+    const end = await session.run(probeCmd, PROBE_MS, this.#onLine)
+    this.output = end.output
+    this.lacksTool = end.state === 'free' && (end.status === 127 || MISSING_TOOL.test(end.output))
+    if (end.state !== 'free') {
+      // a probe that hangs must not hold up the next one
+      session.dispose()
+      this.#session = undefined
+    }
+    const state = this.#hasHealthCommand ? this.#readHealth(end) : undefined
+    if (state !== 'answers') this.#answersSince = undefined
+    if (!this.#hasHealthCommand) {
+      const process = parseReadyPid(this.output)
+      return process ? { state: 'runs', process } : { state: 'down' }
+    }
+    if (state === undefined) return { state: 'down' }
+    const process = this.#session && (await this.#listenerOf(this.#session))
+    if (state === 'healthy') return { state, process }
+    this.#answersSince ??= steadyClock.now()
+    return { state, process, forMs: steadyClock.now() - this.#answersSince }
+  }
+
+  #readHealth(end: CommandEnd): 'healthy' | 'answers' | undefined {
+    if (isHealthy(this.output)) return 'healthy'
+    return end.state === 'free' && isFine(end, this.#plan.probeCmd) && isAnswering(this.output) ? 'answers' : undefined
+  }
+
+  /** The process behind the address, where the server shows it: a restarted service has another one. */
+  async #listenerOf(session: SshSession): Promise<string | undefined> {
+    const port = listeningPort(this.#plan.probeCmd)
+    if (port === undefined) return undefined
+    const end = await session.run(`ss -ltnp 'sport = :${port}' 2>/dev/null | grep -o 'pid=[0-9]*' | head -1`, PROBE_MS)
+    return end.state === 'free' ? /pid=\d+/.exec(end.output)?.[0] : undefined
+  }
+
+  dispose(): void {
+    this.#session?.dispose()
+  }
+
+  async #login(): Promise<SshSession> {
+    const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
+    if (!login.session) throw new Error(`探测会话创建失败：${login.error}`)
+    this.#session = login.session
+    return login.session
+  }
+}
+
+/** Of an address on the server itself. */
+function listeningPort(command: string): string | undefined {
+  const [address, scheme, port] =
+    /(https?):\/\/(?:127\.0\.0\.1|localhost|0\.0\.0\.0|\[::1\])(?::(\d+))?/.exec(command) ?? []
+  return address && (port ?? (scheme === 'https' ? '443' : '80'))
+}

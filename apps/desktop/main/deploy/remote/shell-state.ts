@@ -1,0 +1,224 @@
+import type { CommandEnd } from './remote-shell.ts'
+import type { SshSession } from './ssh.ts'
+import { lastLines } from './text.ts'
+
+const LIMIT_MS = 30_000
+
+/** The login's own shell, or one that `su` and the like have put in front of it. */
+interface Level {
+  /** What was typed to get into it. */
+  readonly opener: string | undefined
+  readonly processId: string
+  readonly kind: Kind
+  /** Where the server keeps its state. */
+  readonly store: string
+  /** dash and busybox can't list their functions: what was typed to define some. */
+  readonly definitions: string[]
+  folder: string
+  /** The last command whose state the server was told to keep, and its number. */
+  command: string
+  serial: number
+}
+
+/** These belong to one login, or are different each time. */
+const OWN = [
+  'SSH_.*|XDG_SESSION_ID|TTY|PS[12]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
+  'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|SHLVL|COLUMNS|LINES',
+].join('|')
+/** Options that can't be set in a running shell. */
+const FIXED = 'interactive|monitor|zle|stdin|restricted|privileged|login|single'
+
+const ZSH_VARIABLES =
+  `for pl in \${(ko)parameters}; do [[ $parameters[$pl] = *(readonly|hideval)* || ( $parameters[$pl] = *special* && ` +
+  '$parameters[$pl] != *export* ) ]] || print -r -- $pl; done | grep -vE $pl_own | while read -r pl; do typeset -p $pl; done'
+
+/** Commands that print the state as commands. Aliases come last, or they would change the functions. */
+const LISTS = {
+  bash: 'declare -f && declare -p $(compgen -v | grep -vE "$pl_own") && shopt -p && alias -p',
+  zsh: `functions | grep -v '^.# undefined$' && eval '${ZSH_VARIABLES}' && alias -L`,
+  other: `(unset $(set | sed -n 's/=.*//p' | grep -E "$pl_own") && set && export -p) && alias | sed 's/^/alias /'`,
+}
+type Kind = keyof typeof LISTS
+
+const ASK_KIND = ` echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}"`
+
+/**
+ * Two lines: busybox cuts one after 1,022 characters, and runs what is left. `pl_save` keeps the state in a file and prints
+ * the shell's process and folder. What a full disk has cut off never replaces what is complete.
+ */
+const definitionsOf = (kind: Kind) =>
+  [
+    ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX")` +
+      '; find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" -user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; echo "$pl_dir"',
+    ` pl_list() { echo "pl_at=$1 # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && set +o | grep -vE '${FIXED}' && ` +
+      `echo "umask $pl_mask" && echo 'cd "$PWD"'; }; pl_save() ( pl_mask=$(umask); umask 077; pl_list "$1" ` +
+      '>|"$pl_dir/new" && mv -f "$pl_dir/new" "$pl_dir/state"; pl_ok=$?; echo "$$ $PWD"; exit $pl_ok )',
+  ] as const
+
+const DEFINES = /^\s*(?:function\s+[\w-]+|[\w-]+\s*\(\s*\))/
+const READS_FILE = /(?:^|[;&|]\s*)(?:\.|source|eval)\s/
+/** Cut off, nobody knows how far it has got. */
+const PREPARES =
+  /(?:^|[;&|({\s])(?:(?:cd|pushd|popd|source|\.|eval|export|set|unset|alias|nvm|conda|su|exec)(?:\s|$)|\w+=)/
+
+/** Types what leads into another shell, and sees to what that asks. */
+export type Enter = (session: SshSession, opener: string) => Promise<CommandEnd>
+
+/**
+ * Where a run stands: folder, user, variables, functions, aliases, options. The server's own shell writes it down after
+ * each command, and any other login can take it over.
+ */
+export class ShellState {
+  #levels: Level[] = []
+  readonly #stores: string[] = []
+  #hasMoved = false
+  /** Typed, and its state isn't known to be kept. */
+  #open: string | undefined
+  /** It has ended, so that it can be typed again. */
+  #lost: string | undefined
+
+  /** Empty until a command has led away from the home folder. */
+  get folder(): string {
+    return (this.#hasMoved && this.#levels.at(-1)?.folder) || ''
+  }
+
+  /** The end of the last command hasn't been taken note of. */
+  get isOpen(): boolean {
+    return this.#open !== undefined
+  }
+
+  get #serial(): number {
+    return Math.max(0, ...this.#levels.map((level) => level.serial))
+  }
+
+  /** Before a command is typed. */
+  begins(command: string): void {
+    this.#open = command
+    this.#lost = undefined
+  }
+
+  /** What has ended just before the connection was lost, and may be needed once more. */
+  get lost(): string {
+    return this.#lost ?? ''
+  }
+
+  /** After a command has ended. */
+  async keep(session: SshSession, command: string): Promise<void> {
+    const serial = this.#serial + 1
+    this.#lost = command
+    const end = await session.run(` pl_save ${serial}`, LIMIT_MS)
+    if (end.state !== 'free') return
+    this.#open = this.#lost = undefined
+    if (end.status === 127) {
+      this.#levels.push(await this.#define(session, command))
+      this.#hasMoved = true
+      return
+    }
+    const { processId, folder } = placeIn(end)
+    // an inner shell was left
+    while (processId && this.#levels.length > 1 && this.#levels.at(-1)?.processId !== processId) this.#levels.pop()
+    const level = this.#levels.at(-1)
+    if (!level) return
+    this.#hasMoved ||= folder !== '' && folder !== level.folder
+    Object.assign(level, { command, serial, folder: folder || level.folder })
+    if (level.kind === 'other' && (DEFINES.test(command) || READS_FILE.test(command))) level.definitions.push(command)
+  }
+
+  /**
+   * Brings a fresh login to where the run stands. Answers why it isn't quite there: then nothing may be typed before the
+   * user has agreed. `next` is what will be typed. `isBusy`: the old shell still runs its last command.
+   */
+  async bring(session: SshSession, next: string, isBusy: boolean, enter: Enter): Promise<readonly string[]> {
+    if (this.#levels.length === 0) {
+      this.#levels = [await this.#define(session, undefined)]
+      return []
+    }
+    const levels: Level[] = []
+    const problems: string[] = []
+    for (const old of this.#levels) {
+      if (old.opener) {
+        const end = await enter(session, old.opener)
+        if (end.state !== 'free' || !session.isInside) {
+          return [`没能再次进入「${old.opener}」里的用户或容器${end.output && `：${lastLines(end.output, 1)}`}`]
+        }
+      }
+      const level = {
+        ...(await this.#define(session, old.opener)),
+        definitions: [...old.definitions],
+        serial: old.serial,
+      }
+      const { at, folder, problems: found } = await restore(session, old, level)
+      problems.push(...found)
+      // the server has kept it, and the connection was lost before it could say so
+      if (at === this.#serial + 1) this.#open = undefined
+      levels.push({ ...level, serial: Math.max(at, old.serial), folder: folder || old.folder, command: old.command })
+    }
+    const last = levels.at(-1)
+    const folder = isBusy && last ? await folderOf(session, this.#levels.at(-1)) : ''
+    if (last && folder) {
+      this.#hasMoved ||= folder !== last.folder
+      last.folder = folder
+    }
+    const open = folder ? this.#open?.replace(/(^|[;&|]\s*)cd\s[^;&|]*/g, '$1') : this.#open
+    if (open && this.#open !== next && PREPARES.test(open)) {
+      problems.push(`「${this.#open}」没有执行完：它要改变的目录、变量或用户不在新会话里`)
+    }
+    this.#levels = levels
+    return problems
+  }
+
+  /** For the end of the run: what was kept holds all that the shell held, secrets too. */
+  get cleanUp(): string {
+    return this.#stores.length > 0 ? ` rm -rf ${this.#stores.join(' ')}` : ''
+  }
+
+  async #define(session: SshSession, opener: string | undefined): Promise<Level> {
+    const level = await define(session, opener)
+    if (/^\/[\w./-]+$/.test(level.store)) this.#stores.push(level.store)
+    return level
+  }
+}
+
+const placeIn = ({ output }: CommandEnd) => {
+  const [, processId = '', folder = ''] = /^(\d+) (.*)$/m.exec(output) ?? []
+  return { processId, folder }
+}
+
+async function define(session: SshSession, opener: string | undefined): Promise<Level> {
+  const kind = ((await session.run(ASK_KIND, LIMIT_MS)).output || 'other') as Kind
+  const [makeStore, defineSave] = definitionsOf(kind)
+  const { output: store } = await session.run(makeStore, LIMIT_MS)
+  await session.run(defineSave, LIMIT_MS)
+  const place = placeIn(await session.run(' pl_save 0', LIMIT_MS))
+  return { opener, kind, store, ...place, definitions: [], command: opener ?? '', serial: 0 }
+}
+
+/** `cd app && ./run.sh` has led on, and on Linux it can be seen where to. */
+async function folderOf(session: SshSession, old: Level | undefined): Promise<string> {
+  const end = await session.run(` cd "$(readlink /proc/${old?.processId}/cwd)" 2>/dev/null && pwd`, LIMIT_MS)
+  return end.state === 'free' && end.status === 0 && end.output.startsWith('/') ? end.output : ''
+}
+
+async function restore(
+  session: SshSession,
+  old: Level,
+  level: Level,
+): Promise<{ readonly at: number; readonly folder: string; readonly problems: readonly string[] }> {
+  const state = `${old.store}/state`
+  const problems = old.definitions
+    .filter((line) => !DEFINES.test(line))
+    .map((line) => `「${line}」定义的函数不在新会话里`)
+  const { output, ...end } = await session.run(` . ${state} 2>/dev/null && echo "$pl_at"`, LIMIT_MS)
+  if (end.state !== 'free' || end.status !== 0)
+    problems.push(`进不了原来的目录 ${old.folder}，或服务器没有留下会话的状态`)
+  else if (Number(output) < old.serial) problems.push(`服务器没能记下「${old.command}」之后的状态`)
+  for (const line of old.definitions.filter((text) => DEFINES.test(text))) await session.run(line, LIMIT_MS)
+  const { folder } = placeIn(await session.run(' pl_save "$pl_at"', LIMIT_MS))
+  // names only: values may be secret
+  const names = String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u`
+  const both = `${state} ${level.store}/state`
+  const compared = await session.run(` cmp -s ${both} || { echo; diff ${both} 2>/dev/null | ${names}; }`, LIMIT_MS)
+  const different = compared.output.trim()
+  if (different) problems.push(`和原来的会话不同：${different.replaceAll('\n', '、')}`)
+  return { at: Number(output) || 0, folder, problems }
+}

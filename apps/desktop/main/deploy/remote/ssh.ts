@@ -1,0 +1,283 @@
+import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
+import { logOf } from '../../kit/log.ts'
+import { sshTarget } from '../../terminals/spawn-shell.ts'
+import type { ClientTerminal, OpenClient } from './client-terminals.ts'
+import { loginFailure } from './login-failure.ts'
+import { type CommandEnd, RemoteShell } from './remote-shell.ts'
+import { CMD_ERR_RE } from './text.ts'
+import type { LineListener, OneShotResult } from './transport.ts'
+
+const log = logOf('DeployRunner')
+
+const ONE_SHOT_LOGIN_MS = 30_000
+const ONE_SHOT_MS = 40_000
+/** The client still has to send the last key. */
+const LAST_KEY_MS = 200
+const LAST_LINE_MS = 2000
+
+export type ServerLogin = Pick<DeployServer, 'host' | 'port' | 'user' | 'sshPasswordEnc' | 'authType' | 'keyPath'>
+
+export type LoginResult =
+  | { readonly session: SshSession }
+  /** `wantsPassword`: with another one it may work. */
+  | { readonly session?: undefined; readonly error: string; readonly wantsPassword?: boolean }
+
+/** Something that is stopped with its run. */
+interface Stoppable {
+  readonly signal: AbortSignal
+}
+
+/** These show what comes, for ever, and change nothing. */
+const ONLY_READS =
+  /^\s*(?:cd\s[^;&|]*&&\s*)?(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
+
+/** A login on a server. It ends when its run is stopped. */
+export class SshSession {
+  readonly #shell: RemoteShell
+  readonly #terminal: ClientTerminal
+  readonly #run: Stoppable
+  readonly #stopped: () => void
+  /** What runs is a service, which the end of its run doesn't end. */
+  isService = false
+  #command = ''
+  #isIdle = true
+  #isGone = false
+
+  constructor(shell: RemoteShell, terminal: ClientTerminal, run: Stoppable) {
+    this.#shell = shell
+    this.#terminal = terminal
+    this.#run = run
+    this.#stopped = () => shell.stop()
+    run.signal.addEventListener('abort', this.#stopped)
+  }
+
+  /** Nothing runs, so that a command can be typed. */
+  get isIdle(): boolean {
+    return this.#isIdle
+  }
+
+  /** The connection has ended. */
+  get isGone(): boolean {
+    return this.#isGone
+  }
+
+  /** `su` or the like has put another shell in front. */
+  get isInside(): boolean {
+    return this.#shell.isInside
+  }
+
+  run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
+    this.#command = command
+    return this.#follow(() => this.#shell.run(command, limitMs, onLine))
+  }
+
+  /** Goes on waiting for the command. */
+  wait(limitMs: number): Promise<CommandEnd> {
+    return this.#follow(() => this.#shell.wait(limitMs))
+  }
+
+  /** Sees a command to its end although the run was stopped. */
+  async finish(limitMs: number): Promise<CommandEnd> {
+    const end = await this.#shell.wait(limitMs)
+    this.#isIdle = end.state === 'free'
+    return end
+  }
+
+  press(keys: string): void {
+    this.#shell.press(keys)
+  }
+
+  /** Also while nobody waits: long uploads outlive many a quiet connection. */
+  connectionEnded(): void {
+    this.#isGone = true
+    this.#isIdle = false
+  }
+
+  /** There is no time left to see what becomes of it. */
+  endCommand(): void {
+    if (!this.#isIdle && !this.isService) this.#shell.press('\x03')
+  }
+
+  /** Ends a wait, not the command. */
+  stopWaiting(): void {
+    this.#shell.stop()
+  }
+
+  /** Ends an idle login with one last line. */
+  leave(line: string): void {
+    const last = this.#isIdle && line ? this.#shell.run(line, LAST_LINE_MS) : undefined
+    this.#run.signal.removeEventListener('abort', this.#stopped)
+    if (last) void last.then(() => this.#terminal.close())
+    else this.dispose()
+  }
+
+  /** `interrupts`: the user wants the command to end as well. */
+  dispose(interrupts = false): void {
+    this.#run.signal.removeEventListener('abort', this.#stopped)
+    if (this.#isIdle || !(interrupts || ONLY_READS.test(this.#command))) {
+      this.#terminal.close()
+      return
+    }
+    // hang-ups are ignored there, so it would outlive the login
+    this.#shell.press('\x03')
+    setTimeout(() => this.#terminal.close(), LAST_KEY_MS)
+  }
+
+  async #follow(wait: () => Promise<CommandEnd>): Promise<CommandEnd> {
+    if (this.#run.signal.aborted) return { state: 'stopped', output: '' }
+    this.#isIdle = false
+    const end = await wait()
+    this.#isIdle = end.state === 'free'
+    this.#isGone = end.state === 'gone'
+    return end
+  }
+}
+
+/** Logins with the system's own SSH client. */
+export class DeploySsh {
+  readonly #openClient: OpenClient
+  readonly #unprotect: (data: string) => Promise<string>
+  readonly #sessions = new Set<SshSession>()
+  /** Passwords that users have typed for a run. */
+  readonly #typed = new WeakMap<AbortSignal, string>()
+
+  constructor(openClient: OpenClient, unprotect: (data: string) => Promise<string>) {
+    this.#openClient = openClient
+    this.#unprotect = unprotect
+  }
+
+  /** With the program. It waits for a moment, since the clients end with it and still have to send the last key. */
+  endCommands(): void {
+    for (const session of this.#sessions) session.endCommand()
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LAST_KEY_MS)
+  }
+
+  /** For this run only. */
+  takePassword({ signal }: Stoppable, password: string): void {
+    this.#typed.set(signal, password)
+  }
+
+  /** Nothing when none is stored or it can't be read, as on another computer. */
+  async decryptPassword({ sshPasswordEnc }: Pick<ServerLogin, 'sshPasswordEnc'>): Promise<string | undefined> {
+    if (!sshPasswordEnc) return undefined
+    return (await this.#unprotect(sshPasswordEnc).catch(() => '')) || undefined
+  }
+
+  /** What `ssh` and `scp` have to know, and how to start them for this server. */
+  async client(
+    run: Stoppable,
+    server: ServerLogin,
+  ): Promise<{
+    readonly options: readonly string[]
+    readonly password: string | undefined
+    readonly open: OpenClient
+  }> {
+    const keyPath = server.authType === 'key' ? server.keyPath?.trim() : undefined
+    // a password that is still stored is not what this server should be told
+    const password = keyPath ? undefined : (this.#typed.get(run.signal) ?? (await this.decryptPassword(server)))
+    return { options: loginOptions(keyPath, password !== undefined), password, open: this.#openClient }
+  }
+
+  /** Answers a session that waits for its first command. */
+  async openSshSession(
+    run: Stoppable,
+    server: ServerLogin,
+    options: {
+      readonly limitMs: number
+      readonly label?: string
+      readonly idleTimeoutMs?: number
+      readonly extraOptions?: readonly string[]
+    },
+  ): Promise<LoginResult> {
+    const { password, ...client } = await this.client(run, server)
+    let exitCode: number | undefined
+    let terminal: ClientTerminal | undefined
+    let session: SshSession | undefined
+    const shell = new RemoteShell((keys) => terminal?.write(keys) ?? false)
+    try {
+      const target = sshTarget(server)
+      terminal = client.open({
+        program: 'ssh',
+        args: [
+          target,
+          ...client.options,
+          ...(options.extraOptions ?? []),
+          ...(server.port === SSH_PORT ? [] : ['-p', String(server.port)]),
+        ],
+        server,
+        password,
+        idleTimeoutMs: options.idleTimeoutMs,
+        label: `${options.label ?? '发布执行'} · ${target}`,
+        onOutput: (data) => shell.feed(data),
+        onExit: (code) => {
+          exitCode = code
+          shell.end()
+          session?.connectionEnded()
+          if (session) this.#sessions.delete(session)
+        },
+      })
+    } catch (error) {
+      log.warn('ssh spawn failed:', messageOf(error))
+      return { error: '无法创建 SSH 会话（未找到 ssh 客户端？）' }
+    }
+    session = new SshSession(shell, terminal, run)
+    this.#sessions.add(session)
+    const hasPassword = password !== undefined
+    const end = run.signal.aborted
+      ? { state: 'stopped' as const, output: '' }
+      : await shell.login(options.limitMs, hasPassword)
+    if (end.state === 'free') return { session }
+    session.dispose()
+    if (end.state === 'stopped') return { error: STOPPED }
+    return {
+      error: loginFailure(end, { host: server.host, hasPassword, exitCode }),
+      wantsPassword: server.authType !== 'key' && end.state === 'asks' && end.question === 'password',
+    }
+  }
+
+  async sshOnce(
+    run: Stoppable,
+    server: ServerLogin,
+    command: string,
+    options: { readonly limitMs?: number; readonly onLine?: LineListener } = {},
+  ): Promise<OneShotResult> {
+    const { session, ...failure } = await this.openSshSession(run, server, { limitMs: ONE_SHOT_LOGIN_MS })
+    if (!session) return { ok: false, output: '', ...failure }
+    try {
+      const end = await session.run(command, options.limitMs ?? ONE_SHOT_MS, options.onLine)
+      const { output } = end
+      if (end.state === 'free') return { ok: isFine(end, command), output }
+      return { ok: false, output, error: UNFINISHED[end.state] }
+    } catch (error) {
+      return { ok: false, output: '', error: messageOf(error) }
+    } finally {
+      session.dispose()
+    }
+  }
+}
+
+export const STOPPED = '已手动停止'
+
+const UNFINISHED = {
+  asks: '命令在等输入，没有执行完',
+  late: '命令无响应',
+  gone: 'SSH 会话已结束（连接中断）',
+  stopped: STOPPED,
+}
+
+/** With status 1 and nothing to say these have just found nothing. From a script it means that something has failed. */
+const LOOKS_FOR =
+  /(?:^|[;&|(]\s*)(?:sudo\s+)?(?:[\w/]*\/)?(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
+
+/** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
+export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {
+  const hasFoundNothing = status === 1 && output === '' && LOOKS_FOR.test(command)
+  return (status === 0 || hasFoundNothing) && !CMD_ERR_RE.test(output)
+}
+
+/** With a stored password, the client must not stop at a key whose passphrase nobody can type. */
+function loginOptions(keyPath: string | undefined, hasPassword: boolean): string[] {
+  const password = ['PubkeyAuthentication=no', 'PreferredAuthentications=password,keyboard-interactive']
+  const options = ['StrictHostKeyChecking=accept-new', ...(hasPassword ? password : [])]
+  return [...options.flatMap((option) => ['-o', option]), ...(keyPath ? ['-i', keyPath] : [])]
+}

@@ -1,0 +1,124 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DeployServer } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import type { TestServerOptions } from '../../../test/support/ssh-server.ts'
+import { TransferWatch } from './transfer.ts'
+
+describe('to a real server', () => {
+  let stage: DeployStage
+  beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => undefined))
+  afterEach(() => stage.close())
+
+  const copy = async (localPath: string, remotePath: string, isFolder: boolean) => {
+    const lines: string[] = []
+    const result = await stage.transport.runScp(stage.run, stage.server, { localPath, remotePath, isFolder }, (line) =>
+      lines.push(line),
+    )
+    return { ...result, lines }
+  }
+  /** A folder whose home is the server's, so that both sides can be looked at. */
+  const build = (files: Record<string, string>) => {
+    const folder = join(stage.host.home, '..', 'my build')
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(join(folder, name, '..'), { recursive: true })
+      writeFileSync(join(folder, name), text)
+    }
+    return folder
+  }
+
+  test('a file and what is in a folder arrive whole, over longer old ones', async () => {
+    stage = await DeployStage.open()
+    const folder = build({ 'index.html': 'new', 'css/a.css': 'new', '.env': 'x' })
+    const { home } = stage.host
+    mkdirSync(join(home, 'www'))
+    writeFileSync(join(home, 'www/index.html'), 'much longer and old')
+    expect(await copy(`${folder}/`, '~/www', true)).toMatchObject({ ok: true })
+    expect(readdirSync(join(home, 'www')).sort()).toEqual(['.env', 'css', 'index.html'])
+    expect(readFileSync(join(home, 'www/index.html'), 'utf8')).toBe('new')
+    const check = () => stage.transport.verifyDirUpload(stage.run, stage.server, folder, '~/www')
+    expect(await check()).toEqual({ ok: true, how: '目录已上传并核对：3 个文件 / 0.0MB' })
+
+    build({ 'js/b.js': 'x', 'js/c.js': 'x' })
+    expect(await check()).toMatchObject({ ok: false, how: expect.stringContaining('少了 2 个') })
+
+    expect(await copy(join(folder, 'index.html'), 'site.html', false)).toMatchObject({ ok: true })
+    expect(readFileSync(join(home, 'site.html'), 'utf8')).toBe('new')
+    expect(await copy(join(folder, 'index.html'), '/none/x', false)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('/none/x'),
+    })
+    await stage.allClosed()
+  })
+
+  test.each<[string, TestServerOptions, Partial<DeployServer>, string]>([
+    ['a wrong password', { refusesPassword: true }, {}, '密码可能不对'],
+    ['no password', { refusesKey: true }, { sshPasswordEnc: '' }, '没有可用的已存密码'],
+  ])('%s ends the transfer and the login at once', async (_name, options, login, text) => {
+    stage = await DeployStage.open(options, login)
+    const folder = build({ x: 'x' })
+    expect(await copy(join(folder, 'x'), 'x', false)).toMatchObject({ ok: false, error: expect.stringContaining(text) })
+    expect(await stage.transport.sshOnce(stage.run, stage.server, 'true')).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/密码/),
+    })
+    await stage.allClosed()
+  })
+
+  test('the chosen key logs in without the password that is still stored', async () => {
+    stage = await DeployStage.open({ refusesPassword: true }, { authType: 'key' })
+    const server = { ...stage.server, keyPath: stage.host.keyPath }
+    expect(await stage.transport.sshOnce(stage.run, server, 'echo in')).toEqual({ ok: true, output: 'in' })
+  })
+
+  test('a stop ends a transfer that hangs', async () => {
+    stage = await DeployStage.open({ freezesAfterBytes: 100_000 })
+    const folder = build({ big: 'x'.repeat(5_000_000) })
+    const copying = copy(join(folder, 'big'), 'big', false)
+    await vi.waitFor(() => expect(stage.host.uploaded).toBeGreaterThan(100_000), 20_000)
+    stage.run.stop()
+    expect(await copying).toMatchObject({ ok: false, error: '已手动停止' })
+    // a frozen server doesn't notice that its client is gone
+    stage.host.drop()
+    await stage.allClosed()
+  })
+})
+
+describe('silences', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+
+  const progress = (percent: number, eta = '00:10 ETA') =>
+    `\rapp.jar      ${percent}%   ${percent}MB   1.0MB/s   ${eta}`
+
+  function watch(isFolder: boolean) {
+    const transfer = new TransferWatch({ localPath: '/x', remotePath: 'x', isFolder }, true, () => {})
+    /** The client draws anew every second, also when nothing moves. */
+    const seconds = (count: number, draw: string) => {
+      for (let second = 0; second < count; second++) {
+        if (draw) transfer.feed(draw)
+        vi.advanceTimersByTime(1000)
+        const end = transfer.look()
+        if (end) return { ...end, second }
+      }
+      return undefined
+    }
+    transfer.feed("me@h's password: \r\n")
+    return seconds
+  }
+
+  test('a slow line is no reason to give up, but a login that leads to nothing is', () => {
+    expect(watch(false)(600, progress(52, '- stalled -'))).toBeUndefined()
+    expect(watch(false)(60, '')).toMatchObject({ ok: false, second: 44 })
+  })
+
+  test.each([
+    ['a folder, whose files are counted afterwards', true],
+    ['a file, which may be cut', false],
+  ])('a client that is silent after the last byte of %s', (_what, isFolder) => {
+    const seconds = watch(isFolder)
+    expect(seconds(1, progress(100))).toBeUndefined()
+    expect(seconds(30, '')).toMatchObject({ ok: isFolder })
+  })
+})

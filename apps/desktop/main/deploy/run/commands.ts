@@ -1,0 +1,121 @@
+import { type DeployStep, versionStamp } from '@kelvaron/shared'
+
+/** Brings a service up. It may never give the prompt back, so it gets a session of its own. */
+const START_CMD_RE =
+  /(?:restart|start|run)[\w.-]*\.sh\b|systemctl\s+(?:start|restart)\b|pm2\s+(?:start|restart|reload)\b|docker(?:\s+compose)?\s+(?:up|restart)\b|supervisorctl\s+(?:start|restart)\b|nohup\b/
+/** These only handle a start script as a file, unless something follows them. */
+const FILE_CMD_RE = /^(?:cp|mv|rm|ln|ls|cat|chmod|chown|mkdir|tar|zip|unzip|sed|grep|test|touch|tail|head)\s[^;&|]*$/
+
+/** In other cards than those for services these do a job, whose end the next command has to wait for. */
+const JOB_SCRIPT_RE = /run[\w.-]*\.sh\b/g
+const WITHOUT_SERVICES: readonly DeployStep['kind'][] = ['backup', 'health', 'gc']
+
+export function isStartCommand(command: string, kind: DeployStep['kind']): boolean {
+  if (WITHOUT_SERVICES.includes(kind) || FILE_CMD_RE.test(command.trim())) return false
+  return START_CMD_RE.test(kind === 'restart' ? command : command.replace(JOB_SCRIPT_RE, ''))
+}
+
+const DEFAULT_WAIT_SECONDS = 600
+const SHORTEST_WAIT_SECONDS = 30
+const LONGEST_WAIT_SECONDS = 1800
+
+/** How long the step's service may take to come up. */
+export function stepWaitMs({ waitSec = 0 }: Pick<DeployStep, 'waitSec'>): number {
+  if (!(waitSec > 0)) return DEFAULT_WAIT_SECONDS * 1000
+  return Math.min(LONGEST_WAIT_SECONDS, Math.max(SHORTEST_WAIT_SECONDS, waitSec)) * 1000
+}
+
+/** The folder that a command changes to first, or undefined. */
+export function cdTargetOf(command: string): string | undefined {
+  return /^cd\s+(?:(["'])([^"'`;&|]+)\1|([^\s"'`;&|]+))/.exec(command)?.slice(2).find(Boolean)
+}
+
+export interface HardenedCommand {
+  readonly cmd: string
+  /** Where a backup copy goes now. */
+  readonly backupFile?: string
+}
+
+/** Of the file itself: a folder above it was named on purpose. */
+const OLD_STAMPS = /(?:-v\d{8}-\d{4}(?:-\d{1,3})?)+(?=[^/]*$)/
+
+/** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
+export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): HardenedCommand {
+  const cmd = command.trim().replace(/^mkdir\s+(?=[^\s-])/, 'mkdir -p ')
+  // a stamp behind a redirection or a second command would hit the wrong word
+  if (kind !== 'backup' || !/^cp\s/.test(cmd) || /[|;&<>]/.test(cmd)) return { cmd }
+  const target = /\S+$/.exec(cmd)?.[0] ?? ''
+  const operands = cmd.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
+  // into a folder: that one has its time in its own name, and several files need it to be there
+  if (target.endsWith('/') || operands.length !== 2) return { cmd }
+  const backupFile = stamped(target.replace(OLD_STAMPS, ''), stamp)
+  const copy = cmd.slice(0, -target.length) + backupFile
+  return { cmd: copy.replace(/^cp\s+(?!-)/, 'cp -f '), backupFile }
+}
+
+/** `app.jar` → `app-v20261020-1103.jar` */
+function stamped(path: string, stamp: string): string {
+  const extension = /\.[^./\\]+$/.exec(path)?.[0] ?? ''
+  return `${path.slice(0, path.length - extension.length)}-${stamp}${extension}`
+}
+
+const SAMPLE_WORDS = /示例|示意|当前时间|当天|动态|自动生成|每次生成/
+const DATE = /(?<!\d)20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?:-\d+)?(?!\d)/g
+
+export interface StampedCommands {
+  readonly cmds: readonly string[]
+  /** The date that was only an example. */
+  readonly from: string
+}
+
+/** The step's commands with this run's time, where its notes say that the date in them is an example. */
+export function stampFromNotes(
+  { notes }: Pick<DeployStep, 'notes'>,
+  commands: readonly string[],
+  stamp: string,
+): StampedCommands | undefined {
+  const wishes = notes.join('\n')
+  const dates = SAMPLE_WORDS.test(wishes) ? (commands.join('\n').match(DATE) ?? []) : []
+  // a folder's real name may hold a date as well
+  const from = dates.find((date) => wishes.includes(date)) ?? dates[0]
+  const now = stamp.replace(/^v/, '')
+  if (!from || from === now) return undefined
+  return { cmds: commands.map((command) => command.replaceAll(from, now)), from }
+}
+
+/** There was nothing to back up, as before the first publish. */
+export const NON_CRITICAL_BACKUP_RE = /cannot stat|cannot access/i
+
+/** May a model's version of these commands run unseen? Only where nothing but a date or a time is another one. */
+export function isSameButForDates(commands: readonly string[], own: readonly string[]): boolean {
+  const dateless = (list: readonly string[]) =>
+    list.map((command) => command.trim().replace(/20\d{6}(?:[-_]\d{2,6})*/g, '#'))
+  const [theirs, ours] = [dateless(commands), dateless(own)]
+  return theirs.length === ours.length && theirs.every((command, place) => command === ours[place])
+}
+
+const SCRIPT = /^[\w./~-]+\.(?:sh|py|js|mjs|jar)$/
+
+/** The file that is started instead, where that alone makes the difference to the user's own command. */
+export function isWithOtherScript(command: string, own: string): string | undefined {
+  const [theirs, ours] = [command.trim().split(/\s+/), own.trim().split(/\s+/)]
+  const changed = theirs.filter((word, place) => word !== ours[place])
+  const [script = ''] = changed
+  const isScript = SCRIPT.test(script) && SCRIPT.test(ours[theirs.indexOf(script)] ?? '')
+  return theirs.length === ours.length && changed.length === 1 && isScript ? script : undefined
+}
+
+/** Names the version and the backups of each run. */
+export class RunStamps {
+  #last = 0
+
+  /**
+   * `v20261020-1103-07`. No two runs share one, also of different targets or of the program's last life: they may keep
+   * their backups in one folder, and the second would move its files over those of the first.
+   */
+  next(now: number): string {
+    this.#last = Math.max(Math.floor(now / 1000), this.#last + 1)
+    const seconds = String(this.#last % 60).padStart(2, '0')
+    return `${versionStamp(this.#last * 1000)}-${seconds}`
+  }
+}

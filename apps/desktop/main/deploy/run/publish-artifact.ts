@@ -1,0 +1,219 @@
+import { basename, isAbsolute, join } from 'node:path'
+import { type ProjectProfile, shellPath } from '@kelvaron/shared'
+import { entriesOf, exists, isFolder, statsOf } from '../../kit/folder-look.ts'
+import {
+  type ArtifactLocation,
+  findArtifact,
+  findArtifactFromBuildLog,
+  projectListing,
+  readBuildScript,
+  resolveArtifactPattern,
+} from '../project/artifact.ts'
+import { profileSummary } from '../project/project.ts'
+import { lastLines } from '../remote/text.ts'
+import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+
+const KEY = 'collect'
+const NO_ARTIFACT = '用户中止：未找到制品'
+
+export interface FinishedBuild {
+  /** The end of what it printed. */
+  readonly tail: string
+  readonly startedAt: number
+}
+
+/** Of a service there is no sign in it, such as a start page: that this very build has written there is sign enough. */
+function justWritten(projectDir: string, since: number): ArtifactLocation | undefined {
+  const isNew = (path: string) => (statsOf(path)?.mtimeMs ?? 0) >= since
+  const folders = projectDir ? ['dist', 'build', 'out'].map((name) => join(projectDir, name)) : []
+  const path = folders.find(
+    (folder) => isFolder(folder) && [folder, ...entriesOf(folder).map(({ name }) => join(folder, name))].some(isNew),
+  )
+  return path ? { path, kind: 'dir' } : undefined
+}
+
+/** Of a site its start page counts: its folder keeps its time while the files in it change. */
+function changedAt({ path }: ArtifactLocation): number {
+  const times = [path, join(path, 'index.html')].map((file) => statsOf(file)?.mtimeMs ?? 0)
+  return Math.max(...times)
+}
+
+/** What this run's build has made: at the usual places, where the build said, where a model looks, or from the user. */
+export async function collectArtifact(
+  tools: RunTools,
+  profile: ProjectProfile,
+  build: FinishedBuild | undefined,
+): Promise<ArtifactLocation> {
+  const { run, report, target } = tools
+  const buildTail = build?.tail ?? ''
+  const projectDir = target.localArtifactDir?.trim() ?? ''
+  const say = (line: string) => report.line(KEY, line)
+  report.running(KEY)
+  let found = findArtifact(projectDir, profile)
+  const isOld = found !== undefined && build !== undefined && changedAt(found) < build.startedAt
+  if ((!found || isOld) && projectDir && buildTail.trim()) {
+    const named = findArtifactFromBuildLog(projectDir, buildTail)
+    if (named && (!found || changedAt(named) > changedAt(found))) {
+      found = named
+      say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
+    }
+  }
+  found ??= build && justWritten(projectDir, build.startedAt)
+  if (found && build && changedAt(found) < build.startedAt) {
+    // builds that found nothing to do are fine, those that write elsewhere are not
+    report.warn(
+      KEY,
+      `${basename(found.path)} 不是这次构建写出的（修改于 ${new Date(changedAt(found)).toLocaleString('zh-CN')}）：如果代码改过，请检查构建输出到了哪里`,
+      '上传的不是这次构建写出的文件',
+    )
+  }
+  const analysis = !found && projectDir ? await analyze(tools, profile, buildTail) : {}
+  found ??= analysis.found
+  while (!found) {
+    report.fail(KEY)
+    const detail = [
+      `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
+      '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
+      profileSummary(profile),
+      analysis.note,
+      profile.artifactKind === 'dir' && missingFolderText(profile),
+      '可直接给制品文件或目录的路径（完整的，或从项目目录算起）',
+    ]
+    const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
+    const answer = await run.askUser(question)
+    if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)
+    const typed = answer.input?.trim() ?? ''
+    const path = typed && (isAbsolute(typed) ? typed : join(projectDir, typed))
+    if (!path || !exists(path)) continue
+    report.running(KEY)
+    found = { path, kind: isFolder(path) ? 'dir' : 'file' }
+    if (found.kind === 'dir') say('（按目录制品上传：整目录内容传到服务器）')
+  }
+
+  say(found.kind === 'dir' ? `${found.path}/` : found.path)
+  const [only, ...others] = found.kind === 'dir' ? entriesOf(found.path) : []
+  if (only?.isFolder && others.length === 0) {
+    say(
+      `（提示：该目录下只有子目录 ${only.name}/，上传会把它原样放进目标目录。若产物是 ${only.name}/ 本身，请在构建日志里把「成果物/产物目录」写成完整路径）`,
+    )
+  }
+  report.ok(KEY)
+  return found
+}
+
+function missingFolderText({ label, artifactPath }: ProjectProfile): string {
+  const place = artifactPath && `（如 ${artifactPath === '.' ? '项目根目录' : `${artifactPath}/`}）`
+  return `识别为 ${label}：构建产物应是一个静态目录${place ?? ''}——构建没产出目录时，改构建命令再重试。`
+}
+
+async function analyze(
+  tools: RunTools,
+  profile: ProjectProfile,
+  buildTail: string,
+): Promise<{ readonly found?: ArtifactLocation; readonly note?: string }> {
+  const { report, llm, target } = tools
+  const projectDir = target.localArtifactDir?.trim() ?? ''
+  const buildCmd = target.localBuildCmd ?? ''
+  const say = (line: string) => report.line(KEY, line)
+  say('（常规位置没找到产物——正在按项目、构建脚本与本次构建日志分析…）')
+  const script = readBuildScript(projectDir, buildCmd)
+  if (script) say(`（已读取构建脚本 ${script.name}，${script.text.length} 字符）`)
+  const guess = await llm.analyzeArtifactByLLM({
+    ...{ projectDir, buildCmd, buildTail },
+    profileSummary: profileSummary(profile),
+    scriptName: script?.name,
+    scriptText: script?.text,
+    listing: projectListing(projectDir),
+  })
+  endIfStopped(tools)
+  if (!guess?.pattern) {
+    say('（大模型没给出明确结论，或不可用）')
+    return {}
+  }
+  say(`（分析结论：${guess.reason}）`)
+  const found = resolveArtifactPattern(projectDir, guess.pattern)
+  say(
+    found
+      ? `（按分析定位到 ${guess.pattern}）`
+      : `（分析给出的 ${guess.pattern} 在项目里没找到——可能这次构建没成功，或有别的命名）`,
+  )
+  return { found, note: `分析：${guess.reason}（产物 ${guess.pattern}）` }
+}
+
+/** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
+export async function uploadArtifact(
+  tools: RunTools,
+  key: string,
+  artifact: ArtifactLocation,
+  destination: string | undefined,
+): Promise<boolean> {
+  const { run, report, server, transport } = tools
+  const say = (line: string) => report.line(key, line)
+  const ask = (text: string, detail: string, canSkip = false) => {
+    report.fail(key)
+    return run.askUser({ text, detail, canSkip })
+  }
+  let remotePath = destination?.trim() ?? ''
+  while (!remotePath) {
+    const answer = await ask(
+      '没配「上传目标」',
+      '这条发布配置还没选定「上传目标」——制品要覆盖服务器上的哪个文件/目录。\n可在下面直接给出路径（本次生效），或到发布配置里点「上传制品」那一步的「设置」连上服务器选定（长期生效）',
+    )
+    if (answer.action === 'abort') return false
+    remotePath = answer.input?.trim() ?? ''
+    if (remotePath) say(`（本次使用上传目标 ${remotePath}——记得补进配置）`)
+  }
+
+  const isFolder = artifact.kind === 'dir'
+  const localPath = artifact.path
+  let mayRepeat = true
+  for (;;) {
+    report.running(key)
+    if (isFolder) {
+      say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
+      const made = await transport.sshOnce(run, server, `mkdir -p ${shellPath(remotePath)}`)
+      endIfStopped(tools)
+      if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
+    }
+    const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
+    endIfStopped(tools)
+    if (sent.ok && !isFolder) return true
+    if (sent.ok) {
+      const check = await transport.verifyDirUpload(run, server, localPath, remotePath)
+      endIfStopped(tools)
+      say(`（${check.how}）`)
+      if (check.ok) return true
+      if (mayRepeat) {
+        mayRepeat = false
+        say('（自动重传一次：上传是覆盖式操作，重传即修复）')
+        continue
+      }
+      const answer = await ask(
+        '目录上传可能不完整',
+        `${check.how}\n重传了一次仍是这个结果。点「补充并重试」会再整目录覆盖传一次；确认服务器上产物其实是完整的，点「已启动，跳过继续」；也可直接中止`,
+        true,
+      )
+      if (answer.action === 'abort') return false
+      if (answer.action === 'skip') {
+        report.warn(key, '按已传完跳过', '上传没有核对成功')
+        return true
+      }
+      continue
+    }
+    const answer = await ask(
+      '上传失败',
+      `${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子`,
+      true,
+    )
+    if (answer.action === 'abort') return false
+    if (answer.action === 'skip') {
+      report.warn(key, '上传没有完整结束，已按你的选择继续', '上传不完整')
+      return true
+    }
+    const corrected = answer.input?.trim() ?? ''
+    if (/^[/~]/.test(corrected)) {
+      remotePath = corrected
+      say(`（改用上传目标 ${remotePath}）`)
+    }
+  }
+}

@@ -1,0 +1,187 @@
+import type { DeployBackup, DeployStep } from '@kelvaron/shared'
+import { healthCommandOf, isBlankProbe } from '../remote/readiness.ts'
+import { CMD_ERR_RE, lastLines } from '../remote/text.ts'
+import type { MainSession } from '../remote/transport.ts'
+import { isStartCommand, stepWaitMs } from './commands.ts'
+import { verifyHealth } from './health-verdict.ts'
+import { healthContext } from './publish.ts'
+import { COPY_ERROR_RE, clearWayFor, copyIn, keepReplaced, safeRestore } from './restore.ts'
+import type { RollbackVersion } from './run-order.ts'
+import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+
+/** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
+export async function rollback(
+  tools: RunTools,
+  version: RollbackVersion,
+  stamp: string,
+): Promise<DeployBackup | undefined> {
+  const { run, report, target, server, transport } = tools
+  const label = version.note || version.id
+  const steps = target.steps.filter(({ kind, commands }) => /^(?:restart|health)$/.test(kind) && commands.length > 0)
+  report.plan([
+    { key: 'restore', label: `还原备份（${label}）` },
+    ...steps.map(({ id, name }) => ({ key: id, label: name })),
+    { key: 'verify', label: '健康与汇总' },
+  ])
+  if (version.restores.length === 0) {
+    throw new RunEnd(
+      '这一版没有可用的还原映射：发布时没有备份步骤成功执行，或备份命令形态认不出来（只认 cp/mv 两操作数）。可以手动改文件后点「发布」重来',
+    )
+  }
+
+  const session = transport.openMainSession(run, server)
+  let healthOutput = ''
+  const kept: string[] = []
+  try {
+    const restores = version.restores.map(safeRestore)
+    await findCopies(tools, session, restores)
+    // of several, the first may lie where the second will write
+    for (const restore of restores) await keepWhatGoes(tools, session, restore, stamp, kept)
+    await restoreBackups(tools, session, restores)
+    for (const step of steps) {
+      endIfStopped(tools)
+      report.running(step.id)
+      for (const [place, command] of step.commands.entries()) {
+        if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
+        const output = await runCommand(tools, session, step, place)
+        if (step.kind === 'health') healthOutput += `${output}\n`
+      }
+      report.ok(step.id)
+    }
+  } catch (error) {
+    if (error instanceof RunEnd && kept.length > 0) error.backup = { restores: kept }
+    throw error
+  } finally {
+    session.dispose()
+  }
+
+  report.running('verify')
+  const command = healthCommandOf(target.steps)
+  if (command)
+    await verifyHealth(tools, {
+      output: healthOutput,
+      command,
+      context: healthContext(target, server.host, ` 回滚到 ${label} 后的健康检查`, command),
+    })
+  else report.line('verify', steps.length > 0 ? '（没有健康检查步骤，已还原并重启，请手动确认服务）' : '（已还原）')
+  report.ok('verify')
+  return kept.length > 0 ? { restores: kept } : undefined
+}
+
+/** Nothing may change before it is sure that all copies are there. */
+async function findCopies(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
+  const { report } = tools
+  report.running('restore')
+  for (const restore of restores) {
+    const copy = copyIn(restore)
+    if (!copy) continue
+    const { ok, output } = await session.sshExec(`${copy.folder}test -e ${copy.path} || echo gone`)
+    endIfStopped(tools)
+    if (!ok || output.trim() !== 'gone') continue
+    const end = new RunEnd('这一版的备份已不在服务器上（可能被「删除历史」清理了）。没有做任何改动')
+    end.isBackupGone = true
+    throw end
+  }
+}
+
+/** What the service has written since the publish must not be lost with the version that is left. */
+async function keepWhatGoes(
+  tools: RunTools,
+  session: MainSession,
+  restore: string,
+  stamp: string,
+  kept: string[],
+): Promise<void> {
+  const { run, report } = tools
+  const keep = keepReplaced(restore, stamp.slice(1))
+  if (!keep) return
+  for (;;) {
+    const { ok, output, note = '' } = await session.sshExec(keep.command, { kind: 'backup' })
+    endIfStopped(tools)
+    if (ok && !COPY_ERROR_RE.test(output)) {
+      if (output.trim() !== 'kept') return
+      kept.push(keep.restore)
+      run.emit({ type: 'backup', backup: { restores: [...kept] } })
+      report.line('restore', '（将被覆盖的文件已另存一份，之后可以再换回来）')
+      return
+    }
+    report.fail('restore')
+    const detail = `${lastLines(output) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
+    const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true })
+    if (answer.action === 'abort') throw new RunEnd('用户中止：没能保存将被覆盖的文件。没有做任何改动')
+    report.running('restore')
+    if (answer.action === 'skip') return report.warn('restore', '被覆盖的文件没有另存')
+  }
+}
+
+async function restoreBackups(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
+  const { run, report } = tools
+  const say = (line: string) => report.line('restore', line)
+  for (const restore of restores) {
+    let command = restore
+    await clearWay(tools, session, command)
+    for (;;) {
+      endIfStopped(tools)
+      say(`$ ${command}`)
+      // it may take as long as the backup did
+      const result = await session.sshExec(command, { onLine: say, kind: 'backup' })
+      endIfStopped(tools)
+      const hasErrors = COPY_ERROR_RE.test(result.output) || CMD_ERR_RE.test(result.output)
+      if (result.ok && !hasErrors) break
+      report.fail('restore')
+      const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
+      const reason = [result.note, lastLines(result.output)].filter(Boolean).join('\n')
+      const detail = `$ ${command}\n${reason}${errors}\n可输入修正后的命令重试（如备份路径不同），或中止`
+      const answer = await run.askUser({ text: '还原命令执行失败', detail, canSkip: false })
+      if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
+      if (result.isRunning) await session.interrupt()
+      command = answer.input?.trim() || command
+      report.running('restore')
+    }
+  }
+  say(`✓ 已还原 ${restores.length} 条备份操作`)
+  report.ok('restore')
+}
+
+async function clearWay(tools: RunTools, session: MainSession, restore: string): Promise<void> {
+  const command = clearWayFor(restore)
+  if (!command) return
+  const { ok, output } = await session.sshExec(command, { kind: 'backup' })
+  endIfStopped(tools)
+  // where it can't be done, the restore itself says so
+  if (!ok || !output) return
+  tools.report.line('restore', '（新版本里挡住旧文件的链接或目录，已移到备份旁边的 .replaced 目录：）')
+  for (const path of output.split('\n')) tools.report.line('restore', path)
+}
+
+/** As stored, without any help: after a rollback the user wants to know of everything. Answers the output. */
+async function runCommand(tools: RunTools, session: MainSession, step: DeployStep, place: number): Promise<string> {
+  const { run, report, target } = tools
+  const onLine = (line: string) => report.line(step.id, line)
+  let command = step.commands[place] ?? ''
+  for (;;) {
+    endIfStopped(tools)
+    if (step.notes[place]) onLine(`# ${step.notes[place]}`)
+    onLine(`$ ${command}`)
+    const limitMs = stepWaitMs(step)
+    const isStart = isStartCommand(command, step.kind)
+    const result = isStart
+      ? await session.startService({ target, command, limitMs, onLine, folder: target.remoteDir.trim() })
+      : await session.sshExec(command, { onLine, kind: step.kind })
+    endIfStopped(tools)
+    if (result.ok && (isStart || !CMD_ERR_RE.test(result.output))) return result.output
+
+    report.fail(step.id)
+    const text = 'how' in result ? `步骤「${step.name}」：${result.how}` : `步骤「${step.name}」的命令失败`
+    const detail = `$ ${command}\n${lastLines(result.output)}\n服务已正常起来就选「已启动，跳过继续」，或输入修正命令重试`
+    const answer = await run.askUser({ text, detail, canSkip: true })
+    if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
+    report.running(step.id)
+    if (answer.action === 'skip') {
+      report.warn(step.id, `「${step.name}」有命令失败后被跳过`)
+      return result.output
+    }
+    if ('isRunning' in result && result.isRunning) await session.interrupt()
+    command = answer.input?.trim() || command
+  }
+}

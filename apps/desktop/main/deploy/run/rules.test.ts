@@ -1,0 +1,190 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { type DeployStep, deployStep, read } from '@kelvaron/shared'
+import { afterEach, describe, expect, test } from 'vitest'
+import { notesLookInstructive, stripExperienceNotes } from '../advice/step-notes.ts'
+import { buildReadinessProbe, isAnswering, isHealthy, parseReadyPid, readyLogMarker } from '../remote/readiness.ts'
+import { cdTargetOf, hardenCommand, isStartCommand, RunStamps, stampFromNotes, stepWaitMs } from './commands.ts'
+import { extractHealthExpectation } from './health-expectation.ts'
+
+const STAMP = 'v20261020-1103'
+
+const step = (fields: Partial<DeployStep>): DeployStep => read(deployStep, { id: 'st_1', ...fields })!
+
+describe('commands', () => {
+  test.each([
+    'sh restart.sh',
+    './bin/startup.sh',
+    'bash build_and_run.sh prod',
+    'systemctl restart nginx',
+    'pm2 reload app',
+    'docker compose up -d',
+    'docker restart web',
+    'supervisorctl restart app',
+    'nohup java -jar app.jar &',
+    'chmod +x start.sh && ./start.sh',
+  ])('%s starts a service', (command) => expect(isStartCommand(command, 'restart')).toBe(true))
+
+  test.each([
+    'docker-compose up -d',
+    'java -jar app.jar',
+    'Systemctl restart nginx',
+    'chmod +x start.sh',
+    'cp -a /srv/app/restart.sh /srv/bak/',
+    'systemctl status nginx',
+  ])('%s does not', (command) => expect(isStartCommand(command, 'restart')).toBe(false))
+
+  test('a script that runs a job is no service', () => {
+    expect(isStartCommand('sh run-migrations.sh', 'update')).toBe(false)
+    expect(isStartCommand('systemctl restart app', 'custom')).toBe(true)
+    expect(isStartCommand('cp -r app run.d && sh restart.sh', 'backup')).toBe(false)
+  })
+
+  test.each([
+    ['cd /data/app', '/data/app'],
+    ["cd '/data/my app' && ls", '/data/my app'],
+    ['cd bin', 'bin'],
+    ['cdrecord x', undefined],
+  ])('%s goes to %s', (command, folder) => expect(cdTargetOf(command)).toBe(folder))
+
+  test.each([
+    ['mkdir logs', 'custom', 'mkdir -p logs'],
+    ['mkdir -m 700 logs', 'custom', 'mkdir -m 700 logs'],
+    ['cp app-0.1.0.jar bak/app-0.1.0.jar', 'backup', `cp -f app-0.1.0.jar bak/app-0.1.0-${STAMP}.jar`],
+    ['cp -r conf bak/conf', 'backup', `cp -r conf bak/conf-${STAMP}`],
+    ['cp app.jar bak/app-v20260902-1725.jar', 'backup', `cp -f app.jar bak/app-${STAMP}.jar`],
+    ['cp a.jar bak-v20260902-1725/a.jar', 'backup', `cp -f a.jar bak-v20260902-1725/a-${STAMP}.jar`],
+    ['cp app.jar bak/app.jar', 'update', 'cp app.jar bak/app.jar'],
+    ['cp -af dist/. /data/bak/site-20260101/', 'backup', 'cp -af dist/. /data/bak/site-20260101/'],
+    // the last word is no target here
+    ['cp a b || true', 'backup', 'cp a b || true'],
+    ['cp a b 2>/dev/null', 'backup', 'cp a b 2>/dev/null'],
+    ['cp a b c', 'backup', 'cp a b c'],
+  ] as const)('%s in a %s step runs as %s', (command, kind, hardened) => {
+    expect(hardenCommand(command, kind, STAMP).cmd).toBe(hardened)
+  })
+
+  test('name everything after the run where the date is only a sample', () => {
+    const commands = ['mkdir -p /bak/site-20260101-0000', 'cp -af dist/. /bak/site-20260101-0000/']
+    const notes = ['日期仅为示例']
+    expect(stampFromNotes(step({ notes }), commands, STAMP)).toEqual({
+      cmds: ['mkdir -p /bak/site-20261020-1103', 'cp -af dist/. /bak/site-20261020-1103/'],
+      from: '20260101-0000',
+    })
+    const dated = ['mv /srv/app-20250101/* /bak/x-20260101-0000/']
+    expect(stampFromNotes(step({ notes: ['时间 20260101-0000 为示意'] }), dated, STAMP)?.cmds).toEqual([
+      'mv /srv/app-20250101/* /bak/x-20261020-1103/',
+    ])
+    expect(stampFromNotes(step({ notes: ['备份'] }), commands, STAMP)).toBeUndefined()
+    expect(stampFromNotes(step({ notes }), ['cp a 20261399'], STAMP)).toBeUndefined()
+  })
+
+  test('what a run wrote into the notes asks for nothing', () => {
+    const written = '执行中修正（原：mkdir bak）'
+    expect(
+      stripExperienceNotes([`${written}，时间命名用当前时间`, written, '执行中修正的健康检查', '进入目录']),
+    ).toEqual(['时间命名用当前时间', '', '', '进入目录'])
+    expect(notesLookInstructive([written, '进入目录'])).toBe(false)
+    expect(notesLookInstructive([`${written}，时间命名用当前时间`])).toBe(true)
+  })
+
+  test('two runs within one second keep their backups apart', () => {
+    const now = new Date(2026, 9, 20, 11, 3).getTime()
+    const stamps = new RunStamps()
+    expect([now, now + 5, now + 60_000].map((at) => stamps.next(at))).toEqual([
+      'v20261020-1103-00',
+      'v20261020-1103-01',
+      'v20261020-1104-00',
+    ])
+  })
+
+  test.each([
+    [5, 30],
+    [3600, 1800],
+    [90, 90],
+    [undefined, 600],
+    [-1, 600],
+  ])('a step with %s s to start waits %s s', (waitSec, seconds) => expect(stepWaitMs({ waitSec })).toBe(seconds * 1000))
+})
+
+describe('is the service up?', () => {
+  const steps = [step({ commands: ['cp shop-1.2.jar bak/', 'rm old.war'] })]
+
+  test('is asked by the names on its command line', () => {
+    const uploadPath = '/opt/shop/shop.jar'
+    expect(buildReadinessProbe({ steps, uploadPath }, { kind: 'file', name: 'shop-1.2.jar' }).probeCmd).toBe(
+      "pgrep -f 'shop-1\\.2\\.jar|old\\.war|shop\\.jar' | head -1",
+    )
+    expect(buildReadinessProbe({ steps: [], uploadPath }).patterns).toEqual(['shop.jar'])
+    // a site's folder is no process
+    expect(buildReadinessProbe({ steps: [], uploadPath: '/var/www/html' }).probeCmd).toBe('')
+    expect(buildReadinessProbe({ steps: [], uploadPath: '/srv/app.jar' }, { kind: 'dir' }).probeCmd).toBe('')
+  })
+
+  test('is asked by its health command, unless that has no address', () => {
+    const health = (command: string) => [...steps, step({ kind: 'health', commands: [command] })]
+    expect(buildReadinessProbe({ steps: health('curl -s -m 10 http://127.0.0.1/') }).probeCmd).toMatch(/^curl/)
+    expect(buildReadinessProbe({ steps: health('curl -s -m 10 ') }).probeCmd).toMatch(/^pgrep/)
+  })
+
+  test('a number alone on its line is the process', () => {
+    expect(parseReadyPid("pgrep -f 'app1' | head -1\r\n 4711 \r\n$ ")).toBe('4711')
+    expect(parseReadyPid("pgrep -f '4711'\r\n/proc/4711\r\n$ ")).toBeUndefined()
+  })
+
+  test('its log tells, but not the log of the last start', () => {
+    const startedAt = Date.parse('2026-10-20T11:03:00Z')
+    const line = (time: string) => `${time} INFO Started ShopApplication in 4.2 seconds`
+    const marker = (output: string, probedMs = 0) => readyLogMarker(output, startedAt, probedMs)
+    expect(marker(line('2026-10-20T11:01:00Z'))).toBeUndefined()
+    expect(marker(`${line('2026-10-20 11:03:09.120+0000')}\r\nlater\r\n`)).toMatch(/^2026-10-20 11:03:09/)
+    expect(marker('Tomcat started on port 8080', 7000)).toBeUndefined()
+    expect(marker('Tomcat started on port 8080', 8000)).toBe('Tomcat started on port 8080')
+  })
+
+  test.each([
+    '{"status":"UP"}',
+    '{"ok": true}',
+    'HTTP/1.1 200 OK\r\nServer: nginx',
+    'something\n200\n',
+    '{"code":0,"data":{}}',
+  ])('%s is healthy', (output) => expect(isHealthy(output)).toBe(true))
+
+  test.each([
+    '{"ok":false}',
+    '{"status":"down"}',
+    '{"code":500}',
+    '{"status":"DOWN","components":{"disk":{"status":"UP"}}}',
+    '{"status":"UP","components":{"db":{"status":"OUT_OF_SERVICE"}}}',
+    'HTTP/1.1 502 Bad Gateway',
+    '',
+  ])('%s needs a closer look', (output) => expect(isHealthy(output)).toBe(false))
+})
+
+test.each([
+  ['{"code":200,"msg":"success"}', true],
+  ['<html><title>Shop</title>', true],
+  ['<html><title>502 Bad Gateway</title>', false],
+  ['{"status":"DOWN"}', false],
+  ['', false],
+])('%j is the answer of a running service: %s', (output, isUp) => expect(isAnswering(output)).toBe(isUp))
+
+describe('the right answer of a health address', () => {
+  const root = mkdtempSync(join(tmpdir(), 'deploy-rules-'))
+  afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+  test('is read from the source that serves it', async () => {
+    const write = (file: string, text: string) => {
+      mkdirSync(dirname(join(root, file)), { recursive: true })
+      writeFileSync(join(root, file), text)
+    }
+    write('src/Security.java', 'permit("/api/health")')
+    write('src/web/HealthController.java', '@GetMapping("/api/health")\nString health() { return "fine"; }')
+    write('node_modules/health.js', "app.get('/api/health')")
+    const command = 'curl -s http://127.0.0.1:8080/api/health'
+    const excerpt = await extractHealthExpectation({ localArtifactDir: root }, command)
+    expect(excerpt).toMatch(/^\/\/ src.web.HealthController\.java\n@GetMapping.*\n.*fine/)
+    expect(await extractHealthExpectation({ localArtifactDir: root }, 'curl http://127.0.0.1')).toBe('')
+  })
+})

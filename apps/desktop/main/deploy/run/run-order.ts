@@ -1,0 +1,19 @@
+import type { DeployProgressEvent, DeployResult, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+
+/** What one run works on, and how it tells of it. */
+export interface RunOrder {
+  readonly target: DeployTarget
+  readonly server: DeployServer
+  /** Each event, `done` at the end. */
+  readonly emit: (event: DeployProgressEvent) => void
+  /** 0: questions stay open for ever. */
+  readonly questionTimeoutMs: number
+}
+
+export type RollbackVersion = Pick<DeployVersion, 'id' | 'key' | 'note'> & { readonly restores: readonly string[] }
+
+export interface DeployExecutors {
+  deployExecute(order: RunOrder): Promise<DeployResult>
+  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult>
+  deployRestartExecute(order: RunOrder): Promise<DeployResult>
+}

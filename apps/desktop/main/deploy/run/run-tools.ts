@@ -1,0 +1,78 @@
+import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
+import type { DeployLlm } from '../advice/llm.ts'
+import type { DeployRunContext, DeployTransport } from '../remote/transport.ts'
+
+/** Ends a run. Its message is what the user gets to read. */
+export class RunEnd extends Error {
+  /** What had been put aside until then. */
+  backup: DeployBackup | undefined
+  /** The copy that should have come back isn't there. */
+  isBackupGone = false
+}
+
+const STOPPED = '用户手动停止'
+
+/** What every part of a run works with. */
+export interface RunTools {
+  readonly run: DeployRunContext
+  readonly report: RunReport
+  readonly target: DeployTarget
+  readonly server: DeployServer
+  readonly transport: DeployTransport
+  readonly llm: DeployLlm
+}
+
+/** Tells how far a run is. Everything that is said belongs to one step of its plan. */
+export class RunReport {
+  /** What the user has to know of the run although it goes on. Its end carries them everywhere. */
+  readonly warnings: string[] = []
+  readonly #run: Pick<DeployRunContext, 'emit'>
+  readonly #stamp: string
+  #open: string | undefined
+
+  constructor(run: Pick<DeployRunContext, 'emit'>, stamp: string) {
+    this.#run = run
+    this.#stamp = stamp
+  }
+
+  plan(steps: readonly { readonly key: string; readonly label: string }[]): void {
+    this.#run.emit({ type: 'plan', steps, stamp: this.#stamp })
+  }
+
+  running(key: string): void {
+    this.#open = key
+    this.#run.emit({ type: 'step', key, status: 'running' })
+  }
+
+  ok(key: string): void {
+    this.#open = undefined
+    this.#run.emit({ type: 'step', key, status: 'ok' })
+  }
+
+  /** Failed for now: a question follows, and the step may go on. */
+  fail(key: string): void {
+    this.#open = undefined
+    this.#run.emit({ type: 'step', key, status: 'fail' })
+  }
+
+  /** The run ends here. */
+  failOpenStep(): void {
+    if (this.#open !== undefined) this.fail(this.#open)
+  }
+
+  /** `short`: as the end of the run says it, in a few words. */
+  warn(key: string, text: string, short = text): void {
+    this.line(key, `⚠ ${text}`)
+    if (!this.warnings.includes(short)) this.warnings.push(short)
+  }
+
+  line(key: string, line: string): void {
+    this.#run.emit({ type: 'line', key, line })
+  }
+}
+
+/** Before each thing that a run does, and after each wait. */
+export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
+  const { aborted, reason } = run.signal
+  if (aborted) throw new RunEnd(typeof reason === 'string' ? reason : STOPPED)
+}

@@ -1,0 +1,413 @@
+import { execFile } from 'node:child_process'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import {
+  type DeployProgressEvent,
+  type DeployQuestion,
+  type DeployQuestionAnswer,
+  type DeployStep,
+  deployServer,
+  deployStep,
+  deployTarget,
+  read,
+} from '@kelvaron/shared'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DeployLlm, type StepVerdict } from '../advice/llm.ts'
+import { CMD_ERR_RE } from '../remote/text.ts'
+import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
+import { DeployRunner } from './runner.ts'
+
+let root: string
+let events: DeployProgressEvent[]
+let stop: AbortController
+/** How the user answers each question; without an answer the run ends. */
+let answer: (question: Omit<DeployQuestion, 'qid'>) => DeployQuestionAnswer
+let verdicts: Record<string, StepVerdict>
+let typed: string[]
+/** In place of what the server would do. */
+let results: Record<string, Partial<CommandResult>>
+let openSessions: number
+let started: { readonly command: string; readonly folder: string }[]
+let llm: DeployLlm
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'deploy-runner-'))
+  mkdirSync(join(root, 'home'))
+  events = []
+  typed = []
+  started = []
+  stop = new AbortController()
+  answer = () => ({ action: 'abort' })
+  verdicts = {}
+  results = {}
+  openSessions = 0
+  llm = new DeployLlm(() => ({ apiKey: 'key', baseUrl: 'http://127.0.0.1:1', model: '' }))
+  llm.analyzeStepByLLM = async (command) => verdicts[command]
+})
+afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+/** A shell of this computer stands in for the server's. */
+function shell(): MainSession {
+  const home = join(root, 'home')
+  let folder = home
+  openSessions += 1
+  return {
+    get folder() {
+      return folder === home ? '' : folder
+    },
+    sshExec: (command, options) =>
+      new Promise((resolve) => {
+        typed.push(command)
+        const planned = results[command]
+        if (planned) return resolve({ ok: true, output: '', isRunning: false, ...planned })
+        const script = `${command}\npwd >&3`
+        execFile(
+          'bash',
+          ['-c', `exec 3>"$0"; exec 2>&1; ${script}`, join(root, 'pwd')],
+          { cwd: folder, env: { ...process.env, HOME: join(root, 'home') } },
+          (_, output) => {
+            folder = readFileSync(join(root, 'pwd'), 'utf8').trim() || folder
+            for (const line of output.split('\n').filter(Boolean)) options?.onLine?.(line)
+            resolve({ ok: !CMD_ERR_RE.test(output), output, isRunning: false })
+          },
+        )
+      }),
+    startService: async ({ command, folder: wanted }) => {
+      if (folder === home && wanted) folder = wanted
+      started.push({ command, folder })
+      const [, next] = /^cd (\S+) &&/.exec(command) ?? []
+      if (next) folder = join(folder, next)
+      return { ok: true, how: 'ready', output: '' }
+    },
+    interrupt: async () => void typed.push('^C'),
+    dispose: () => {
+      openSessions -= 1
+    },
+  }
+}
+
+const transport: DeployTransport = {
+  openMainSession: shell,
+  sshOnce: async (_run, _server, command) => {
+    const session = shell()
+    const { ok, output } = await session.sshExec(command)
+    session.dispose()
+    return { ok, output }
+  },
+  runScp: async (_run, _server, { localPath, remotePath }) => {
+    cpSync(localPath, remotePath, { recursive: true })
+    return { ok: true }
+  },
+  verifyDirUpload: async () => ({ ok: true, how: 'checked' }),
+  runLocal: async (_run, folder, command, onLine) =>
+    new Promise((resolve) => {
+      execFile('bash', ['-c', command], { cwd: folder, maxBuffer: 10_000_000 }, (error, output) => {
+        for (const line of output.split('\n').filter(Boolean)) onLine(line)
+        resolve({ ok: !error, code: error ? Number(error.code) : 0 })
+      })
+    }),
+}
+
+const runner = () =>
+  new DeployRunner({
+    transport,
+    llm,
+    trace: () => {},
+    contexts: {
+      newRunCtx: (targetId, emit): DeployRunContext => ({
+        targetId,
+        emit,
+        signal: stop.signal,
+        stop: () => stop.abort(),
+        askUser: async (question) => {
+          emit({ type: 'question', qid: 'q', ...question })
+          return stop.signal.aborted ? { action: 'abort' } : answer(question)
+        },
+      }),
+    },
+  })
+
+const card = (id: string, kind: DeployStep['kind'], commands: string[], fields = {}) =>
+  read(deployStep, { id, kind, name: id, commands, ...fields })!
+
+const order = (fields: object) => ({
+  target: read(deployTarget, { id: 't-1', name: 'site', source: 'none', ...fields })!,
+  server: read(deployServer, { id: 's-1', host: 'h' })!,
+  emit: (event: DeployProgressEvent) => void events.push(event),
+  questionTimeoutMs: 0,
+})
+
+const lines = (key?: string) =>
+  events.flatMap((event) => (event.type === 'line' && (!key || event.key === key) ? [event.line] : []))
+const questions = () => events.flatMap((event) => (event.type === 'question' ? [event.text] : []))
+const learnt = () => events.filter((event) => event.type === 'experience')
+
+function write(files: Readonly<Record<string, string>>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true })
+    writeFileSync(join(root, name), text)
+  }
+}
+
+const filesIn = (folder: string) =>
+  Object.fromEntries(
+    readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+      .filter(
+        (name) =>
+          !readdirSync(dirname(join(root, folder, name)), { withFileTypes: true })
+            .find((entry) => name.endsWith(entry.name))
+            ?.isDirectory(),
+      )
+      .map((name) => [name, readFileSync(join(root, folder, name), 'utf8')]),
+  )
+
+test('a site is published over the old one, which comes back with the rollback', async () => {
+  const old = { 'index.html': 'old', 'css/a.css': 'old', 'uploads/cat.png': 'cat' }
+  write(Object.fromEntries(Object.entries(old).map(([name, text]) => [`live site/${name}`, text])))
+  write({ 'project/build.sh': 'mkdir -p dist/css; echo new | tee dist/index.html dist/css/a.css dist/css/b.css' })
+  const live = join(root, 'live site')
+  const target = {
+    source: 'local',
+    localArtifactDir: join(root, 'project'),
+    localBuildCmd: 'bash build.sh',
+    steps: [
+      card('back', 'backup', [`mkdir -p ${root}/bak/v-20260101-0000`, `mv '${live}'/* ${root}/bak/v-20260101-0000/`], {
+        notes: ['目录名中的时间 20260101-0000 为示意，执行时自动用当前时间'],
+        params: {},
+      }),
+      card('up', 'upload', [], { uploadPath: live }),
+      card('health', 'health', [`cat '${live}/index.html'; echo '{"status":"UP"}'`]),
+    ],
+  }
+  const published = await runner().deployExecute(order(target))
+  expect(published).toMatchObject({ ok: true, backup: { restores: { length: 1 } } })
+  expect(filesIn('live site')).toEqual({ 'index.html': 'new\n', 'css/a.css': 'new\n', 'css/b.css': 'new\n' })
+  expect(lines('verify')).toContain('健康检查通过 ✓')
+  expect(questions()).toEqual([])
+
+  const version = { id: 'v1', note: '', restores: published.backup?.restores ?? [] }
+  expect(await runner().deployRollback(order(target), version)).toMatchObject({ ok: true })
+  expect(filesIn('live site')).toEqual({ ...old, 'css/b.css': 'new\n' })
+  expect(openSessions).toBe(0)
+})
+
+test('a failed command is asked about, and only it runs again', async () => {
+  answer = ({ text }) => (text.includes('失败') ? { action: 'retry', input: ' echo mended ' } : { action: 'abort' })
+  results['sh broken'] = { ok: false, output: 'sh: command not found' }
+  const steps = [card('a', 'custom', ['echo 1', 'mkdir logs', 'sh broken', 'echo 4'])]
+  expect(await runner().deployExecute(order({ steps }))).toMatchObject({ ok: true })
+  expect(typed).toEqual(['echo 1', 'mkdir -p logs', 'sh broken', 'echo mended', 'echo 4'])
+  expect(learnt()).toMatchObject([{ stepId: 'a', index: 2, newCmd: 'echo mended' }])
+})
+
+test('what a model proposes stands in the question, ready to be sent, and is learnt only then', async () => {
+  results['git pull'] = { ok: false, output: 'conflict', note: '命令失败，退出码 1' }
+  // a model may not talk a failure away either
+  verdicts['git pull'] = { ok: true, reason: 'fine', fixedCmd: 'git reset --hard' }
+  expect(await runner().deployExecute(order({ steps: [card('a', 'update', ['git pull'])] }))).toMatchObject({
+    ok: false,
+  })
+  expect(events).toContainEqual(expect.objectContaining({ type: 'question', draft: 'git reset --hard' }))
+  expect(typed).toEqual(['git pull'])
+  expect(learnt()).toEqual([])
+})
+
+test('a start command whose file has another name is mended unasked, where that file is there', async () => {
+  write({ 'home/start.sh': 'echo up' })
+  results['sh strat.sh'] = { ok: false, output: 'No such file or directory' }
+  verdicts['sh strat.sh'] = { ok: false, reason: 'typo', fixedCmd: 'sh start.sh' }
+  expect(await runner().deployRestartExecute(order({ steps: [card('a', 'restart', ['sh strat.sh'])] }))).toMatchObject({
+    ok: true,
+  })
+  expect(questions()).toEqual([])
+  expect(learnt()).toMatchObject([{ newCmd: 'sh start.sh' }])
+})
+
+test('a command that still runs is never taken for done, nor started twice', async () => {
+  results['tar x'] = { ok: false, isRunning: true, output: 'file 1\nfile 2' }
+  verdicts['tar x'] = { ok: true, reason: 'looks fine', fixedCmd: 'tar xf x' }
+  answer = () => {
+    results['tar x'] = { ok: true }
+    return { action: 'retry' }
+  }
+  await runner().deployExecute(order({ steps: [card('a', 'backup', ['tar x'])] }))
+  expect(questions()).toEqual(['步骤「a」没有备份完整'])
+  expect(typed).toEqual(['tar x', '^C', 'tar x'])
+})
+
+test('a backup that has nothing to save is told of, and one that fails is asked about', async () => {
+  const steps = [card('a', 'backup', ['cp none.jar bak.jar', 'mkdir x', 'cp x y'])]
+  answer = () => ({ action: 'skip' })
+  const result = await runner().deployExecute(order({ steps }))
+  const warnings = ['没有可备份的内容：none.jar 不存在', '没有完整的备份']
+  expect(result).toEqual({ ok: true, warnings, backup: { restores: [] } })
+  expect(questions()).toEqual(['步骤「a」没有备份完整'])
+  expect(lines('verify').filter((line) => line.startsWith('⚠'))).toEqual(warnings.map((text) => `⚠ ${text}`))
+})
+
+test('what a failed move has brought away comes back, and what has stayed is left alone', async () => {
+  write({ 'home/live/a': 'a', 'home/live/b': 'b', 'home/bak/b/full': 'x' })
+  const steps = [card('a', 'backup', ['mv live/* bak/'])]
+  const { ok, backup } = await runner().deployExecute(order({ source: 'local', steps }))
+  expect(ok).toBe(false)
+  expect(existsSync(join(root, 'home/live/a'))).toBe(false)
+  await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })
+  expect(filesIn('home/live')).toMatchObject({ a: 'a', b: 'b' })
+})
+
+test.each([
+  ['moves the files of a service that gets no new ones', [card('a', 'backup', ['mkdir -p bak', 'mv live/* bak/'])], {}],
+  [
+    'cleans up where the service lives',
+    [card('a', 'gc', ['cd live', 'rm -rf x'], { params: { root: '~/live/' } })],
+    {},
+  ],
+  ['deletes in a folder that it has not reached', [card('a', 'gc', ['cd /none/at/all', 'rm -rf live'])], {}],
+  ['goes on in the wrong folder', [card('a', 'custom', ['cd /none/at/all', 'rm -rf live'])], {}],
+  ['keeps versions in the folder above the service', [], { backupRoot: '~/', keepVersions: 1 }],
+])('no run %s', async (_what, steps, fields) => {
+  write({ 'home/live/x': 'x', 'home/other/x': 'x' })
+  answer = () => ({ action: 'skip' })
+  const result = await runner().deployExecute(order({ steps, remoteDir: '/root/live', ...fields }))
+  expect(result.ok).toBe(true)
+  expect(filesIn('home')).toMatchObject({ 'live/x': 'x', 'other/x': 'x' })
+  expect(lines('verify').join()).toMatch(/⚠.*跳过/)
+})
+
+test('old backups go by the names that the target gives them, and nothing else goes', async () => {
+  const names = ['shop-20260101-0000', 'shop-20260102-0000', 'blog-20260101-0000', 'shop-notes', '-rf 2']
+  write(Object.fromEntries(names.map((name) => [`bak/${name}/x`, name])))
+  const steps = [card('a', 'backup', [`mkdir -p ${root}/bak/shop-20260103-0000`])]
+  expect(
+    await runner().deployExecute(order({ backupRoot: join(root, 'bak'), keepVersions: 1.5, steps })),
+  ).toMatchObject({ ok: true })
+  expect(readdirSync(join(root, 'bak'))).toHaveLength(4)
+  expect(readdirSync(join(root, 'bak'))).toEqual(expect.arrayContaining(names.slice(2)))
+})
+
+test('services start where the commands before them have gone', async () => {
+  mkdirSync(join(root, 'srv/app/bin'), { recursive: true })
+  const srv = join(root, 'srv')
+  const steps = [
+    card('a', 'restart', ['sh start.sh', `cd ${srv}/app`, 'cd bin && sh start.sh', 'pwd', 'sh restart.sh']),
+  ]
+  await runner().deployRestartExecute(order({ steps, remoteDir: srv }))
+  expect(started).toEqual([
+    { command: 'sh start.sh', folder: srv },
+    { command: 'cd bin && sh start.sh', folder: `${srv}/app` },
+    { command: 'sh restart.sh', folder: `${srv}/app/bin` },
+  ])
+  expect(lines('a')).toContain(`${srv}/app/bin`)
+})
+
+test('a build that fails can be mended, and the page learns how', async () => {
+  write({ 'project/index.html': 'x' })
+  answer = () => ({ action: 'retry', input: 'echo fine' })
+  const target = {
+    source: 'local',
+    localArtifactDir: join(root, 'project'),
+    localBuildCmd: 'exit 3',
+    uploadPath: join(root, 'www'),
+  }
+  expect(await runner().deployExecute(order(target))).toMatchObject({ ok: true })
+  expect(learnt()).toMatchObject([{ stepId: 'build', index: -1, newCmd: 'echo fine' }])
+  expect(existsSync(join(root, 'www/index.html'))).toBe(true)
+})
+
+test('a publish that ends half-way still says how to go back', async () => {
+  write({ 'home/app.jar': 'old' })
+  results.broken = { ok: false }
+  const steps = [card('a', 'backup', ['cp app.jar saved.jar']), card('b', 'custom', ['broken'])]
+  const { ok, backup } = await runner().deployExecute(order({ steps }))
+  expect({ ok, backup }).toEqual({
+    ok: false,
+    backup: { restores: [expect.stringMatching(/^cp -f saved-v\S+ app.jar$/)] },
+  })
+  write({ 'home/app.jar': 'half' })
+
+  expect(await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })).toMatchObject({
+    ok: true,
+  })
+  expect(readFileSync(join(root, 'home/app.jar'), 'utf8')).toBe('old')
+})
+
+test('a publish that is stopped while its service is being looked at says so too', async () => {
+  write({ 'home/app.jar': 'old' })
+  llm.analyzeStepByLLM = async (command) => {
+    if (command === 'health check') stop.abort()
+    return undefined
+  }
+  const steps = [card('a', 'backup', ['cp app.jar saved.jar']), card('b', 'health', ['echo starting'])]
+  const result = await runner().deployExecute(order({ steps }))
+  expect(result).toMatchObject({ ok: false, error: '用户手动停止', backup: { restores: { length: 1 } } })
+})
+
+test('a build that writes elsewhere does not publish what lay there before', async () => {
+  write({ 'project/dist/index.html': 'stale' })
+  utimesSync(join(root, 'project/dist/index.html'), 1000, 1000)
+  utimesSync(join(root, 'project/dist'), 1000, 1000)
+  const www = join(root, 'www')
+  const fields = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: www }
+  await runner().deployExecute(order({ ...fields, localBuildCmd: 'true' }))
+  expect(lines('collect').join()).toContain('不是这次构建写出的')
+  const localBuildCmd = 'mkdir v2; echo fresh > v2/index.html; echo 输出目录: v2'
+  await runner().deployExecute(order({ ...fields, localBuildCmd }))
+  expect(readFileSync(join(www, 'index.html'), 'utf8')).toBe('fresh\n')
+})
+
+test('a build that never stops printing drowns nobody', async () => {
+  write({ 'project/index.html': 'x' })
+  const localBuildCmd = 'seq 300000'
+  const target = {
+    source: 'local',
+    localArtifactDir: join(root, 'project'),
+    localBuildCmd,
+    uploadPath: join(root, 'www'),
+  }
+  expect(await runner().deployExecute(order(target))).toMatchObject({ ok: true })
+  expect(lines('build').length).toBeLessThan(20_000)
+  expect(lines('build').slice(-200)).toEqual(Array.from({ length: 200 }, (_, at) => String(299_801 + at)))
+})
+
+test('a stop ends the run before its next command, and leaves no session', async () => {
+  results.first = {
+    get output() {
+      stop.abort()
+      return ''
+    },
+  }
+  const steps = [card('a', 'custom', ['first', 'second'])]
+  expect(await runner().deployExecute(order({ steps }))).toEqual({ ok: false, error: '用户手动停止' })
+  expect(typed).toEqual(['first'])
+  expect(openSessions).toBe(0)
+  expect(events.slice(-2)).toEqual([
+    { type: 'step', key: 'a', status: 'fail' },
+    { type: 'done', ok: false, error: '用户手动停止' },
+  ])
+})
+
+test('a rollback asks when something does not come back, and needs something to bring back', async () => {
+  const version = { id: 'v1', note: '', restores: ['cp none live'] }
+  expect(await runner().deployRollback(order({}), version)).toMatchObject({ ok: false, isBackupGone: true })
+  write({ 'home/saved/x': 'old', 'home/live': 'in the way' })
+  const restores = ['cp -r saved nowhere/live']
+  expect(await runner().deployRollback(order({}), { ...version, restores })).toEqual({
+    ok: false,
+    error: '用户中止：还原失败',
+  })
+  expect(questions()).toEqual(['还原命令执行失败'])
+  const { error } = await runner().deployRollback(order({}), { ...version, restores: [] })
+  expect(error).toMatch(/^这一版没有可用的还原映射/)
+  expect(openSessions).toBe(0)
+})

@@ -1,0 +1,105 @@
+import type { DeployBackup, DeployProgressEvent, DeployResult } from '@kelvaron/shared'
+import { type Clock, systemClock } from '../../kit/clock.ts'
+import { logOf } from '../../kit/log.ts'
+import { typedFolder } from '../../kit/typed-folder.ts'
+import type { DeployLlm } from '../advice/llm.ts'
+import type { DeployRunContexts, DeployTransport } from '../remote/transport.ts'
+import { CalmLines } from './calm-lines.ts'
+import { RunStamps } from './commands.ts'
+import { publish } from './publish.ts'
+import { restart } from './restart.ts'
+import { rollback } from './rollback.ts'
+import type { DeployExecutors, RollbackVersion, RunOrder } from './run-order.ts'
+import { RunEnd, RunReport, type RunTools } from './run-tools.ts'
+
+const log = logOf('DeployRunner')
+
+/** Tells the generations of the engine apart in the trace. */
+const ENGINE_VERSION = 'v12-20261231'
+const TRACED_LENGTH = 200
+
+/** The three kinds of runs. */
+export class DeployRunner implements DeployExecutors {
+  readonly #transport: DeployTransport
+  readonly #contexts: Pick<DeployRunContexts, 'newRunCtx'>
+  readonly #llm: DeployLlm
+  readonly #trace: (message: string) => void
+  readonly #clock: Clock
+  readonly #stamps = new RunStamps()
+
+  constructor(deps: {
+    readonly transport: DeployTransport
+    readonly contexts: Pick<DeployRunContexts, 'newRunCtx'>
+    readonly llm: DeployLlm
+    readonly trace: (message: string) => void
+    readonly clock?: Clock
+  }) {
+    this.#transport = deps.transport
+    this.#contexts = deps.contexts
+    this.#llm = deps.llm
+    this.#trace = deps.trace
+    this.#clock = deps.clock ?? systemClock
+  }
+
+  deployExecute(order: RunOrder): Promise<DeployResult> {
+    const { target, server } = order
+    this.#trace(`===== deploy start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
+    return this.#conduct(order, '', publish)
+  }
+
+  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult> {
+    const to = `${version.note || version.id} restores=${version.restores.length}`
+    this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
+    return this.#conduct(order, 'rollback ', (tools, stamp) => rollback(tools, version, stamp))
+  }
+
+  deployRestartExecute(order: RunOrder): Promise<DeployResult> {
+    const { target, server } = order
+    this.#trace(`===== restart start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
+    return this.#conduct(order, 'restart ', restart)
+  }
+
+  async #conduct(
+    { target: given, server, emit, questionTimeoutMs }: RunOrder,
+    kind: string,
+    work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
+  ): Promise<DeployResult> {
+    const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
+    const events = new CalmLines((event) => {
+      this.#trace(kind + traceLine(event))
+      emit(event)
+    })
+    const run = this.#contexts.newRunCtx(target.id, (event) => events.emit(event), questionTimeoutMs)
+    const stamp = this.#stamps.next(this.#clock.now())
+    const report = new RunReport(run, stamp)
+    try {
+      const backup = await work({ run, report, target, server, transport: this.#transport, llm: this.#llm }, stamp)
+      const { warnings } = report
+      const result = {
+        ok: true,
+        ...(warnings.length > 0 && { warnings }),
+        ...(backup && { backup }),
+      }
+      run.emit({ type: 'done', ...result })
+      return result
+    } catch (error) {
+      report.failOpenStep()
+      events.flush()
+      // anything else is a fault of this program, and the gate tells of it
+      if (!(error instanceof RunEnd)) throw error
+      if (error.cause) log.error('publish broke down:', error.cause)
+      const { message, backup, isBackupGone } = error
+      const result = { ok: false, error: message, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
+      run.emit({ type: 'done', ...result })
+      return result
+    }
+  }
+}
+
+function traceLine(event: DeployProgressEvent): string {
+  if (event.type === 'line') return `line[${event.key}] ${event.line.slice(0, TRACED_LENGTH)}`
+  const key = 'key' in event ? `[${event.key}]` : ''
+  const status = 'status' in event ? `=${event.status}` : ''
+  const end = event.type === 'done' ? ` ok=${event.ok}${event.error ? ` ${event.error}` : ''}` : ''
+  return `event ${event.type}${key}${status}${end}`
+}

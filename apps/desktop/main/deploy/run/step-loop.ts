@@ -1,0 +1,330 @@
+import { type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
+import { entriesOf } from '../../kit/folder-look.ts'
+import type { StepVerdict } from '../advice/llm.ts'
+import { notesLookInstructive } from '../advice/step-notes.ts'
+import type { ArtifactLocation } from '../project/artifact.ts'
+import { isBlankProbe } from '../remote/readiness.ts'
+import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from '../remote/text.ts'
+import type { CommandResult, MainSession } from '../remote/transport.ts'
+import {
+  hardenCommand,
+  isSameButForDates,
+  isStartCommand,
+  isWithOtherScript,
+  NON_CRITICAL_BACKUP_RE,
+  stampFromNotes,
+  stepWaitMs,
+} from './commands.ts'
+import { backupRestoreOf, COPY_ERROR_RE, completeBackup, hasOnlySparedItself, restoreOfHalfMove } from './restore.ts'
+import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+import { enter } from './work-folder.ts'
+
+export interface LoopOptions {
+  /** Names this run's backups. */
+  readonly stamp: string
+  /** What is true of this run, for commands whose notes ask for it. */
+  readonly facts: () => string
+  /** Why a command of the step must not run; it is passed over. */
+  readonly refuse?: (step: DeployStep, command: string) => string | undefined
+}
+
+interface StepCommands {
+  readonly commands: readonly string[]
+  readonly notes: readonly string[]
+  /** They hold for this run only and never go back into the configuration. */
+  readonly isDerived: boolean
+}
+
+type Attempt =
+  | { readonly state: 'passed' }
+  /** It failed, but the run doesn't depend on it. */
+  | { readonly state: 'left' }
+  | { readonly state: 'repaired'; readonly command: string }
+  | {
+      readonly state: 'asks'
+      readonly text: string
+      readonly detail: string
+      /** Ready to be sent, such as what a model proposes. */
+      readonly draft?: string
+      /** What the run is told to leave out. */
+      readonly skipped: string
+      readonly isRunning: boolean
+      readonly isHalfMoved?: boolean
+    }
+
+/** Runs the cards of a publish or a restart on the server, one command after the other. */
+export class StepLoop {
+  /** How to undo what was backed up. */
+  readonly restores: string[] = []
+  /** All that the health cards have printed. */
+  healthOutput = ''
+  /** What a publish uploads, once it is known. */
+  artifact: ArtifactLocation | undefined
+  /** Of a move that has failed in the middle, until that is done again or passed over. */
+  #halfRestore: string | undefined
+  readonly #tools: RunTools
+  readonly #session: MainSession
+  readonly #options: LoopOptions
+
+  constructor(tools: RunTools, session: MainSession, options: LoopOptions) {
+    this.#tools = tools
+    this.#session = session
+    this.#options = options
+  }
+
+  async runStep(step: DeployStep): Promise<void> {
+    const { report } = this.#tools
+    endIfStopped(this.#tools)
+    report.running(step.id)
+    const prepared = await this.#prepare(step)
+    for (const [place, command] of prepared.commands.entries()) {
+      endIfStopped(this.#tools)
+      if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
+      const refusal = this.#options.refuse?.(step, command)
+      if (refusal) {
+        this.#warn(step, `${refusal}：${command}`)
+        continue
+      }
+      const hasPassed = await this.#runCommand(step, prepared, place)
+      const isLast = place === prepared.commands.length - 1
+      if (!hasPassed && !isLast && (step.kind === 'gc' || /^\s*cd\b[^;&|]*$/.test(command))) {
+        // the others were meant for that folder, not for whichever the shell is in
+        this.#warn(step, `「${step.name}」没有进入目录或没有完成清理，其余命令已跳过`)
+        break
+      }
+    }
+    report.ok(step.id)
+  }
+
+  async #prepare(step: DeployStep): Promise<StepCommands> {
+    const { report, llm } = this.#tools
+    const { stamp, facts } = this.#options
+    const say = (line: string) => report.line(step.id, line)
+    if (notesLookInstructive(step.notes) && !isPlainCard(step)) {
+      say('（注释里有执行要求——按注释整理命令…）')
+      const compiled = await llm.compileStepByNotes(step, facts())
+      endIfStopped(this.#tools)
+      // whatever else a model makes of the notes, nobody has seen it yet
+      if (compiled && isSameButForDates(compiled.commands, step.commands)) {
+        say(`（按注释整理：${compiled.reason}）`)
+        return { ...compiled, isDerived: true }
+      }
+      say('（只会自动换上当前时间；其它要求请写成命令——按原命令执行）')
+    }
+    const { commands, notes } = step
+    const stamped = stampFromNotes(step, commands, stamp)
+    if (!stamped) return { commands, notes, isDerived: false }
+    say(`（注释要求按当前时间：${stamped.from} → ${stamp.slice(1)}，本组命令已统一替换）`)
+    return { commands: stamped.cmds, notes, isDerived: true }
+  }
+
+  /** False: it was skipped, or failed without harm. */
+  async #runCommand(step: DeployStep, { commands, notes, isDerived }: StepCommands, place: number): Promise<boolean> {
+    const { run, report } = this.#tools
+    const say = (line: string) => report.line(step.id, line)
+    const { folder } = this.#session
+    const own = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    let command = own
+    let mayRepair = true
+    let mayHaveRun = false
+    for (;;) {
+      endIfStopped(this.#tools)
+      if (notes[place]) say(`# ${notes[place]}`)
+      say(`$ ${command}`)
+      const isStart = isStartCommand(command, step.kind)
+      const attempt = isStart ? await this.#startService(step, command) : await this.#execute(step, command, mayRepair)
+      endIfStopped(this.#tools)
+
+      if (attempt.state === 'left') {
+        // an attempt that was cut off may have moved everything, so that the next one found nothing
+        if (step.kind === 'backup' && mayHaveRun) await this.#finishBackup(step, command, folder)
+        return false
+      }
+      if (attempt.state === 'passed') {
+        if (step.kind === 'backup') await this.#finishBackup(step, command, folder)
+        if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
+        else if (command !== own) {
+          run.emit({ type: 'experience', stepId: step.id, index: place, newCmd: command })
+        }
+        return true
+      }
+      if (attempt.state === 'repaired') {
+        mayRepair = false
+        command = attempt.command
+        report.running(step.id)
+        continue
+      }
+      report.fail(step.id)
+      const { text, detail, draft } = attempt
+      const answer = await run.askUser({ text, detail, ...(draft && { draft }), canSkip: true })
+      if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
+      report.running(step.id)
+      if (answer.action === 'skip') {
+        if (attempt.isHalfMoved) await this.#finishBackup(step, command, folder)
+        report.warn(step.id, `${attempt.skipped}：${command}`, attempt.skipped)
+        return false
+      }
+      mayHaveRun ||= attempt.isRunning
+      if (attempt.isRunning) await this.#session.interrupt()
+      command = answer.input?.trim() || command
+    }
+  }
+
+  async #startService(step: DeployStep, command: string): Promise<Attempt> {
+    const { report, target } = this.#tools
+    const { artifact } = this
+    const ready = await this.#session.startService({
+      ...{ target, command, folder: target.remoteDir.trim(), limitMs: stepWaitMs(step) },
+      ...(artifact && { artifact: { kind: artifact.kind, name: nameInPath(artifact.path) } }),
+      onLine: (line) => report.line(step.id, line),
+    })
+    endIfStopped(this.#tools)
+    if (ready.ok) {
+      report.line(step.id, `（${ready.how}）`)
+      return { state: 'passed' }
+    }
+    return {
+      state: 'asks',
+      text: `步骤「${step.name}」：${ready.how}`,
+      detail: `$ ${command}\n${lastLines(ready.output)}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令`,
+      skipped: `「${step.name}」没有确认服务已启动`,
+      isRunning: false,
+    }
+  }
+
+  async #execute(step: DeployStep, command: string, mayRepair: boolean): Promise<Attempt> {
+    const { run, report } = this.#tools
+    const say = (line: string) => report.line(step.id, line)
+    const { folder } = this.#session
+    const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
+    if (run.signal.aborted && step.kind === 'backup' && /^mv\s/.test(command)) {
+      if (result.ok) await this.#finishBackup(step, command, folder)
+      else say('⚠ 移动文件时被停止：已移走的文件在上面命令的备份目录里')
+    }
+    endIfStopped(this.#tools)
+    const { output, note, isRunning } = result
+    if (step.kind === 'health') this.healthOutput += `${output}\n`
+    if (note) say(`（${note}）`)
+
+    const isBackup = step.kind === 'backup'
+    const isSaved = isBackup && !isRunning && hasOnlySparedItself(output)
+    if (isSaved) say('（备份目录就在要备份的目录里：它留在原处，其余内容已备份）')
+    const hasFailed = !isSaved && (!result.ok || (isBackup && COPY_ERROR_RE.test(output)))
+    // a command that still runs has no result yet, whatever it has printed
+    const isOpen = !result.ok && isRunning
+    if (isBackup && hasFailed && !isOpen && NON_CRITICAL_BACKUP_RE.test(output)) {
+      const source = command.split(/\s+/).filter((word) => !word.startsWith('-'))[1]
+      report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
+      return { state: 'left' }
+    }
+    const verdict = await this.#judge(step, command, result, hasFailed)
+    // a model may read words better than a list does, but no status
+    const mayBeFine = !hasFailed || (!note && !isBackup)
+    if (!isOpen && (verdict && mayBeFine ? verdict.ok : !hasFailed)) return { state: 'passed' }
+
+    const repair = mayRepair && !isRunning ? await this.#repair(step, command, output, verdict) : undefined
+    if (repair) return { state: 'repaired', command: repair }
+    if (step.kind === 'health') {
+      say('（健康结果由「健康与汇总」统一判读，本步不阻断主线）')
+      return { state: 'left' }
+    }
+    if (isBackup) {
+      const putBack = isOpen ? undefined : restoreOfHalfMove(command)
+      if (putBack) this.#noteRestore(step, putBack, folder, true)
+      const hint = putBack ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处' : ''
+      return {
+        state: 'asks',
+        text: `步骤「${step.name}」没有备份完整`,
+        detail: `$ ${command}\n${lastLines(output)}${hint}\n跳过会在没有完整备份的情况下继续覆盖旧文件`,
+        skipped: '没有完整的备份',
+        isRunning,
+        isHalfMoved: putBack !== undefined,
+      }
+    }
+    const advice = verdict?.fixedCmd ? `\nAI 建议命令：${verdict.fixedCmd}` : ''
+    const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
+    return {
+      state: 'asks',
+      text: `步骤「${step.name}」的命令失败或超时`,
+      detail: `$ ${command}\n${diagnosis}${lastLines(output)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「已启动，跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
+      ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
+      skipped: `「${step.name}」有命令失败后被跳过`,
+      isRunning,
+    }
+  }
+
+  /** Plain successes are not worth the seconds that a model takes. */
+  async #judge(
+    step: DeployStep,
+    command: string,
+    { output }: CommandResult,
+    hasFailed: boolean,
+  ): Promise<StepVerdict | undefined> {
+    if (!hasFailed && !CMD_ERR_RE.test(output) && step.kind !== 'health') return undefined
+    const { report, llm, target, server } = this.#tools
+    if (!llm.isConfigured) return undefined
+    const folder = target.remoteDir ? ` 目录 ${target.remoteDir}` : ''
+    const context = `项目「${target.name}」@ ${server.host}${folder}，当前步骤「${step.name}」(${step.kind})`
+    report.line(step.id, '（AI 分析输出…）')
+    const verdict = await llm.analyzeStepByLLM(command, output, context)
+    endIfStopped(this.#tools)
+    if (verdict) report.line(step.id, `AI 判定：${verdict.ok ? '✓' : '✗'} ${verdict.reason}`)
+    return verdict
+  }
+
+  /** All that may run without the user having seen it: the user's own command again, with what it lacked. */
+  async #repair(
+    step: DeployStep,
+    command: string,
+    output: string,
+    verdict: StepVerdict | undefined,
+  ): Promise<string | undefined> {
+    const { report } = this.#tools
+    const script = step.kind === 'restart' && verdict?.fixedCmd && isWithOtherScript(verdict.fixedCmd, command)
+    if (
+      script &&
+      verdict.fixedCmd &&
+      (await this.#session.sshExec(`test -f ${shellWord(script)} && echo there`)).output
+    ) {
+      report.line(step.id, `# AI 修正文件名：${verdict.fixedCmd}`)
+      return verdict.fixedCmd
+    }
+    const withFolder = suggestMkdirFix(command, output)
+    if (withFolder) report.line(step.id, '# 自动修复：目标目录不存在，补建目录后重试')
+    return withFolder
+  }
+
+  /** Remembers how to undo it. */
+  async #finishBackup(step: DeployStep, command: string, folder: string): Promise<void> {
+    const backup = command.replace(/^mkdir -p [^;&|]+ && /, '')
+    const restore = backupRestoreOf(backup)
+    if (!restore) return
+    this.#noteRestore(step, restore, folder)
+    const { artifact } = this
+    const replaced = artifact?.kind === 'dir' ? entriesOf(artifact.path).map(({ name }) => name) : undefined
+    const rest = completeBackup(backup, replaced)
+    if (!rest) return
+    const { ok, output, note = '' } = await this.#session.sshExec(rest, { kind: 'backup' })
+    endIfStopped(this.#tools)
+    if (ok && !COPY_ERROR_RE.test(output)) return
+    this.#warn(step, `隐藏文件可能没有备份完整（${clamp(lastLines(output, 1) || note, 80)}）`)
+  }
+
+  #noteRestore(step: DeployStep, restore: string, folder: string, isHalf = false): void {
+    const half = this.#halfRestore
+    this.#halfRestore = isHalf ? enter(folder) + restore : undefined
+    const others = this.restores.filter((other) => other !== half)
+    this.restores.splice(0, this.restores.length, ...others, enter(folder) + restore)
+    this.#tools.run.emit({ type: 'backup', backup: { restores: [...this.restores] } })
+    this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
+  }
+
+  #warn(step: DeployStep, warning: string): void {
+    this.#tools.report.warn(step.id, warning)
+  }
+}
+
+/** A form without wishes of its own: the sample date is all that has to change, and that needs no model. */
+function isPlainCard({ params }: DeployStep): boolean {
+  return params !== undefined && /^(?:[^：]*备份前缀：[^，]*，其它备注：\s*)?$/.test(params.note ?? '')
+}

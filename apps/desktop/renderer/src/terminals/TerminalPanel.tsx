@@ -1,0 +1,97 @@
+import './terminals.css'
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useBridgeEvent } from '../base/bridge.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { PresetManagerDialog } from '../presets/PresetManagerDialog.tsx'
+import { type PresetDraft, presetDraftFromSession } from '../presets/preset-types.ts'
+import type { ViewProps } from '../widgets/FrameView.tsx'
+import { keepKeyboard } from '../widgets/keep-keyboard.ts'
+import { NewTerminalDialog } from './NewTerminalDialog.tsx'
+import { PanelStore } from './panel-store.ts'
+import type { PaneRecord } from './panes.ts'
+import { TermGrid } from './TermGrid.tsx'
+import { TermTabs } from './TermTabs.tsx'
+
+type TerminalPanelProps = Pick<ViewProps, 'onActiveChange' | 'onConvertToSchedule' | 'onReport'>
+
+/** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
+export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }: TerminalPanelProps) {
+  const [store] = useState(() => new PanelStore())
+  const state = useSyncExternalStore(store.subscribe, store.state)
+  const panel = useRef<HTMLDivElement>(null)
+  const [isChoosing, setIsChoosing] = useState(false)
+  const [arePresetsOpen, setArePresetsOpen] = useState(false)
+  /** The terminal that is being saved as a preset. */
+  const [saving, setSaving] = useState<{ sessionId: string; draft: PresetDraft } | null>(null)
+
+  useEffect(() => store.start(), [store])
+
+  const hasPanes = state.panes.length > 0
+  const tellActive = useStableCallback(onActiveChange)
+  useEffect(() => tellActive(hasPanes), [tellActive, hasPanes])
+  useBridgeEvent('onTaskWindowConvertSchedule', (draft) => {
+    if (draft.items.length > 0) onConvertToSchedule(draft)
+  })
+
+  // Whoever has only a keyboard gets from terminal to terminal, and out of one: it takes all other keys for itself.
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isHere = panel.current?.contains(event.target as Node)
+      if (!isHere || !event.ctrlKey || (event.key !== 'Tab' && event.key !== 'F6')) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (event.key === 'Tab') store.selectNeighbour(event.shiftKey ? -1 : 1)
+      else (event.target as Element).closest('.pane')?.querySelector('button')?.focus()
+    }
+    window.addEventListener('keydown', onKeyDown, true)
+    return () => window.removeEventListener('keydown', onKeyDown, true)
+  }, [store])
+
+  const saveToGroup = useCallback(
+    (pane: PaneRecord) => {
+      const { groups, draft, createdGroup } = presetDraftFromSession(store.state().presets, pane)
+      if (createdGroup) store.editPresets((current) => (current.length > 0 ? current : groups))
+      setSaving({ sessionId: pane.sessionId, draft })
+      setArePresetsOpen(true)
+    },
+    [store],
+  )
+  const closePresets = useCallback(() => {
+    setArePresetsOpen(false)
+    setSaving(null)
+  }, [])
+  const openNew = useCallback(() => setIsChoosing(true), [])
+  const openPresets = useCallback(() => setArePresetsOpen(true), [])
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
+    <div ref={panel} className="termpanel" onMouseDown={keepKeyboard}>
+      <TermTabs store={store} state={state} presetsOpen={arePresetsOpen} onNew={openNew} onPresets={openPresets} />
+      <TermGrid
+        store={store}
+        state={state}
+        onNew={openNew}
+        onPresets={openPresets}
+        onSaveToGroup={saveToGroup}
+        onReport={onReport}
+      />
+      {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
+      <PresetManagerDialog
+        open={arePresetsOpen}
+        presets={state.presets}
+        onChange={store.editPresets}
+        onOpenPreset={(preset) => {
+          closePresets()
+          void store.openPreset(preset)
+        }}
+        initialDraft={saving?.draft}
+        onSessionCreated={(preset) => {
+          if (!saving) return
+          store.bindPreset(saving.sessionId, preset.id)
+          closePresets()
+        }}
+        onClose={closePresets}
+      />
+    </div>
+  )
+}
