@@ -47,7 +47,7 @@ export function cliKeyFromCommand(command: string): CliKind | undefined {
 /** A terminal with this agent can have a model provider of its own. */
 export function hasOwnProvider(command: string): boolean {
   const cli = cliKeyFromCommand(command)
-  return cli !== undefined && factsOf(cli).models.perTerminal === true
+  return cli !== undefined && factsOf(cli).providers.perTerminal === true
 }
 
 /** Also where the agent is started through another program. */

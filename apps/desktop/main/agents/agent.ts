@@ -9,7 +9,7 @@ import type { Turns } from './turns.ts'
 export interface Agent {
   readonly pkg: string
   readonly screen: ScreenRules
-  readonly models: AgentModels
+  readonly providers: AgentProviders
   readonly conversations: Conversations
   /** Without it, all terminals share one background server. */
   readonly ownProcessSwitch?: string
@@ -29,7 +29,7 @@ export interface OwnReports {
   readonly titles?: readonly (readonly [RegExp, AgentWord])[]
 }
 
-export interface AgentModels {
+export interface AgentProviders {
   readonly templates: readonly ProviderTemplate[]
   speaks(entry: { readonly kimiType?: string | undefined }): Protocol
   apply(

@@ -58,8 +58,8 @@ export class AgentPrograms {
   }
 
   async #runtimeOf(cli: CliKind): Promise<CliRuntime> {
-    const { commands, models } = factsOf(cli)
-    const program = { command: commands[0].cmd, pkg: AGENT_OF[cli].pkg, configTarget: models.configTarget }
+    const { commands, providers } = factsOf(cli)
+    const program = { command: commands[0].cmd, pkg: AGENT_OF[cli].pkg, configTarget: providers.configTarget }
     const mirror = this.#options.readEnv(['MIRROR_REGISTRY'])
     const installCommand = `npm install -g ${program.pkg}`
     const via = await this.#find(program.command)

@@ -42,18 +42,20 @@ export class CliProviderSwitch {
       return { ok: false, detail: `条目不存在，或密钥无法解密${reason}` }
     }
     if (entry.apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli: entry.cli }
-    return AGENT_OF[entry.cli].models.apply(this.#tools, entry, { stripAliasModels: options.stripAliasModels === true })
+    return AGENT_OF[entry.cli].providers.apply(this.#tools, entry, {
+      stripAliasModels: options.stripAliasModels === true,
+    })
   }
 
   #restore(cli: CliKind | undefined): ProviderSwitchResult {
     if (!cli) return { ok: false, detail: '恢复官方默认需要指定 cli' }
     if (!CLI_KINDS.includes(cli)) return { ok: false, detail: `未知的 CLI 类型：${cli}` }
-    return AGENT_OF[cli].models.restore(this.#tools)
+    return AGENT_OF[cli].providers.restore(this.#tools)
   }
 
   detectStatus(cli: CliKind): ProviderSwitchStatus {
     try {
-      return AGENT_OF[cli].models.status(this.#tools)
+      return AGENT_OF[cli].providers.status(this.#tools)
     } catch {
       // unreadable, so not what we wrote
       return 'external'
@@ -70,7 +72,7 @@ export class CliProviderSwitch {
   }
 
   detectKimiLegacy(): boolean {
-    const file = AGENT_OF.kimi.models.legacyFile?.(this.#tools)
+    const file = AGENT_OF.kimi.providers.legacyFile?.(this.#tools)
     return file !== undefined && existsSync(file)
   }
 }

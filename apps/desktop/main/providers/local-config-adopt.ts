@@ -24,7 +24,7 @@ export class LocalConfigs {
 
   detectLiveConfig(cli: CliKind): LocalConfig | undefined {
     try {
-      const found = AGENT_OF[cli].models.find(this.#places)
+      const found = AGENT_OF[cli].providers.find(this.#places)
       return found && { cli, key: `local|${cli}`, name: friendlyName(found.baseUrl), ...found }
     } catch {
       // unreadable files say nothing

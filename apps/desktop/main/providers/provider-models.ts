@@ -35,7 +35,7 @@ export function keyFault(apiKey: string): string {
 }
 
 export function protocolOf(endpoint: Pick<Endpoint, 'cli' | 'kimiType'>): Protocol {
-  return AGENT_OF[endpoint.cli].models.speaks(endpoint)
+  return AGENT_OF[endpoint.cli].providers.speaks(endpoint)
 }
 
 /** The key in the forms in which the agent, or a gateway before the vendor, wants it. */

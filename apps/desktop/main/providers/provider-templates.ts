@@ -5,7 +5,7 @@ import { AGENT_OF } from '../agents/agents.ts'
 export function providerTemplates(gatewayKeyPage = ''): ProviderListAnswer['templates'] {
   const complete = (row: ProviderTemplate) =>
     gatewayKeyPage !== '' && row.key.startsWith('quessa-') ? { ...row, apiKeyUrl: gatewayKeyPage } : row
-  return perAgent((cli) => AGENT_OF[cli].models.templates.map(complete))
+  return perAgent((cli) => AGENT_OF[cli].providers.templates.map(complete))
 }
 
 /** Where the vendors' keys are made. */

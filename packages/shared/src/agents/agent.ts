@@ -9,7 +9,7 @@ export interface AgentFacts {
   readonly commands: readonly [AgentStart, ...AgentStart[]]
   readonly quickCommands?: readonly string[]
   /** Its model provider can be switched; without it Pelora only starts the agent. */
-  readonly models?: AgentModels
+  readonly providers?: ProviderFacts
 }
 
 interface AgentStart {
@@ -17,7 +17,7 @@ interface AgentStart {
   readonly desc: string
 }
 
-interface AgentModels {
+interface ProviderFacts {
   /** The files that a switch writes, as the user knows them. */
   readonly configTarget: string
   /** A terminal can have a provider of its own. */

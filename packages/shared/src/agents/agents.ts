@@ -14,10 +14,10 @@ type Facts = (typeof AGENTS)[number]
 export type AgentKey = Facts['key']
 
 /** Those whose model provider can be switched. */
-export type CliKind = Extract<Facts, { models: object }>['key']
-type SwitchableFacts = AgentFacts & { readonly key: CliKind; readonly models: NonNullable<AgentFacts['models']> }
+export type CliKind = Extract<Facts, { providers: object }>['key']
+type SwitchableFacts = AgentFacts & { readonly key: CliKind; readonly providers: NonNullable<AgentFacts['providers']> }
 export const SWITCHABLE_AGENTS = (AGENTS as readonly AgentFacts[]).filter(
-  (agent): agent is SwitchableFacts => agent.models !== undefined,
+  (agent): agent is SwitchableFacts => agent.providers !== undefined,
 )
 export const CLI_KINDS = SWITCHABLE_AGENTS.map(({ key }) => key)
 

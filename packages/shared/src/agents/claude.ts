@@ -11,7 +11,7 @@ export const claude = {
     { cmd: 'claude -p "提示词"', desc: '单次非交互输出' },
   ],
   quickCommands: ['/clear', '/compact', '/resume', '/model', '/init', '/cost', '/review', '/exit'],
-  models: {
+  providers: {
     configTarget: '~/.claude/settings.json（env 段）',
     perTerminal: true,
     extras: 'tiers',

@@ -9,5 +9,5 @@ export const codex = {
     { cmd: 'codex exec "任务描述"', desc: '非交互执行单个任务' },
   ],
   quickCommands: ['/init', '/model', '/review', '/diff', '/status', '/plan', '/mcp', '/quit'],
-  models: { configTarget: '~/.codex/config.toml' },
+  providers: { configTarget: '~/.codex/config.toml' },
 } as const satisfies AgentFacts

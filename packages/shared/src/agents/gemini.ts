@@ -9,5 +9,5 @@ export const gemini = {
     { cmd: 'gemini -p "提示词"', desc: '单次非交互输出' },
   ],
   quickCommands: ['/clear', '/compress', '/memory show', '/stats', '/tools', '/mcp', '/resume', '/quit'],
-  models: { configTarget: '~/.gemini/.env + settings.json' },
+  providers: { configTarget: '~/.gemini/.env + settings.json' },
 } as const satisfies AgentFacts

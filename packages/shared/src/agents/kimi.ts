@@ -10,5 +10,5 @@ export const kimi = {
     { cmd: 'kimi --yolo', desc: 'YOLO 模式（跳过审批，仅限可信目录）' },
   ],
   quickCommands: ['/init', '/compact', '/plan', '/review', '/memory', '/login', '/quit', '/help'],
-  models: { configTarget: '~/.kimi-code/config.toml', extras: 'protocol' },
+  providers: { configTarget: '~/.kimi-code/config.toml', extras: 'protocol' },
 } as const satisfies AgentFacts

@@ -1,14 +1,14 @@
 import type { Agent } from '../agent.ts'
 import { conversations } from './conversations.ts'
 import { hooks } from './hooks.ts'
-import { models } from './models.ts'
+import { providers } from './providers.ts'
 import { screen } from './screen.ts'
 import { turns } from './turns.ts'
 
 export const codex: Agent = {
   pkg: '@openai/codex',
   screen,
-  models,
+  providers,
   conversations,
   hooks,
   turns,

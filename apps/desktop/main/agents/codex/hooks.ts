@@ -1,8 +1,8 @@
 import { readLinesIfExists, rewriteLines, tomlAddTopLine } from '../../kit/cli-config-io.ts'
 import { logOf } from '../../kit/log.ts'
 import type { HookPlace, Hooks } from '../hooks.ts'
-import { configFile } from './models.ts'
 import { findCodexNotify, notifyLine, ourNotifyElements } from './notify-entry.ts'
+import { configFile } from './providers.ts'
 
 const log = logOf('CliHook')
 

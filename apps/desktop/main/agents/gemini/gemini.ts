@@ -1,12 +1,12 @@
 import type { Agent } from '../agent.ts'
 import { conversations } from './conversations.ts'
-import { models } from './models.ts'
+import { providers } from './providers.ts'
 import { screen } from './screen.ts'
 
 export const gemini: Agent = {
   pkg: '@google/gemini-cli',
   screen,
-  models,
+  providers,
   conversations,
   reports: {
     titles: [

@@ -98,7 +98,7 @@ export function RestoreOfficialDialog({ data, onClose, onRestored }: RestoreOffi
                 </span>
                 <p className="hint">
                   {isRestorable || isForeign ? (
-                    <span className="mono">{factsOf(key).models.configTarget}</span>
+                    <span className="mono">{factsOf(key).providers.configTarget}</span>
                   ) : (
                     '无启用配置'
                   )}

@@ -61,7 +61,7 @@ export function isInUse(answer: ProviderListAnswer, entry: ProviderPublicView): 
  */
 export function restorableKinds(answer: ProviderListAnswer): CliKind[] {
   return CLI_KINDS.filter(
-    (cli) => answer.state[cli].activeId !== null || (factsOf(cli).models.clearsForeign && hasForeign(answer, cli)),
+    (cli) => answer.state[cli].activeId !== null || (factsOf(cli).providers.clearsForeign && hasForeign(answer, cli)),
   )
 }
 

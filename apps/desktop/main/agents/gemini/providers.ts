@@ -1,15 +1,14 @@
 import { read, record, trimmedText } from '@kelvaron/shared'
 import { envGetValue, readJsonObject, readLinesIfExists } from '../../kit/cli-config-io.ts'
-import type { AgentModels } from '../agent.ts'
+import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable } from '../config/found.ts'
 import type { Places } from '../config/switch.ts'
 import { applyGemini, filesOf, geminiStatus, restoreGemini } from './provider-switch.ts'
+import { templates } from './templates.ts'
 
 const geminiSettings = record({ model: record({ name: trimmedText }) })
 
-import { templates } from './templates.ts'
-
-export const models: AgentModels = {
+export const providers: AgentProviders = {
   templates,
   speaks: () => ({ form: 'gemini', addsVersion: 'never' }),
   apply: applyGemini,

@@ -6,7 +6,7 @@ import {
   tomlGetSectionKey,
   tomlGetTopKey,
 } from '../../kit/cli-config-io.ts'
-import type { AgentModels } from '../agent.ts'
+import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable, rawSectionValue, tablesUnder } from '../config/found.ts'
 import {
   type DecryptedProvider,
@@ -23,7 +23,7 @@ export const folder = ({ home, environment }: Places) => environment.KIMI_CODE_H
 const configFile = (places: Places) => join(folder(places), 'config.toml')
 const toml: TomlAgent = { cli: 'kimi', pointer: 'default_model', file: configFile }
 
-export const models: AgentModels = {
+export const providers: AgentProviders = {
   templates,
   speaks: ({ kimiType }) =>
     kimiType === 'anthropic'

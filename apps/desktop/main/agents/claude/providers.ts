@@ -1,13 +1,12 @@
 import { read, tableOf, trimmedText } from '@kelvaron/shared'
-import type { AgentModels } from '../agent.ts'
+import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable } from '../config/found.ts'
 import type { Places } from '../config/switch.ts'
 import { applyClaude, claudeStatus, readClaudeEnv, restoreClaude, settingsFile } from './provider-switch.ts'
 import { CLAUDE_ALIAS_RE } from './target-env.ts'
-
 import { templates } from './templates.ts'
 
-export const models: AgentModels = {
+export const providers: AgentProviders = {
   templates,
   speaks: () => ({ form: 'messages', addsVersion: 'always' }),
   apply: (tools, entry, { stripAliasModels = false }) => applyClaude(tools, entry, stripAliasModels),

@@ -7,7 +7,7 @@ import {
   tomlGetSectionKey,
   tomlGetTopKey,
 } from '../../kit/cli-config-io.ts'
-import type { AgentModels } from '../agent.ts'
+import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
 import {
   type DecryptedProvider,
@@ -23,7 +23,7 @@ export const configFile = ({ home }: Places) => join(home, '.codex', 'config.tom
 const toml: TomlAgent = { cli: 'codex', pointer: 'model_provider', file: configFile }
 const codexLogin = record({ OPENAI_API_KEY: trimmedText })
 
-export const models: AgentModels = {
+export const providers: AgentProviders = {
   templates,
   speaks: () => ({ form: 'responses', addsVersion: 'never' }),
   apply: applyCodex,
