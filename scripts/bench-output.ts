@@ -40,7 +40,7 @@ async function processorTimeOfPelora(folder: string, text: string): Promise<numb
   const ended = new Promise<void>((resolve) => {
     bridge.sessionEndSubscribers.add(() => resolve())
   })
-  bridge.shellStreamStdin(sessionId, `exec cat ${text}\r`)
+  bridge.shellStreamStdin(sessionId, `exec cat ${text}\r`, 'bench')
   await ended
   const { user, system } = process.cpuUsage(before)
   return (user + system) / 1000

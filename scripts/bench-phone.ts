@@ -70,7 +70,7 @@ async function timeOfAgentOutput(folder: string, text: string, relay?: BridgeCli
   const ended = new Promise<void>((resolve) => {
     terminals.sessionEndSubscribers.add(() => resolve(screens.catchingUp(sessionId)?.then(() => undefined)))
   })
-  terminals.shellStreamStdin(sessionId, `exec cat ${text}\r`)
+  terminals.shellStreamStdin(sessionId, `exec cat ${text}\r`, 'bench')
   await ended
   const { user, system } = process.threadCpuUsage(before)
   forward?.dispose()

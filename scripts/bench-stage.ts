@@ -55,7 +55,7 @@ export class Stage {
       presetGroups: () => [],
       broadcast: () => undefined,
     })
-    this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data))
+    this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data, 'bench'))
   }
 
   [Symbol.dispose](): void {

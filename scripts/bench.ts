@@ -170,7 +170,7 @@ async function floodPelora(folder: string, text: string) {
       if (sessionId === agent) resolve(screens.catchingUp(agent)?.then(() => undefined))
     })
   })
-  bridge.shellStreamStdin(agent, `exec cat ${text}\r`)
+  bridge.shellStreamStdin(agent, `exec cat ${text}\r`, 'bench')
   await ended
   clearInterval(typing)
   const seconds = (performance.now() - startedAt) / 1000

@@ -55,7 +55,7 @@ beforeEach(() => {
     presetGroups: () => [],
     broadcast: () => {},
   })
-  sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data))
+  sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'reply'))
   queue = new TaskQueue(terminals, sensing)
   queue.initTaskQueue(join(folder, 'data', 'task-queues.sqlite3'))
 })

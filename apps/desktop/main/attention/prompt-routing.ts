@@ -235,12 +235,12 @@ export class PromptRouting {
     log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
     const isMeant = this.#untilSomebodyElseAnswers(event)
     if (!isMeant()) return
-    this.#deps.terminals.shellStreamStdin(sessionId, key)
+    this.#deps.terminals.shellStreamStdin(sessionId, key, 'closes a notice')
     this.#deps.sensing.markCliSessionAnswered(sessionId)
     const retry = (left: number) =>
       later(NOTICE_RETRY_MS, () => {
         if (!isMeant()) return
-        this.#deps.terminals.shellStreamStdin(sessionId, '\r')
+        this.#deps.terminals.shellStreamStdin(sessionId, '\r', 'closes a notice that stayed')
         if (left > 1) retry(left - 1)
       })
     retry(NOTICE_RETRIES)
@@ -261,7 +261,7 @@ export class PromptRouting {
     const { terminals, sensing } = this.#deps
     if (isRefusing(event, key)) sensing.noteCliRefusal(sessionId)
     const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
-    this.#writeKey(sessionId, key, isMeant)
+    this.#writeKey(sessionId, key, `answers a prompt (${by})`, isMeant)
     sensing.markCliSessionAnswered(sessionId)
     this.#scheduleAutoApproveBackstop(event, key, by, isMeant)
   }
@@ -270,15 +270,15 @@ export class PromptRouting {
    * Some agents act on a digit at once, others wait for Enter: Enter follows only while the same prompt is still there, or
    * it would answer the next one.
    */
-  #writeKey(sessionId: string, key: string, isMeant: () => boolean): void {
+  #writeKey(sessionId: string, key: string, reason: string, isMeant: () => boolean): void {
     const { terminals, sensing } = this.#deps
     const digit = /^(\d)\r$/.exec(key)?.[1]
     // Enter means the first entry: another one may allow everything from then on
     const isElsewhere = key === '\r' && sensing.isPromptCursorAway(sessionId)
-    terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : (digit ?? key))
+    terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : (digit ?? key), reason)
     if (!digit) return
     later(KEY_SETTLE_MS, () => {
-      if (isMeant()) terminals.shellStreamStdin(sessionId, '\r')
+      if (isMeant()) terminals.shellStreamStdin(sessionId, '\r', `${reason}, which waits for Enter`)
     })
   }
 
@@ -302,7 +302,7 @@ export class PromptRouting {
         if (!isMeant()) return
         const attempt = `try ${index + 1}/${Math.min(keys.length, RETRY_TIMES_MS.length)}`
         log.info(`backstop retry ${sessionId} ${attempt} key=${JSON.stringify(candidate)}`)
-        this.#writeKey(sessionId, candidate, isMeant)
+        this.#writeKey(sessionId, candidate, `answers a prompt that stayed (${by})`, isMeant)
       })
     })
     for (const { at, tag } of FLUSHES) {

@@ -148,7 +148,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.onChosen('feishu.report.enabled', (enabled) => void reports.pushReportConfig({ enabled }))
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
   screens.setAgentInFront((sessionId) => terminals.shellStreamAgentInFront(sessionId))
-  screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data))
+  screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))
   screens.onCliPromptGone((sessionId, promptId) => prompts.promptGone(sessionId, promptId))

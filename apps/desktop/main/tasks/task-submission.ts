@@ -109,7 +109,7 @@ export class TaskSubmissions {
   /** False: the terminal is gone. */
   paste(sessionId: string, taskId: string, prompt: string, pastesLeft = PASTES): boolean {
     this.forget(sessionId)
-    if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END)) return false
+    if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END, `task ${taskId}`)) return false
     const submission = this.#begin(sessionId, taskId, 'pasted')
     if (pastesLeft > 1) submission.pasteAgain = () => this.paste(sessionId, taskId, prompt, pastesLeft - 1)
     this.#lastPastes.set(sessionId, submission.startedAt)
@@ -133,7 +133,7 @@ export class TaskSubmissions {
     }
     // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
     this.#lastPastes.delete(sessionId)
-    this.#terminals.shellStreamStdin(sessionId, CTRL_C)
+    this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'clears a prompt that the agent gave back')
     return 'taken'
   }
 
@@ -178,7 +178,7 @@ export class TaskSubmissions {
     const isInBox = this.isUnsent(sessionId, taskId) && !isAsking(this.#sensing, sessionId)
     this.forget(sessionId)
     // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
-    this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE)
+    this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE, `stops task ${taskId}`)
     const submission = this.#begin(sessionId, taskId, 'stopping')
     this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission))
   }
@@ -190,7 +190,7 @@ export class TaskSubmissions {
       return
     }
     submission.retries++
-    this.#terminals.shellStreamStdin(sessionId, ESCAPE)
+    this.#terminals.shellStreamStdin(sessionId, ESCAPE, `stops task ${submission.taskId}, still at work`)
     this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission))
   }
 
@@ -213,7 +213,7 @@ export class TaskSubmissions {
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) {
       this.forget(sessionId)
       // the shell has the text at its prompt, one Enter away from running it
-      this.#terminals.shellStreamStdin(sessionId, CTRL_C)
+      this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'takes a task out of the shell’s prompt')
       this.#onAgentGone(sessionId, submission.taskId)
       return
     }
@@ -235,7 +235,7 @@ export class TaskSubmissions {
       }
     }
     submission.stage = 'entered'
-    this.#terminals.shellStreamStdin(sessionId, ENTER)
+    this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId}`)
     this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
   }
 
@@ -259,7 +259,7 @@ export class TaskSubmissions {
     if (submission.retries >= ENTER_RETRIES) return
     submission.retries++
     log.info(`enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
-    this.#terminals.shellStreamStdin(sessionId, ENTER)
+    this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId} again`)
     this.#later(sessionId, submission, ENTER_CHECK_MS, check)
   }
 

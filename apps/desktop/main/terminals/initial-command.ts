@@ -3,6 +3,7 @@ import { toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
 import { ownProcessSwitch } from './codex-switches.ts'
 import type { Session } from './session-table.ts'
+import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('CliFirstRun')
 
@@ -25,6 +26,7 @@ export async function typeInitialCommand(
   const shellIsReady = new Promise((resolve) => setTimeout(resolve, INITIAL_COMMAND_DELAY_MS))
   const typed = session.kind === 'cli' ? await planAgentStart(session, command, env, services) : command
   await shellIsReady
+  noteWrittenKeys(session, `${typed}\r`, 'start command')
   session.writer.writeNow(`${typed}\r`)
 }
 
@@ -47,7 +49,10 @@ async function planAgentStart(
     fallbacks.armCliResumeFallback({
       id,
       bareCmd,
-      write: (data) => writer.writeNow(data),
+      write: (data) => {
+        noteWrittenKeys(session, data, 'starts the agent without its last conversation')
+        writer.writeNow(data)
+      },
       userHasTyped: () => session.lastUserStdinAt > 0,
       exitedToBareShell: () => isAtShell(session),
     })

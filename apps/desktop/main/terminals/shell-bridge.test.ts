@@ -148,7 +148,7 @@ test('a paste of hundreds of kilobytes arrives whole, and keys wait behind it', 
   await until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).not.toMatch(/bash$/))
   const text = Array.from({ length: 100_000 }, (_, index) => '一'.charCodeAt(0) + (index % 5000))
   const paste = String.fromCharCode(...text.slice(0, 50_000)) + String.fromCharCode(...text.slice(50_000))
-  bridge.shellStreamStdin(sessionId, paste)
+  bridge.shellStreamStdin(sessionId, paste, 'test')
   bridge.shellStreamUserInput(sessionId, 'k')
   const expected = createHash('md5').update(`${paste}k`).digest('hex')
   await until(() => expect(outputOf(sessionId)).toContain(expected))
@@ -158,7 +158,7 @@ test('a program that reads nothing holds up nobody, and finds its input later', 
   const bridge = makeBridge()
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   await typed(bridge, sessionId, 'sleep 1\r')
-  bridge.shellStreamStdin(sessionId, `${': wait\r'.repeat(3000)}echo $((6*7))\r`)
+  bridge.shellStreamStdin(sessionId, `${': wait\r'.repeat(3000)}echo $((6*7))\r`, 'test')
   await until(() => expect(outputOf(sessionId)).toMatch(/[\r\n]42\r\n/))
 })
 

@@ -53,6 +53,7 @@ import type {
   Terminals,
 } from './terminals.ts'
 import { SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
+import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
 
@@ -330,19 +331,24 @@ export class ShellBridge implements Terminals {
       session.writer.write(`${command}\r`)
       return true
     }
-    session.writer.write(command)
+    this.#writeInto(session, command, 'command that the user chose')
     setTimeout(() => {
-      if (!this.#options.screens.isMenuOpen(sessionId)) session.writer.write('\r')
+      if (!this.#options.screens.isMenuOpen(sessionId)) this.#writeInto(session, '\r', 'sends the command')
     }, AGENT_ENTER_DELAY_MS).unref()
     return true
   }
 
-  shellStreamStdin(sessionId: string, data: string): boolean {
+  shellStreamStdin(sessionId: string, data: string, reason: string): boolean {
     const session = this.#sessions.get(sessionId)
     if (!session) return false
     this.#sessions.noteActivity(session)
-    session.writer.write(data)
+    this.#writeInto(session, data, reason)
     return true
+  }
+
+  #writeInto(session: Session, data: string, reason: string): void {
+    noteWrittenKeys(session, data, reason)
+    session.writer.write(data)
   }
 
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean {

@@ -133,8 +133,8 @@ export interface Terminals {
   shellStreamUserInput(sessionId: string, data: string): boolean
   /** A whole command line sent for the user. */
   shellStreamRunCommand(sessionId: string, command: string): boolean
-  /** What the application itself writes; never counts as typing. */
-  shellStreamStdin(sessionId: string, data: string): boolean
+  /** What the application itself writes; never counts as typing. `reason`: for the log of keys that nobody pressed. */
+  shellStreamStdin(sessionId: string, data: string, reason: string): boolean
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean
   /** Makes the terminal's program draw its screen again. */
   shellStreamRedraw(sessionId: string): void

@@ -58,7 +58,7 @@ export function clientOpener(
       onExit(code)
     })
     return {
-      write: (keys) => terminals.shellStreamStdin(sessionId, keys),
+      write: (keys) => terminals.shellStreamStdin(sessionId, keys, 'server work'),
       close() {
         stopListening()
         terminals.shellStreamKill(sessionId)
