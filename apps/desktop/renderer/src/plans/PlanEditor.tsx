@@ -3,10 +3,9 @@ import type { ScheduleDraft, ScheduledPlan } from '@kelvaron/shared'
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
 import { Button } from '../widgets/Button.tsx'
-import { Dialog } from '../widgets/Dialog.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
-import { Icon } from '../widgets/Icon.tsx'
+import { useLeaving } from '../widgets/Leaving.tsx'
 import { useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { Select } from '../widgets/SelectField.tsx'
 import { hasContent } from './block-content.ts'
@@ -43,7 +42,6 @@ export function PlanEditor(props: PlanEditorProps) {
     editing.state,
   )
   const sheet = useRef<HTMLDivElement>(null)
-  const [isAsking, setIsAsking] = useState(false)
   const missing = missingHint(form)
   const hasTasks = form.tasks.some(hasContent)
 
@@ -54,20 +52,26 @@ export function PlanEditor(props: PlanEditorProps) {
     return () => editing.dispose()
   }, [editing])
 
-  function close() {
-    editing.keepDraft()
-    onClose()
-  }
-  function leave() {
-    if (isSaving) return
-    if (editing.hasUnsavedWork()) setIsAsking(true)
-    else close()
-  }
   async function save() {
     const saved = await editing.save()
     if (saved) onSaved({ plan: saved })
   }
-  useEscape(active, leave)
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => editing.hasUnsavedWork(),
+    note: '返回任务列表后草稿会自动保留，也可以先保存到任务里。',
+    missing: missingItems(form),
+    dropTitle: '不保存到任务，直接返回任务列表（草稿会自动保留）',
+    saveTitle: '保存并返回任务列表',
+    onSave: () => void save(),
+    onLeave() {
+      editing.keepDraft()
+      onClose()
+    },
+  })
+  const goBack = () => {
+    if (!isSaving) leave()
+  }
+  useEscape(active, goBack)
   useFocusReturn(true)
 
   return (
@@ -75,7 +79,7 @@ export function PlanEditor(props: PlanEditorProps) {
       <EditorHead
         title={plan ? '编辑任务' : '新建任务'}
         backTitle="返回任务列表（Esc）"
-        onBack={leave}
+        onBack={goBack}
         marks={
           isRestored ? (
             <button type="button" className="chip" title="点击关闭提示" onClick={() => editing.dropRestoredHint()}>
@@ -146,43 +150,7 @@ export function PlanEditor(props: PlanEditorProps) {
           </Button>
         </span>
       </footer>
-      {isAsking ? (
-        <Dialog
-          title="有未保存的修改"
-          onClose={() => setIsAsking(false)}
-          footer={
-            <>
-              <Button size="l" onClick={() => setIsAsking(false)}>
-                取消
-              </Button>
-              <Button size="l" title="不保存到任务，直接返回任务列表（草稿会自动保留）" onClick={close}>
-                放弃保存
-              </Button>
-              <span title={missing || '保存并返回任务列表'}>
-                <Button
-                  size="l"
-                  look="primary"
-                  disabled={isSaving || Boolean(missing)}
-                  onClick={() => {
-                    setIsAsking(false)
-                    void save()
-                  }}
-                >
-                  保存并返回
-                </Button>
-              </span>
-            </>
-          }
-        >
-          <p>返回任务列表后草稿会自动保留，也可以先保存到任务里。</p>
-          {missing ? (
-            <p className="warn">
-              <Icon name="alert" size={14} />
-              保存前还需补全：{missingItems(form).join('、')}
-            </p>
-          ) : null}
-        </Dialog>
-      ) : null}
+      {question}
     </div>
   )
 }

@@ -1,0 +1,71 @@
+import { type ReactNode, useState } from 'react'
+import { Button } from './Button.tsx'
+import { Dialog } from './Dialog.tsx'
+import { Icon } from './Icon.tsx'
+
+interface LeavingOptions {
+  /** Asked when the user wants to go. */
+  readonly hasUnsavedWork: () => boolean
+  /** What happens to the work when the user goes without saving. */
+  readonly note: string
+  /** What a save still needs. */
+  readonly missing?: readonly string[]
+  readonly saveTitle?: string
+  readonly dropTitle?: string
+  readonly onSave: () => void
+  readonly onLeave: () => void
+}
+
+/**
+ * The way out of a form. `leave` belongs to everything that leads away from it, and asks first when work would be lost;
+ * `question` is drawn at the end of the form.
+ */
+export function useLeaving(options: LeavingOptions): { readonly leave: () => void; readonly question: ReactNode } {
+  const { hasUnsavedWork, note, missing = [], saveTitle, dropTitle, onSave, onLeave } = options
+  const [isAsking, setIsAsking] = useState(false)
+  const stay = () => setIsAsking(false)
+  const question = isAsking ? (
+    <Dialog
+      title="有未保存的修改"
+      onClose={stay}
+      footer={
+        <>
+          <Button size="l" onClick={stay}>
+            取消
+          </Button>
+          <Button
+            size="l"
+            title={dropTitle}
+            onClick={() => {
+              stay()
+              onLeave()
+            }}
+          >
+            放弃保存
+          </Button>
+          <Button
+            size="l"
+            look="primary"
+            title={saveTitle}
+            disabled={missing.length > 0}
+            onClick={() => {
+              stay()
+              onSave()
+            }}
+          >
+            保存并返回
+          </Button>
+        </>
+      }
+    >
+      <p>{note}</p>
+      {missing.length > 0 ? (
+        <p className="warn">
+          <Icon name="alert" size={14} />
+          保存前还需补全：{missing.join('、')}
+        </p>
+      ) : null}
+    </Dialog>
+  ) : null
+  return { leave: () => (hasUnsavedWork() ? setIsAsking(true) : onLeave()), question }
+}
