@@ -42,7 +42,7 @@ export function atomicWriteAll(changes: readonly FileChange[]): void {
     for (const change of changes) written.push(writeBeside(change))
     for (const { temporary, target } of written) {
       const old = changes.length > 1 && existsSync(target) ? readFileSync(target) : undefined
-      renameSync(temporary, target)
+      replaceFile(temporary, target)
       replaced.push({ target, old })
     }
   } catch (error) {
@@ -101,4 +101,22 @@ function isLink(file: string): boolean {
 function modeOf(file: string): number | undefined {
   const stats = statSync(file, { throwIfNoEntry: false })
   return stats && stats.mode & 0o777
+}
+
+const BUSY = /^(?:EPERM|EACCES|EBUSY)$/
+const MOST_TRIES = 50
+
+/** Windows replaces no file that somebody has open, such as a virus scanner or an agent for some milliseconds. */
+function replaceFile(temporary: string, target: string): void {
+  const pause = new Int32Array(new SharedArrayBuffer(4))
+  for (let tries = 1; ; tries++) {
+    try {
+      renameSync(temporary, target)
+      return
+    } catch (error) {
+      const isBusy = process.platform === 'win32' && BUSY.test((error as NodeJS.ErrnoException).code ?? '')
+      if (!isBusy || tries === MOST_TRIES) throw error
+      Atomics.wait(pause, 0, 0, 10)
+    }
+  }
 }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { messageOf } from '@kelvaron/shared'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { killNow } from '../kit/process-tree.ts'
+import { AS_WRITTEN, windowsCommand } from '../kit/windows-command.ts'
 
 const COMMAND_TIMEOUT_MS = 120_000
 /** Of its output, and as much again of its errors. */
@@ -30,15 +31,8 @@ export class OneCommands {
   run(command: string): Promise<CommandAnswer> {
     if (!command.trim()) return Promise.resolve({ ok: false, output: '', error: '未提供命令' })
     const isWindows = process.platform === 'win32'
-    const [program, args] = isWindows
-      ? ['cmd.exe', ['/d', '/s', '/c', `"${command}"`]]
-      : withOwnHandles('/bin/sh', ['-c', command])
-    const child = spawn(program, args, {
-      env: this.#environment,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-      windowsVerbatimArguments: isWindows,
-    })
+    const [program, args] = isWindows ? windowsCommand(command) : withOwnHandles('/bin/sh', ['-c', command])
+    const child = spawn(program, args, { ...AS_WRITTEN, env: this.#environment, stdio: ['ignore', 'pipe', 'pipe'] })
     const { pid, stdout, stderr } = child
     if (pid) this.#running.add(pid)
 

@@ -165,9 +165,10 @@ function innermostFrames(): string {
 }
 
 function switchConsoleToUtf8(): void {
-  if (process.platform !== 'win32') return
+  if (process.platform !== 'win32' || !process.stdout.isTTY) return
   try {
-    execFileSync('cmd.exe', ['/d', '/c', 'chcp 65001 > nul'], { windowsHide: true, stdio: 'ignore' })
+    // hidden, it would get a console of its own and change that
+    execFileSync('cmd.exe', ['/d', '/c', 'chcp 65001 > nul'], { stdio: 'ignore' })
   } catch {
     // Chinese texts then look wrong in an old console; nothing else suffers
   }

@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest'
-import { chunksOf, pauseAfterWrite } from './paced-writer.ts'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { spawn } from '@lydell/node-pty'
+import { expect, test, vi } from 'vitest'
+import { chunksOf, PacedWriter, pauseAfterWrite } from './paced-writer.ts'
 
 test('long texts are cut into chunks, never inside a character', () => {
   expect(chunksOf('a'.repeat(10_000)).map((chunk) => chunk.length)).toEqual([4096, 4096, 1808])
@@ -16,4 +20,20 @@ test.each([
   [121, 140_000, 300],
 ])('a write of %i ms with %i bytes waiting is followed by %i ms', (writeMs, pending, pause) => {
   expect(pauseAfterWrite(writeMs, pending)).toBe(pause)
+})
+
+test.skipIf(process.platform === 'win32')('answers that nobody reads end somewhere, keys are kept', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'paced-writer-'))
+  const script = 'stty raw -echo; touch ready; while [ ! -e wake ]; do sleep 0.05; done; exec cat > input'
+  const pty = spawn('sh', ['-c', script], { cwd: folder })
+  await vi.waitFor(() => expect(readdirSync(folder)).toContain('ready'), 5000)
+  const writer = new PacedWriter(pty, 'a', () => 0)
+  for (let count = 0; count < 100_000; count++) writer.write('\x1b[24;80R')
+  writer.write('a key')
+  writeFileSync(join(folder, 'wake'), '')
+  await vi.waitFor(() => expect(readFileSync(join(folder, 'input'), 'utf8')).toMatch(/80Ra key$/), 10_000)
+  expect(statSync(join(folder, 'input')).size).toBeLessThan(200_000)
+  writer.close()
+  pty.kill()
+  rmSync(folder, { recursive: true })
 })

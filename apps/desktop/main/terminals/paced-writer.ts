@@ -9,6 +9,12 @@ const log = logOf('Shell')
 export const PTY_WRITE_CHUNK = 4096
 const PTY_WRITE_DELAY_MS = 20
 
+/** A program that asks for the cursor's place without reading the answers gets no more of them above this. */
+const MOST_WAITING_REPORTS = 65_536
+/** What a terminal answers by itself, joined as it may come. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what the answers consist of
+const REPORTS = /^(?:\x1b\[[?>]?[\d;]*[Rcn]|\x1b[\]P][^\x07\x1b]*(?:\x07|\x1b\\))+$/
+
 /** A paste above this size is logged, with how much of it came back as output. */
 const LOGGED_PASTE = 32_768
 const PASTE_ECHO_AFTER_MS = 2500
@@ -21,7 +27,8 @@ export class PacedWriter {
   readonly #queue: string[] = []
   #timer: NodeJS.Timeout | undefined
   /** What the system has no room for until the program reads. */
-  #unread: Buffer = Buffer.alloc(0)
+  readonly #unread: Buffer[] = []
+  #unreadBytes = 0
   #retry: NodeJS.Timeout | undefined
   #isClosed = false
 
@@ -49,7 +56,10 @@ export class PacedWriter {
     try {
       if (openFile(this.#pty) === undefined) this.#pty.write(data)
       else {
-        this.#unread = Buffer.concat([this.#unread, Buffer.from(data)])
+        if (this.#unreadBytes > MOST_WAITING_REPORTS && REPORTS.test(data)) return
+        const bytes = Buffer.from(data)
+        this.#unread.push(bytes)
+        this.#unreadBytes += bytes.length
         if (!this.#retry) this.#writeUnread()
       }
     } catch {
@@ -61,10 +71,13 @@ export class PacedWriter {
   #writeUnread(): void {
     this.#retry = undefined
     try {
-      while (this.#unread.length > 0) {
+      for (let next = this.#unread[0]; next; next = this.#unread[0]) {
         const file = openFile(this.#pty)
         if (file === undefined) return
-        this.#unread = this.#unread.subarray(writeSync(file, this.#unread))
+        const written = writeSync(file, next)
+        this.#unreadBytes -= written
+        if (written < next.length) this.#unread[0] = next.subarray(written)
+        else this.#unread.shift()
       }
     } catch (error) {
       const isFull = error instanceof Error && 'code' in error && error.code === 'EAGAIN'

@@ -76,12 +76,14 @@ test('an interrupted command answers both callers', async () => {
   expect(shells.shellSessionList()).toEqual([])
 })
 
-test('output without end keeps its newest part', async () => {
-  const { output } = await run(`head -c 60000000 /dev/zero | tr '\\0' x; echo; echo end`)
-  expect(output.length).toBeLessThan(34_000_000)
-  expect(output.startsWith('[输出过长')).toBe(true)
-  expect(output.endsWith('x\nend')).toBe(true)
-}, 60_000)
+test('a command that prints without end is ended, and the shell goes on', async () => {
+  await run('kept=stays')
+  const { output } = await run('echo first; yes')
+  expect(output.startsWith('first\ny\ny\n')).toBe(true)
+  expect(output.endsWith('[命令输出超过 10 MB，已结束]')).toBe(true)
+  expect(output.length).toBeLessThan(11 * 1024 * 1024)
+  expect((await run('echo "[$kept]"')).output).toBe('[stays]')
+})
 
 test('a shell that ends says so', async () => {
   expect((await run('echo bye; exit 4')).output).toBe('bye\n[Shell 进程已退出 (code 4)]')

@@ -1,20 +1,25 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { killChildren, killNow } from '../kit/process-tree.ts'
+import { AS_WRITTEN, windowsCommand } from '../kit/windows-command.ts'
 
 const log = logOf('Shell')
+
+const IS_WINDOWS = process.platform === 'win32'
+/** Windows takes no longer ones. */
+const LONGEST_PATH = IS_WINDOWS ? 32_768 : 0
 
 const COMMAND_TIMEOUT_MS = 60_000
 const LIFETIME_MS = 30 * 60 * 1000
 const SWEEP_INTERVAL_MS = 120_000
 /** How long an interrupted command may take to give the shell back before the shell is replaced. */
 const RECOVERY_MS = 2000
-/** Commands like `yes` print without end; the newest part is kept. */
-const OUTPUT_LIMIT = 32 * 1024 * 1024
+/** Commands like `yes` print without end, and whoever asked reads only the beginning. */
+const OUTPUT_LIMIT = 10 * 1024 * 1024
 
 export interface PipeShellAnswer {
   readonly success: boolean
@@ -31,7 +36,8 @@ interface RunningCommand {
 interface PipeShell {
   readonly id: string
   readonly createdAt: number
-  process: ChildProcessWithoutNullStreams
+  /** On Windows only while a command runs. */
+  process: ChildProcess | undefined
   cwd: string
   running: RunningCommand | undefined
   /** Gets the shell's output; nobody listens between commands. */
@@ -63,7 +69,7 @@ export class PipeShells {
     const shell: PipeShell = {
       id,
       createdAt,
-      process: this.#start(id, cwd),
+      process: IS_WINDOWS ? undefined : this.#start(id, cwd),
       cwd,
       running: undefined,
       listener: undefined,
@@ -94,8 +100,13 @@ export class PipeShells {
         if (shell.running !== running) return
         shell.listener = (data) => {
           if (output.add(data)) this.#completed(shell, running, command)
+          else if (output.isTooLong) {
+            this.#finish(shell, '\n[命令输出超过 10 MB，已结束]')
+            shell.recovered = this.#recover(shell, output)
+          }
         }
-        shell.process.stdin.write(withMarker(command, marker))
+        if (IS_WINDOWS) this.#runAlone(shell, running, withMarker(command, marker))
+        else shell.process?.stdin?.write(withMarker(command, marker))
       })
     })
   }
@@ -129,14 +140,13 @@ export class PipeShells {
     clearInterval(this.#sweeping)
     for (const shell of this.#shells.values()) {
       this.#finish(shell, '')
-      killNow(shell.process.pid)
+      killNow(shell.process?.pid)
       this.#cleanUp(shell, 'shutdown')
     }
   }
 
   #start(id: string, cwd: string): ChildProcessWithoutNullStreams {
-    const [program, args] = process.platform === 'win32' ? ['cmd.exe', ['/q']] : withOwnHandles('bash', [])
-    const child = spawn(program, args, { cwd, env: this.#environment, windowsHide: true })
+    const child = spawn(...withOwnHandles('bash', []), { cwd, env: this.#environment })
     const owner = () => {
       const shell = this.#shells.get(id)
       return shell?.process === child ? shell : undefined
@@ -162,12 +172,37 @@ export class PipeShells {
     return child
   }
 
+  /**
+   * Windows' shell reads its input in the console's own characters, and takes what follows a command for the input of
+   * that one. So each command gets a shell of its own there, in the folder where the last one has ended.
+   */
+  #runAlone(shell: PipeShell, running: RunningCommand, command: string): void {
+    const child = spawn(...windowsCommand(command), {
+      ...AS_WRITTEN,
+      cwd: shell.cwd,
+      env: this.#environment,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    shell.process = child
+    child.stdout?.setEncoding('utf8').on('data', (data: string) => {
+      if (shell.process === child) shell.listener?.(data)
+    })
+    child.on('error', (error) => {
+      if (shell.running === running) this.#finish(shell, `[Shell 进程异常: ${error.message}]`)
+    })
+    child.on('close', () => {
+      // it has left before it could say where it stood
+      if (shell.running === running) this.#finish(shell, '')
+    })
+  }
+
   #completed(shell: PipeShell, { output, timer, answer }: RunningCommand, command: string): void {
     clearTimeout(timer)
     shell.running = undefined
     shell.listener = undefined
     const target = /^cd\s+(.+)$/i.exec(command.trim())?.[1]
-    if (target) shell.cwd = resolve(shell.cwd, target.trim())
+    if (IS_WINDOWS) shell.cwd = output.folder || shell.cwd
+    else if (target) shell.cwd = resolve(shell.cwd, target.trim())
     answer({ success: true, output: output.text() || '(命令执行完毕，无输出)' })
   }
 
@@ -188,6 +223,11 @@ export class PipeShells {
    * shell that doesn't come back is replaced.
    */
   async #recover(shell: PipeShell, output: CommandOutput): Promise<void> {
+    if (IS_WINDOWS) {
+      killNow(shell.process?.pid)
+      return
+    }
+    output.forget()
     const isBack = new Promise<boolean>((resolve) => {
       const timer = setTimeout(() => resolve(false), RECOVERY_MS)
       shell.listener = (data) => {
@@ -196,19 +236,18 @@ export class PipeShells {
         resolve(true)
       }
     })
-    // Windows has no quick way to find a shell's children, and its shell keeps little that could be lost
-    const isReusable = process.platform !== 'win32' && killChildren(shell.process.pid) && (await isBack)
+    const isReusable = killChildren(shell.process?.pid) && (await isBack)
     shell.listener = undefined
     if (isReusable || this.#shells.get(shell.id) !== shell) return
     const old = shell.process
     shell.process = this.#start(shell.id, existsSync(shell.cwd) ? shell.cwd : process.cwd())
-    killNow(old.pid)
+    killNow(old?.pid)
   }
 
   #cleanUp(shell: PipeShell, reason: string): void {
     log.info(`${shell.id}: cleanup (${reason})`)
     this.#shells.delete(shell.id)
-    shell.process.kill()
+    shell.process?.kill()
   }
 }
 
@@ -216,12 +255,9 @@ function idOf(ms: number): string {
   return `sh_${ms.toString(36)}`
 }
 
-/**
- * A command that reads its input would swallow the line behind it, and every later command. Windows has no way to keep
- * it from that; there the marker isn't written out, so that nobody takes its echo for the end.
- */
+/** A command that reads its input would swallow the line behind it, and every later command. */
 function withMarker(command: string, marker: string): string {
-  if (process.platform === 'win32') return `${command}\necho ${marker.replace('DONE', '^DONE')}\n`
+  if (IS_WINDOWS) return `${command} & echo ${marker}& cd`
   return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo "${marker}"\n`
 }
 
@@ -234,36 +270,43 @@ class CommandOutput {
   readonly #marker: string
   #parts: string[] = []
   #length = 0
-  #isCut = false
   #end = ''
 
   constructor(marker: string) {
     this.#marker = marker
   }
 
-  /** True: the marker has come. */
+  /** True: the marker has come, on Windows with the folder behind it. */
   add(data: string): boolean {
     this.#parts.push(data)
     this.#length += data.length
-    // looked at less often than it grows, since every cut copies it all
-    if (this.#length > OUTPUT_LIMIT * 1.5) this.#cut()
     const recent = this.#end + data
-    this.#end = recent.slice(-this.#marker.length)
-    return recent.includes(this.#marker)
+    this.#end = recent.slice(-this.#marker.length - LONGEST_PATH)
+    const place = recent.lastIndexOf(this.#marker)
+    return place >= 0 && (!IS_WINDOWS || /\n.*\n/.test(recent.slice(place)))
+  }
+
+  get isTooLong(): boolean {
+    return this.#length > OUTPUT_LIMIT
+  }
+
+  /** Only the marker is still waited for. */
+  forget(): void {
+    this.#parts = []
   }
 
   text(): string {
-    if (this.#length > OUTPUT_LIMIT) this.#cut()
-    const output = this.#parts.join('')
-    const end = output.lastIndexOf(this.#marker)
-    const text = (end === -1 ? output : output.slice(0, end)).trim()
-    return this.#isCut ? `[输出过长，只保留最后 32MB]\n${text}` : text
+    return this.#split()[0].trim()
   }
 
-  #cut(): void {
-    const newest = this.#parts.join('').slice(-OUTPUT_LIMIT)
-    this.#parts = [newest]
-    this.#length = newest.length
-    this.#isCut = true
+  /** Where the command has led, on Windows. */
+  get folder(): string {
+    return this.#split()[1].trim()
+  }
+
+  #split(): [text: string, rest: string] {
+    const output = this.#parts.join('')
+    const end = output.lastIndexOf(this.#marker)
+    return end === -1 ? [output, ''] : [output.slice(0, end), output.slice(end + this.#marker.length)]
   }
 }

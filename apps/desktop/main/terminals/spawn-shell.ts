@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { SSH_PORT } from '@kelvaron/shared'
 import type { TerminalMeta } from './session-table.ts'
 
@@ -92,5 +93,11 @@ export function platformShell(program: SpawnProgram, platform: NodeJS.Platform):
   if (platform !== 'win32') return { file: program.shellBin ?? 'bash', args: args ?? [] }
   if (program.shellBin) return { file: program.shellBin, args: args ?? [] }
   // the policy holds for this one process, so that agents installed as scripts can start
-  return { file: 'powershell.exe', args: args ?? ['-NoLogo', '-NoExit', '-ExecutionPolicy', 'Bypass'] }
+  return { file: windowsPowerShell(), args: args ?? ['-NoLogo', '-NoExit', '-ExecutionPolicy', 'Bypass'] }
+}
+
+/** The pseudo-terminal overlooks the last folder of the search path, which may be just this one. */
+function windowsPowerShell(): string {
+  const program = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe')
+  return existsSync(program) ? program : 'powershell.exe'
 }

@@ -125,7 +125,7 @@ export function buildShell(
   folder: string,
   platform: NodeJS.Platform,
 ): { file: string; args: string[] } {
-  if (platform === 'win32') return { file: 'cmd.exe', args: ['/c', command] }
+  if (platform === 'win32') return { file: 'cmd.exe', args: ['/s', '/c', `"${command}"`] }
   // Windows finds a script by its bare name
   const [, script] = /^([\w.-]+\.sh)(?:\s|$)/.exec(command.trim()) ?? []
   const isHere = script !== undefined && existsSync(join(folder, script))

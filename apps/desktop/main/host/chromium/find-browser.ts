@@ -22,7 +22,16 @@ export function findBrowser(): string | undefined {
     const program = findProgram(name)
     if (program) return program
   }
-  return undefined
+  return chosen ? undefined : windowsPlaces().find(isProgram)
+}
+
+/** Installers put no browser on the search path there. */
+function windowsPlaces(): string[] {
+  if (process.platform !== 'win32') return []
+  const { ProgramFiles, LOCALAPPDATA } = process.env
+  const roots = [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA].filter((root) => root !== undefined)
+  const programs = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe']
+  return programs.flatMap((program) => roots.map((root) => join(root, program)))
 }
 
 export function findProgram(name: string): string | undefined {

@@ -29,6 +29,7 @@ export class SystemOpener {
 }
 
 async function openWithSystem(target: string): Promise<string> {
+  if (process.platform === 'win32') return start('rundll32.exe', ['url.dll,FileProtocolHandler', target])
   const opener = findProgram(process.platform === 'darwin' ? 'open' : 'xdg-open')
   return opener ? start(opener, [target]) : '系统没有可以打开它的程序'
 }
