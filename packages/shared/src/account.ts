@@ -18,4 +18,6 @@ export interface DeviceInfo {
   /** `desktop-` followed by the user's own choice or the host name. */
   readonly deviceId: string
   readonly name: string
+  /** Links a phone with this computer. */
+  readonly pairCode: string
 }

@@ -52,6 +52,8 @@ export const settingTable = {
   /** The time of the account's copy that this computer knows, and whose copy that is. */
   'account.syncedAt': { reader: number, fallback: 0, pages: 'read' },
   'account.syncedUser': { reader: text, fallback: '', pages: 'read' },
+  /** Names of account settings that were chosen on this computer and haven't reached the cloud yet. */
+  'account.unsent': { reader: text, fallback: '', pages: 'read' },
   'presets.deviceLocal.migrated': { reader: text, fallback: '', pages: 'read' },
   'projects.derived.migrated': { reader: text, fallback: '', pages: 'read' },
 } as const satisfies Readonly<Record<string, Setting>>

@@ -52,7 +52,11 @@ export function accountHandlers(deps: AccountDeps): Handlers<'account'> {
 
     authGetUser: () => auth.getCurrentUser() ?? null,
     getCloudApiBase: () => auth.getCloudApiBase(),
-    deviceGetInfo: () => ({ deviceId: device.getDeviceId(), name: device.loadDeviceName() }),
+    deviceGetInfo: () => ({
+      deviceId: device.getDeviceId(),
+      name: device.loadDeviceName(),
+      pairCode: device.pairCode,
+    }),
 
     deviceSetName(wanted) {
       const name = cutText(wanted.trim(), LONGEST_NAME)

@@ -112,7 +112,8 @@ export class AuthSession {
     try {
       const response = await this.#cloud.send('/api/v1/auth/me', { timeoutMs: CHECK_TIMEOUT_MS })
       await response.body?.cancel()
-      return !response.ok
+      // any other trouble is the cloud's own, and passes
+      return response.status === 401 || response.status === 403
     } catch {
       return false
     }

@@ -237,6 +237,9 @@ test.each<[string, string | undefined, string | undefined]>([
 test.each<[string, Answer, boolean]>([
   ['accepts it', {}, true],
   ['refuses it', { status: 401 }, false],
+  ['forbids it', { status: 403 }, false],
+  ['has trouble of its own', { status: 502 }, true],
+  ['has too much to do', { status: 429 }, true],
   ['cannot be reached', 'cut', true],
 ])('the login after the cloud %s', async (_case, answer, loggedIn) => {
   answers['/api/v1/auth/me'] = [answer]
@@ -253,7 +256,11 @@ test('the device answers to its new name and number', () => {
   const device = new DeviceIdentity(home, 'DESKTOP-AB_12.local')
   const pages = accountHandlers({ auth, session: newSession(auth), device, onDeviceChanged, hostName: 'pc' })
   const from = {} as never
-  expect(pages.deviceGetInfo(from)).toEqual({ deviceId: 'desktop-DESKTOP-AB-12-local', name: 'DESKTOP-AB_12.local' })
+  expect(pages.deviceGetInfo(from)).toEqual({
+    deviceId: 'desktop-DESKTOP-AB-12-local',
+    name: 'DESKTOP-AB_12.local',
+    pairCode: device.pairCode,
+  })
 
   expect(pages.deviceSetName('  ', from)).toEqual({ ok: false, error: '名称不能为空' })
   expect(pages.deviceSetName('n'.repeat(40), from)).toEqual({ ok: true, name: 'n'.repeat(32) })

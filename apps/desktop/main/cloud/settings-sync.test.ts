@@ -137,3 +137,31 @@ test('a change that waits while the application quits never empties the cloud co
   vi.advanceTimersByTime(5000)
   expect(puts()).toHaveLength(1)
 })
+
+test('what was chosen here outlives a newer copy of another computer, also after a restart', async () => {
+  const first = computer({ 'ui.theme': 'paper' })
+  await first.start()
+  const second = computer()
+  await second.start()
+  const choose = async ({ settings, sync }: typeof first, key: string, value: string) => {
+    settings[key] = value
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    sync.onAccountSettingChanged(key)
+    vi.advanceTimersByTime(2000)
+    vi.useRealTimers()
+    await vi.waitFor(() => expect(settings['account.unsent']).toBe(''), 5000)
+  }
+  await choose(second, 'feishu.report.autoTime', '07:15')
+  await choose(first, 'ui.theme', 'cyber')
+  expect(first.settings).toMatchObject({ 'ui.theme': 'cyber', 'feishu.report.autoTime': '07:15' })
+
+  // chosen just before the end of the program
+  second.settings['ui.theme'] = 'light'
+  second.sync.onAccountSettingChanged('ui.theme')
+  second.sync.dispose()
+  const again = computer(second.settings)
+  await again.start()
+  expect(again.settings['ui.theme']).toBe('light')
+  await first.sync.compareWithCloud()
+  expect(first.settings['ui.theme']).toBe('light')
+})

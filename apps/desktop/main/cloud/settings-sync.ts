@@ -5,6 +5,7 @@ import {
   flag,
   maybe,
   otherwise,
+  read,
   record,
   type SettingName,
   tableOf,
@@ -12,7 +13,7 @@ import {
 } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import type { SettingTexts } from '../kit/setting-access.ts'
-import type { CloudAuth } from './cloud-auth.ts'
+import { type CloudAuth, netErrText } from './cloud-auth.ts'
 import { CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
@@ -21,10 +22,16 @@ const log = logOf('SettingsSync')
 const SYNCED_AT_KEY = 'account.syncedAt'
 /** Whose copy `account.syncedAt` speaks of; another user's copies have times of their own. */
 const SYNCED_USER_KEY = 'account.syncedUser'
+/** What was chosen on this computer and hasn't reached the cloud yet, joined by blanks. */
+const UNSENT_KEY = 'account.unsent'
 
 const SETTINGS_PATH = '/api/v1/user-settings'
 const GET_TIMEOUT_MS = 5000
 const PUT_TIMEOUT_MS = 6000
+/** The answer to a push that builds on an older copy. */
+const NEWER_COPY = 409
+/** Two computers that both push would meet again only by chance. */
+const MOST_ATTEMPTS = 3
 /** Changes often come in pairs, such as two switches of one screen. */
 const PUSH_DELAY_MS = 2000
 
@@ -60,8 +67,11 @@ export class AccountSettingsSync {
     await this.compareWithCloud()
   }
 
-  /** Takes over what the account has newer. Also whenever another user logs in. */
-  async compareWithCloud(): Promise<void> {
+  /**
+   * Takes over what the account has newer, but for what was chosen here meanwhile: that goes there. Also whenever another
+   * user logs in.
+   */
+  async compareWithCloud(attempts = MOST_ATTEMPTS): Promise<void> {
     const settings = this.#settings
     if (!settings) return
     const userId = this.#auth.getEffectiveUserId()
@@ -70,18 +80,22 @@ export class AccountSettingsSync {
     if (!answer || this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
 
     const { updatedAt } = answer
+    const unsent = this.#unsent(settings)
     if (updatedAt > this.#syncedAt(settings)) {
-      await this.#takeOver(settings, answer.settings)
+      await this.#takeOver(settings, answer.settings, unsent)
       this.#remember(settings, updatedAt, userId)
       log.info('bootstrapped from cloud (account keys)')
-    } else if (updatedAt === 0 && Object.keys(snapshot(settings)).length > 0) {
-      await this.#push(0)
     }
+    const isFirst = updatedAt === 0 && Object.keys(snapshot(settings)).length > 0
+    if (isFirst || unsent.length > 0) await this.#push(updatedAt, attempts)
   }
 
   /** After every write of a setting. */
   onAccountSettingChanged(key: string): void {
     if (!isAccountKey(key)) return
+    if (this.#settings) {
+      this.#settings.setSetting(UNSENT_KEY, [...new Set([...this.#unsent(this.#settings), key])].join(' '))
+    }
     clearTimeout(this.#pushTimer)
     const userId = this.#auth.getEffectiveUserId()
     this.#pushTimer = setTimeout(() => {
@@ -98,10 +112,14 @@ export class AccountSettingsSync {
     this.#settings = undefined
   }
 
-  async #takeOver(settings: SettingTexts, cloud: Readonly<Record<string, string>>): Promise<void> {
+  async #takeOver(
+    settings: SettingTexts,
+    cloud: Readonly<Record<string, string>>,
+    unsent: readonly string[],
+  ): Promise<void> {
     for (const key of accountSettings) {
       const value = cloud[key]
-      if (value === undefined) continue
+      if (value === undefined || unsent.includes(key)) continue
       settings.setSetting(key, value)
       try {
         await this.#apply(key, value)
@@ -111,19 +129,33 @@ export class AccountSettingsSync {
     }
   }
 
-  async #push(baseUpdatedAt: number): Promise<void> {
+  async #push(baseUpdatedAt: number, attempts = MOST_ATTEMPTS): Promise<void> {
     const settings = this.#settings
     if (!settings) return
     const userId = this.#auth.getEffectiveUserId()
-    const answer = await this.#cloud.json(SETTINGS_PATH, pushed, {
+    const sent = snapshot(settings)
+    const call = {
       method: 'PUT',
       headers: { 'X-Kelvaron-Device-Id': this.#device.getDeviceId() },
-      body: { settings: snapshot(settings), baseUpdatedAt },
+      body: { settings: sent, baseUpdatedAt },
       timeoutMs: PUT_TIMEOUT_MS,
-    })
-    // a refusal means that another computer was faster; the next start takes its copy over
-    if (answer?.ok && answer.updatedAt !== undefined && this.#settings) {
-      this.#remember(settings, answer.updatedAt, userId)
+    } as const
+    try {
+      const response = await this.#cloud.send(SETTINGS_PATH, call)
+      const answer = read(pushed, await response.json().catch(() => undefined))
+      if (this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
+      if (answer?.ok && answer.updatedAt !== undefined) {
+        this.#remember(settings, answer.updatedAt, userId)
+        const stillUnsent = this.#unsent(settings).filter(
+          (key) => (settings.getSetting(key) ?? '') !== (sent[key] ?? ''),
+        )
+        settings.setSetting(UNSENT_KEY, stillUnsent.join(' '))
+      } else if (response.status === NEWER_COPY && attempts > 1) {
+        await this.compareWithCloud(attempts - 1)
+      }
+    } catch (error) {
+      // the next comparison sends what is still unsent
+      log.info(`settings not sent: ${netErrText(error)}`)
     }
   }
 
@@ -133,13 +165,21 @@ export class AccountSettingsSync {
     return Number(settings.getSetting(SYNCED_AT_KEY)) || 0
   }
 
+  /** Another user's choices on this computer are not this one's. */
+  #unsent(settings: SettingTexts): SettingName[] {
+    const user = settings.getSetting(SYNCED_USER_KEY)
+    if (user && user !== this.#auth.getEffectiveUserId()) return []
+    return settings.getSetting(UNSENT_KEY)?.split(' ').filter(isAccountKey) ?? []
+  }
+
   #remember(settings: SettingTexts, updatedAt: number, userId: string): void {
+    settings.setSetting(UNSENT_KEY, this.#unsent(settings).join(' '))
     settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
     settings.setSetting(SYNCED_USER_KEY, userId)
   }
 }
 
-function isAccountKey(key: string): boolean {
+function isAccountKey(key: string): key is SettingName {
   return accountSettings.some((accountKey) => accountKey === key)
 }
 

@@ -129,8 +129,11 @@ test('a lost connection comes back after 5 s, and events meanwhile are dropped q
 test('a refused token waits 60 s once; after a mere network failure it is 5 s again', async () => {
   holdTimers()
   const mend = cloud.disturb('GET /api/bridge', 401)
+  const refused = vi.fn()
+  relay.refused.add(refused)
   relay.startBridgeClient()
   await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 60s...'))
+  expect(refused).toHaveBeenCalledTimes(1)
   mend()
   cloud.disturb('GET /api/bridge', 'refuse')
   await vi.advanceTimersByTimeAsync(59_000)
@@ -140,14 +143,14 @@ test('a refused token waits 60 s once; after a mere network failure it is 5 s ag
   expect(log.filter((line) => line.includes('Reconnecting'))).toHaveLength(2)
 })
 
-test('a cloud that is away for a day is asked once a minute and leaves a few lines', async () => {
+test('a cloud that is away for a day is asked a few times a minute and leaves a few lines', async () => {
   holdTimers()
   await connected()
   const lines = log.length
   const mend = cloud.disturb('GET /api/bridge', 'refuse')
   cloud.relay.disconnect()
   await vi.waitFor(() => expect(log.at(-1)).toBe('[BridgeClient] Reconnecting in 5s...'))
-  for (const seconds of [5, 10, 20, 40, 60, 60, 60]) {
+  for (const seconds of [5, 10, 15, 15, 15]) {
     const asked = vi.getTimerCount()
     await vi.advanceTimersByTimeAsync(seconds * 1000)
     await vi.waitFor(() => expect(vi.getTimerCount()).toBe(asked))
@@ -157,7 +160,7 @@ test('a cloud that is away for a day is asked once a minute and leaves a few lin
       .slice(lines)
       .filter((line) => line.includes('Reconnecting'))
       .map((line) => line.slice(31)),
-  ).toEqual(['5s...', '10s...', '20s...', '40s...', '60s...'])
+  ).toEqual(['5s...', '10s...', '15s...'])
   expect(log.length - lines).toBeLessThan(12)
   mend()
   await vi.advanceTimersByTimeAsync(60_000)

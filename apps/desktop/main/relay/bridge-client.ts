@@ -22,8 +22,8 @@ import { RequestDesk } from './request-desk.ts'
 const log = logOf('BridgeClient')
 
 const RECONNECT_DELAY_MS = 5000
-/** Each failure in a row doubles the pause up to this. */
-const LONGEST_RECONNECT_DELAY_MS = 60_000
+/** Each failure in a row doubles the pause up to this: a phone that comes back after an outage waits for it. */
+const LONGEST_RECONNECT_DELAY_MS = 15_000
 /** After a refusal that a quick retry won't change, such as an unknown token. */
 const RECONNECT_DELAY_4XX_MS = 60_000
 const HANDSHAKE_TIMEOUT_MS = 20_000
@@ -61,6 +61,8 @@ export type CliPermDecideHandler = (wanted: ReadBy<typeof decision>) => Outcome
  * router. Frames are never queued: whoever must not lose one keeps it and sends again after `onRegistered`.
  */
 export class BridgeClient {
+  /** The cloud doesn't know the login any more. */
+  readonly refused = new Listeners<[]>('[BridgeClient] refused')
   readonly #access: CloudAccess
   readonly #device: DeviceIdentity
   readonly #clock: Clock
@@ -240,6 +242,7 @@ export class BridgeClient {
       this.#forgetConnection()
       socket.terminate()
       this.#reconnectIn(delay)
+      if (status === 401) this.refused.emit()
     })
     socket.on('pong', () => {
       if (isCurrent()) this.#connection?.liveness.inbound(this.#clock.now())

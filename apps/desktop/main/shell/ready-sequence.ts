@@ -140,8 +140,11 @@ export async function runReadySequence(run: Run): Promise<App> {
     audit.record(cloud.auth.isLoggedIn() ? 'login' : 'logout')
     storeSync.setAuth(token, userId)
     relay.reconnectBridge()
+    const user = cloud.auth.getCurrentUser() ?? null
+    sendTo(windows.main.window, 'onAuthState', { loggedIn: user !== null, user })
     if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
+  relay.refused.add(() => void cloud.session.checkAuthState())
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))

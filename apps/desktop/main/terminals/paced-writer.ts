@@ -12,7 +12,6 @@ const PTY_WRITE_DELAY_MS = 20
 /** A program that asks for the cursor's place without reading the answers gets no more of them above this. */
 const MOST_WAITING_REPORTS = 65_536
 /** What a terminal answers by itself, joined as it may come. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what the answers consist of
 const REPORTS = /^(?:\x1b\[[?>]?[\d;]*[Rcn]|\x1b[\]P][^\x07\x1b]*(?:\x07|\x1b\\))+$/
 
 /** A paste above this size is logged, with how much of it came back as output. */

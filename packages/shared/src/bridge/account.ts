@@ -1,6 +1,6 @@
 import type { AuthState, AuthUser, DeviceInfo, LoginAnswer } from '../account.ts'
 import { text } from '../readers.ts'
-import { type Outcome, request } from './rows.ts'
+import { event, type Outcome, request } from './rows.ts'
 
 /** The user's login, and this computer as the account knows it. */
 export const accountRows = {
@@ -11,5 +11,7 @@ export const accountRows = {
   deviceGetInfo: request<DeviceInfo>()(),
   deviceSetName: request<Outcome & { readonly name?: string }>()(text),
   deviceSetId: request<Outcome & { readonly id?: string }>()(text),
+  /** After each login and logout, also those that no page has asked for. */
+  onAuthState: event<AuthState>(),
   getCloudApiBase: request<string>()(),
 }

@@ -71,8 +71,8 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
     closing.current = setTimeout(onClose, CLOSE_DELAY_MS)
   }
 
-  async function copyId() {
-    if (await copyText(id)) setMessage('编号已复制')
+  async function copy(text: string, message: string) {
+    if (await copyText(text)) setMessage(message)
   }
 
   const saveOnEnter = (event: KeyboardEvent) => {
@@ -126,7 +126,25 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
           disabled={disabled}
           onText={setId}
           after={
-            <Button size="l" title="复制完整编号" disabled={!id} onClick={copyId}>
+            <Button size="l" title="复制完整编号" disabled={!id} onClick={() => copy(id, '编号已复制')}>
+              复制
+            </Button>
+          }
+        />
+        <TextField
+          label="配对码"
+          note="在手机端添加这台电脑时输入"
+          mono
+          readOnly
+          value={saved?.pairCode ?? ''}
+          onText={() => {}}
+          after={
+            <Button
+              size="l"
+              title="复制配对码"
+              disabled={!saved}
+              onClick={() => copy(saved?.pairCode ?? '', '配对码已复制')}
+            >
               复制
             </Button>
           }

@@ -1,5 +1,6 @@
 import type { AuthState } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
+import { useBridgeEvent } from '../base/bridge.ts'
 import { themeShellClass } from '../base/theme-manager.ts'
 import { useAppearance } from '../base/use-appearance.ts'
 import { UpdateOffers } from '../updates/update-offers.ts'
@@ -16,6 +17,7 @@ export function MainWindow() {
   const [offers] = useState(() => new UpdateOffers())
 
   useEffect(() => void checkLogin(setLogin), [])
+  useBridgeEvent('onAuthState', setLogin)
   useEffect(() => offers.start(), [offers])
 
   const { themeId, bgImage } = appearance

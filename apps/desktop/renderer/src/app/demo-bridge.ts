@@ -31,7 +31,7 @@ function demoAnswers(scene: URLSearchParams): DemoAnswers {
   ])
   const terminals = empty ? [] : demoTerminals
   const user = { id: 'u-1', displayName: scene.has('long') ? '欧阳明月·后端平台与基础设施研发部（北京）' : '林晓' }
-  let device = { deviceId: 'desktop-studio-pc', name: '公司笔记本' }
+  let device = { deviceId: 'desktop-studio-pc', name: '公司笔记本', pairCode: '7C41E09B' }
   let loggedIn = scene.get('login') !== 'no'
   let maximized = false
   let taskWindowOpen = false

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { deviceFormProblem, saveDevice } from './device-form.ts'
 
-const saved = { deviceId: 'desktop-studio', name: '工作室' }
+const saved = { deviceId: 'desktop-studio', name: '工作室', pairCode: '7C41E09B' }
 
 it.each([
   ['  ', 'studio', '本机名称不能为空'],
@@ -20,7 +20,7 @@ it('sends only what changed, and the number without its prefix', async () => {
   for (const id of ['lab-2', ' desktop-lab-2']) {
     const result = await saveDevice({ name: '工作室', id }, saved, setName, setId)
     expect(setId).toHaveBeenLastCalledWith('lab-2')
-    expect(result).toEqual({ saved: { deviceId: 'desktop-lab-2', name: '工作室' }, error: '' })
+    expect(result).toEqual({ saved: { ...saved, deviceId: 'desktop-lab-2' }, error: '' })
   }
 })
 
@@ -31,7 +31,7 @@ it('keeps a saved name when the number is refused', async () => {
     async () => ({ ok: true }),
     async () => ({ ok: false, error: '保存失败：磁盘已满' }),
   )
-  expect(result).toEqual({ saved: { deviceId: 'desktop-studio', name: '实验室' }, error: '保存失败：磁盘已满' })
+  expect(result).toEqual({ saved: { ...saved, name: '实验室' }, error: '保存失败：磁盘已满' })
   const silent = await saveDevice({ name: '实验室', id: 'studio' }, saved, async () => undefined, vi.fn())
   expect(silent).toEqual({ saved, error: '本机名称保存失败' })
 })
