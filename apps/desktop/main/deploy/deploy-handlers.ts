@@ -75,7 +75,7 @@ export function deployHandlers(deps: {
         dir: listing.path || folder || '~',
         files: namesIn(listing),
       })
-      if (!suggestion) return { ok: false, error: 'AI 暂不可用或没推断出重启方式——可点「模仿学习」亲自跑一遍' }
+      if (!suggestion) return { ok: false, error: '没有配置语言模型，或看不出重启方式' }
       return { ok: true, ...suggestion }
     },
     deploySshListDir: async ({ server, path }) => {

@@ -34,8 +34,8 @@ export async function answerServer(
 ): Promise<CommandEnd> {
   const isSecret = asked.question === 'password'
   const { answer, end } = await askMeanwhile(run, session, {
-    text: isSecret ? '服务器上的命令在要密码' : '服务器上的命令在等回答',
-    detail: `$ ${command}\n${lastLines(asked.output)}\n写下回答发给它；留空就是直接按回车`,
+    text: isSecret ? '服务器上的命令要求输入密码' : '服务器上的命令在等待输入',
+    detail: `$ ${command}\n${lastLines(asked.output)}\n在下面输入后发送；留空相当于直接按回车`,
     canSkip: false,
     reply: isSecret ? 'secret' : 'text',
   })

@@ -116,7 +116,7 @@ test('what the server asks reaches the user, and the answer the server', async (
   stage.answer = ({ reply }) => ({ action: 'retry', input: reply === 'secret' ? 's3cret' : 'n' })
   const asking = 'read -s -p "Password: " p; echo; read -p "Go on? [Y/n] " go; echo "$p $go"'
   expect((await session.sshExec(asking)).output).toMatch(/s3cret n$/)
-  expect(stage.questions()).toEqual(['服务器上的命令在要密码', '服务器上的命令在等回答'])
+  expect(stage.questions()).toEqual(['服务器上的命令要求输入密码', '服务器上的命令在等待输入'])
 
   // it only looked like a question
   stage.answer = () => undefined

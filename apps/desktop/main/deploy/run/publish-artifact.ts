@@ -157,7 +157,7 @@ export async function uploadArtifact(
   while (!remotePath) {
     const answer = await ask(
       '没配「上传目标」',
-      '这条发布配置还没选定「上传目标」——制品要覆盖服务器上的哪个文件/目录。\n可在下面直接给出路径（本次生效），或到发布配置里点「上传制品」那一步的「设置」连上服务器选定（长期生效）',
+      '这条发布配置还没选定「上传目标」——制品要覆盖服务器上的哪个文件/目录。\n可在下面直接给出路径（本次生效），或在发布配置的「上传文件」卡片里填好「上传目录」（以后都用它）',
     )
     if (answer.action === 'abort') return false
     remotePath = answer.input?.trim() ?? ''

@@ -59,7 +59,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
       if (uploadsFirst && loop.artifact) {
         report.line(
           'upload',
-          '（这条配置还没有「上传目标」步骤：本次仍在步骤流之前上传——建议在「发布流程」里加一步，之后就能拖动调整顺序）',
+          '（这条配置还没有「上传文件」卡片：本次仍在步骤流之前上传——建议在「发布流程」里加一张，之后就能拖动调整顺序）',
         )
         if (!(await uploadArtifact(tools, 'upload', loop.artifact, uploadPath))) throw new RunEnd('用户中止：上传失败')
         report.ok('upload')

@@ -89,7 +89,7 @@ export class StepLoop {
       const isLast = place === prepared.commands.length - 1
       if (!hasPassed && !isLast && (step.kind === 'gc' || /^\s*cd\b[^;&|]*$/.test(command))) {
         // the others were meant for that folder, not for whichever the shell is in
-        this.#warn(step, `「${step.name}」没有进入目录或没有完成清理，其余命令已跳过`)
+        this.#warn(step, `「${step.name}」没能进入目录，或清理没有完成，其余命令已跳过`)
         break
       }
     }

@@ -216,9 +216,9 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
             <div className="deploy__main deploy__main--none">
               <Empty icon="deploy" title="选择左侧配置，或新建一个">
                 <span>
-                  发布 = 制品上架到服务器指定位置：版本化目录 + 软链切换，
+                  按你排好的步骤备份、上传、重启并检查服务，
                   <br />
-                  一键回滚、审批门、全程留痕。也可以直接对助手说「发布到测试服」。
+                  全程有记录；有备份的版本可以一键回滚。
                 </span>
               </Empty>
             </div>

@@ -65,7 +65,7 @@ export function ServerManager(props: ServerManagerProps) {
       <div className="editor__body scroll">
         {servers.length === 0 ? (
           <Empty icon="server" title="还没有服务器">
-            从「终端 › 分组会话」里已有的 SSH 会话导入，或手动新建
+            从「编程 › 会话」里已有的 SSH 会话导入，或手动新建
           </Empty>
         ) : null}
         <ul>
@@ -190,7 +190,7 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
         {candidates?.length === 0 ? (
           <Empty icon="server" title="终端里还没有 SSH 类型的会话">
             <span>
-              先到「终端 › 会话」里添加 SSH 会话（账号/端口/密码），
+              先到「编程 › 会话」里添加 SSH 会话（账号/端口/密码），
               <br />
               再回来导入；或直接在下方手动新建。
             </span>

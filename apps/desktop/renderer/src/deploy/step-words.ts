@@ -13,7 +13,7 @@ export function describeStep(step: DeployStep, build: BuildCard | undefined): st
       const { mode, scope, files, prefix } = effectiveBackupParams(params)
       const what = scope === 'files' ? splitBackupFiles(files ?? '').join('、') || '指定文件' : '全部内容'
       const way = mode === 'copy' ? '复制' : '移动'
-      return `把 ${params.srcDir?.trim()} 的${what}${way}到 ${params.backupRoot?.trim()} 下的新目录 ${prefix || 'bak'}-时间`
+      return `把 ${params.srcDir?.trim()} 的${what}${way}到 ${params.backupRoot?.trim()} 下的新目录「${prefix || 'bak'}-发布时间」`
     }
     case 'update':
     case 'restart': {

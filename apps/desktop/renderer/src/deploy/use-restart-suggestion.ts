@@ -30,7 +30,7 @@ export function useRestartSuggestion(
         ? `AI 已生成（${answer?.reason || '按目录内容推断'}）——可再手动修改`
         : failure
           ? 'AI 调用失败——可点「模仿命令」亲自跑一遍'
-          : `AI 没生成出来：${answer?.error || '不可用'}——可点「模仿命令」亲自跑一遍`
+          : `AI 没有给出重启命令（${answer?.error || '语言模型不可用'}）。可以点「模仿命令」亲自跑一遍。`
     setState({ isRunning: false, message })
   }
   return { ...state, suggest: (step) => void suggest(step) }
