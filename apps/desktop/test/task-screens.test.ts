@@ -124,13 +124,14 @@ test('an unsaved edit survives Escape and the list of another terminal', { timeo
   const edit = async () => {
     await tasks.click('li:last-child .task__more')
     await tasks.click('编辑')
-    await tasks.until(() => document.activeElement?.matches('.task__form input'))
+    await tasks.until(() => document.activeElement?.matches('.task__form .task-edit'))
   }
   await edit()
   await tasks.press('Escape')
   await tasks.until(() => document.querySelector('.task__form') === null)
 
   await edit()
+  await tasks.click('.task__form input')
   await tasks.press('End')
   await tasks.type('和夏令时')
   await tasks.click('.task-edit')
@@ -145,6 +146,42 @@ test('an unsaved edit survives Escape and the list of another terminal', { timeo
   await tasks.click('保存')
   await tasks.until(() => document.querySelector('.task__form') === null)
   expect(await storedTitles()).toContain('时区和夏令时')
+})
+
+test('a corrected task says only the new words, and what was stopped waits for 继续', { timeout: 90_000 }, async () => {
+  await tasks.type('忙 [slow 60]')
+  await tasks.press('Enter')
+  await tasks.type('清空数据库')
+  await tasks.press('Enter')
+  await tasks.until(
+    () => document.querySelectorAll('.task').length === 2 && document.querySelector('.badge--busy') !== null,
+  )
+  await tasks.click('li:last-child .task__more')
+  await tasks.click('编辑')
+  await tasks.until(() => document.activeElement?.matches('.task-edit'))
+  await tasks.press('Control+a')
+  await tasks.type('只列出表')
+  await tasks.click('保存')
+  await waitFor(async () => (await storedTitles()).join() === '忙 [slow 60],只列出表', 'the new title')
+
+  await tasks.click('停止')
+  await tasks.until(() => document.querySelectorAll('.badge--busy').length === 0)
+  await tasks.click('.compose__text')
+  await tasks.type('新的')
+  await tasks.press('Enter')
+  await tasks.until(() => document.querySelectorAll('.task--done').length === 1)
+  const states = () =>
+    tasks.evaluate(() => [...document.querySelectorAll('.task .badge')].map((one) => one.textContent))
+  expect(await states()).toEqual(['已中止', '已暂停', '已完成'])
+  await tasks.click('继续')
+  await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
+
+  await tasks.click('[aria-label^="清空已完成"]')
+  await tasks.until(() =>
+    /以来的 3 项已完成任务（含 1 项已中止）/.test(document.querySelector('.notice')?.textContent ?? ''),
+  )
+  await tasks.click('删除')
+  await waitFor(async () => (await storedTitles()).length === 0, 'the cleared list')
 })
 
 test('a list that was scrolled stays where it is when a task ends', { timeout: 60_000 }, async () => {

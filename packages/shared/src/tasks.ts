@@ -16,6 +16,7 @@ import {
   text,
   textOrEmpty,
 } from './readers.ts'
+import { cutText } from './text.ts'
 
 export const taskStatus = oneOf('queued', 'paused', 'executing', 'needs_review', 'done', 'aborted', 'logged')
 export type TaskStatus = ReadBy<typeof taskStatus>
@@ -72,12 +73,39 @@ export const taskItem = openRecord({
   interruptedAt: maybe(amount),
   anchorStale: maybe(flag),
   resumedAt: maybe(amount),
+  /** Paused along with its whole queue, not by itself. */
+  held: maybe(flag),
 })
 export type TaskItem = ReadBy<typeof taskItem>
+
+const TITLE_LENGTH = 30
+const PICTURE_TASK = '图片任务'
+const EMPTY_TASK = '任务'
+
+export function firstLineOf(text: string): string {
+  return cutText(text.trim().split('\n', 1)[0]?.trim() ?? '', TITLE_LENGTH)
+}
+
+/** What a task is called whose writer has only written its text. */
+export function titleFromText(detail: string, hasImages: boolean): string {
+  return firstLineOf(detail) || (hasImages ? PICTURE_TASK : EMPTY_TASK)
+}
+
+/** A title of its own says something that the text doesn't, so the agent is told both. */
+export function hasOwnTitle({ title, detail, images = [] }: Pick<TaskItem, 'title' | 'detail' | 'images'>): boolean {
+  const text = detail.trim()
+  if (!text && images.length > 0) return title !== PICTURE_TASK && title !== EMPTY_TASK
+  return !text.startsWith(title.trim())
+}
 
 /** An instruction typed straight into an agent that still works on it. Of one from an earlier run nobody knows the end. */
 export function isTypedAtWork({ status, finishedAt, anchorStale }: TaskItem): boolean {
   return status === 'logged' && !finishedAt && !anchorStale
+}
+
+/** Nothing more happens to it unless the user asks. */
+export function isOver(task: TaskItem): boolean {
+  return task.status === 'done' || task.status === 'aborted' || (task.status === 'logged' && !isTypedAtWork(task))
 }
 
 export const taskQueueState = openRecord({

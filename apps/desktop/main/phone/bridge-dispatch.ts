@@ -74,7 +74,7 @@ function serveTasks(relay: Pick<BridgeClient, 'onRequest'>, { queue, attachments
     relay.onRequest(method, ofQueue, ({ sessionId }) => slimTaskStateForBridge(change(known(sessionId))))
 
   onQueue('task:list', (sessionId) => queue.taskQueueGet(sessionId))
-  onQueue('task:start', (sessionId) => queue.taskQueueStart(sessionId))
+  onQueue('task:start', (sessionId) => queue.taskQueueContinue(sessionId))
   onQueue('task:pauseQueue', (sessionId) => queue.taskQueuePause(sessionId))
   onQueue('task:resumeQueue', (sessionId) => queue.taskQueueResume(sessionId))
   onQueue('task:clear', (sessionId) => queue.taskQueueClearFinished(sessionId))

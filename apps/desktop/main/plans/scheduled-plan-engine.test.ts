@@ -204,8 +204,8 @@ const disturbances: readonly [string, string, (at: ReturnType<typeof pelora>, id
   ['the user clears what is finished', '完成 3/3', ({ queue }, [first = '']) => queue.taskQueueRemove('u1', first)],
   ['the user removes what waits', '完成 2/2', ({ queue }, [, , third = '']) => queue.taskQueueRemove('u1', third)],
   [
-    'the user takes all of it away',
-    '已停止（1/3 完成）',
+    'the user takes all away but the running one',
+    '完成 2/2',
     ({ queue }, [, second = '', third = '']) => {
       queue.taskQueueRemove('u1', third)
       queue.taskQueueClearFinished('u1')

@@ -24,7 +24,7 @@ export function taskHandlers(queue: TaskQueue, services: TaskHandlerServices): H
     taskMoveTo: (sessionId, taskId, besideId, place) => queue.taskQueueMoveTo(sessionId, taskId, besideId, place),
     taskMigrate: (sessionId, taskId, toSessionId) => queue.taskQueueMigrate(sessionId, taskId, toSessionId),
     taskSetPaused: (sessionId, taskId, paused) => queue.taskQueueSetPaused(sessionId, taskId, paused),
-    taskStart: (sessionId) => queue.taskQueueStart(sessionId),
+    taskStart: (sessionId) => queue.taskQueueContinue(sessionId),
     taskPauseQueue: (sessionId) => queue.taskQueuePause(sessionId),
     taskResumeQueue: (sessionId) => queue.taskQueueResume(sessionId),
     taskStop: (sessionId, abortCurrent = false) => queue.taskQueueStop(sessionId, abortCurrent),

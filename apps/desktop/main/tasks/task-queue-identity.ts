@@ -3,7 +3,7 @@ import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
-import { sortByOrder } from './task-queue-rules.ts'
+import { hold, sortByOrder } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
 
 const log = logOf('TaskQueue')
@@ -150,9 +150,7 @@ function heldBack(state: TaskQueueState | undefined): TaskQueueState | undefined
 function putBefore(earlier: TaskQueueState, own: TaskQueueState): TaskQueueState {
   const isAtWork = own.status !== 'idle'
   const holdsBack = isAtWork && earlier.status !== 'running'
-  const earlierItems = earlier.items.map((task) =>
-    holdsBack && task.status === 'queued' ? { ...task, status: 'paused' as const } : task,
-  )
+  const earlierItems = holdsBack ? earlier.items.map(hold) : earlier.items
   const items = [...earlierItems, ...sortByOrder(own.items)].map((task, order) => ({ ...task, order }))
   return { ...(isAtWork ? own : earlier), items }
 }

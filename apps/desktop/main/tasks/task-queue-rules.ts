@@ -1,11 +1,13 @@
 import {
   cutText,
+  hasOwnTitle,
   makeId,
   moveBeside,
   type TaskInput,
   type TaskItem,
   type TaskPatch,
   type TaskQueueState,
+  titleFromText,
 } from '@kelvaron/shared'
 
 /** A title is one line in a list; the whole text stands in the detail. */
@@ -44,12 +46,19 @@ export function hasTitle(input: TaskInput): boolean {
   return trimmed(input.title) !== ''
 }
 
-/** A new detail without new parts makes the old parts wrong: they go. */
+/**
+ * A title that was made from the old text goes with it: the agent is told both. A new detail without new parts makes the
+ * old parts wrong: they go.
+ */
 export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
-  const title = cutText(trimmed(patch.title), TITLE_MAX)
+  const detail = patch.detail === undefined ? task.detail : trimmed(patch.detail)
+  const hasImages = (patch.images ?? task.images ?? []).length > 0
+  const given = cutText(trimmed(patch.title), TITLE_MAX)
+  const isNamed = patch.title !== undefined && given !== task.title
+  const keepsTitle = isNamed ? !given && !detail && !hasImages : hasOwnTitle(task) || detail === task.detail
   return {
     ...task,
-    ...(title && { title }),
+    title: keepsTitle ? task.title : (isNamed && given) || titleFromText(detail, hasImages),
     ...(patch.detail !== undefined && { detail: trimmed(patch.detail), parts: undefined }),
     ...(patch.images !== undefined && { images: patch.images.length ? patch.images : undefined }),
     ...(patch.parts !== undefined && { parts: patch.parts.length ? patch.parts : undefined }),
@@ -58,6 +67,21 @@ export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
 
 function trimmed(text = ''): string {
   return text.trim()
+}
+
+/** Held back until the user lets the queue go on. */
+export function hold(task: TaskItem): TaskItem {
+  return task.status === 'queued' ? { ...task, status: 'paused', held: true } : task
+}
+
+/** Nothing when no task is held. What the user has paused by itself stays so. */
+export function releaseHeld(state: TaskQueueState): TaskQueueState | undefined {
+  const isHeld = (task: TaskItem) => task.status === 'paused' && task.held === true
+  if (!state.items.some(isHeld)) return undefined
+  const items = state.items.map((task) =>
+    isHeld(task) ? { ...task, status: 'queued' as const, held: undefined } : task,
+  )
+  return { ...state, items }
 }
 
 export function capResultDetail(text: string): string {

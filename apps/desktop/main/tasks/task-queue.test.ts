@@ -320,11 +320,60 @@ describe('what the user does', () => {
     await vi.advanceTimersByTimeAsync(5000)
     queue.taskQueueStop(T, true)
     expect(written.slice(2)).toEqual([ESCAPE])
-    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(list()).toEqual(['a:aborted', 'b:paused'])
     finish(T)
     await vi.advanceTimersByTimeAsync(5000)
-    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(list()).toEqual(['a:aborted', 'b:paused'])
     expect(queue.taskQueueGet(T).status).toBe('stopped')
+  })
+
+  test('what was stopped runs neither before nor after a new task, until the user continues', async () => {
+    const { queue, id, list, finish } = started('a', 'b', 'c')
+    queue.taskQueueSetPaused(T, id('b'), true)
+    queue.taskQueueStop(T, true)
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueAdd(T, { title: 'new' })
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(list()).toEqual(['a:aborted', 'b:paused', 'c:paused', 'new:executing'])
+    finish(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueStart(T) // as a plan does
+    expect(list()).toEqual(['a:aborted', 'b:paused', 'c:paused', 'new:done'])
+    queue.taskQueueContinue(T)
+    expect(list()).toEqual(['a:aborted', 'b:paused', 'c:executing', 'new:done'])
+  })
+
+  test('clearing takes what is over; the running task ends as ever', async () => {
+    const { queue, id, list, finish } = started('a', 'b', 'c', 'd')
+    await vi.advanceTimersByTimeAsync(1000)
+    finish(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueSetPaused(T, id('d'), true)
+    queue.taskQueueLogCliInstruction(T, 'typed')
+    queue.taskQueueClearFinished(T)
+    expect(list()).toEqual(['b:executing', 'c:queued', 'd:paused', 'typed:logged'])
+    finish(T)
+    expect(list()[0]).toBe('b:done')
+  })
+
+  test.each([
+    ['a title made from the old text goes with it', {}, { detail: '只列出表\n不要删' }, '只列出表'],
+    ['also when a page sends it back', {}, { title: '清空数据库', detail: '只列出表' }, '只列出表'],
+    ['one of its own stays', { title: '数据库' }, { detail: '只列出表' }, '数据库'],
+    ['one that is taken away is made anew', { title: '数据库' }, { title: ' ', detail: '只列出表' }, '只列出表'],
+    ['a new one is taken', {}, { title: '列表', detail: '只列出表' }, '列表'],
+    ['a task without a text is its title', { title: '清空', detail: '' }, { title: ' ' }, '清空'],
+  ])('%s', (_, task, patch, title) => {
+    const { queue } = started('now')
+    const added = queue.taskQueueAdd(T, { title: '清空数据库', detail: '清空数据库', ...task }).items[1]!
+    expect(queue.taskQueueUpdate(T, added.id, patch).items[1]!.title).toBe(title)
+  })
+
+  test('a finished task can’t be edited: the agent had the old text', () => {
+    const { queue, id, list, finish } = started('a')
+    finish(T)
+    queue.taskQueueUpdate(T, id('a'), { title: 'x', detail: 'x' })
+    expect(list()).toEqual(['a:done'])
   })
 
   test('an agent that missed the Esc gets it again while it works', async () => {
@@ -398,7 +447,7 @@ describe('what the user does', () => {
     queue.taskQueueSetPaused(T, id('a'), false)
     // the agent still gets the task that is no longer followed, and then this one
     await vi.advanceTimersByTimeAsync(2000)
-    expect(list()).toEqual(['now:aborted', 'a:executing', 'b:queued'])
+    expect(list()).toEqual(['now:aborted', 'a:executing', 'b:paused'])
   })
 
   test('marking the last waiting task done settles the queue', () => {

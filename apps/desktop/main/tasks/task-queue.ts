@@ -1,4 +1,12 @@
-import type { Outcome, TaskInput, TaskItem, TaskMigrateAnswer, TaskPatch, TaskQueueState } from '@kelvaron/shared'
+import {
+  isOver,
+  type Outcome,
+  type TaskInput,
+  type TaskItem,
+  type TaskMigrateAnswer,
+  type TaskPatch,
+  type TaskQueueState,
+} from '@kelvaron/shared'
 import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -15,6 +23,7 @@ import {
 import {
   findTask,
   hasTitle,
+  hold,
   isExecuting,
   isWaiting,
   makeTask,
@@ -22,6 +31,7 @@ import {
   moveTaskBeside,
   nextOrder,
   patchTask,
+  releaseHeld,
   replaceTask,
   sortByOrder,
   swapWithNeighbour,
@@ -140,7 +150,9 @@ export class TaskQueue {
   taskQueueUpdate(sessionId: string, taskId: string, patch: TaskPatch): TaskQueueState {
     return this.#change(sessionId, (state) => {
       const task = findTask(state, taskId)
-      return task && !isExecuting(task) && replaceTask(state, patchTask(task, patch))
+      // the agent has, or had, the old text
+      const isGiven = !task || isExecuting(task) || task.status === 'done' || task.status === 'logged'
+      return !isGiven && replaceTask(state, patchTask(task, patch))
     })
   }
 
@@ -165,7 +177,9 @@ export class TaskQueue {
     if (!paused && task?.status === 'paused') return this.#queueAgain(sessionId, { ...task, status: 'queued' })
     return this.#change(sessionId, (state) => {
       if (!task || isExecuting(task)) return undefined
-      return task.status === 'queued' && paused ? replaceTask(state, { ...task, status: 'paused' }) : state
+      return task.status === 'queued' && paused
+        ? replaceTask(state, { ...task, status: 'paused', held: undefined })
+        : state
     })
   }
 
@@ -185,13 +199,8 @@ export class TaskQueue {
     })
   }
 
-  /** The agent may still be at a task that goes with this: its late report then finds nothing. */
   taskQueueClearFinished(sessionId: string): TaskQueueState {
-    return this.#change(sessionId, (state) => ({
-      ...state,
-      items: state.items.filter(isWaiting),
-      currentTaskId: undefined,
-    }))
+    return this.#change(sessionId, (state) => ({ ...state, items: state.items.filter((task) => !isOver(task)) }))
   }
 
   taskQueueMarkDone(sessionId: string, taskIds: string | readonly string[]): TaskQueueState {
@@ -224,6 +233,12 @@ export class TaskQueue {
     return undefined
   }
 
+  /** The user takes up what was held when the queue was stopped. Nobody else may. */
+  taskQueueContinue(sessionId: string): TaskQueueState {
+    this.#change(sessionId, releaseHeld)
+    return this.taskQueueStart(sessionId)
+  }
+
   taskQueueStart(sessionId: string): TaskQueueState {
     return this.#run(
       sessionId,
@@ -243,12 +258,13 @@ export class TaskQueue {
     )
   }
 
+  /** What waits is held, so that a new task doesn't bring the stopped ones back. */
   taskQueueStop(sessionId: string, abortCurrent = false): TaskQueueState {
     const result = abortCurrent ? '已终止（停止队列时打断）' : '队列已停止（任务仍在终端里继续跑，不再跟踪）'
-    return this.#change(sessionId, (state) => ({
-      ...this.#pump.abortCurrent(state, result, abortCurrent),
-      status: 'stopped',
-    }))
+    return this.#change(sessionId, (state) => {
+      const stopped = this.#pump.abortCurrent(state, result, abortCurrent)
+      return { ...stopped, items: stopped.items.map(hold), status: 'stopped' }
+    })
   }
 
   taskQueueSkipCurrent(sessionId: string): TaskQueueState {

@@ -37,10 +37,20 @@ test('a task keeps text, picture, folded paste and line breaks in their order', 
       { kind: 'img', ...image },
       { kind: 'text', text: ' 改' },
       { kind: 'text', text: '\n' },
-      { kind: 'text', text: 'log' },
+      { kind: 'text', text: 'log\n' },
     ],
     quote,
   })
+})
+
+test('a pasted text stands on lines of its own', () => {
+  const segs: ComposeContent['segs'] = [
+    { t: 'text', s: '改按钮' },
+    { t: 'paste', s: 'ERROR 0' },
+    { t: 'paste', s: 'ERROR 1\n' },
+    { t: 'text', s: '再测试' },
+  ]
+  expect(taskInputOf({ segs, images: [], quotes: [] }).detail).toBe('改按钮\nERROR 0\nERROR 1\n再测试')
 })
 
 test.each([

@@ -1,5 +1,4 @@
 import {
-  cutText,
   either,
   filledName,
   filledText,
@@ -14,6 +13,7 @@ import {
   taskImageRef,
   taskQuote,
   text,
+  titleFromText,
 } from '@kelvaron/shared'
 
 /** One piece of what stands in an editor, as it is stored and as it travels through the clipboard. */
@@ -43,17 +43,28 @@ export interface RichTaskContent {
 
 export const NO_CONTENT: ComposeContent = { segs: [], images: [], quotes: [] }
 
-const TITLE_LENGTH = 30
-
 /** Chips of pictures and quotes have no text of their own. */
 export function textOf(segs: readonly ComposeSegment[]): string {
-  return segs.map((seg) => (seg.t === 'text' || seg.t === 'paste' ? seg.s : '')).join('')
+  return segs.map((seg, at) => textOfSegment(seg, segs[at - 1], segs[at + 1])).join('')
+}
+
+/** A pasted text stands on lines of its own, as its chip stands apart from the words around it. */
+function textOfSegment(seg: ComposeSegment, before?: ComposeSegment, after?: ComposeSegment): string {
+  if (seg.t === 'text') return seg.s
+  if (seg.t !== 'paste') return ''
+  const isOpenBefore = before !== undefined && before.t !== 'paste' && !(before.t === 'text' && before.s.endsWith('\n'))
+  const isOpenAfter =
+    after !== undefined &&
+    after.t !== 'quote' &&
+    !seg.s.endsWith('\n') &&
+    !(after.t === 'text' && after.s.startsWith('\n'))
+  return `${isOpenBefore ? '\n' : ''}${seg.s}${isOpenAfter ? '\n' : ''}`
 }
 
 export function richContentOf({ segs, images }: ComposeContent): RichTaskContent {
-  const parts = segs.flatMap((seg): TaskContentPart[] => {
+  const parts = segs.flatMap((seg, at): TaskContentPart[] => {
     if (seg.t === 'quote') return []
-    if (seg.t !== 'img') return [{ kind: 'text', text: seg.s }]
+    if (seg.t !== 'img') return [{ kind: 'text', text: textOfSegment(seg, segs[at - 1], segs[at + 1]) }]
     const image = images.find(({ name }) => name === seg.name)
     return image ? [{ kind: 'img', ...image }] : []
   })
@@ -84,8 +95,7 @@ export function canSend({ segs, images }: ComposeContent): boolean {
 export function taskInputOf(content: ComposeContent): TaskInput {
   const { text, images, parts } = richContentOf(content)
   const detail = text.trim()
-  const firstLine = detail.split('\n', 1)[0]?.trim() ?? ''
-  const title = cutText(firstLine, TITLE_LENGTH) || (images.length > 0 ? '图片任务' : '任务')
+  const title = titleFromText(detail, images.length > 0)
   const quote = content.quotes[0]
   return { title, detail, images, parts, ...(quote && { quote }) }
 }

@@ -1,4 +1,11 @@
-import { cutText, type PlanTask, randomTail, type TaskContentPart, type TaskImageRef } from '@kelvaron/shared'
+import {
+  hasOwnTitle,
+  type PlanTask,
+  randomTail,
+  type TaskContentPart,
+  type TaskImageRef,
+  titleFromText,
+} from '@kelvaron/shared'
 import type { RichTaskContent } from '../compose/segments.ts'
 
 /** One task of a plan while it is written. */
@@ -10,10 +17,6 @@ export interface TaskBlockState {
   /** Text and files in their order; missing where only the text is known. */
   readonly parts?: readonly TaskContentPart[]
 }
-
-const TITLE_LENGTH = 30
-/** What tasks are called that hold only pictures, here and in a queue. */
-const UNTITLED = ['任务', '图片任务']
 
 let blockCount = 0
 
@@ -32,11 +35,9 @@ export function blockOfTask(task: PlanTask): TaskBlockState {
 }
 
 /** Says what the agent would be told: a title that isn't the beginning of the text stands before it. */
-function planTaskContent({ title, detail, images = [] }: PlanTask): string {
-  const text = detail.trim()
-  if (text.startsWith(title)) return text
-  if (!text) return images.length > 0 && UNTITLED.includes(title) ? '' : title
-  return `${title}\n${text}`
+function planTaskContent(task: PlanTask): string {
+  const text = task.detail.trim()
+  return hasOwnTitle(task) ? `${task.title}\n${text}`.trim() : text
 }
 
 export function hasContent({ content, images }: TaskBlockState): boolean {
@@ -51,14 +52,9 @@ export function withRich(block: TaskBlockState, { text, images, parts }: RichTas
   return { id: block.id, content: text.trim(), images, parts }
 }
 
-/** The first line of a text, as a title. */
-export function firstLineOf(text: string): string {
-  return cutText(text.trim().split('\n', 1)[0]?.trim() ?? '', TITLE_LENGTH)
-}
-
 export function taskOfBlock({ content, images, parts }: TaskBlockState): PlanTask {
   return {
-    title: firstLineOf(content) || UNTITLED[0],
+    title: titleFromText(content, false),
     detail: content,
     ...(images.length > 0 && { images }),
     parts,

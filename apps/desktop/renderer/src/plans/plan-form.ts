@@ -4,6 +4,7 @@ import {
   DEFAULT_AGENT_COMMAND,
   DEFAULT_IDLE_TIMEOUT_MS,
   dayKeyOf,
+  firstLineOf,
   MINUTE_MS,
   type NewPlanInput,
   type PlanTrigger,
@@ -12,7 +13,7 @@ import {
   type TermPresetGroup,
 } from '@kelvaron/shared'
 
-import { blockOfTask, emptyBlock, firstLineOf, hasContent, type TaskBlockState, taskOfBlock } from './block-content.ts'
+import { blockOfTask, emptyBlock, hasContent, type TaskBlockState, taskOfBlock } from './block-content.ts'
 import { cliSpecOf } from './cli-launch-options.ts'
 import { onceMomentOf, planStatusOf } from './plan-status.ts'
 

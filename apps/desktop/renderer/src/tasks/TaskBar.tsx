@@ -38,6 +38,27 @@ export function FilterField({
   )
 }
 
+interface ContinueButtonProps {
+  readonly sessionId: string
+  readonly held: number
+  readonly take: (state: TaskQueueState | undefined) => void
+}
+
+/** The way back from 停止. */
+export function ContinueButton({ sessionId, held, take }: ContinueButtonProps) {
+  return (
+    <Button
+      size="s"
+      look="quiet"
+      icon="play"
+      title={`继续执行停下的 ${held} 条任务`}
+      onClick={async () => take(await callBridge('taskStart', sessionId))}
+    >
+      继续
+    </Button>
+  )
+}
+
 interface QueueControlsProps {
   readonly sessionId: string
   readonly facts: ReturnType<typeof queueFacts>

@@ -1,5 +1,6 @@
-import type { TaskItem, TaskPatch } from '@kelvaron/shared'
+import { hasOwnTitle, type TaskItem, type TaskPatch } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
+import { putCaretAtEnd } from '../compose/caret.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
 import type { RichTaskContent } from '../compose/segments.ts'
 import { Button } from '../widgets/Button.tsx'
@@ -32,12 +33,16 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
   const input = useRef<TaskEditHandle>(null)
   const form = useRef<HTMLFormElement>(null)
   const title = edit?.title ?? task.title
+  // a title that only repeats the text is made anew with it
+  const [isTitled] = useState(() => hasOwnTitle(task))
   useFocusReturn(true)
   useEscape(focused, () => {
     if (!edit) onClose()
   })
   useEffect(() => {
-    form.current?.querySelector('input')?.focus({ preventScroll: true })
+    const text = form.current?.querySelector<HTMLElement>('.task-edit')
+    text?.focus({ preventScroll: true })
+    if (text) putCaretAtEnd(text)
     form.current?.scrollIntoView({ block: 'nearest' })
   }, [])
 
@@ -51,7 +56,8 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
     if (saving) return
     setSaving(true)
     const read = await input.current?.read()
-    const saved = read && (await onSave({ title, detail: read.text, images: read.images, parts: read.parts }))
+    const saved =
+      read && (await onSave({ ...(isTitled && { title }), detail: read.text, images: read.images, parts: read.parts }))
     if (saved) onClose()
     else setSaving(false)
   }
@@ -67,13 +73,15 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
         void save()
       }}
     >
-      <input
-        className="field"
-        placeholder="标题"
-        aria-label="标题"
-        value={title}
-        onChange={(event) => change({ title: event.target.value })}
-      />
+      {isTitled ? (
+        <input
+          className="field"
+          placeholder="标题"
+          aria-label="标题"
+          value={title}
+          onChange={(event) => change({ title: event.target.value })}
+        />
+      ) : null}
       <TaskEditRichInput ref={input} seed={seed} onChange={(content) => change({ content })} />
       <div className="task__buttons">
         <Button size="s" onClick={onClose}>

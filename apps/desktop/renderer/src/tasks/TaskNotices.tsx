@@ -4,14 +4,17 @@ import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { BLOCKED_REASON_TEXTS } from './task-labels.ts'
+import type { queueFacts } from './task-list.ts'
 
 interface DeleteQuestionProps {
-  readonly count: number
+  /** Ticked tasks; without any, all that are over. */
+  readonly ticked: number
+  readonly over: ReturnType<typeof queueFacts>['over']
   readonly onConfirm: () => void
   readonly onCancel: () => void
 }
 
-export function DeleteQuestion({ count, onConfirm, onCancel }: DeleteQuestionProps) {
+export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQuestionProps) {
   useEscape(true, onCancel)
   return (
     <Notice
@@ -28,7 +31,9 @@ export function DeleteQuestion({ count, onConfirm, onCancel }: DeleteQuestionPro
         </>
       }
     >
-      {count > 0 ? `确认删除勾选的 ${count} 项任务？` : '确认清空全部已完成任务？'}
+      {ticked > 0
+        ? `确认删除勾选的 ${ticked} 项任务？`
+        : `确认清空 ${over.since.replaceAll('-', '/')} 以来的 ${over.count} 项已完成任务${over.aborted > 0 ? `（含 ${over.aborted} 项已中止）` : ''}？`}
     </Notice>
   )
 }

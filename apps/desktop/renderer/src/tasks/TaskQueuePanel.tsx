@@ -26,7 +26,7 @@ import { showToast } from '../widgets/toasts.ts'
 import { useRowDrag } from '../widgets/use-row-drag.ts'
 import { RequirementImport } from './RequirementImport.tsx'
 import { SelectAll } from './SelectAll.tsx'
-import { FilterField, QueueControls } from './TaskBar.tsx'
+import { ContinueButton, FilterField, QueueControls } from './TaskBar.tsx'
 import { TaskCalendar } from './TaskCalendar.tsx'
 import { TaskEditForm, type UnsavedEdit } from './TaskEditForm.tsx'
 import { BlockedNotice, ClosedNotice, ContinueQuestion, DeleteQuestion, HistoryNotice } from './TaskNotices.tsx'
@@ -35,7 +35,16 @@ import { type RowAction, TaskRow } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
 import { TaskTerminalPicker } from './TaskTerminalPicker.tsx'
 import { convertTitle, isInterrupted, taskStatusText } from './task-labels.ts'
-import { canMove, detailPayloadOf, filterTasks, isBusy, queueFacts, scheduleDraftOf, tasksOfDay } from './task-list.ts'
+import {
+  canMove,
+  detailPayloadOf,
+  filterTasks,
+  isBusy,
+  isFinished,
+  queueFacts,
+  scheduleDraftOf,
+  tasksOfDay,
+} from './task-list.ts'
 import { useRowFocus } from './use-row-focus.ts'
 import { useScrollToEnd } from './use-scroll-to-end.ts'
 import { useTaskQueue } from './use-task-queue.ts'
@@ -176,9 +185,12 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   async function saveTask({ id }: TaskItem, patch: TaskPatch) {
     const state = await callBridge('taskUpdate', sessionId, id, patch)
     take(state)
-    const isTaken = state?.items.some((task) => task.id === id && !isBusy(task)) ?? false
+    const task = state?.items.find((item) => item.id === id)
+    const isTaken = task !== undefined && !isBusy(task) && !isFinished(task)
     // Its turn came while it was being edited. What was written stays in the form.
-    if (state && !isTaken) showToast('执行中的任务不能编辑', 'warn')
+    if (task && !isTaken) {
+      showToast(isBusy(task) ? '执行中的任务不能编辑' : '已经执行完，改动没有生效', 'warn')
+    }
     return isTaken
   }
 
@@ -236,7 +248,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         ) : null}
         {deleting && facts.canDelete ? (
           <DeleteQuestion
-            count={ticked.length}
+            ticked={ticked.length}
+            over={facts.over}
             onConfirm={() => void removeTasks()}
             onCancel={() => setDeleting(false)}
           />
@@ -304,6 +317,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           <span className="count" title="过滤后可见 / 当天全部">
             {visible.length}/{dayTasks.length}
           </span>
+        ) : null}
+        {!isHistory && isAlive && facts.held > 0 ? (
+          <ContinueButton sessionId={sessionId} held={facts.held} take={take} />
         ) : null}
         {!isHistory && isAlive && (queue?.status === 'running' || queue?.status === 'paused') ? (
           <QueueControls sessionId={sessionId} facts={facts} take={take} />

@@ -1,5 +1,6 @@
 import {
   dayKeyOf,
+  isOver,
   type PaneInfo,
   type ScheduleDraft,
   type TaskDetailPayload,
@@ -47,9 +48,11 @@ export function filterTasks(items: readonly TaskItem[], filter: string, editedId
 export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly string[]) {
   const items = queue?.items ?? []
   const running = queue?.status === 'running'
+  const standsStill = queue?.status === 'idle' || queue?.status === 'stopped'
   const blocked = queue?.blockedReason !== undefined && (running || queue.blockedReason !== 'manual')
   const current = items.find(({ id }) => id === queue?.currentTaskId)
   const settledCount = items.filter(isSettled).length
+  const over = items.filter(isOver)
   const convertible = tickedTasks(items, ticked).filter(isConvertible)
   const tickedOther = ticked.length - convertible.length
   return {
@@ -61,7 +64,17 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
     convertible,
     tickedOther,
     canConvert: ticked.length > 0 && tickedOther === 0,
-    canDelete: ticked.length > 0 || settledCount > 0,
+    canDelete: ticked.length > 0 || over.length > 0,
+    /** What clearing takes away. */
+    over: {
+      count: over.length,
+      aborted: over.filter(({ status }) => status === 'aborted').length,
+      since: dayKeyOf(Math.min(...over.map(({ createdAt }) => createdAt))),
+    },
+    /** They wait, and nothing but the user's word starts them. */
+    held: items.filter(
+      (task) => (task.held === true && task.status === 'paused') || (standsStill && task.status === 'queued'),
+    ).length,
   }
 }
 

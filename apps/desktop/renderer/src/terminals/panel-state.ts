@@ -1,7 +1,7 @@
 import type { CliIdleState, PresetGroup } from '@kelvaron/shared'
 import type { PresetUses } from '../presets/preset-freq.ts'
 import type { TerminalStatus } from '../widgets/StatusDot.tsx'
-import { type GridSize, type PaneRecord, selectionAfter } from './panes.ts'
+import { type GridSize, type PaneRecord, selectionAfter, visiblePanes } from './panes.ts'
 
 /** What is known of an agent, and how a session ended. */
 export type AgentState = CliIdleState | 'timeout' | 'exited'
@@ -47,6 +47,14 @@ export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
 /** The set without the value; the same set when it has none. */
 export function without<Value>(set: ReadonlySet<Value>, value: Value): ReadonlySet<Value> {
   return set.has(value) ? new Set([...set].filter((other) => other !== value)) : set
+}
+
+/** Tasks and keys go to the selected terminal, so it must be one that can be seen. */
+export function withSelectionShown(state: PanelState): PanelState {
+  const visible = visiblePanes(state.panes, state.gridSize, state.selectedId)
+  const [first] = visible
+  if (!first || visible.includes(state.selectedId)) return state
+  return { ...state, selectedId: first, focusId: first }
 }
 
 /** What is known of a terminal goes with its pane. */

@@ -128,6 +128,16 @@ test('a terminal that the grid does not show is brought back in tabs', async () 
   expect(store.state()).toMatchObject({ gridSize: 0, selectedId: 'c' })
 })
 
+test('in a grid without room for the selected terminal, one that can be seen is selected', async () => {
+  await start([session('a'), session('b'), session('c')])
+  store.select('c')
+  store.setGridSize(2)
+  expect(store.state()).toMatchObject({ gridSize: 2, selectedId: 'a', focusId: 'a' })
+  store.toggleGridExcluded('a')
+  expect(store.state()).toMatchObject({ selectedId: 'b', focusId: 'b' })
+  expect(main.calls.at(-1)).toBe('taskqActiveSession b')
+})
+
 test('one order is sent after the last move', async () => {
   await start([session('a'), session('b'), session('c')])
   store.movePane(0, 1)

@@ -15,7 +15,7 @@ import { requestForAgent, requestForPane } from './open-requests.ts'
 import { PaneActivity } from './pane-activity.ts'
 import { LayoutMemory } from './panel-layout.ts'
 import { keepPresetUses, PanelPresets, rememberedPresets } from './panel-presets.ts'
-import { type PanelAccess, type PanelState, withPanes } from './panel-state.ts'
+import { type PanelAccess, type PanelState, withPanes, withSelectionShown } from './panel-state.ts'
 import {
   addPane,
   changePane,
@@ -350,7 +350,7 @@ export class PanelStore {
   #set(change: Partial<PanelState>): void {
     const before = this.#state
     const next = { ...before, ...change }
-    this.#state = next.panes === before.panes ? next : withPanes(before, next)
+    this.#state = withSelectionShown(next.panes === before.panes ? next : withPanes(before, next))
     this.#follow(before)
     for (const listener of this.#listeners) listener()
   }
