@@ -4,6 +4,7 @@ import { homedir, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { findRunningCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { pickHomeDataFolder, protectHomeDataFolder } from '../apps/desktop/main/cloud/device-identity.ts'
 import { readEnvValue } from '../apps/desktop/main/kit/env-utils.ts'
 import { build } from './build.ts'
 import { electronProgram, hasDisplay, provideBrowser } from './window-program.ts'
@@ -44,7 +45,9 @@ export async function run(args: readonly string[]): Promise<void> {
 /** Puts the cloud's address into `env`. Answers the cloud when it was started for this run. */
 async function provideCloud(env: Environment): Promise<{ close(): Promise<void> } | undefined> {
   if (readEnvValue(root, [CLOUD_ADDRESS], env)) return undefined
-  const stateFile = join(env.KELVARON_DATA_DIR || join(env.HOME || homedir(), '.kelvaron'), 'local-cloud.json')
+  const home = env.HOME || homedir()
+  protectHomeDataFolder(home)
+  const stateFile = join(pickHomeDataFolder(home, env), 'local-cloud.json')
   env[CLOUD_ADDRESS] = await findRunningCloud(stateFile)
   if (env[CLOUD_ADDRESS]) return undefined
   const cloud = await startLocalCloud({ stateFile, keepsRecords: false })

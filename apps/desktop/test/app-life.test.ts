@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
@@ -182,19 +182,14 @@ describe.concurrent('the application', { timeout: 120_000 }, () => {
     expect(told()).toEqual(['first', 'second', 'third', 'fourth'])
   })
 
-  test('says so when the settings are damaged, leaves them alone and can be started again', async () => {
+  test('keeps damaged settings aside, begins with new ones and says so', async () => {
     const { dataFolder, start } = computer('damaged')
     const file = join(dataFolder, 'kelvaron-memory.sqlite')
     writeFileSync(file, 'this is no database, but somebody may rescue it')
-    {
-      await using app = await start()
-      expect(await app.ended).toEqual({ code: 1, signal: null })
-      expect(app.output()).toMatch(/Pelora 无法启动: .*设置文件已损坏/)
-      expect(messagesOf(app.log()).at(-1)).toBe('process exit code=1')
-      expect(readFileSync(file, 'utf8')).toBe('this is no database, but somebody may rescue it')
-    }
-    rmSync(file)
     await using app = await start()
     await app.window('/main')
+    const [kept = ''] = readdirSync(dataFolder).filter((name) => name.includes('.sqlite.broken-'))
+    expect(readFileSync(join(dataFolder, kept), 'utf8')).toBe('this is no database, but somebody may rescue it')
+    expect((await app.notifications()).map(({ title }) => title)).toContain('设置已恢复默认')
   })
 })

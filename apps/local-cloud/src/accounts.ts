@@ -18,7 +18,8 @@ type Login =
 export class Accounts {
   readonly #file: StateFile
   readonly #serviceToken: string | undefined
-  readonly #logins = new Map<string, { readonly startedAt: number; login: Login }>()
+  /** By the secret that the desktop asks with. */
+  readonly #logins = new Map<string, { readonly page: string; readonly startedAt: number; login: Login }>()
 
   constructor(file: StateFile, serviceToken?: string) {
     this.#file = file
@@ -38,10 +39,10 @@ export class Accounts {
     return token
   }
 
-  startLogin(): string {
-    const state = randomBytes(18).toString('base64url')
-    this.#logins.set(state, { startedAt: Date.now(), login: { status: 'pending' } })
-    return state
+  startLogin(): { readonly state: string; readonly page: string } {
+    const [state, page] = [randomBytes(18).toString('base64url'), randomBytes(18).toString('base64url')]
+    this.#logins.set(state, { page, startedAt: Date.now(), login: { status: 'pending' } })
+    return { state, page }
   }
 
   loginOf(state: string): Login | { readonly status: 'expired' } {
@@ -51,15 +52,22 @@ export class Accounts {
     return { status: 'expired' }
   }
 
+  loginOfPage(page: string): Login | { readonly status: 'expired' } {
+    return this.loginOf(this.#stateOf(page))
+  }
+
   /** The user's press in the browser. Only the first one counts. */
-  decide(state: string, isAllowed: boolean): void {
-    if (this.loginOf(state).status !== 'pending') return
-    const entry = this.#logins.get(state)
-    if (!entry) return
+  decide(page: string, isAllowed: boolean): void {
+    const entry = this.#logins.get(this.#stateOf(page))
+    if (!entry || this.loginOfPage(page).status !== 'pending') return
     const user = localUser()
     entry.login = isAllowed
       ? { status: 'completed', token: this.logIn(user), user }
       : { status: 'failed', error: '用户取消了授权' }
+  }
+
+  #stateOf(page: string): string {
+    return [...this.#logins].find(([, entry]) => entry.page === page)?.[0] ?? ''
   }
 }
 

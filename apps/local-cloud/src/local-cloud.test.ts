@@ -66,7 +66,7 @@ test('a cancelled login fails, and an unknown one can neither be pressed nor pol
   await fetch(authUrl, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
   expect(await poll()).toEqual({ status: 'failed', error: '用户取消了授权' })
 
-  const forged = await fetch(`${cloud.url}/login?state=guess`, {
+  const forged = await fetch(new URL('/login/guess', cloud.url), {
     method: 'POST',
     body: new URLSearchParams({ answer: 'allow' }),
   })
@@ -80,6 +80,27 @@ test('nobody gets in without the secret path or a login', async () => {
   for (const path of ['/api/v1/auth/me', '/api/v1/user-settings', '/api/v1/presets']) {
     expect((await ask(path, { token: 'guess' })).status, path).toBe(401)
   }
+})
+
+test('whoever reads the address of a login page learns nothing else', async () => {
+  const { authUrl } = await startLogin()
+  const { pathname } = new URL(authUrl)
+  expect(authUrl).not.toContain(new URL(cloud.url).pathname)
+  await fetch(authUrl, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
+  expect((await ask(`/api/v1/auth/poll?state=${pathname.split('/').at(-1)}`)).body).toEqual({ status: 'expired' })
+})
+
+test('a path that others may have read is replaced once', async () => {
+  await cloud.close()
+  const state = JSON.parse(readFileSync(stateFile, 'utf8'))
+  const { port } = state.address
+  writeFileSync(stateFile, JSON.stringify({ ...state, address: { port, secret: 'read' } }))
+  cloud = await startLocalCloud({ stateFile })
+  const { url } = cloud
+  expect(url).not.toContain('/read')
+  await cloud.close()
+  cloud = await startLocalCloud({ stateFile })
+  expect(cloud.url).toBe(url)
 })
 
 test('nonsense at its door does not end it', async () => {

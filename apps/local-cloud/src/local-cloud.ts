@@ -7,7 +7,7 @@ import { finished } from 'node:stream/promises'
 import { Accounts, localUser } from './accounts.ts'
 import { deploySection } from './deploy.ts'
 import { type AskedModel, modelSection } from './language-model.ts'
-import { loginSection } from './login.ts'
+import { LOGIN_PAGES, loginSection } from './login.ts'
 import { Phones } from './phones.ts'
 import { plansSection } from './plans.ts'
 import { Relay } from './relay.ts'
@@ -81,7 +81,7 @@ export async function startLocalCloud({
   const faults = new Map<string, Fault>()
   /** The server itself forgets connections that became WebSockets. */
   const upgraded = new Set<Duplex>()
-  const base = `/${state.address.secret}`
+  const base = `/${state.address.path}`
 
   const ground: Ground = {
     accounts,
@@ -121,12 +121,14 @@ export async function startLocalCloud({
     ]
   }
 
-  /** Nothing for whoever does not know the secret path. */
+  /** Nothing for whoever does not know the secret path, but for the page of a login. */
   function parseRequest(incoming: IncomingMessage): Omit<CloudRequest, 'body'> | undefined {
     const url = URL.parse(incoming.url ?? '/', 'http://127.0.0.1')
-    if (!url?.pathname.startsWith(`${base}/`)) return undefined
+    if (!url) return undefined
     const { method = 'GET', headers } = incoming
-    const path = url.pathname.slice(base.length)
+    const isWithin = url.pathname.startsWith(`${base}/`)
+    if (!isWithin && !url.pathname.startsWith(LOGIN_PAGES)) return undefined
+    const path = isWithin ? url.pathname.slice(base.length) : url.pathname
     return { method, path, parameters: {}, query: url.searchParams, headers }
   }
 

@@ -3,7 +3,7 @@ import { readState } from './state-file.ts'
 /** The address of the cloud that already serves this state file, if one does. */
 export async function findRunningCloud(stateFile: string): Promise<string | undefined> {
   const address = readState(stateFile)?.address
-  if (!address?.port) return undefined
+  if (!address?.port || !address.path) return undefined
   const url = cloudUrl(address)
   try {
     // Only the right cloud knows the secret path.
@@ -14,6 +14,6 @@ export async function findRunningCloud(stateFile: string): Promise<string | unde
   }
 }
 
-export function cloudUrl({ port, secret }: { readonly port: number; readonly secret: string }): string {
-  return `http://127.0.0.1:${port}/${secret}`
+export function cloudUrl({ port, path }: { readonly port: number; readonly path: string }): string {
+  return `http://127.0.0.1:${port}/${path}`
 }

@@ -13,6 +13,8 @@ export class StateFile {
     // the records and packages of other sections lie beside it
     if (file) mkdirSync(dirname(file), { recursive: true })
     this.state = { ...emptyState(), ...(file && readState(file)) }
+    // what earlier versions kept there stood in the address of the login page, which others could read
+    this.state.address.path ??= newPath()
   }
 
   save(): void {
@@ -23,9 +25,13 @@ export class StateFile {
   }
 }
 
+function newPath(): string {
+  return randomBytes(18).toString('base64url')
+}
+
 function emptyState(): CloudState {
   return {
-    address: { port: 0, secret: randomBytes(18).toString('base64url') },
+    address: { port: 0, path: newPath() },
     logins: {},
     settings: {},
     presets: {},

@@ -64,8 +64,8 @@ export interface AppVersion {
 
 /** What the cloud keeps in its file. */
 export interface CloudState {
-  /** Where the cloud listens; kept, so that a later start finds a running one. */
-  address: { port: number; secret: string }
+  /** Where the cloud listens; kept, so that a later start finds a running one. Nobody may know the path but its user. */
+  address: { port: number; path: string }
   /** By the hash of the login token. */
   readonly logins: Record<string, CloudUser>
   /** By the user's id. */

@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { KelvaronMemoryStore, StoreAuditLog, startCloudApiSync } from './index.ts'
 
@@ -52,7 +53,7 @@ test.skipIf(process.platform === 'win32')('only the user can read a new file', (
   expect(statSync(path).mode & 0o777).toBe(0o600)
 })
 
-test.each(['no database', 'damaged inside'])('a file that is %s is refused and left as it was', (kind) => {
+test.each(['no database', 'damaged inside'])('a file that is %s is kept aside, and a new one begun', (kind) => {
   const store = new KelvaronMemoryStore(path, 'desktop-a')
   store.setSetting('ui.bgImage', 'x'.repeat(50_000))
   store.close()
@@ -60,10 +61,23 @@ test.each(['no database', 'damaged inside'])('a file that is %s is refused and l
   if (kind === 'damaged inside') content.fill(0xff, 4096, 12_000)
   writeFileSync(path, content)
 
-  expect(() => new KelvaronMemoryStore(path, 'desktop-a')).toThrow(
-    /设置文件已损坏或无法读取：.*kelvaron-memory\.sqlite/,
-  )
-  expect(readFileSync(path).equals(content)).toBe(true)
+  const again = new KelvaronMemoryStore(path, 'desktop-a')
+  expect(again.keptAside).toMatch(/kelvaron-memory\.sqlite\.broken-\d+$/)
+  expect(readFileSync(again.keptAside!).equals(content)).toBe(true)
+  again.setSetting('ui.theme', 'dark')
+  again.close()
+  const later = new KelvaronMemoryStore(path, 'desktop-a')
+  expect([later.keptAside, later.getSetting('ui.theme')]).toEqual([undefined, 'dark'])
+  later.close()
+})
+
+test('a file that somebody else holds is left alone, and called so', () => {
+  new KelvaronMemoryStore(path, 'desktop-a').close()
+  const backup = new DatabaseSync(path)
+  backup.exec('BEGIN EXCLUSIVE')
+  expect(() => new KelvaronMemoryStore(path, 'desktop-a', 50)).toThrow(/设置文件正被别的程序占用/)
+  backup.close()
+  expect(new KelvaronMemoryStore(path, 'desktop-a').keptAside).toBeUndefined()
   expect(readdirSync(join(folder, 'data'))).toEqual(['kelvaron-memory.sqlite'])
 })
 

@@ -1,9 +1,15 @@
-import { closeSync, mkdirSync, openSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, renameSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-/** How long to wait for another instance that is writing into the same file. */
+/** How long to wait for whoever holds the file just now: a backup, a virus scanner, another instance. */
 const BUSY_TIMEOUT_MS = 2000
+/** At the start there is nothing else to do. */
+const OPEN_TIMEOUT_MS = 15_000
+
+/** SQLite's own numbers for a file that somebody else holds, that is damaged, that is none of its own. */
+const BUSY = 5
+const DAMAGED = [11, 26]
 
 /** Older audit entries make room for new ones. */
 const KEPT_AUDIT_ENTRIES = 1000
@@ -39,14 +45,23 @@ const SCHEMA = `
 export class KelvaronMemoryStore {
   readonly path: string
   readonly deviceId: string
+  /** Where the former file lies if it was damaged: all settings then have their usual values again. */
+  readonly keptAside: string | undefined
   readonly #database: DatabaseSync
   readonly #auditListeners = new Set<(entry: AuditEntry) => void>()
 
-  /** Throws for a file that is damaged or no database, and leaves that file as it is. */
-  constructor(path: string, deviceId: string) {
+  /** Throws, with a text for the user, for a file that can't be opened now. */
+  constructor(path: string, deviceId: string, openTimeoutMs = OPEN_TIMEOUT_MS) {
     this.path = path
     this.deviceId = deviceId
-    this.#database = openDatabase(path)
+    mkdirSync(dirname(path), { recursive: true })
+    try {
+      const database = openDatabase(path, openTimeoutMs)
+      this.keptAside = database ? undefined : keepAside(path)
+      this.#database = database ?? openDatabase(path, openTimeoutMs)!
+    } catch (error) {
+      throw new Error(faultText(path, error), { cause: error })
+    }
   }
 
   getSetting(key: string): string | undefined {
@@ -103,20 +118,43 @@ export class KelvaronMemoryStore {
   }
 }
 
-function openDatabase(path: string): DatabaseSync {
-  mkdirSync(dirname(path), { recursive: true })
+/** Nothing for a damaged file. */
+function openDatabase(path: string, timeout: number): DatabaseSync | undefined {
   // SQLite would make a new file readable for everybody, and this one holds the login
   closeSync(openSync(path, 'a', 0o600))
-  const database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+  const database = new DatabaseSync(path, { timeout })
   try {
     // before the first write, so that a damaged file can still be rescued as it was found
     const [check] = database.prepare('PRAGMA quick_check(1)').all()
-    if (check?.quick_check !== 'ok') throw new Error(String(check?.quick_check))
+    if (check?.quick_check !== 'ok') {
+      database.close()
+      return undefined
+    }
     database.exec(SCHEMA)
+    database.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`)
     return database
   } catch (error) {
     database.close()
-    const reason = error instanceof Error ? error.message : String(error)
-    throw new Error(`设置文件已损坏或无法读取：${path}（${reason}）`, { cause: error })
+    if (DAMAGED.includes(errorNumber(error))) return undefined
+    throw error
   }
+}
+
+/** With the changes that SQLite hadn't merged yet: they belong to that file, and would damage another one. */
+function keepAside(path: string): string {
+  const kept = `${path}.broken-${Date.now()}`
+  for (const ending of ['', '-journal', '-wal', '-shm']) {
+    if (existsSync(path + ending)) renameSync(path + ending, kept + ending)
+  }
+  return kept
+}
+
+function faultText(path: string, error: unknown): string {
+  if (errorNumber(error) === BUSY) return `设置文件正被别的程序占用：${path}。请稍后再打开 Pelora。`
+  const reason = error instanceof Error ? error.message : String(error)
+  return `设置文件无法打开：${path}（${reason}）。请检查它的权限和磁盘空间，再打开 Pelora。`
+}
+
+function errorNumber(error: unknown): number {
+  return error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0
 }

@@ -41,17 +41,28 @@ const MAX_NAME_BYTES = 230
 /** Of a name that is too long; even in Chinese these are few enough. */
 const KEPT_LENGTH = 70
 
-/** The name part of a new attachment; it always has an extension. Throws for a broken `%` escape. */
+/** The name part of a new attachment; it always has an extension. */
 export function newAttachmentName(name: string, mimeType: string): string {
   const extension = /^[^/]*\/([\w.+-]+)/.exec(mimeType)?.[1] ?? 'bin'
   const safe = name ? sanitizeAttachmentName(name) : `attachment.${extension}`
   // the name becomes part of an address, where `#` would end it and an encoded slash would cut it off
   const addressable = safe.replace(/#|%2f|%5c/gi, '_')
   const complete = extname(addressable) ? addressable : `${addressable}.${extension}`
-  const onDisk = decodeURIComponent(complete)
-  if (Buffer.byteLength(onDisk) <= MAX_NAME_BYTES) return complete
+  const address = isAddress(complete) ? complete : complete.replaceAll('%', '%25')
+  const onDisk = decodeURIComponent(address)
+  if (Buffer.byteLength(onDisk) <= MAX_NAME_BYTES) return address
   // its end says what kind of file it is
   return onDisk.slice(-KEPT_LENGTH).replace(/[%#]/g, encodeURIComponent)
+}
+
+/** `进度100%.png` is a good name, and no address. */
+function isAddress(name: string): boolean {
+  try {
+    decodeURIComponent(name)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** The attachment's name inside an attachment address, a public address, or just the name. */

@@ -51,8 +51,14 @@ test.each([
 test('what cannot be saved leaves no file', async () => {
   const tooBig = Buffer.alloc(50 * 1024 * 1024 + 1).toString('base64')
   await expect(store.saveAttachmentLocally({ base64: tooBig })).rejects.toThrow('Attachment exceeds 50 MB limit')
-  await expect(store.saveAttachmentLocally({ base64, name: '100%.png' })).rejects.toThrow('URI malformed')
   expect(onDisk()).toEqual([])
+})
+
+test('a name that looks like a broken address is a name all the same', async () => {
+  const { filePath, url } = await store.saveAttachmentLocally({ base64, name: '进度100%.png' })
+  expect(filePath).toMatch(/进度100%\.png$/)
+  expect(store.pathOfUrl(url)).toBe(filePath)
+  expect((await store.serve(url)).status).toBe(200)
 })
 
 test.each([

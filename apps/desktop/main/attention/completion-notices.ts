@@ -19,6 +19,7 @@ const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 /** Agents pause between steps; only an idle state that lasts means done. */
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
 const BODY_LENGTH = 200
+const NOT_SAVED_PAUSE_MS = 10 * 60_000
 
 export interface CompletionNoticesDeps {
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
@@ -42,6 +43,7 @@ export class CompletionNotices {
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
   readonly #lastQueueDoneAt = new Map<string, number>()
   #taskDoneToastSeq = 0
+  #lastNotSavedAt = Number.NEGATIVE_INFINITY
 
   constructor(deps: CompletionNoticesDeps) {
     this.#deps = deps
@@ -113,6 +115,20 @@ export class CompletionNotices {
       '任务暂时无法保存',
       '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
     )
+  }
+
+  /** One full disk stops many files at once. */
+  changesNotSaved(): void {
+    if (this.#steady.now() - this.#lastNotSavedAt < NOT_SAVED_PAUSE_MS) return
+    this.#lastNotSavedAt = this.#steady.now()
+    this.#deps.notify(
+      '改动暂时无法保存',
+      '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。',
+    )
+  }
+
+  settingsReset(keptAside: string): void {
+    this.#deps.notify('设置已恢复默认', `原来的设置文件已损坏，保留在 ${keptAside}`)
   }
 
   #fire(sessionId: string, body: string, source: 'queue' | 'free-cli'): void {

@@ -160,6 +160,8 @@ export function netErrText(error: unknown): string {
   const code = ownCode === 'UND_ERR_SOCKET' ? 'ECONNRESET' : ownCode
   const isTimeout = failure instanceof Error && ['TimeoutError', 'AbortError'].includes(failure.name)
 
+  // such as the page of a hotel that wants a login first
+  if (failure instanceof SyntaxError) return '收到的不是云服务的回答，网络可能要先在浏览器里登录'
   const text = `${code} ${message}`
   if (isTimeout || /aborted|timeout/i.test(message)) return TIMED_OUT
   if (/ENOTFOUND|EAI_AGAIN/.test(text)) return '域名解析失败（DNS）'

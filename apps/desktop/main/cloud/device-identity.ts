@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
@@ -16,6 +16,17 @@ const pairFile = record({ pairCode: text })
 /** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
 export function pickHomeDataFolder(home: string, environment = process.env): string {
   return environment.KELVARON_DATA_DIR || join(home, '.kelvaron')
+}
+
+/** Nobody else on this computer may look into `.kelvaron`: what was told to the agents lies there. */
+export function protectHomeDataFolder(home: string): void {
+  const folder = join(home, '.kelvaron')
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    chmodSync(folder, 0o700)
+  } catch {
+    // whoever needs it says what is wrong with it
+  }
 }
 
 /** This desktop as the cloud and the phone know it. */

@@ -38,6 +38,8 @@ export interface HostCapabilities {
   readonly transparency: boolean
   /** There is a screen that somebody may look at. */
   readonly display: boolean
+  /** New versions come as installers for Windows. */
+  readonly installers: boolean
 }
 
 export interface HostApp {

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { JsonStore } from './json-store.ts'
+import { JsonStore, savesFailing } from './json-store.ts'
 
 let folder: string
 let file: string
@@ -42,6 +42,21 @@ test('several changes within the delay make one write with the last value', () =
   expect(existsSync(file)).toBe(false)
   vi.advanceTimersByTime(100)
   expect(openStore().value).toEqual(['a', 'b'])
+})
+
+test('what can’t be saved is told once, and saved as soon as there is room', () => {
+  vi.useFakeTimers()
+  const told = vi.fn()
+  const stop = savesFailing.add(told)
+  writeFileSync(join(folder, 'deeper'), 'in the way of the folder')
+  const store = openStore()
+  store.set(['precious'])
+  vi.advanceTimersByTime(60_000)
+  expect(told.mock.calls).toEqual([[file]])
+  rmSync(join(folder, 'deeper'))
+  vi.advanceTimersByTime(10_000)
+  expect(openStore().value).toEqual(['precious'])
+  stop()
 })
 
 test('a change just before the quit is written by flush, and nothing is written without a change', () => {

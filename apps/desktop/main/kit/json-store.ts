@@ -3,7 +3,14 @@ import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
 import { atomicWrite } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
 import { parseFault } from './json.ts'
+import { Listeners } from './listeners.ts'
 import { logLine } from './log.ts'
+
+/** A full disk has room again once its user has noticed. */
+const RETRY_MS = 10_000
+
+/** The first failure of a row: something that the user was shown as taken isn't on the disk. */
+export const savesFailing = new Listeners<[file: string]>('[JsonStore] saves failing')
 
 /** Changes come in bursts; one write serves them all. */
 const SAVE_DELAY_MS = 500
@@ -35,6 +42,7 @@ export class JsonStore<Value> {
   #loaded: { value: Value } | undefined
   #isBroken = false
   #isChanged = false
+  #isFailing = false
   #timer: NodeJS.Timeout | undefined
 
   constructor(options: JsonStoreOptions<Value>) {
@@ -57,19 +65,26 @@ export class JsonStore<Value> {
   /** Saves soon; for a value that was changed in place. */
   save(): void {
     this.#isChanged = true
-    clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS)
-    this.#timer.unref()
+    this.#flushIn(SAVE_DELAY_MS)
   }
 
-  /** Writes what waits to be written, such as at quit. A failure is logged, and the next save tries again. */
+  /** Writes what waits to be written, such as at quit. A failure is logged and told, and tried again after a while. */
   flush(): void {
     if (!this.#isChanged) return
     try {
       this.saveNow()
     } catch (error) {
       logLine('warn', `${this.#options.name} persist failed:`, error)
+      this.#flushIn(RETRY_MS)
+      if (!this.#isFailing) savesFailing.emit(this.#options.file)
+      this.#isFailing = true
     }
+  }
+
+  #flushIn(ms: number): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.flush(), ms)
+    this.#timer.unref()
   }
 
   /** Writes at once and throws what goes wrong. */
@@ -81,6 +96,7 @@ export class JsonStore<Value> {
     if (this.#isBroken) this.#moveAside()
     atomicWrite(file, `${JSON.stringify(toFile ? toFile(value) : value, null, isCompact ? 0 : 2)}\n`, mode)
     this.#isChanged = false
+    this.#isFailing = false
   }
 
   #load(): Value {

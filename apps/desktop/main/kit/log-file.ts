@@ -15,10 +15,18 @@ export function appendLogLine(file: string, line: string, limit = LOG_LIMIT): vo
     const stats = statSync(file, { throwIfNoEntry: false })
     if (!stats) mkdirSync(dirname(file), { recursive: true })
     else if (stats.size > limit) renameSync(file, `${file}.1`)
-    appendFileSync(file, `${line}\n`, { mode: OWNER_ONLY })
+    appendFileSync(file, `${plainLine(line)}\n`, { mode: OWNER_ONLY })
   } catch {
     // there is no better place to complain
   }
+}
+
+/**
+ * Names and messages from elsewhere stand in logs: they neither steer the terminal of whoever reads them nor look like
+ * lines of their own.
+ */
+export function plainLine(line: string): string {
+  return line.replace(/(?![\t\n])\p{Cc}/gu, '·').replaceAll('\n', '\n  ')
 }
 
 /** How most logs begin their lines. Throws for a time that is none. */

@@ -1,5 +1,5 @@
 import { format } from 'node:util'
-import { appendLogLine, timed } from './log-file.ts'
+import { appendLogLine, plainLine, timed } from './log-file.ts'
 
 export interface Log {
   info(message: string, ...details: readonly unknown[]): void
@@ -30,5 +30,6 @@ export function logOf(tag: string): Log {
 /** For lines whose tag comes from elsewhere. */
 export function logLine(level: Level, line: string, ...details: readonly unknown[]): void {
   if (file) appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`, Date.now()))
-  console[CONSOLE_METHODS[level]](line, ...details)
+  const plain = details.map((detail) => (typeof detail === 'string' ? plainLine(detail) : detail))
+  console[CONSOLE_METHODS[level]](plainLine(line), ...plain)
 }

@@ -108,7 +108,9 @@ test('the excerpt says what is asked, within 400 characters', () => {
   expect(promptExcerpt(narrow, 35)).toContain(`rm ${'x'.repeat(38)}.txt`)
   // the agent names what its pane cuts off
   expect(promptExcerpt(narrow, 35, 'approve Bash: rm -r a')).toMatch(/^Bash: rm -r a\nBash command/)
-  expect(promptExcerpt(find(claude('x'.repeat(900)))!, 80)).toHaveLength(400)
+  const long = promptExcerpt(find(claude(`echo ${'x'.repeat(900)}; rm -rf ~`))!, 80)
+  expect(long.length).toBeLessThanOrEqual(400)
+  expect(long).toMatch(/echo x+\n…（省略 \d+ 字，完整内容请看终端）…\nx+; rm -rf ~/)
   // these agents name nothing: the user has to look at the terminal
   const folded = find('Would you like to run the following command?\n[… 11 lines] ^a view all\n› 1. Yes, proceed (y)')!
   expect(promptExcerpt(folded, 35)).toMatch(/^（窗格太小/)

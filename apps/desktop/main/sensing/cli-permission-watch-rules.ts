@@ -184,7 +184,16 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
     .trim()
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
   const hints = shown.some((line) => FOLDED.test(line)) ? [FOLDED_HINT] : []
-  return cutText([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim(), EXCERPT_LENGTH) || '(权限确认)'
+  return cutMiddle([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim()) || '(权限确认)'
+}
+
+/** Whoever allows a command has to know that there is more of it, and how it ends. */
+function cutMiddle(text: string): string {
+  if (text.length <= EXCERPT_LENGTH) return text
+  const note = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
+  const half = Math.floor((EXCERPT_LENGTH - note(text.length).length) / 2)
+  const [begin, end] = [cutText(text, half), text.slice(-half).replace(/^[\udc00-\udfff]/, '')]
+  return begin + note(text.length - begin.length - end.length) + end
 }
 
 function dialogRows(lines: readonly string[]): string[] {

@@ -2,10 +2,11 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { openAttachments } from '../attachments/open-attachments.ts'
 import { openAttention } from '../attention/open-attention.ts'
-import { DeviceIdentity, pickHomeDataFolder } from '../cloud/device-identity.ts'
+import { DeviceIdentity, pickHomeDataFolder, protectHomeDataFolder } from '../cloud/device-identity.ts'
 import { openCloud } from '../cloud/open-cloud.ts'
 import { openDeploy } from '../deploy/open-deploy.ts'
 import { sendTo } from '../host/send.ts'
+import { savesFailing } from '../kit/json-store.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
 import { openPhone } from '../phone/open-phone.ts'
 import { openPlans } from '../plans/open-plans.ts'
@@ -47,6 +48,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   host.app.setUserModelId('com.kelvaron.desktop')
 
   // This computer and its user
+  protectHomeDataFolder(run.home)
   const device = new DeviceIdentity(pickHomeDataFolder(run.home, run.environment), hostname())
   const getDeviceId = () => device.getDeviceId()
   const { settings, store, audit } = rooms.add(
@@ -144,6 +146,8 @@ export async function runReadySequence(run: Run): Promise<App> {
     sendTo(windows.main.window, 'onAuthState', { loggedIn: user !== null, user })
     if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
+  savesFailing.add(() => notices.changesNotSaved())
+  if (store.keptAside) notices.settingsReset(store.keptAside)
   relay.refused.add(() => void cloud.session.checkAuthState())
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))

@@ -1,7 +1,8 @@
 import { listOf, openRecord, record, type TermPresetGroup, termPresetGroup, textOrEmpty } from '@kelvaron/shared'
 import { type CloudAccess, CloudClient } from '../cloud/cloud-request.ts'
 
-const READ_TIMEOUT_MS = 5000
+/** The first start waits for it, before there is a window; the next one asks again. */
+const READ_TIMEOUT_MS = 1000
 
 /** The cloud also kept groups without a name. */
 const cloudPresets = record({ groups: listOf(openRecord({ ...termPresetGroup.entries, name: textOrEmpty })) })

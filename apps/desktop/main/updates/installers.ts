@@ -17,7 +17,7 @@ type Downloaded = AnswerOf<'updateDownload'>
 
 export interface InstallersDeps {
   readonly access: CloudAccess
-  readonly host: Pick<Host, 'openPath'>
+  readonly host: Pick<Host, 'openPath' | 'capabilities'>
   readonly folder: string
   readonly requestQuit: () => void
 }
@@ -41,6 +41,9 @@ export class Installers {
 
   /** A page that was loaded afresh may ask again while the first download still runs: the later one holds. */
   async downloadUpdate(version: AppVersionRecord, onProgress: (pct: number) => void): Promise<Downloaded> {
+    if (!this.#deps.host.capabilities.installers) {
+      return { ok: false, error: '新版本只有 Windows 安装包，这台电脑请从源码更新' }
+    }
     const before = this.#download
     const stop = new AbortController()
     before?.stop.abort()

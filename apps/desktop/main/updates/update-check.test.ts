@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import type { UpdateCheckResult } from '@kelvaron/shared'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { MemoryHost } from '../host/memory/memory-host.ts'
 import { UpdateCheck } from './update-check.ts'
 import { UpdateTrigger } from './update-trigger.ts'
 
@@ -29,11 +30,11 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-const checkWith = (currentVersion: string, base = cloud.url, fetchAgain = fetch) =>
+const checkWith = (currentVersion: string, base = cloud.url, fetchAgain = fetch, installers = true) =>
   new UpdateCheck({
     access: { getCloudApiBase: () => base, getEffectiveToken: () => userToken },
     getServiceToken: () => 'service',
-    host: { fetch: fetchAgain },
+    host: { fetch: fetchAgain, capabilities: new MemoryHost({ capabilities: { installers } }).capabilities },
     currentVersion: () => currentVersion,
     logFile,
   }).checkUpdate()
@@ -47,6 +48,12 @@ test.each([
 ] as const)('%s asks for a newer version: %o', async (current, answer, result) => {
   const mend = cloud.disturb(LATEST, answer)
   expect(await checkWith(current)).toMatchObject({ current, ...result })
+  mend()
+})
+
+test('a forced version can be put off where it can’t be installed', async () => {
+  const mend = cloud.disturb(LATEST, release({}))
+  expect(await checkWith('0.1.9', cloud.url, fetch, false)).toMatchObject({ updateAvailable: true, force: false })
   mend()
 })
 

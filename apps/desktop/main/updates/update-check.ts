@@ -14,7 +14,7 @@ const LOG_LIMIT = 256 * 1024
 export interface UpdateCheckDeps {
   readonly access: CloudAccess
   readonly getServiceToken: () => string
-  readonly host: Pick<Host, 'fetch'>
+  readonly host: Pick<Host, 'fetch' | 'capabilities'>
   readonly currentVersion: () => string
   /** Says why a check failed: to the user that looks like the absence of an update. */
   readonly logFile: string
@@ -56,7 +56,14 @@ export class UpdateCheck {
         say('云端没有桌面端版本记录（version 为空）')
         return nothing
       }
-      return { current, latest, updateAvailable: compareVersions(latest.version, current) > 0, force: latest.force }
+      const isNewer = compareVersions(latest.version, current) > 0
+      // nobody is forced into what can't be installed here
+      return {
+        current,
+        latest,
+        updateAvailable: isNewer,
+        force: latest.force && this.#deps.host.capabilities.installers,
+      }
     } catch (error) {
       const reason = netErrText(error)
       say(`检查异常 ${reason}`)

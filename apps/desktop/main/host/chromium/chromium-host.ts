@@ -81,7 +81,12 @@ export class ChromiumHost implements Host {
     this.#program = program
     this.#x11 = x11
     this.#addresses = new PageAddresses(`${PAGE_ORIGIN}/index.html`, process.env.KELVARON_RENDERER_URL)
-    this.capabilities = { tray: false, transparency: !hasDisplay, display: hasDisplay }
+    this.capabilities = {
+      tray: false,
+      transparency: !hasDisplay,
+      display: hasDisplay,
+      installers: process.platform === 'win32' || isDriven,
+    }
     this.life = new AppLife(
       () => this.windows(),
       (code) => void this.#end(code),

@@ -73,7 +73,7 @@ export class MemoryHost implements Host {
       ...(options.bounds === 'late' ? LATE_BOUNDS : { settleMs: 0, noise: [0] }),
       minimizedIsVisible: options.minimizedIsVisible ?? true,
     }
-    this.capabilities = { tray: true, transparency: true, display: true, ...options.capabilities }
+    this.capabilities = { tray: true, transparency: true, display: true, installers: true, ...options.capabilities }
     this.life = new AppLife(
       () => this.windows(),
       (code) => this.exitCodes.push(code),
