@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Icon } from '../widgets/Icon.tsx'
-import type { CheckItem } from './target-check.ts'
+import { Icon, type IconName } from '../widgets/Icon.tsx'
+import type { CheckTone } from './target-check.ts'
 import type { PlanReview } from './use-plan-review.ts'
 
 interface CheckResultsProps {
@@ -12,7 +12,7 @@ interface CheckResultsProps {
   readonly onApply: (commands: readonly string[]) => void
 }
 
-/** Red keeps the flow from being marked as checked; what the model says is advice and keeps nothing back. */
+/** Red keeps the flow from being marked as checked; the rest is advice and keeps nothing back. */
 export function CheckResults({ review, hasUpdateCard, onApply }: CheckResultsProps) {
   const { items, isRunning, applied } = review
   const panel = useRef<HTMLElement>(null)
@@ -37,8 +37,8 @@ export function CheckResults({ review, hasUpdateCard, onApply }: CheckResultsPro
       <ul aria-live="polite">
         {items.map((item, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: results are replaced as a whole
-          <li key={at} className={classNames('check-line', `check-line--${toneOf(item)}`)}>
-            <Icon name={ICONS[toneOf(item)]} />
+          <li key={at} className={classNames('check-line', `check-line--${item.tone}`)}>
+            <Icon name={ICONS[item.tone]} />
             <div className="grow">
               {item.ai ? <span className="badge">AI</span> : null} {item.text}
               {item.suggestion ? <p className="hint">建议：{item.suggestion}</p> : null}
@@ -69,9 +69,9 @@ export function CheckResults({ review, hasUpdateCard, onApply }: CheckResultsPro
   )
 }
 
-const ICONS = { ok: 'check-circle', bad: 'x-circle', warn: 'alert' } as const
-
-function toneOf({ ok, ai }: CheckItem): keyof typeof ICONS {
-  if (ok) return 'ok'
-  return ai ? 'warn' : 'bad'
+const ICONS: Readonly<Record<CheckTone, IconName>> = {
+  bad: 'x-circle',
+  warn: 'alert',
+  ok: 'check-circle',
+  note: 'info',
 }

@@ -1,8 +1,10 @@
-import type { DeployTarget, DeployVersion } from '@kelvaron/shared'
+import type { DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
-import { restartCommandCount, retentionOf } from './deploy-words.ts'
+import { Icon } from '../widgets/Icon.tsx'
+import { hostLabel, restartCommandCount, retentionOf } from './deploy-words.ts'
+import { planPublish } from './publish-plan.ts'
 import { LogLines } from './StepList.tsx'
 
 export interface ExportResult {
@@ -23,24 +25,35 @@ export type DeployPrompt =
 
 interface DeployDialogProps {
   readonly prompt: DeployPrompt
+  readonly servers: readonly DeployServer[]
   readonly onConfirm: () => void
   readonly onClose: () => void
 }
 
-export function DeployDialog({ prompt, onConfirm, onClose }: DeployDialogProps) {
+export function DeployDialog({ prompt, servers, onConfirm, onClose }: DeployDialogProps) {
   if (prompt.kind === 'exported') return <ExportedDialog result={prompt.result} onClose={onClose} />
-  const { name } = prompt.target
+  const { target } = prompt
+  const { name } = target
+  const restarts = target.steps.some(({ kind, commands }) => kind === 'restart' && commands.length > 0)
+  const server = servers.find(({ id }) => id === target.serverId)
   switch (prompt.kind) {
     case 'publish':
       return (
-        <ConfirmDialog title={`发布「${name}」？`} confirm="确认发布" onConfirm={onConfirm} onClose={onClose}>
-          <PublishPlan target={prompt.target} />
+        <ConfirmDialog
+          title={`发布「${name}」？`}
+          confirm="确认发布"
+          width={480}
+          onConfirm={onConfirm}
+          onClose={onClose}
+        >
+          <PublishText target={target} server={server} />
         </ConfirmDialog>
       )
     case 'restart':
       return (
         <ConfirmDialog title={`重启「${name}」？`} confirm="确认重启" danger onConfirm={onConfirm} onClose={onClose}>
-          按「项目重启」页签配置的命令执行：共 <b>{restartCommandCount(prompt.target)}</b> 条命令（含健康检查），
+          在 <ServerName server={server} />
+          上按「项目重启」页签配置的命令执行：共 <b>{restartCommandCount(target)}</b> 条命令（含健康检查），
           服务会短暂中断。不会发版、不覆盖文件。
         </ConfirmDialog>
       )
@@ -54,7 +67,9 @@ export function DeployDialog({ prompt, onConfirm, onClose }: DeployDialogProps) 
           onConfirm={onConfirm}
           onClose={onClose}
         >
-          把这一版的备份<b>还原回部署目录</b>，再跑「重启 + 健康检查」（服务会短暂中断）。
+          在 <ServerName server={server} />
+          上把这一版的备份<b>还原回部署目录</b>
+          {restarts ? '，再跑「重启 + 健康检查」（服务会短暂中断）。' : '。没有重启卡片：服务不会重启。'}
           还原命令来自发布时对备份步骤的反向推导，可在下方核对：
           <div className="log log--short">
             <LogLines lines={prompt.restores.map((command) => `$ ${command}`)} />
@@ -76,23 +91,48 @@ export function DeployDialog({ prompt, onConfirm, onClose }: DeployDialogProps) 
   }
 }
 
-function PublishPlan({ target }: { readonly target: DeployTarget }) {
-  const { source, uploadPath, remoteDir, backupRoot, steps } = target
-  const retention = retentionOf(target)
+/** On which machine, first of all: a test server and the real one look alike otherwise. */
+function ServerName({ server }: { readonly server: DeployServer | undefined }) {
   return (
     <>
-      将{source === 'local' ? '本地编译后上传新版本' : '按流程步骤执行命令'}到{' '}
-      <code>{uploadPath || remoteDir || '服务器'}</code>， 按流程步骤（{steps.map(({ name }) => name).join(' → ')}
-      ）执行。
-      {backupRoot ? (
+      <b>{server?.name || '（未选服务器）'}</b>
+      {server ? (
         <>
-          备份存到 <code>{backupRoot}</code>
+          （<code>{hostLabel(server)}</code>）
+        </>
+      ) : null}
+    </>
+  )
+}
+
+const SOURCES = { built: '编译本地项目，再', 'as it is': '取本地项目里现有的产物，' }
+
+function PublishText({ target, server }: { readonly target: DeployTarget; readonly server: DeployServer | undefined }) {
+  const { source, steps, uploadsTo, isCopied } = planPublish(target)
+  const { backupRoot } = target
+  const retention = retentionOf(target)
+  const place = uploadsTo.length > 0 ? <code>{uploadsTo.join('、')}</code> : '上传目标'
+  return (
+    <>
+      <p>
+        将{source ? SOURCES[source] : ''}在 <ServerName server={server} />
+        上依次执行：{steps.join(' → ') || '（没有步骤）'}。
+      </p>
+      {source && !isCopied ? (
+        <p className="warn">
+          <Icon name="alert" size={14} />
+          <span>
+            <b>不会先备份</b>：{place} 里的同名文件会被直接覆盖，发布后无法回滚。
+          </span>
+        </p>
+      ) : backupRoot ? (
+        <p>
+          {source ? <>{place} 里原来的内容先备份到 </> : '备份存到 '}
+          <code>{backupRoot}</code>
           {retention ? `（保留最近 ${retention.replace('版', '个')}，可回滚）。` : '（可回滚）。'}
-        </>
+        </p>
       ) : (
-        <>
-          没有配「备份根目录」：不会自动清理旧版本，也<b>无法自动回滚</b>（回滚靠备份还原映射）。
-        </>
+        <p>没有设置「备份目录」：不会自动清理旧版本，也无法自动回滚。</p>
       )}
     </>
   )

@@ -13,6 +13,7 @@ import { exportTargetFile, importTargetFile } from './deploy-files.ts'
 import { DeployRuns } from './deploy-runs.ts'
 import { hostLabel } from './deploy-words.ts'
 import { HeroCard } from './HeroCard.tsx'
+import { planPublish } from './publish-plan.ts'
 import { QuestionCard } from './QuestionCard.tsx'
 import { changeRun, isRunning, questionFor, toggleLog } from './run-views.ts'
 import { ServerManager } from './ServerManager.tsx'
@@ -81,7 +82,11 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
     center.change({ selectedId: id })
     center.changeViews((now) => changeRun(now, id, (its) => ({ isOpen: isRunning(its) })))
   })
-  const publish = useStableCallback((target: DeployTarget) => void runs.publish(target))
+  /** One press from the list, unless something is lost by it. */
+  const publish = useStableCallback((target: DeployTarget) => {
+    if (target.draft || planPublish(target).isCopied) void runs.publish(target)
+    else setPrompt({ kind: 'publish', target })
+  })
   const exportTarget = useStableCallback(async (target: DeployTarget) => {
     const result = await exportTargetFile(target, center.serverOf(target))
     if (result) setPrompt({ kind: 'exported', result })
@@ -241,7 +246,9 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
           onBack={() => setIsManaging(false)}
         />
       ) : null}
-      {prompt ? <DeployDialog prompt={prompt} onConfirm={confirm} onClose={() => setPrompt(undefined)} /> : null}
+      {prompt ? (
+        <DeployDialog prompt={prompt} servers={servers} onConfirm={confirm} onClose={() => setPrompt(undefined)} />
+      ) : null}
     </>
   )
 }

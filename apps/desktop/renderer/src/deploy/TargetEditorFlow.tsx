@@ -114,7 +114,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
       ...(deployDir && { dir: deployDir }),
       trusted: isFormal,
     })
-    if (!isShown || !found.every(({ ok }) => ok)) return
+    if (!isShown || found.some(({ tone }) => tone === 'bad')) return
     // what was changed meanwhile hasn't been checked
     setForm((now) => (now === checked ? { ...now, verifiedAt: Date.now() } : now))
   }

@@ -12,6 +12,13 @@ export function normalizeRemotePath(path: string): string {
   return kept.length > 0 || !home ? [home, ...kept].join('/') || '/' : home
 }
 
+/** Also the folder itself. */
+export function isInside(path: string | undefined, folder: string | undefined): boolean {
+  if (!path?.trim() || !folder?.trim()) return false
+  const outer = `${normalizeRemotePath(folder.trim())}/`.replace('//', '/')
+  return `${normalizeRemotePath(path.trim())}/`.startsWith(outer)
+}
+
 /** The folder that a line does nothing but enter. */
 export function parseCdTarget(line: string): string | undefined {
   const [name, ...folder] = readShellWords(line) ?? []

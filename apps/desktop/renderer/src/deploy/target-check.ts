@@ -1,14 +1,24 @@
 import type { DeployStep, ProjectProfile } from '@kelvaron/shared'
 import { stepParamsToCommands } from './deploy-model.ts'
-import { normalizeRemotePath } from './remote-path.ts'
-import { boundBuild, deriveDeployDir, type EditorForm, isStepComplete, uploadDest } from './target-editor-state.ts'
+import { isInside } from './remote-path.ts'
+import {
+  boundBuild,
+  deriveDeployDir,
+  type EditorForm,
+  isStepComplete,
+  isStepFilled,
+  uploadDest,
+} from './target-editor-state.ts'
 import { isShownOnRestart } from './target-flow.ts'
+
+/** `bad` keeps the flow from being marked as checked, `warn` is advice, `note` neither praises nor blames. */
+export type CheckTone = 'bad' | 'warn' | 'ok' | 'note'
 
 /** One line of the check's results. */
 export interface CheckItem {
-  readonly ok: boolean
+  readonly tone: CheckTone
   readonly text: string
-  /** From the language model: advice that keeps nothing back. */
+  /** From the language model. */
   readonly ai?: boolean
   readonly suggestion?: string
   /** Commands that the user can take over. */
@@ -21,8 +31,20 @@ export interface CheckedWith {
   readonly remoteDir: string | undefined
 }
 
-const good = (text: string): CheckItem => ({ ok: true, text })
-const bad = (text: string, suggestion?: string): CheckItem => ({ ok: false, text, ...(suggestion && { suggestion }) })
+const good = (text: string): CheckItem => ({ tone: 'ok', text })
+const note = (text: string): CheckItem => ({ tone: 'note', text })
+const faulty =
+  (tone: CheckTone) =>
+  (text: string, suggestion?: string): CheckItem => ({ tone, text, ...(suggestion && { suggestion }) })
+const bad = faulty('bad')
+const warn = faulty('warn')
+
+const RANKS: Readonly<Record<CheckTone, number>> = { bad: 0, warn: 1, ok: 2, note: 3 }
+
+export function worstFirst(items: readonly CheckItem[]): CheckItem[] {
+  return items.toSorted((one, other) => RANKS[one.tone] - RANKS[other.tone])
+}
+
 const namesOf = (cards: readonly { readonly name: string }[]) => cards.map(({ name }) => name).join('、')
 
 /** Looks at the cards alone, without asking anybody. */
@@ -32,6 +54,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
     ...checkCards(form),
     ...checkBuilds(form),
     ...checkUploadOrder(form.steps),
+    ...checkBackup(form),
     ...form.steps
       .filter(backsUpIntoItself)
       .map(({ name }) =>
@@ -61,15 +84,19 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
   ]
 }
 
+/** Nobody has to fill in every card: a site has no service to start. What is left half-way is a fault. */
 function checkCards({ source, steps }: EditorForm): CheckItem[] {
   const open = steps.filter((step) => !isStepComplete(step))
+  const begun = open.filter((step) => isStepFilled(step) || step.kind === 'upload')
+  const blank = open.filter((step) => !begun.includes(step))
   const hidden = source === 'none' ? steps.filter((step) => !isShownOnRestart(step)) : []
   return [
-    open.length > 0
-      ? bad(`${open.length} 张卡片还没填完：${namesOf(open)}`)
-      : good(`全部 ${steps.length} 张卡片已填写`),
+    ...(begun.length > 0 ? [bad(`${begun.length} 张卡片还没填完：${namesOf(begun)}`)] : []),
+    ...(open.length === steps.length ? [bad('还没有填好的卡片——发布时什么也不会做')] : []),
+    ...(open.length === 0 ? [good(`全部 ${steps.length} 张卡片已填写`)] : []),
+    ...(blank.length > 0 ? [note(`没填的卡片会跳过：${namesOf(blank)}`)] : []),
     ...(hidden.length > 0
-      ? [good(`另有 ${hidden.length} 张卡片（${namesOf(hidden)}）在本页签不显示，发布时仍会执行——调整请切到对应页签`)]
+      ? [note(`另有 ${hidden.length} 张卡片（${namesOf(hidden)}）在本页签不显示，发布时仍会执行——调整请切到对应页签`)]
       : []),
   ]
 }
@@ -103,15 +130,15 @@ function checkUploadOrder(steps: readonly DeployStep[]): CheckItem[] {
   })
 }
 
-function backsUpIntoItself({ kind, params }: DeployStep): boolean {
-  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir)
+/** Uploads go over what is there. */
+function checkBackup({ source, steps }: EditorForm): CheckItem[] {
+  const uploads = source === 'local' && steps.some((step) => step.kind === 'upload' && isStepComplete(step))
+  if (!uploads || steps.some((step) => step.kind === 'backup' && isStepComplete(step))) return []
+  return [warn('没有备份：上传会直接覆盖服务器上的同名文件，也无法回滚', '填好「云端备份」卡片')]
 }
 
-/** Also the folder itself. */
-function isInside(path: string | undefined, folder: string | undefined): boolean {
-  if (!path?.trim() || !folder?.trim()) return false
-  const outer = `${normalizeRemotePath(folder.trim())}/`.replace('//', '/')
-  return `${normalizeRemotePath(path.trim())}/`.startsWith(outer)
+function backsUpIntoItself({ kind, params }: DeployStep): boolean {
+  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir)
 }
 
 const DOCKER_LINE = /^docker\s+(?:restart|stop|start|kill|rm)\b/i
@@ -183,8 +210,8 @@ function checkArchives(steps: readonly DeployStep[]): CheckItem[] {
 
 function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
   const cards = form.steps.filter(({ kind }) => kind === 'gc')
-  if (cards.length === 0) return [good('删除历史未启用（需要时可从「添加自定义步骤」再加这张卡片）')]
-  return cards.map((card) => {
+  if (cards.length === 0) return [note('删除历史未启用（需要时可从「添加自定义步骤」再加这张卡片）')]
+  return cards.filter(isStepFilled).map((card) => {
     const root = card.params?.root?.trim() ?? ''
     const text = `删除历史「${card.name}」：${root || '（目录未填）'} ${cleanUpOf(card)}`
     if (holdsLiveFolder(form, card, deployDir)) {
@@ -193,7 +220,7 @@ function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
         '改成只放历史版本的目录，例如「云端备份」的备份目录',
       )
     }
-    return { ok: isStepComplete(card), text }
+    return isStepComplete(card) ? good(text) : bad(text)
   })
 }
 
@@ -209,9 +236,6 @@ export function cleanUpOf({ params }: DeployStep): string {
 
 function checkHealth(steps: readonly DeployStep[]): CheckItem[] {
   const card = steps.find(({ kind }) => kind === 'health')
-  if (!card) return []
-  if (!isStepComplete(card)) {
-    return [bad('「健康检查」没填检查链接（可选——没有就跳过，发布成败改由每步执行结果判定）')]
-  }
+  if (!card || !isStepComplete(card)) return []
   return [good(`健康检查：${card.params?.url?.trim() || card.commands[0]}`)]
 }

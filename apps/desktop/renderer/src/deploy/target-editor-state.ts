@@ -243,6 +243,13 @@ export function isStepComplete(step: DeployStep): boolean {
   return step.commands.length > 0
 }
 
+/** The user has written something into it. */
+export function isStepFilled({ params, commands }: DeployStep): boolean {
+  if (!params) return commands.length > 0
+  const { dest, srcDir, backupRoot, dir, cmdsText, url, expect, root } = params
+  return [dest, srcDir, backupRoot, dir, cmdsText, url, expect, root].some((field) => field?.trim())
+}
+
 /** The folder of the service on the server, as the cards tell it. */
 export function deriveDeployDir(
   { steps }: EditorForm,

@@ -181,7 +181,9 @@ describe('the check finds', () => {
       [backup(), upload(), card('update', { dir: '/srv/app' }), restart('sh run.sh')],
       undefined,
     ],
-    ['an open card', [upload(), card('health')], /1 张卡片还没填完：健康检查/],
+    ['a card begun and left', [upload(), card('backup', { srcDir: '/srv/app' })], /1 张卡片还没填完：云端备份/],
+    ['no fault in a site without a service', [upload(), card('restart'), card('health'), card('gc')], undefined],
+    ['a flow that does nothing', [card('restart'), card('health')], /什么也不会做/],
     ['a container without a name', [upload(), restart('docker restart -t 30')], /「docker restart -t 30」没写容器名/],
     ['no fault in a named container', [upload(), restart('docker restart -t 30 web')], undefined],
     ['a name still to be filled in', [upload(), restart('docker restart <容器名>')], /占位符/],
@@ -201,7 +203,9 @@ describe('the check finds', () => {
     ['no fault beside it', [upload(), gc('/srv/app-backup')], undefined],
     ['a clean-up of everything', [upload(), gc('/')], /还没填完：删除历史/],
   ])('%s', (_what, steps, fault) => {
-    const faults = runStructuralCheck(formOf(...steps), { profile: undefined, remoteDir: '' }).filter(({ ok }) => !ok)
+    const faults = runStructuralCheck(formOf(...steps), { profile: undefined, remoteDir: '' }).filter(
+      ({ tone }) => tone === 'bad',
+    )
     if (fault) expect(faults.map(({ text }) => text).join('\n')).toMatch(fault)
     else expect(faults).toEqual([])
   })

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
-import type { CheckItem } from './target-check.ts'
+import { type CheckItem, worstFirst } from './target-check.ts'
 
 type ReviewRequest = Parameters<typeof askBridge<'deployReviewPlan'>>[1]
 
@@ -34,11 +34,11 @@ export function usePlanReview(): PlanReview {
       turn.current += 1
       const own = turn.current
       setApplied(new Set())
-      setItems(found)
+      setItems(worstFirst(found))
       setIsRunning(true)
       const { answer, failure } = await askBridge('deployReviewPlan', request)
       if (own !== turn.current) return false
-      setItems([...found, ...(failure ? [CALL_FAILED] : advice(answer?.items))])
+      setItems(worstFirst([...found, ...(failure ? [CALL_FAILED] : advice(answer?.items))]))
       setIsRunning(false)
       return true
     },
@@ -51,10 +51,10 @@ export function usePlanReview(): PlanReview {
   }
 }
 
-const CALL_FAILED: CheckItem = { ok: true, text: '（AI 模拟调用失败——以上是结构检查结果）' }
+const CALL_FAILED: CheckItem = { tone: 'note', text: '（AI 模拟调用失败——以上是结构检查结果）' }
 const NO_ADVICE: CheckItem = {
-  ok: true,
-  text: '（AI 模拟暂不可用——以上是结构检查结果，发布时执行引擎仍会对每一步做 AI 判定与纠错）',
+  tone: 'note',
+  text: '没有做 AI 模拟检查（语言模型不可用），以上只是结构检查的结果。',
 }
 
 function advice(
@@ -65,7 +65,7 @@ function advice(
     const lines = (commands ?? []).map((command) => command.trim()).filter(Boolean)
     return [
       {
-        ok,
+        tone: ok ? 'ok' : 'warn',
         ai: true,
         text: text.slice(0, 300),
         ...(suggestion && { suggestion: suggestion.slice(0, 200) }),

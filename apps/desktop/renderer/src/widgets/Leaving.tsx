@@ -62,7 +62,7 @@ export function useLeaving(options: LeavingOptions): { readonly leave: () => voi
       {missing.length > 0 ? (
         <p className="warn">
           <Icon name="alert" size={14} />
-          保存前还需补全：{missing.join('、')}
+          <span>保存前还需补全：{missing.join('、')}</span>
         </p>
       ) : null}
     </Dialog>

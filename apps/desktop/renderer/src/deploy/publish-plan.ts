@@ -1,0 +1,40 @@
+import type { DeployStep, DeployTarget } from '@kelvaron/shared'
+import { isInside } from './remote-path.ts'
+
+/** What a publish will do, for the question before it. */
+export interface PublishPlan {
+  /** Of what comes from this computer. */
+  readonly source: 'built' | 'as it is' | undefined
+  /** The names of the cards that run, in their order. */
+  readonly steps: readonly string[]
+  /** What lies there is overwritten. */
+  readonly uploadsTo: readonly string[]
+  /** All of it is copied before. */
+  readonly isCopied: boolean
+}
+
+export function planPublish(target: DeployTarget): PublishPlan {
+  const { source, localBuildCmd, localArtifactDir, uploadPath = '' } = target
+  const isLocal = source === 'local'
+  const steps = target.steps.filter(({ kind, commands }) => (kind === 'upload' ? isLocal : commands.length > 0))
+  const uploads = steps.filter(({ kind }) => kind === 'upload')
+  const hasBuild = isLocal && Boolean(localBuildCmd?.trim())
+  // older configurations upload before all else
+  const isFirst = isLocal && uploads.length === 0 && uploadPath.trim() !== '' && (hasBuild || localArtifactDir?.trim())
+  const placeOf = (upload: DeployStep) => (upload.uploadPath?.trim() || uploadPath).trim()
+  return {
+    source: hasBuild ? 'built' : uploads.length > 0 || isFirst ? 'as it is' : undefined,
+    steps: steps.map(({ name }) => name),
+    uploadsTo: [...new Set(isFirst ? [uploadPath.trim()] : uploads.map(placeOf))].filter(Boolean),
+    isCopied:
+      !isFirst &&
+      uploads.every((upload) =>
+        steps.slice(0, steps.indexOf(upload)).some((step) => step.kind === 'backup' && holds(step, placeOf(upload))),
+      ),
+  }
+}
+
+/** A card of free commands doesn't say what it copies. */
+function holds({ params }: DeployStep, place: string): boolean {
+  return !params?.srcDir || isInside(place, params.srcDir)
+}
