@@ -37,6 +37,7 @@ export async function shootDeployEditor(
   await rehearse(main, [`cd '${server.home}/service'`, 'ls', 'sh stop.sh --wait', 'sh restart.sh'])
   await shoot('deploy-coach')
   await main.click('返回')
+  await main.click('放弃保存')
   await main.click('模仿选定')
   await rehearse(main, [`cd '${server.home}/service'`])
   await shoot('deploy-upload')

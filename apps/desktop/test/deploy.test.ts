@@ -36,7 +36,7 @@ async function fill(label: string, text: string): Promise<void> {
 
 test('a server is tried before it is saved, with what is typed in the form', async () => {
   await page.click('新建配置')
-  await page.click('管理')
+  await reads('先选服务器')
   await page.click('新建服务器')
   await fill('服务器名称', '试验机')
   await fill('主机 / IP', '127.0.0.1')
@@ -50,7 +50,8 @@ test('a server is tried before it is saved, with what is typed in the form', asy
   await page.click('测试连通')
   await page.until(() => document.querySelector('.server__test .dot--idle') !== null)
   await page.click('保存')
-  await reads(`root@127.0.0.1:${server.port}`)
+  // the configuration for which it was made has it now
+  await reads(`试验机 · root@127.0.0.1:${server.port}`)
   const stored = await page.evaluate(() => localStorage.getItem('kelvaron-deploy-v1') ?? '')
   expect(stored).toContain('试验机')
   expect(stored).not.toContain(server.password)
@@ -66,7 +67,6 @@ test('a configuration is made by picking folders and by doing a step once, and n
   )
   const fieldOf = (card: string) => `[aria-label="${card}"].stepcard`
 
-  await page.click('试验机')
   await fill('名称', '订单服务')
   await page.click(`${fieldOf('上传文件')} .fieldbox input`)
   await page.type(join(server.home, 'www/app.jar'))
@@ -114,7 +114,28 @@ test('a double click leaves one page and removes one card, also where the next o
   )
   expect(cards).toEqual(['本地编译', '云端备份', '上传文件', '启动服务', '健康检查', '删除历史'])
   await page.click('取消')
+  await page.click('放弃保存')
   await page.place(bounds)
+})
+
+test('nothing that was filled in is lost at one press', async () => {
+  const dialog = () => page.evaluate(() => document.querySelector('[role="dialog"] h2')?.textContent)
+  const deletes = '[aria-label="上传文件"].stepcard [aria-label="删除该卡片"]'
+  await page.click('新建配置')
+  await page.click('[aria-label="上传文件"].stepcard .fieldbox input')
+  await page.type('/srv/app')
+  await page.click(deletes)
+  expect(await dialog()).toBe('删除「上传文件」？')
+  await page.press('Escape')
+  await page.click('返回')
+  expect(await dialog()).toBe('有未保存的修改')
+  await page.press('Escape')
+  await page.click(deletes)
+  await page.click('[role="dialog"] .btn--danger')
+  await page.until(() => document.querySelector('[aria-label="上传文件"].stepcard') === null)
+  await page.click('返回')
+  await page.click('放弃保存')
+  await reads('一键发布')
 })
 
 test('a page that is loaded anew in the middle of a rehearsal leaves no login behind', async () => {

@@ -3,6 +3,7 @@ import type { DeployServer } from '@kelvaron/shared'
 import { type ReactNode, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
+import { useLeaving } from '../widgets/Leaving.tsx'
 import { CoachPasswordBar } from './CoachPasswordBar.tsx'
 import { SimTerminal } from './SimTerminal.tsx'
 
@@ -12,6 +13,8 @@ interface CoachPageProps {
   readonly about: string
   readonly server: DeployServer
   readonly canSave: boolean
+  /** Something has come of it that isn't saved. */
+  readonly hasWork: boolean
   /** Forgets what was done so far; the login begins anew with it. */
   readonly onReset?: () => void
   /** The next command is given to a shell that has just begun. */
@@ -26,21 +29,35 @@ interface CoachPageProps {
 
 /** The user does something on the server, in a terminal that is listened to. */
 export function CoachPage(props: CoachPageProps) {
-  const { title, about, server, canSave, onReset, onReconnect, onSave, onClose, onServerUpdate, onLine, children } =
-    props
+  const {
+    title,
+    about,
+    server,
+    canSave,
+    hasWork,
+    onReset,
+    onReconnect,
+    onSave,
+    onClose,
+    onServerUpdate,
+    onLine,
+    children,
+  } = props
   const [connection, setConnection] = useState(0)
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => hasWork,
+    note: '离开后，这次演练的结果不会填进卡片。',
+    missing: canSave ? [] : ['要保存的内容'],
+    onSave,
+    onLeave: onClose,
+  })
   function reconnect() {
     setConnection((turn) => turn + 1)
     onReconnect()
   }
   return (
     <div className="sheet editor editor--full">
-      <EditorHead
-        title={title}
-        backTitle="返回（不保存）"
-        onBack={onClose}
-        marks={<span className="hint cut editor__sub">{about}</span>}
-      >
+      <EditorHead title={title} onBack={leave} marks={<span className="hint cut editor__sub">{about}</span>}>
         {onReset ? (
           <Button
             look="quiet"
@@ -67,9 +84,10 @@ export function CoachPage(props: CoachPageProps) {
             reconnect()
           }}
         />
-        <SimTerminal key={connection} server={server} onClose={onClose} onReconnect={reconnect} onLine={onLine} />
+        <SimTerminal key={connection} server={server} onClose={leave} onReconnect={reconnect} onLine={onLine} />
         {children}
       </div>
+      {question}
     </div>
   )
 }

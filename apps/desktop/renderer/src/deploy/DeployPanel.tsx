@@ -54,7 +54,8 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const { servers, targets, versions, selectedId, views } = state
   const [edited, setEdited] = useState<EditedTarget>()
   const [editorServerId, setEditorServerId] = useState('')
-  const [isManaging, setIsManaging] = useState(false)
+  /** Over the editor: the logins, or the form for a new one. */
+  const [managed, setManaged] = useState<'servers' | 'new server'>()
   const [prompt, setPrompt] = useState<DeployPrompt>()
 
   const selected = targets.find(({ id }) => id === selectedId)
@@ -69,6 +70,11 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   function edit(target: DeployTarget | undefined, serverId = '', seeded = false) {
     setEditorServerId(serverId)
     setEdited({ ...(target && { target }), seeded })
+  }
+
+  function takeServer({ id }: DeployServer) {
+    setEditorServerId(id)
+    setManaged(undefined)
   }
 
   async function importFile() {
@@ -113,7 +119,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
 
   return (
     <>
-      {edited || isManaging ? null : (
+      {edited ? null : (
         <TitlebarTools>
           <span className="grow" />
           <Button
@@ -135,7 +141,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
         </TitlebarTools>
       )}
       {edited ? (
-        <div className="deploy__page" hidden={isManaging}>
+        <div className="deploy__page" hidden={managed !== undefined}>
           <TargetEditorFlow
             key={edited.target?.id ?? 'new'}
             target={edited.target}
@@ -144,7 +150,8 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
             groupOptions={groupNames(targets)}
             serverId={editorServerId}
             onServerIdChange={setEditorServerId}
-            onManageServers={() => setIsManaging(true)}
+            onManageServers={() => setManaged('servers')}
+            onNewServer={() => setManaged('new server')}
             onServerUpdate={center.saveServer}
             onCancel={() => setEdited(undefined)}
             onSave={(target) => {
@@ -154,7 +161,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
           />
         </div>
       ) : (
-        <div className="sheet deploy" hidden={isManaging}>
+        <div className="sheet deploy">
           <TargetList
             targets={targets}
             servers={servers}
@@ -230,20 +237,19 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
           )}
         </div>
       )}
-      {isManaging ? (
+      {managed ? (
         <ServerManager
           servers={servers}
-          activeId={edited ? editorServerId : (selected?.serverId ?? '')}
-          {...(edited && {
-            onSelect: ({ id }: DeployServer) => {
-              setEditorServerId(id)
-              setIsManaging(false)
-            },
-          })}
-          onSave={center.saveServer}
+          activeId={editorServerId}
+          isNew={managed === 'new server'}
+          onSelect={takeServer}
+          onSave={(server) => {
+            center.saveServer(server)
+            if (!servers.some(({ id }) => id === editorServerId)) takeServer(server)
+          }}
           onDelete={center.deleteServer}
           onTest={center.testServer}
-          onBack={() => setIsManaging(false)}
+          onBack={() => setManaged(undefined)}
         />
       ) : null}
       {prompt ? (

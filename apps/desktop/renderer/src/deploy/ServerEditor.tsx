@@ -2,6 +2,7 @@ import type { DeployServer, ServerTestResult } from '@kelvaron/shared'
 import { useId, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
+import { useLeaving } from '../widgets/Leaving.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import {
   formOfServer,
@@ -26,7 +27,8 @@ const KINDS = [
 
 export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
   const formId = useId()
-  const [form, setForm] = useState(() => formOfServer(server))
+  const [opened] = useState(() => formOfServer(server))
+  const [form, setForm] = useState(opened)
   const [isTesting, setIsTesting] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
   const [result, setResult] = useState<ServerTestResult>()
@@ -47,11 +49,19 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
     onSave(result ? { ...saved, lastTest: result } : saved)
   }
 
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => JSON.stringify(form) !== JSON.stringify(opened),
+    note: '离开后这些修改不会保留。',
+    missing: isComplete ? [] : ['服务器名称、主机和账号'],
+    onSave: () => void save(),
+    onLeave: onBack,
+  })
+
   return (
     <div className="sheet editor">
       <EditorHead
         title={server?.id ? '编辑服务器' : '新建服务器'}
-        onBack={onBack}
+        onBack={leave}
         marks={server?.from === 'ssh-preset' ? <span className="badge badge--line">终端导入</span> : null}
       >
         <Button look="primary" type="submit" form={formId} busy={isSaving} disabled={!isComplete}>
@@ -162,6 +172,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
           )}
         </div>
       </form>
+      {question}
     </div>
   )
 }

@@ -15,8 +15,10 @@ interface ServerManagerProps {
   readonly servers: readonly DeployServer[]
   /** The one in use, which can't be deleted. */
   readonly activeId: string
-  /** While a configuration is being edited: takes a server for it. */
-  readonly onSelect?: (server: DeployServer) => void
+  /** Begins with the form for a new one. */
+  readonly isNew: boolean
+  /** Takes a server for the configuration that is being edited. */
+  readonly onSelect: (server: DeployServer) => void
   readonly onSave: (server: DeployServer) => void
   readonly onDelete: (server: DeployServer) => void
   readonly onTest: (server: DeployServer) => Promise<void>
@@ -27,8 +29,8 @@ type Shown = { readonly page: 'list' | 'presets' } | { readonly page: 'form'; re
 
 /** The logins of the servers to which projects are published. */
 export function ServerManager(props: ServerManagerProps) {
-  const { servers, activeId, onSelect, onSave, onDelete, onTest, onBack } = props
-  const [shown, setShown] = useState<Shown>({ page: 'list' })
+  const { servers, activeId, isNew, onSelect, onSave, onDelete, onTest, onBack } = props
+  const [shown, setShown] = useState<Shown>({ page: isNew ? 'form' : 'list' })
   const [deleted, setDeleted] = useState<DeployServer>()
   const showList = () => setShown({ page: 'list' })
 
@@ -36,7 +38,7 @@ export function ServerManager(props: ServerManagerProps) {
     return (
       <ServerEditor
         server={shown.server}
-        onBack={showList}
+        onBack={isNew ? onBack : showList}
         onSave={(server) => {
           onSave(server)
           showList()
@@ -133,18 +135,14 @@ function ServerRow({ server, isActive, onSelect, onTest, onEdit, onDelete }: Ser
   return (
     <li className={classNames('row server', isActive && 'is-selected')}>
       <Icon name="server" />
-      {onSelect ? (
-        <button
-          type="button"
-          className="grow server__text"
-          title="点击选用该服务器（回到发布配置）"
-          onClick={() => onSelect(server)}
-        >
-          {text}
-        </button>
-      ) : (
-        <div className="grow server__text">{text}</div>
-      )}
+      <button
+        type="button"
+        className="grow server__text"
+        title="点击选用该服务器（回到发布配置）"
+        onClick={() => onSelect(server)}
+      >
+        {text}
+      </button>
       <span className={classNames('row__acts', isTesting && 'is-shown')}>
         <Button look="quiet" icon="pulse" busy={isTesting} onClick={() => void test()}>
           {isTesting ? '测试中…' : '测试连通'}

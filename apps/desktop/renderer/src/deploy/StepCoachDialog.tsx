@@ -46,10 +46,11 @@ sh restart.sh`
 
 /** The user does a step on the server; what was done becomes the step's commands. */
 export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave }: StepCoachDialogProps) {
-  const [notes, setNotes] = useState<Notes>(() => {
+  const [opened] = useState(() => {
     const { commands, notes: words } = stepParamsToCommands(step)
-    return { ...NOTHING_YET, text: stepCommandsToText(commands, words) }
+    return stepCommandsToText(commands, words)
   })
+  const [notes, setNotes] = useState<Notes>({ ...NOTHING_YET, text: opened })
   const [isAutomatic, setIsAutomatic] = useState(true)
   const found = stepTextToCommands(notes.text)
   const count = found.commands.length
@@ -73,6 +74,7 @@ export function StepCoachDialog({ step, server, onClose, onServerUpdate, onSave 
       about="在服务器上真实演练这一步 → AI 提炼成命令 → 确认回填"
       server={server}
       canSave={count > 0}
+      hasWork={notes.text !== opened}
       onReset={() => setNotes(NOTHING_YET)}
       onSave={() => onSave(found)}
       onReconnect={() => setNotes((now) => ({ ...now, shell: AT_LOGIN, isNewLogin: now.record !== '' }))}

@@ -3,7 +3,10 @@ import type { DeployServer, DeployTarget } from '@kelvaron/shared'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
+import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
+import { Notice } from '../widgets/Feedback.tsx'
+import { useLeaving } from '../widgets/Leaving.tsx'
 import { useItemDrag } from '../widgets/use-item-drag.ts'
 import { BuildFields } from './BuildFields.tsx'
 import { CardFrame } from './CardFrame.tsx'
@@ -28,6 +31,8 @@ import {
   DEPLOY_SOURCE_TABS,
   deriveDeployDir,
   type EditorForm,
+  formKey,
+  isCardFilled,
   isStepComplete,
   openEditorForm,
   removeCard,
@@ -47,6 +52,7 @@ export interface TargetEditorFlowProps {
   readonly serverId: string
   readonly onServerIdChange: (serverId: string) => void
   readonly onManageServers: () => void
+  readonly onNewServer: () => void
   readonly onServerUpdate: (server: DeployServer) => void
   readonly onSave: (target: DeployTarget) => void
   readonly onCancel: () => void
@@ -55,7 +61,9 @@ export interface TargetEditorFlowProps {
 /** Builds one deployment configuration. Nothing is kept before it is saved. */
 export function TargetEditorFlow(props: TargetEditorFlowProps) {
   const { target, seeded, servers, groupOptions, serverId, onServerIdChange, onServerUpdate, onCancel } = props
-  const [form, setForm] = useState(() => openEditorForm(target))
+  const [opened] = useState(() => openEditorForm(target))
+  const [form, setForm] = useState(opened)
+  const [dropped, setDropped] = useState<{ readonly id: string; readonly name: string }>()
   const [overlay, setOverlay] = useState<Overlay>()
   const body = useRef<HTMLDivElement>(null)
   const flowbar = useRef<HTMLDivElement>(null)
@@ -102,6 +110,16 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     props.onSave(savedTarget(form, { edited: target, serverId, profile, isDraft }))
   }
 
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () =>
+      seeded || formKey(form) !== formKey(opened) || (target !== undefined && serverId !== target.serverId),
+    note:
+      canSave || isFormal ? '离开后这些修改不会保留。' : '离开后这些修改不会保留；还没有选服务器，保存会先存成草稿。',
+    missing: [...(isNamed ? [] : ['名称']), ...(isFormal && !server ? ['服务器'] : [])],
+    onSave: () => save(!canSave),
+    onLeave: onCancel,
+  })
+
   async function check() {
     const found = runStructuralCheck(form, { profile, remoteDir: target?.remoteDir })
     const checked = { ...form, verifiedAt: undefined }
@@ -136,6 +154,11 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     card?.querySelector<HTMLElement>('.form__pair :is(input, textarea, .select)')?.focus({ preventScroll: true })
   })
   const remove = (id: string) => change((now) => removeCard(now, id))
+  const askToRemove = (id: string) => {
+    const name = items.find((item) => item.id === id)
+    if (isCardFilled(form, id)) setDropped({ id, name: (name?.build ?? name?.step)?.name || '本地编译' })
+    else remove(id)
+  }
   const rename = (id: string, name: string) => change((now) => changeStep(now, id, (step) => ({ ...step, name })))
   const rehearsed = overlay?.kind === 'rehearsal' ? form.steps.find(({ id }) => id === overlay.stepId) : undefined
   const isCoaching = server !== undefined && (rehearsed !== undefined || overlay?.kind === 'upload')
@@ -145,11 +168,11 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
       <div className="sheet editor editor--wide" hidden={isCoaching}>
         <EditorHead
           title={seeded ? '导入发布配置' : target ? '编辑发布配置' : '新建发布配置'}
-          backTitle="返回列表（未保存的修改不保留）"
-          onBack={onCancel}
+          backTitle="返回列表"
+          onBack={leave}
           marks={target?.draft ? <span className="badge badge--busy">草稿</span> : null}
         >
-          <Button look="quiet" onClick={onCancel}>
+          <Button look="quiet" onClick={leave}>
             取消
           </Button>
           {isFormal ? null : (
@@ -183,7 +206,18 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
               onServerIdChange={onServerIdChange}
               onManageServers={props.onManageServers}
             />
-            <div className="target-form__cards" inert={serverId === ''}>
+            {server ? null : (
+              <Notice
+                action={
+                  <Button size="s" icon="plus" onClick={props.onNewServer}>
+                    新建服务器
+                  </Button>
+                }
+              >
+                先选服务器，再填下面的卡片
+              </Notice>
+            )}
+            <div className="target-form__cards" inert={!server}>
               <div className="flowbar" ref={flowbar}>
                 {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as one line of buttons */}
                 <div className="seg" role="group" aria-label="来源">
@@ -199,7 +233,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
                     </button>
                   ))}
                 </div>
-                <FlowStrip items={items} drag={drag} onOpen={openCard} onRemove={remove} />
+                <FlowStrip items={items} drag={drag} onOpen={openCard} onRemove={askToRemove} />
               </div>
               {/* biome-ignore lint/a11y/noStaticElementInteractions: a card dropped beside the others goes to the end */}
               <div
@@ -223,7 +257,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
                       isDone={card.dir.trim() !== ''}
                       words={describeBuild(card)}
                       removeTitle="移除这张卡片（不再编译）"
-                      onRemove={() => remove(id)}
+                      onRemove={() => askToRemove(id)}
                       drag={drag}
                     >
                       <BuildFields
@@ -258,7 +292,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
                         ) : undefined
                       }
                       removeTitle="删除该卡片"
-                      onRemove={() => remove(id)}
+                      onRemove={() => askToRemove(id)}
                       drag={drag}
                     >
                       <StepFields step={step} tools={tools} />
@@ -308,6 +342,21 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
         onServerUpdate={onServerUpdate}
         onClose={close}
       />
+      {dropped ? (
+        <ConfirmDialog
+          title={`删除「${dropped.name}」？`}
+          confirm="删除"
+          danger
+          onClose={() => setDropped(undefined)}
+          onConfirm={() => {
+            remove(dropped.id)
+            setDropped(undefined)
+          }}
+        >
+          卡片里填好的内容会一起删除。
+        </ConfirmDialog>
+      ) : null}
+      {question}
     </>
   )
 }

@@ -55,6 +55,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
       about="连上服务器 cd 到目标目录 → 下方自动跟随 → 确认回填"
       server={server}
       canSave={isAbsolute}
+      hasWork={target !== initialPath}
       onSave={() => onSave(target)}
       onReconnect={() => setPlace((now) => ({ ...now, shell: AT_LOGIN }))}
       onClose={onClose}

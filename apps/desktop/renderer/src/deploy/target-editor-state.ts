@@ -273,6 +273,17 @@ export function backupNoteOf(params: DeployStepParams): string {
   return params.note ?? composeBackupNote(params)
 }
 
+/** Equal for two forms that would be saved alike. */
+export function formKey({ verifiedAt: _, ...form }: EditorForm): string {
+  return JSON.stringify(form)
+}
+
+export function isCardFilled({ builds, steps }: EditorForm, key: string): boolean {
+  const step = steps.find(({ id }) => id === key)
+  if (step) return isStepFilled(step)
+  return builds.some(({ id, dir, cmd }) => id === key && (dir + cmd).trim() !== '')
+}
+
 export function unverified(form: EditorForm): EditorForm {
   return form.verifiedAt === undefined ? form : { ...form, verifiedAt: undefined }
 }
