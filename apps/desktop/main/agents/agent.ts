@@ -17,7 +17,6 @@ export interface Agent {
   readonly hooks?: Hooks
   /** Its hooks tell of each turn. */
   readonly turns?: Turns
-  readonly failure?: (answer: string) => string | undefined
 }
 
 export type AgentWord = 'working' | 'ready' | 'asking'

@@ -1,4 +1,4 @@
-import { AGENT_OF, knownAgent } from './agents.ts'
+import { AGENT_OF } from './agents.ts'
 import type { PromptRule, ScreenRules } from './screen.ts'
 import { RULE, words } from './screen.ts'
 
@@ -14,23 +14,28 @@ const YES_OR_NO: PromptRule = {
 
 const PLAIN_BOX = { upper: RULE, prompt: /^(\s*>\s?)(.*?)\s*$/, lower: RULE }
 
-/** The agents' own rules side by side. */
 const all = Object.values(AGENT_OF).map(({ screen }) => screen)
-export const HEAP: ScreenRules = {
-  boxes: [...all.flatMap((s) => s.boxes), PLAIN_BOX],
-  placeholders: all.flatMap((s) => s.placeholders),
-  idleFooters: all.flatMap((s) => s.idleFooters),
-  busyFooters: all.flatMap((s) => s.busyFooters),
-  spinners: all.flatMap((s) => s.spinners),
-  cursor: '❯›●→▶',
-  questions: all.flatMap((s) => s.questions),
-  panels: all.flatMap((s) => s.panels),
-  sidePanel: new RegExp(all.flatMap((s) => s.sidePanel?.source ?? []).join('|')),
-  footers: all.flatMap((s) => s.footers ?? []),
-  prompts: [...all.flatMap((s) => s.prompts), YES_OR_NO],
-  boxBeforeReady: true,
+const early = all.find(({ earlyPlaceholder }) => earlyPlaceholder)?.earlyPlaceholder
+
+/** For programs that Pelora doesn't know, and where the system can't name them: all agents' rules side by side. */
+export const COMMON_RULES: ScreenRules = {
+  boxes: [...all.flatMap(({ boxes }) => boxes), PLAIN_BOX],
+  placeholders: all.flatMap(({ placeholders }) => placeholders),
+  ...(early && { earlyPlaceholder: early }),
+  work: all.flatMap(({ work }) => work),
+  cursor: all.map(({ cursor }) => cursor).join(''),
+  questions: all.flatMap(({ questions }) => questions),
+  panels: all.flatMap(({ panels }) => panels),
+  sidePanel: anyOf(all.flatMap(({ sidePanel }) => sidePanel ?? [])),
+  keys: anyOf(all.flatMap(({ keys }) => keys ?? [])),
+  prompts: [...all.flatMap(({ prompts }) => prompts), YES_OR_NO],
+  sent: anyOf(all.map(({ sent }) => sent)),
+  message: anyOf(all.map(({ message }) => message)),
+  afterMessage: anyOf(all.map(({ afterMessage }) => afterMessage)),
+  stopped: anyOf(all.map(({ stopped }) => stopped)),
+  failed: anyOf(all.map(({ failed }) => failed)),
 }
 
-export function rulesOf(inFront: string): ScreenRules {
-  return knownAgent(inFront)?.screen ?? HEAP
+function anyOf(patterns: readonly RegExp[]): RegExp {
+  return new RegExp(patterns.map(({ source }) => source).join('|'))
 }

@@ -1,53 +1,75 @@
 import type { CliPermissionOption, PromptCliKind } from '@kelvaron/shared'
 
+/** How one agent's screen reads, as it was seen on the version that its home names. */
+export interface ScreenRules {
+  /** The input box. Without one the agent asks something, or another program is in front. */
+  readonly boxes: readonly BoxShape[]
+  /** What an empty box shows, with the sign before it. */
+  readonly placeholders: readonly string[]
+  /** The one of them that stands there for seconds before the agent takes a prompt. */
+  readonly earlyPlaceholder?: string
+  /** Any of these in its bottom lines: it works. */
+  readonly work: readonly RegExp[]
+  /** The signs before the chosen entry of its menus. */
+  readonly cursor: string
+  /** What it asks itself, mostly told by the line of keys below. */
+  readonly questions: readonly RegExp[]
+  /** What its user has opened. */
+  readonly panels: readonly RegExp[]
+  /** In the bottom line: takes all keys while the box stays beside it. */
+  readonly sidePanel?: RegExp
+  /** The line below its menus, where that names neither Esc nor Enter. */
+  readonly keys?: RegExp
+  readonly prompts: readonly PromptRule[]
+  /** Begins what its user has sent. */
+  readonly sent: RegExp
+  /** The sign before what it says itself: an answer, an error, that it was interrupted. */
+  readonly message: RegExp
+  /** Lines that may stand between its last message and the input box. */
+  readonly afterMessage: RegExp
+  /** A message that says so: interrupted, or refused what it asked for. */
+  readonly stopped: RegExp
+  /** A message that tells of a failure, with its `reason`. */
+  readonly failed: RegExp
+}
+
 export interface BoxShape {
   readonly upper: RegExp
+  /** 1: what stands before the text, 2: the text. */
   readonly prompt: RegExp
   readonly lower: RegExp
   /** Its upper edge when the text is taller than the pane: the prompt is out of sight. */
   readonly scrolled?: RegExp
 }
 
+/** A question for permission. */
 export interface PromptRule {
   readonly cli: PromptCliKind
+  /** Question and menu, made by `words` or `question`. */
   readonly pattern: RegExp
+  /** With the key of each: to allow it once comes first, to refuse it last. */
   readonly options: readonly CliPermissionOption[]
+  /** It only wants to be told to go on. */
   readonly isNotice?: true
   readonly place?: 'end' | 'anywhere'
-  /** Where the dialog begins: at its own question, or at the edge above it. */
-  readonly begins?: 'question' | 'edge'
-}
-
-/** How one agent's screen reads. */
-export interface ScreenRules {
-  readonly boxes: readonly BoxShape[]
-  readonly placeholders: readonly string[]
-  readonly idleFooters: readonly RegExp[]
-  readonly busyFooters: readonly RegExp[]
-  readonly spinners: readonly RegExp[]
-  /** The sign before the chosen entry of its menus. */
-  readonly cursor: string
-  /** What it asks itself, by the line of keys below. */
-  readonly questions: readonly RegExp[]
-  /** What its user has opened. */
-  readonly panels: readonly RegExp[]
-  readonly sidePanel?: RegExp
-  /** Lines that stay below its menus. */
-  readonly footers?: readonly RegExp[]
-  readonly prompts: readonly PromptRule[]
-  /** Its box is there before it takes a prompt. */
-  readonly boxBeforeReady?: true
+  /** Where the dialog begins: at its own question, else at the edge above it. */
+  readonly begins?: 'question'
 }
 
 /** The same without blanks, line ends and borders: panes wrap lines wherever they end. */
 export function words(...parts: readonly string[]): RegExp {
   return new RegExp(parts.join('').replaceAll(' ', ''), 'gi')
 }
+
+/** The question, with its own menu below and no other question between them. */
 export function question(text: string, distance: number, menu: string): RegExp {
   return words(`(?:${text})(?:(?!${text})[^]){0,${distance}}?(?:${menu})`)
 }
+
 export const ENTER_OR_ESCAPE: readonly CliPermissionOption[] = [
   { label: '允许', key: '\r' },
   { label: '拒绝', key: '\x1b' },
 ]
+
+/** A line drawn over the whole width. */
 export const RULE = /^\s*─{10,}/

@@ -10,7 +10,6 @@ import { type Owner, Owners } from './report-owner.ts'
 import type { ProviderInfoOf } from './report-providers.ts'
 import { timeOfTask } from './report-tasks.ts'
 import {
-  cleanCliChrome,
   cleanQuestionText,
   clipTitle,
   cutAnswer,
@@ -264,7 +263,7 @@ function sourceOf(source: string): ReportRound['source'] {
 }
 
 function answerOf(detail: string, source: string): string {
-  return isFromScreen(source) ? cleanCliChrome(textBelowPrompt(detail)) : detail.trim()
+  return isFromScreen(source) ? textBelowPrompt(detail).trim() : detail.trim()
 }
 
 /** The record is as good without it. */

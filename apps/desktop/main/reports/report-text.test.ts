@@ -1,21 +1,5 @@
 import { expect, test } from 'vitest'
-import { cleanCliChrome, cleanQuestionText, extractSentinelTaskId, stripSentinelLine } from './report-text.ts'
-
-test('of a screen only the answer is kept', () => {
-  const screen = `❯ mend the login
-✻ Thinking… (esc to interrupt)
-╭──────────────╮
-│ edited a.ts  │
-╰──────────────╯
-The login works again.
-
-  - tested with two users
-  … +12 lines (ctrl+r to expand)
-❯
-⏵⏵ accept edits on
-  ? for shortcuts`
-  expect(cleanCliChrome(screen)).toBe('The login works again.\n  - tested with two users')
-})
+import { cleanQuestionText, extractSentinelTaskId, stripSentinelLine } from './report-text.ts'
 
 test.each([
   ['the last line', 'done\nTASK_DONE_t_1 all is well\n\n  ', 't_1'],

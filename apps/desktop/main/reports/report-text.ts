@@ -7,24 +7,6 @@ const INSTRUCTION_MAX = 2000
 const QUESTION_FALLBACK_MAX = 500
 const SHORT_QUESTION_CHARS = 10
 
-/** What an agent draws around its answers. Each is tried on a trimmed line. */
-const CHROME_LINE_RES = [
-  /[?？›]\s*(for|show)\s+shortcuts?/i,
-  /[?？]\s*(查看|显示)?快捷键/,
-  // prompts: empty, and with what was typed there
-  /^\s*[>›❯$你:：]?\s*$/,
-  /^\s*[❯›]\s/,
-  // its state, the steps it takes, the bar below its input box
-  /^\s*[✻✳⏺✽∗]\s*\S.*$/,
-  /^\s*[·⋅]\s*$/,
-  /^\s*⏵+.*$/,
-  /^\s*…?\s*\+\d+\s*lines?\b/i,
-  /^\s*[·⋅]?\s*(?:esc|ctrl\+[a-z])\s+to\s+(?:interrupt|stop|exit)/i,
-  // lines and boxes
-  /^[\s╭╮╰╯─│┌┐└┘├┤═║╔╗╚╝▀▄]+$/,
-  /^\s*│.*│\s*$/,
-]
-
 /** Where the log begins that somebody pasted below his question. */
 const Q_NOISE_LINE_RES = [
   /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}:\d{2}/,
@@ -39,15 +21,6 @@ export function cutAnswer(answer: string): string {
 
 export function cutInstruction(instruction: string): string {
   return cutText(instruction, INSTRUCTION_MAX)
-}
-
-/** The answer alone, out of what a screen showed. */
-export function cleanCliChrome(screen: string): string {
-  const lines = screen.split('\n').filter((line) => {
-    const shown = line.trim()
-    return shown !== '' && !CHROME_LINE_RES.some((chrome) => chrome.test(shown))
-  })
-  return lines.join('\n').trim()
 }
 
 /** The task that an answer ends. Further up, the agent may speak of the marker before it has finished. */

@@ -1,26 +1,26 @@
 import type { AgentWord } from '../agents/agent.ts'
-import { HEAP } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import type { ScreenModel } from './cli-screen.ts'
 import {
   findInputBox,
-  findPromptLine,
   hasBusyHint,
+  hasEarlyBox,
   hasOpenMenu,
   hasQuestion,
   isAtShell,
-  isCodexBox,
-  isIdlePrompt,
-  SPINNER_LINES,
+  WORK_LINES,
 } from './cli-screen-reading.ts'
 import type { AgentReports } from './cli-screen-report.ts'
+import { type LastMessage, lastMessage } from './last-message.ts'
 
 /** An agent that says it works shows it too. Some forget to say that they have finished. */
 const STALE_WORD_MS = 10_000
-/** Codex says when it is ready. Versions that never say it are believed after this long. */
-const CODEX_WORD_MS = 15_000
+/** An agent whose input box comes early says when it is ready. A version that never says it is believed after this long. */
+const FIRST_WORD_MS = 15_000
+/** A longer answer is cut off at its beginning. */
+const MESSAGE_LINES = 200
 /** An agent that ends is gone by then. */
 const LEAVING_MS = 3000
 
@@ -35,8 +35,8 @@ export class AgentView {
   #workShownAt = 0
   /** A shell took pastes here, so a program that doesn't is still loading. */
   #hadPastes = false
-  /** From when on a Codex is ready that shows its input box without saying so. */
-  #silentCodexReadyAt: number | undefined
+  /** From when on an agent is ready that shows its input box early and says nothing. */
+  #silentReadyAt: number | undefined
 
   readonly rules: () => ScreenRules
 
@@ -73,12 +73,21 @@ export class AgentView {
     return this.word === 'ready' && this.#reports.at > time
   }
 
+  get lastMessage(): LastMessage {
+    return lastMessage(this.#screen.tail(MESSAGE_LINES), this.rules())
+  }
+
   get failure(): string | undefined {
-    return this.#reports.failure
+    return this.#reports.failure ?? this.lastMessage.failure
+  }
+
+  /** Its turn ended unfinished. */
+  get wasStopped(): boolean {
+    return this.#reports.wasStopped || this.lastMessage.wasStopped
   }
 
   get hasBusyHint(): boolean {
-    return hasBusyHint(this.#screen.bottomLines(SPINNER_LINES), this.rules())
+    return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.rules())
   }
 
   get isBlank(): boolean {
@@ -121,8 +130,7 @@ export class AgentView {
 
   /** What stands in the agent's input box; empty where only its placeholder does. */
   get boxText(): string {
-    const view = this.#screen.view()
-    const box = findInputBox(view, this.rules()) ?? (this.rules() === HEAP ? findPromptLine(view) : undefined)
+    const box = findInputBox(this.#screen.view(), this.rules())
     if (!box) return ''
     const { row, column } = this.#screen.cursor
     const isBeforeText = row === box.row && column <= box.column
@@ -141,9 +149,7 @@ export class AgentView {
 
   /** It calls itself ready, yet something lies over its input box, such as the editor in which its user writes on. */
   get isCovered(): boolean {
-    return (
-      this.word === 'ready' && !this.hasInputBox && !isIdlePrompt(this.#screen.bottomLines(SPINNER_LINES), this.rules())
-    )
+    return this.word === 'ready' && !this.hasInputBox
   }
 
   get isLoading(): boolean {
@@ -151,18 +157,17 @@ export class AgentView {
   }
 
   /** Its input box is there seconds before it takes a prompt, and a question may still come. */
-  get isCodexStarting(): boolean {
-    if (this.#reports.word || !this.rules().boxBeforeReady || !isCodexBox(this.#screen.bottomLines(SPINNER_LINES)))
-      return false
+  get isStarting(): boolean {
+    if (this.#reports.word || !hasEarlyBox(this.#screen.view(), this.rules())) return false
     const now = this.#clock.now()
-    if (this.hasBusyHint) this.#silentCodexReadyAt = now
-    this.#silentCodexReadyAt ??= now + CODEX_WORD_MS
-    return now < this.#silentCodexReadyAt
+    if (this.hasBusyHint) this.#silentReadyAt = now
+    this.#silentReadyAt ??= now + FIRST_WORD_MS
+    return now < this.#silentReadyAt
   }
 
-  /** A Codex that has not said that it is ready, and may never say it. */
-  get isSilentCodex(): boolean {
-    return this.#silentCodexReadyAt !== undefined
+  /** It has not said that it is ready, and may never say it. */
+  get isSilent(): boolean {
+    return this.#silentReadyAt !== undefined
   }
 
   /** It has said good-bye, and its shell isn't back yet. */

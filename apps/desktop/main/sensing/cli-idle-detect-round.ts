@@ -2,7 +2,8 @@ import { cutText } from '@kelvaron/shared'
 import type { IMarker } from '@xterm/headless'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { ScreenModel } from './cli-screen.ts'
-import { findInputTop } from './cli-screen-reading.ts'
+import { findInputBox } from './cli-screen-reading.ts'
+import { lastMessage } from './last-message.ts'
 import type { RoundDelta } from './sensing.ts'
 
 const MAX_CHARS = 8000
@@ -40,16 +41,13 @@ export class RoundReader {
   takeRound(now: number): RoundDelta | undefined {
     const screen = this.#screen
     const top = this.#locateInputTop() ?? screen.firstVisible
-    const [from, to] = screen.isFullScreen ? this.#visibleRound(top) : this.#newLines(top)
+    const [from, to] = screen.isFullScreen ? [0, top] : this.#newLines(top)
     this.#watermark?.dispose()
     this.#inputTop?.dispose()
     this.#watermark = screen.mark(top)
     this.#inputTop = screen.mark(top)
-    const lines = screen.lines(from, to)
-    const first = lines.findIndex((line) => line.trim() !== '')
-    if (first < 0) return undefined
-    const last = lines.findLastIndex((line) => line.trim() !== '')
-    return { text: cutText(lines.slice(first, last + 1).join('\n'), MAX_CHARS), fromLine: from, toLine: to, at: now }
+    const { text } = lastMessage(screen.lines(from, to), this.#rules())
+    return text === '' ? undefined : { text: cutText(text, MAX_CHARS), fromLine: from, toLine: to, at: now }
   }
 
   /** Call it before the screen changes its size. */
@@ -69,14 +67,8 @@ export class RoundReader {
     return [from, Math.min(top, from + MAX_LINES)]
   }
 
-  /** A full-screen agent keeps no scrollback: the round begins at the last message that is still to be seen. */
-  #visibleRound(top: number): [from: number, to: number] {
-    const message = this.#screen.lines(0, top).findLastIndex((line) => /^[❯›]\s\S/.test(line))
-    return [Math.max(0, message), top]
-  }
-
   #locateInputTop(): number | undefined {
-    const top = findInputTop(this.#screen.view(), this.#rules())
+    const top = findInputBox(this.#screen.view(), this.#rules())?.top
     return top === undefined ? undefined : this.#screen.firstVisible + top
   }
 }

@@ -115,7 +115,7 @@ export class IdleWatch {
   get needsSampling(): boolean {
     const isMoving = this.#clock.now() - this.#lastDataAt < STREAMING_MS
     const isAtWork = this.#state === 'busy' || this.#task !== undefined
-    return isMoving || isAtWork || this.question.isOpen || this.#isSilentCodex()
+    return isMoving || isAtWork || this.question.isOpen || this.#isSilent()
   }
 
   /** Call it before the screen is fed with the same data. */
@@ -165,7 +165,7 @@ export class IdleWatch {
   }
 
   get wasStopped(): boolean {
-    return this.#reports.wasStopped
+    return this.agent.wasStopped
   }
 
   arm(taskId: string, agent: CliKind | undefined): void {
@@ -213,8 +213,8 @@ export class IdleWatch {
       if (this.#isUnsent(this.#task)) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
     } else if (
-      (this.#state === 'busy' || this.#isSilentCodex()) &&
-      !this.agent.isCodexStarting &&
+      (this.#state === 'busy' || this.#isSilent()) &&
+      !this.agent.isStarting &&
       (stillMs >= LOADING_MS || !this.agent.isLoading)
     ) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
@@ -270,12 +270,12 @@ export class IdleWatch {
     if (isShell) this.#freshShell ??= this.#screen.revision
     const isFreshShell = isShell && this.#freshShell === this.#screen.revision
     if (this.agent.isBlank || isFreshShell || this.agent.isAsking) return true
-    return !this.agent.isWorking && (this.agent.isLoading || this.agent.isCodexStarting)
+    return !this.agent.isWorking && (this.agent.isLoading || this.agent.isStarting)
   }
 
   #looksIdle(): boolean {
     const { agent } = this
-    if (agent.isBlank || agent.isMenuOpen || agent.isCodexStarting) return false
+    if (agent.isBlank || agent.isMenuOpen || agent.isStarting) return false
     if (agent.word) {
       const isFresh = !this.#task || (agent.saidReadySince(this.#task.armedAt) && !this.#isUnsent(this.#task))
       // some call themselves ready while they still log in
@@ -291,8 +291,8 @@ export class IdleWatch {
   }
 
   /** Nothing more may be drawn before it counts as ready. */
-  #isSilentCodex(): boolean {
-    return this.#state === 'unknown' && this.agent.isSilentCodex
+  #isSilent(): boolean {
+    return this.#state === 'unknown' && this.agent.isSilent
   }
 
   #complete(way: string, reportsIdle: boolean): void {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { COMMON_RULES } from '../agents/common.ts'
 import { findPrompt, isCursorAway, promptExcerpt, promptSignature } from './cli-permission-watch-rules.ts'
 
 const agent = { isAgentTerminal: true, noticesOnly: false }
-const find = (text: string, scope = agent) => findPrompt(text.split('\n'), scope)
+const find = (text: string, scope = agent) => findPrompt(text.split('\n'), scope, COMMON_RULES)
 const rule = '─'.repeat(40)
 const claude = (command: string) => `${rule}
  Bash command

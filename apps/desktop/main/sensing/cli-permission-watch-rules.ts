@@ -1,5 +1,4 @@
-import { type CliKind, collapseSpace, cutText, stripControlSequences } from '@kelvaron/shared'
-import { HEAP } from '../agents/common.ts'
+import { collapseSpace, cutText, stripControlSequences } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
 import { findInputBox, hasBusyHint, isBareShell } from './cli-screen-reading.ts'
 
@@ -23,12 +22,12 @@ export interface PromptScope {
   /** A yes/no question in a plain shell is none of an agent's. */
   readonly isAgentTerminal: boolean
   readonly noticesOnly: boolean
-  /** The agent, where it says who it is: it never asks in the words of another. */
-  readonly agent?: CliKind | undefined
 }
 
 export interface PromptHit {
   readonly rule: PromptRule
+  /** By which the screen was read. */
+  readonly rules: ScreenRules
   /** The end of the screen, without blank lines below it. */
   readonly lines: readonly string[]
   readonly text: string
@@ -39,11 +38,7 @@ export interface PromptHit {
   readonly isAtEnd: boolean
 }
 
-export function findPrompt(
-  tail: readonly string[],
-  scope: PromptScope,
-  rules: ScreenRules = HEAP,
-): PromptHit | undefined {
+export function findPrompt(tail: readonly string[], scope: PromptScope, rules: ScreenRules): PromptHit | undefined {
   const lines = tail.slice(0, tail.findLastIndex((line) => line.trim() !== '') + 1)
   // an agent takes its input box away while it asks, and itself when it ends
   if (findInputBox(lines, rules) !== undefined || isBareShell(lines.slice(-1))) return undefined
@@ -52,10 +47,8 @@ export function findPrompt(
   for (const rule of rules.prompts) {
     if (!rule.isNotice && scope.noticesOnly) continue
     if (rule.cli === 'generic' && !scope.isAgentTerminal) continue
-    if (scope.agent && rule.cli !== scope.agent) continue
     // a question that an agent only quotes stands above its own
-    for (const hit of matchRule(rule, lines, screen, rules.footers))
-      if (!lowest || hit.menuRow > lowest.menuRow) lowest = hit
+    for (const hit of matchRule(rule, lines, screen, rules)) if (!lowest || hit.menuRow > lowest.menuRow) lowest = hit
   }
   return lowest
 }
@@ -83,18 +76,18 @@ function* matchRule(
   rule: PromptRule,
   lines: readonly string[],
   screen: ScreenText,
-  footers: readonly RegExp[] = [],
+  rules: ScreenRules,
 ): Generator<PromptHit> {
   for (const match of screen.text.matchAll(rule.pattern)) {
     const [text] = match
     const endRow = screen.rows[match.index + text.length - 1] ?? 0
     const lastEntry = lastEntryRow(lines, endRow)
-    const isAtEnd = isEndOfScreen(lines, lastEntry, footers)
+    const isAtEnd = isEndOfScreen(lines, lastEntry, rules.keys)
     if (rule.place === 'end' && !isAtEnd) continue
     if (rule.place === undefined && lastEntry < lines.length - BOTTOM_LINES) continue
     const firstEntry = lines.slice(0, endRow + 1).findLastIndex((line) => FIRST_ENTRY.test(line))
     const startRow = screen.rows[match.index] ?? 0
-    yield { rule, lines, text, startRow, menuRow: firstEntry < startRow ? endRow : firstEntry, isAtEnd }
+    yield { rule, rules, lines, text, startRow, menuRow: firstEntry < startRow ? endRow : firstEntry, isAtEnd }
   }
 }
 
@@ -111,16 +104,12 @@ export function isCursorAway({ lines, menuRow }: PromptHit): boolean {
   return lines.slice(menuRow).some((line) => /^[\s│]*[❯›●→▶]\s*[2-9][.)]\s/.test(line))
 }
 
-function isEndOfScreen(lines: readonly string[], lastEntry: number, footers: readonly RegExp[]): boolean {
+function isEndOfScreen(lines: readonly string[], lastEntry: number, keys: RegExp | undefined): boolean {
   let belongs = true
   return lines.slice(lastEntry + 1).every((line) => {
     const text = line.replace(BORDERS, '')
     const isRestOfLine = belongs && text !== '' && /^[\s│]{2}/.test(line)
-    belongs =
-      isRestOfLine ||
-      MENU_FOOTER.test(text) ||
-      MULTIPLEXER_LINE.test(text) ||
-      footers.some((footer) => footer.test(line))
+    belongs = isRestOfLine || MENU_FOOTER.test(text) || MULTIPLEXER_LINE.test(text) || keys?.test(line) === true
     return belongs || text === ''
   })
 }
@@ -152,7 +141,7 @@ const LAYOUT = /[\s\u2500-\u257f❯›●→]+/g
 export function promptSignature(hit: PromptHit): string {
   const { rule, lines, text, startRow } = hit
   const start = dialogStart(hit)
-  const rows = start === undefined ? [...commandRows(lines, startRow), text] : dialogRows(lines.slice(start))
+  const rows = start === undefined ? [...commandRows(lines, startRow), text] : dialogRows(lines.slice(start), hit.rules)
   return `${rule.cli}:${rows.join('\n').replace(LAYOUT, '')}`
 }
 
@@ -178,7 +167,8 @@ export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
  */
 export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): string {
   const start = dialogStart(hit)
-  const shown = start === undefined ? rowsAround(hit) : dialogRows(joinBroken(hit.lines.slice(start), columns))
+  const shown =
+    start === undefined ? rowsAround(hit) : dialogRows(joinBroken(hit.lines.slice(start), columns), hit.rules)
   const wanted = stripControlSequences(wish)
     .replace(/^approve /, '')
     .trim()
@@ -196,12 +186,12 @@ function cutMiddle(text: string): string {
   return begin + note(text.length - begin.length - end.length) + end
 }
 
-function dialogRows(lines: readonly string[]): string[] {
+function dialogRows(lines: readonly string[], rules: ScreenRules): string[] {
   const menu = lines.findLastIndex((line) => FIRST_ENTRY.test(line))
   return lines
     .slice(0, menu < 0 ? undefined : menu)
     .map((line) => line.replace(BORDERS, ''))
-    .filter((line) => line !== '' && !hasBusyHint([line]))
+    .filter((line) => line !== '' && !hasBusyHint([line], rules))
 }
 
 /** A word that is longer than its line goes on in the next one. */

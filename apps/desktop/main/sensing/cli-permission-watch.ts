@@ -3,7 +3,6 @@ import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import type { AgentInFront } from '../terminals/terminals.ts'
 import {
   findPrompt,
   isCursorAway,
@@ -15,6 +14,7 @@ import {
 import type { ScreenModel } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
 import type { AgentReports } from './cli-screen-report.ts'
+import type { ProgramInFront } from './program-in-front.ts'
 
 const log = logOf('CliPerm')
 
@@ -27,8 +27,6 @@ const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
 /** Short enough to see the gap between two prompts, long enough for a frame to be drawn. */
 const GONE_CHECK_MS = 100
-/** Some systems take long to name the program in front. Before a key is written they are asked anew. */
-const IN_FRONT_MS = 1000
 
 const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
 
@@ -38,8 +36,7 @@ export class PromptWatch {
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
   readonly #isAgentTerminal: boolean
-  readonly #agentInFront: () => AgentInFront
-  readonly #rules: () => ScreenRules
+  readonly #inFront: ProgramInFront
   readonly #clock: Clock
   readonly #onPrompt: (event: CliPermissionEvent) => void
   readonly #onGone: (promptId: string) => void
@@ -53,16 +50,14 @@ export class PromptWatch {
   #suppressedId = ''
   #answered = ''
   #answeredUntil = 0
-  #read: { revision: number; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
-  #inFront: { answer: AgentInFront; until: number } | undefined
+  #read: { revision: number; rules: ScreenRules; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
 
   constructor(options: {
     readonly sessionId: string
     readonly screen: ScreenModel
     readonly reports: AgentReports
     readonly isAgentTerminal: boolean
-    readonly agentInFront: () => AgentInFront
-    readonly rules: () => ScreenRules
+    readonly inFront: ProgramInFront
     readonly clock: Clock
     readonly onPrompt: (event: CliPermissionEvent) => void
     /** The reported prompt has left the screen, or another one has taken its place. */
@@ -72,8 +67,7 @@ export class PromptWatch {
     this.#screen = options.screen
     this.#reports = options.reports
     this.#isAgentTerminal = options.isAgentTerminal
-    this.#agentInFront = options.agentInFront
-    this.#rules = options.rules
+    this.#inFront = options.inFront
     this.#clock = options.clock
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
@@ -111,7 +105,7 @@ export class PromptWatch {
   /** That very prompt still waits for its answer, and an agent would get it. */
   isOpen(promptId: string): boolean {
     if (this.#open?.id !== promptId) return false
-    this.#inFront = undefined
+    this.#inFront.forget()
     return this.#signature === this.#open.signature
   }
 
@@ -152,32 +146,19 @@ export class PromptWatch {
     const hit = this.#onScreen()
     const { word, wantsOpinion } = this.#reports
     if (!hit || (word && word !== 'asking') || wantsOpinion) return undefined
-    const inFront = this.#whoIsInFront()
+    const inFront = this.#inFront.agent
     return (inFront !== 'no' && inFront !== 'unknown') || (inFront === 'unknown' && hit.isAtEnd) ? hit : undefined
   }
 
   #onScreen(): PromptHit | undefined {
     const { revision } = this.#screen
-    if (this.#read?.revision !== revision || this.#read.noticesOnly !== this.#noticesOnly) {
-      const scope = {
-        isAgentTerminal: this.#isAgentTerminal,
-        noticesOnly: this.#noticesOnly,
-        agent: this.#reports.agent,
-      }
-      const hit = isAtShell(this.#screen)
-        ? undefined
-        : findPrompt(this.#screen.tail(PROMPT_LINES), scope, this.#rules())
-      this.#read = { revision, noticesOnly: this.#noticesOnly, hit }
-    }
-    return this.#read.hit
-  }
-
-  #whoIsInFront(): AgentInFront {
-    const now = this.#clock.now()
-    if (!this.#inFront || now >= this.#inFront.until) {
-      this.#inFront = { answer: this.#agentInFront(), until: now + IN_FRONT_MS }
-    }
-    return this.#inFront.answer
+    const { rules } = this.#inFront
+    const read = this.#read
+    if (read?.revision === revision && read.rules === rules && read.noticesOnly === this.#noticesOnly) return read.hit
+    const scope = { isAgentTerminal: this.#isAgentTerminal, noticesOnly: this.#noticesOnly }
+    const hit = isAtShell(this.#screen) ? undefined : findPrompt(this.#screen.tail(PROMPT_LINES), scope, rules)
+    this.#read = { revision, rules, noticesOnly: this.#noticesOnly, hit }
+    return hit
   }
 
   #rearm(): void {
@@ -209,7 +190,7 @@ export class PromptWatch {
     // an agent that was killed can't take back its last word
     if (isAtShell(this.#screen)) this.#reports.forget()
     // and nothing more may be drawn after its end
-    this.#inFront = undefined
+    this.#inFront.forget()
     const hit = this.#find()
     if (!hit) {
       this.dump('no-match')

@@ -1,22 +1,12 @@
 import { expect, test } from 'vitest'
-import { findInputBox, hasBusyHint, hasOpenMenu, isBareShell, isIdlePrompt } from './cli-screen-reading.ts'
+import { COMMON_RULES } from '../agents/common.ts'
+import * as reading from './cli-screen-reading.ts'
 
+const { isBareShell } = reading
+const findInputBox = (view: string[]) => reading.findInputBox(view, COMMON_RULES)
+const hasOpenMenu = (view: string[]) => reading.hasOpenMenu(view, COMMON_RULES)
 const bottomUp = (text: string) => text.split('\n').reverse()
 const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i}`).join('\n')
-
-test.each([
-  ['an empty box', '│ text\n>  ', true],
-  ['a box with words in it', '> fix the bug', false],
-  ['a box three lines up', `›\n${lines(2)}`, true],
-  ['a box four lines up', `›\n${lines(3)}`, false],
-  ['the shortcut line', 'text\n? for shortcuts', true],
-  ['an answer about shortcuts', '? for shortcuts\ntext', false],
-  ['the shortcut line of a working agent', 'esc to interrupt\na\nb\n? for shortcuts', false],
-  ['the prompt of Kimi', '你：', true],
-  ['another word before a colon', '他：', false],
-])('%s: idle is %s', (_, text, expected) => {
-  expect(isIdlePrompt(bottomUp(text))).toBe(expected)
-})
 
 test.each([
   ['a spinner nine lines up', `✻ Thinking…\n${lines(8)}`, true],
@@ -28,7 +18,7 @@ test.each([
   ['a sentence about shells', 'I ran 2 shells for you', false],
   ['a bullet with an ellipsis', '• Loading… please wait', false],
 ])('%s: busy is %s', (_, text, expected) => {
-  expect(hasBusyHint(bottomUp(text))).toBe(expected)
+  expect(reading.hasBusyHint(bottomUp(text), COMMON_RULES)).toBe(expected)
 })
 
 test.each([
@@ -51,7 +41,6 @@ test.each([
 ])('%s: the box holds "%s"', (box, text) => {
   const view = ['─'.repeat(20), ...box.split('|'), '─'.repeat(20), '  status']
   expect(findInputBox(view)).toMatchObject({ text })
-  expect(isIdlePrompt(view.toReversed())).toBe(text === '')
 })
 
 test('a message that begins with a number is no menu', () => {

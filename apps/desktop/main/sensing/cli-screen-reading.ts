@@ -1,30 +1,14 @@
-import { HEAP } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { ScreenModel } from './cli-screen.ts'
 
-/** A line that holds nothing but one prompt, the input box of an agent that waits. */
-const BARE_PROMPT = /^\s*([>›]|你?[::：]|[$❯])\s*$/
-
-const BUSY_FOOTER_LINES = 10
-
-export const SPINNER_LINES = 10
+/** An agent says that it works above its input box or below it. */
+export const WORK_LINES = 10
 
 const BARE_SHELL = /^(?:PS\s+[^>]{1,140}>|[A-Za-z]:\\[^>]{0,140}>|[^\s@]{1,60}@[\w.-]{1,80}:[^$#]{0,140}[$#])\s*$/
 
 /** All lines here are given with the bottom one first and without blank ones. */
-export function hasBusyHint(bottom: readonly string[], rules: ScreenRules = HEAP): boolean {
-  const footers = bottom.slice(0, BUSY_FOOTER_LINES)
-  const spinners = bottom.slice(0, SPINNER_LINES)
-  return matchesAny(rules.busyFooters, footers) || matchesAny(rules.spinners, spinners)
-}
-
-export function isIdlePrompt(bottom: readonly string[], rules: ScreenRules = HEAP): boolean {
-  if (hasBusyHint(bottom, rules)) return false
-  return (
-    matchesAny(rules.idleFooters, bottom.slice(0, 1)) ||
-    matchesAny([BARE_PROMPT], bottom.slice(0, 3)) ||
-    hasPlaceholder(bottom, rules.placeholders)
-  )
+export function hasBusyHint(bottom: readonly string[], rules: ScreenRules): boolean {
+  return bottom.slice(0, WORK_LINES).some((line) => rules.work.some((pattern) => pattern.test(line)))
 }
 
 /** The agent has left the terminal to its shell. */
@@ -40,25 +24,27 @@ export function isAtShell(screen: Pick<ScreenModel, 'bottomLines' | 'view' | 'cu
   )
 }
 
-/** Codex draws its input box seconds before it takes a prompt. */
-export function isCodexBox(bottom: readonly string[]): boolean {
-  return hasPlaceholder(bottom, ['›AskCodextodoanything'])
-}
-
-function hasPlaceholder(bottom: readonly string[], placeholders: readonly string[]): boolean {
-  const lines = bottom.slice(0, 6).reverse()
-  return lines.some((_, row) => isPlaceholder(lines, row, placeholders))
+/** The agent has drawn its input box, and may not take a prompt yet. */
+export function hasEarlyBox(view: readonly string[], rules: ScreenRules): boolean {
+  const { earlyPlaceholder } = rules
+  const box = earlyPlaceholder && findInputBox(view, rules)
+  return box ? isPlaceholder(view, box.row, [earlyPlaceholder]) : false
 }
 
 /** Narrow panes wrap it. */
 function isPlaceholder(lines: readonly string[], from: number, placeholders: readonly string[]): boolean {
+  const wanted = placeholders.map(withoutBlanks)
   let text = ''
   for (const line of lines.slice(from)) {
-    text += line.replace(/\s/g, '')
-    if (placeholders.includes(text)) return true
-    if (!placeholders.some((placeholder) => placeholder.startsWith(text))) return false
+    text += withoutBlanks(line)
+    if (wanted.includes(text)) return true
+    if (!wanted.some((placeholder) => placeholder.startsWith(text))) return false
   }
   return false
+}
+
+function withoutBlanks(text: string): string {
+  return text.replace(/\s/g, '')
 }
 
 export interface InputBox {
@@ -72,10 +58,6 @@ export interface InputBox {
 }
 
 const RULE = /^\s*─{10,}/
-const PROMPT_LINE = /^(\s*(?:│\s*)?[>›❯]\s?|你[:：])(.*?)(?:\s*│)?\s*$/
-
-/** Kimi's has no edges, and nothing stands below it. What the agent says is indented. */
-const EDGELESS_BOX = /^你[:：]/
 
 /** Status lines under an input box. */
 const LINES_UNDER_BOX = 6
@@ -86,7 +68,7 @@ const QUESTION_LINE = /^\s*(?:[╭│╰]|[❯›●→]\s*\d)/
  * The input box near the bottom. An agent that asks has none: with one on screen, nothing in it or above it waits for an
  * answer, whatever it reads like.
  */
-export function findInputBox(view: readonly string[], rules: ScreenRules = HEAP): InputBox | undefined {
+export function findInputBox(view: readonly string[], rules: ScreenRules): InputBox | undefined {
   for (const { upper, prompt, lower, scrolled } of rules.boxes) {
     const end = view.findLastIndex((line) => lower.test(line))
     const start = view.findLastIndex(
@@ -107,8 +89,7 @@ export function findInputBox(view: readonly string[], rules: ScreenRules = HEAP)
     }
     return promptAt(view, start + 1, boxTop(view, start), rules, prompt)
   }
-  const row = view.findLastIndex((line) => EDGELESS_BOX.test(line))
-  return row < 0 || rules !== HEAP ? undefined : promptAt(view, row, row, rules)
+  return undefined
 }
 
 /** Some have a status line above, between a hint and a ruled line; the blank lines over it are redrawn with the box. */
@@ -118,18 +99,12 @@ function boxTop(view: readonly string[], edge: number): number {
   return top
 }
 
-/** The lowest line that begins like an input box, for agents that draw theirs differently. */
-export function findPromptLine(view: readonly string[], rules: ScreenRules = HEAP): InputBox | undefined {
-  const row = view.findLastIndex((line) => PROMPT_LINE.test(line))
-  return row < 0 ? undefined : promptAt(view, row, row, rules)
-}
-
 function promptAt(
   view: readonly string[],
   row: number,
   top: number,
   rules: ScreenRules,
-  shape = PROMPT_LINE,
+  shape: RegExp,
 ): InputBox | undefined {
   const line = view[row] ?? ''
   const [, prompt, text] = shape.exec(line) ?? []
@@ -138,7 +113,7 @@ function promptAt(
 }
 
 /** A selection menu waits for the user. A numbered list in an answer has no cursor before a number. */
-export function hasOpenMenu(view: readonly string[], rules: ScreenRules = HEAP): boolean {
+export function hasOpenMenu(view: readonly string[], rules: ScreenRules): boolean {
   if (rules.sidePanel?.test(view.findLast((line) => line.trim() !== '') ?? '')) return true
   // a message that begins with a number looks the same, above the input box and in it
   if (findInputBox(view, rules)) return false
@@ -147,24 +122,8 @@ export function hasOpenMenu(view: readonly string[], rules: ScreenRules = HEAP):
   return [entry, ...rules.questions, ...rules.panels].some((pattern) => pattern.test(text))
 }
 
-const LINES_TO_PROMPT = 6
-
-/** The first line of the idle input box, its upper border where it has one. */
-export function findInputTop(lines: readonly string[], rules: ScreenRules = HEAP): number | undefined {
-  const box = findInputBox(lines, rules)
-  if (box) return box.top
-  const from = lines.findLastIndex((line) => line.trim() !== '') - LINES_TO_PROMPT
-  const prompt = lines.findLastIndex((line, index) => index >= from && BARE_PROMPT.test(line))
-  if (prompt < 0) return undefined
-  return /^\s*[╭┌╔]/.test(lines[prompt - 1] ?? '') ? prompt - 1 : prompt
-}
-
-function matchesAny(patterns: readonly RegExp[], lines: readonly string[]): boolean {
-  return patterns.some((pattern) => lines.some((line) => pattern.test(line)))
-}
-
 /** The agent's own question, where its rules tell it from what the user has opened. */
-export function hasQuestion(view: readonly string[], rules: ScreenRules = HEAP): boolean {
+export function hasQuestion(view: readonly string[], rules: ScreenRules): boolean {
   if (findInputBox(view, rules)) return false
   const text = view.join('\n')
   return rules.questions.some((pattern) => pattern.test(text))

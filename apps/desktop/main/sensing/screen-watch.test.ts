@@ -110,7 +110,7 @@ describe('the state', () => {
   test('believes the screen of an agent that forgets to say it has finished', async () => {
     print(IDLE)
     await wait(1)
-    print(`\x1b]0;✦  Working…\x07${BUSY}`)
+    print(`${report('state=working')}${BUSY}`)
     await wait(2)
     // it is made to draw again, as it is thought to have stopped while at work
     for (let redraws = 0; redraws < 2; redraws++) {
@@ -160,18 +160,18 @@ describe('an armed task', () => {
   test('was lost when the agent waits at an empty box and has not worked since', async () => {
     const rule = '─'.repeat(40)
     const box = `\x1b[2J\x1b[H${rule}\r\n> \r\n${rule}\r\n`
-    print(`\x1b]0;◇  Ready\x07${box}`)
+    print(`${report('state=idle')}${box}`)
     await wait(1)
     const armedAt = Date.now()
     watcher.armCliTask('a', TASK)
     await wait(1)
-    print(`\x1b]0;◇  Ready\x07${box}\x1b[2;3H`)
+    print(`${report('state=idle')}${box}\x1b[2;3H`)
     await wait(1)
     expect(watcher.hasEmptyInput('a')).toBe(true)
     expect(watcher.hasWorkedSince('a', armedAt)).toBe(false)
-    print('\x1b]0;✦  Working…\x07')
+    print(report('state=working'))
     await wait(1)
-    print('\x1b]0;◇  Ready\x07')
+    print(report('state=idle'))
     await wait(1)
     expect(watcher.hasWorkedSince('a', armedAt)).toBe(true)
   })
@@ -276,7 +276,7 @@ describe('an armed task', () => {
 
   test('goes on while its prompt waits for Enter', async () => {
     await arm()
-    print('\x1b[2J\x1b[H\r\n> [Pasted text #1 +42 lines]')
+    print(`\x1b[2J\x1b[H${RULE}\r\n❯ [Pasted text #1 +42 lines]\r\n${RULE}`)
     await wait(60)
     expect(isDone()).toBe(false)
     expect(watcher.hasUnsentInput('a')).toBe(true)

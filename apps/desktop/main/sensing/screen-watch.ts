@@ -1,5 +1,4 @@
 import type { CliIdleState, CliKind, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
-import { rulesOf } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
@@ -12,6 +11,7 @@ import { questionAbove } from './cli-question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './cli-screen-report.ts'
+import { ProgramInFront } from './program-in-front.ts'
 import type { HookStateReader, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
 
 const log = logOf('CliIdle')
@@ -137,6 +137,10 @@ export class ScreenWatcher implements Sensing {
 
   drawScreen(sessionId: string): Promise<string> | undefined {
     return this.#terminals.get(sessionId)?.screen.drawing()
+  }
+
+  getCliAnswer(sessionId: string): string {
+    return this.#idle(sessionId)?.agent.lastMessage.text ?? ''
   }
 
   getCliFailure(sessionId: string): string | undefined {
@@ -274,20 +278,24 @@ export class ScreenWatcher implements Sensing {
       this.#askingListeners.emit(sessionId, false)
     }
     const reports = new AgentReports()
-    const agentInFront = () => this.#agentInFront(sessionId)
-    const rules = () => rulesOf(agentInFront())
+    const inFront = new ProgramInFront(
+      () => this.#agentInFront(sessionId),
+      () => reports.agent,
+      clock,
+    )
     const prompts = new PromptWatch({
       sessionId,
       screen,
       reports,
       isAgentTerminal,
-      agentInFront,
-      rules,
+      inFront,
       clock,
       onPrompt,
       onGone,
     })
-    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts, rules) : undefined
+    const idle = isAgentTerminal
+      ? this.#watchAgent(sessionId, screen, reports, prompts, () => inFront.rules)
+      : undefined
     reports.listenTo(screen, clock, {
       heard: (before) => {
         if (reports.word === 'asking') prompts.agentAsks()

@@ -37,6 +37,8 @@ export interface Sensing extends ScreenWatch {
   getCliOutputTail(sessionId: string, maxLines?: number, maxChars?: number): string
   /** Draws the present screen again on an empty terminal; nothing for a terminal that isn't watched. */
   drawScreen(sessionId: string): Promise<string> | undefined
+  /** What the agent has said last, as its screen shows it. */
+  getCliAnswer(sessionId: string): string
   /** Why the agent's last turn has failed, empty where it gives no reason; nothing when it hasn't. */
   getCliFailure(sessionId: string): string | undefined
   /** `agent`: the one that the terminal was opened for, where it is known. */

@@ -75,6 +75,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const sensing: QueueSensing = {
     getCliIdleState: (sessionId) => open.get(sessionId)?.agent ?? 'unknown',
     getCliFailure: (sessionId) => open.get(sessionId)?.failure,
+    getCliAnswer: (sessionId) => open.get(sessionId)?.output ?? '',
     getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
     isCliQuestionOpen: () => false,
     wasStopped: () => false,

@@ -1,10 +1,10 @@
 import { collapseSpace, cutText, markedTaskIds, type TaskItem } from '@kelvaron/shared'
-import { knownAgent } from '../agents/agents.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { CLI_NOT_FOUND_RE } from '../terminals/cli-first-run.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { hasMadeRoom, isAgentGone } from './agent-presence.ts'
-import { answerOf, answerOnScreen, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
+import { textBelowPrompt } from './task-prompt.ts'
+import { answerOf, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 
 /** An agent's reason for a failure is a sentence or two. */
 const FAILURE_MAX = 300
@@ -21,7 +21,7 @@ const NOT_INSTALLED =
 
 export type OutcomeSensing = Pick<
   Sensing,
-  'looksLikeBareShell' | 'hasInputBox' | 'wasStopped' | 'getCliFailure' | 'getCliOutputTail'
+  'looksLikeBareShell' | 'hasInputBox' | 'wasStopped' | 'getCliFailure' | 'getCliAnswer' | 'getCliOutputTail'
 >
 
 interface AgentAnswer {
@@ -40,12 +40,11 @@ export function readAnswer(
 ): AgentAnswer {
   const scan = scanSpool(spoolFolder, sessionId)
   const marked = answerOf(task, scan)
-  const screen = sensing.getCliOutputTail(sessionId, 200, 8000)
-  const isMarked = Boolean(marked) || markedTaskIds(screen).includes(task.id)
+  const isMarked = Boolean(marked) || markedTaskIds(sensing.getCliOutputTail(sessionId, 200, 8000)).includes(task.id)
   const reported = marked?.text.trim() ? marked : unmarkedAnswerOf(task, scan)
   return reported
     ? { text: reported.text, source: 'CLI Stop 事件', isMarked }
-    : { text: answerOnScreen(screen), source: '屏幕尾部', isMarked }
+    : { text: textBelowPrompt(sensing.getCliAnswer(sessionId)).trim(), source: '屏幕尾部', isMarked }
 }
 
 /** Why an agent that works no longer has not finished its task; nothing where it may well have. */
@@ -58,8 +57,7 @@ export function whyUnfinished(
   if (answer.isMarked) return undefined
   if (isAgentGone(terminals, sensing, sessionId) || hasMadeRoom(terminals, sensing, sessionId)) return AGENT_ENDED
   if (sensing.wasStopped(sessionId)) return STOPPED
-  const agent = knownAgent(terminals.shellStreamAgentInFront(sessionId))
-  const failure = sensing.getCliFailure(sessionId) ?? agent?.failure?.(answer.text)
+  const failure = sensing.getCliFailure(sessionId)
   if (failure === undefined) return undefined
   // some put a sign before it
   const reason = collapseSpace(failure || answer.text).replace(/^[^\p{L}\p{N}]+/u, '')

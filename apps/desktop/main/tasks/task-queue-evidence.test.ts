@@ -1,12 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { gunzipSync } from 'node:zlib'
 import type { TaskItem } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { ScreenModel } from '../sensing/cli-screen.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
-import { answerOnScreen, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
+import { scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 
 let folder: string
 beforeEach(() => {
@@ -35,20 +33,4 @@ test.each([
     events.map((event) => `${JSON.stringify({ _kelvaronSessionId: 'tsh_a', ...event })}\n`).join(''),
   )
   expect(unmarkedAnswerOf(task, scanSpool(folder, 'tsh_a'))?.text).toBe(expected)
-})
-
-test('of an agent that reports nothing, the screen has the answer between prompt and input box', async () => {
-  const file = join(import.meta.dirname, '../../test/fixtures/agents/gemini-task.cast.gz')
-  const events: [number, string, string][] = gunzipSync(readFileSync(file))
-    .toString()
-    .trim()
-    .split('\n')
-    .slice(1)
-    .map((line) => JSON.parse(line))
-  const screen = new ScreenModel({ cols: 120, rows: 30 })
-  for (const [, type, data] of events) if (type === 'o') screen.feed(data)
-  await expect
-    .poll(() => answerOnScreen(screen.tail(200).join('\n')).trim())
-    .toMatch(/^✦ This is a scripted answer\.[^\n]*\n\s*TASK_DONE_t_mujxkbut_vgnvcc everything asked for is done/)
-  screen.dispose()
 })

@@ -11,8 +11,7 @@ import {
 import { AGENT_OF } from '../agents/agents.ts'
 import { spoolEvent } from '../agents/turns.ts'
 import { logOf } from '../kit/log.ts'
-import { findInputTop } from '../sensing/cli-screen-reading.ts'
-import { isPromptOf, textBelowPrompt } from './task-prompt.ts'
+import { isPromptOf } from './task-prompt.ts'
 import { capResultDetail, isExecuting, isWaiting } from './task-queue-rules.ts'
 
 const log = logOf('TaskQueue')
@@ -89,12 +88,6 @@ export function unmarkedAnswerOf(task: TaskItem, { turns }: SpoolScan): AgentSto
       !stopBelongsToOtherTask(turn, task.id) &&
       (turn.prompt === undefined || isPromptOf(task.id, turn.prompt)),
   )
-}
-
-/** For agents that report nothing: what stands between the task's prompt and the input box. */
-export function answerOnScreen(screen: string): string {
-  const lines = screen.split('\n')
-  return textBelowPrompt(lines.slice(0, findInputTop(lines)).join('\n'))
 }
 
 /** Settles what a queue left open from the event file of the terminal it ran in. */

@@ -5,9 +5,7 @@ export const screen: ScreenRules = {
     { upper: RULE, prompt: /^(❯\s?)(.*?)\s*$/, lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/, scrolled: /^─+ ↑ \d+ more ─/ },
   ],
   placeholders: [],
-  idleFooters: [/\? for shortcuts/],
-  busyFooters: [/\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
-  spinners: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/],
+  work: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/, /\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
   cursor: '❯',
   questions: [
     /^\s*❯\s*\d\.[\s\S]*\benter to select · esc to cancel/m,
@@ -52,4 +50,9 @@ export const screen: ScreenRules = {
       place: 'anywhere',
     },
   ],
+  sent: /^❯ \S/,
+  message: /^[●∷] /,
+  afterMessage: /^✻ \S+ for |^ {20,}\S/,
+  stopped: /(?:^∷|\n\s+⎿)\s+Interrupted · /,
+  failed: /^∷ (?<reason>(?:.* · )?API Error: [\s\S]+)/,
 }

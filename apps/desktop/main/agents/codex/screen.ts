@@ -4,12 +4,14 @@ const LETTERS = [
   { label: '批准', key: 'y' },
   { label: '拒绝', key: 'n' },
 ]
+
+const EMPTY_BOX = '› Ask Codex to do anything'
+
 export const screen: ScreenRules = {
   boxes: [{ upper: RULE, prompt: /^(›\s?)(.*?)\s*$/, lower: RULE }],
-  placeholders: ['›AskCodextodoanything'],
-  idleFooters: [/\? for shortcuts/],
-  busyFooters: [/\besc to (?:interrupt|…|$)/],
-  spinners: [],
+  placeholders: [EMPTY_BOX],
+  earlyPlaceholder: EMPTY_BOX,
+  work: [/\besc to (?:interrupt|…|$)/],
   cursor: '›',
   questions: [
     /^\s*›\s*\d+\.\s[\s\S]*\besc to (?:interrupt|cancel)/m,
@@ -18,7 +20,6 @@ export const screen: ScreenRules = {
   ],
   panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
   sidePanel: /│ esc close · /,
-  boxBeforeReady: true,
   prompts: [
     {
       cli: 'codex',
@@ -36,4 +37,9 @@ export const screen: ScreenRules = {
       begins: 'question',
     },
   ],
+  sent: /^› \S/,
+  message: /^[•■] /,
+  afterMessage: /^[ ▸] Worked for |^ +└ Tip: /,
+  stopped: /^■ Conversation interrupted/,
+  failed: /^■ (?!Conversation interrupted)(?<reason>[\s\S]+)/,
 }

@@ -15,11 +15,4 @@ export const gemini: Agent = {
       [/^✋\s+Action Required\b/, 'asking'],
     ],
   },
-  failure: shownFailure,
-}
-
-/** Gemini calls itself ready after a failure, and only shows it. Nothing but its advice may stand below. */
-function shownFailure(text: string): string | undefined {
-  const shown = /(?:^|\n)\s*✕ \[API Error: ([\s\S]*)\]\s*(?:ℹ[\s\S]*)?$/.exec(text)?.[1]
-  return shown && (/"message":\s*"([^"]+)"/.exec(shown)?.[1] ?? shown)
 }

@@ -1,15 +1,14 @@
 import { ENTER_OR_ESCAPE, question, type ScreenRules } from '../screen.ts'
 
 const prompt = /^(\s*>\s?)(.*?)\s*$/
+
 export const screen: ScreenRules = {
   boxes: [
     { upper: /^\s*▄{10,}/, prompt, lower: /^\s*▀{10,}/ },
     { upper: /^ {10,}$/, prompt: /^( > )(.*?)\s*$/, lower: /^ {10,}$/ },
   ],
-  placeholders: ['>Typeyourmessageor@path/to/file'],
-  idleFooters: [],
-  busyFooters: [],
-  spinners: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
+  placeholders: ['> Type your message or @path/to/file'],
+  work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
   cursor: '●',
   questions: [/│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/, /│\s*●\s*1\. Allow once/],
   panels: [/\(press esc to close\)|use enter to select|\(press enter to submit,/i, /│\s*●\s*\d+[.)]\s/],
@@ -21,4 +20,10 @@ export const screen: ScreenRules = {
       options: ENTER_OR_ESCAPE,
     },
   ],
+  sent: /^ > \S/,
+  // its advice on a failure begins like the notice that a request was cancelled
+  message: /^(?:[✦✕] |ℹ (?=Request cancelled))/,
+  afterMessage: /^ {20,}\S|^Press Ctrl\+/,
+  stopped: /^ℹ Request cancelled/,
+  failed: /^✕ \[API Error: (?<reason>[\s\S]*?)\]\s*(?:ℹ|$)/,
 }

@@ -3,13 +3,11 @@ import { type ScreenRules, words } from '../screen.ts'
 export const screen: ScreenRules = {
   boxes: [{ upper: /^ ╭─+(?: ↑ \d+ more ─+)?╮/, prompt: /^( │ > )(.*?)\s*│\s*$/, lower: /^ ╰─+(?: ↓ \d+ more ─+)?╯/ }],
   placeholders: [],
-  idleFooters: [],
-  busyFooters: [],
-  spinners: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
+  work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
   cursor: '▶→❯',
   questions: [/^ .*(?:↵ choose|↵ confirm|↵ save)/m, /^ +↑↓ navigate · Enter select · Esc exit/m],
   panels: [/^ .*· Enter select\b/m, /\besc \/ enter \/ q to cancel\b/i],
-  footers: [/↵ confirm/],
+  keys: /↵ confirm/,
   prompts: [
     {
       cli: 'kimi',
@@ -25,4 +23,9 @@ export const screen: ScreenRules = {
       begins: 'question',
     },
   ],
+  sent: /^ ✨ /,
+  message: /^ (?:● | {2}(?=Interrupted by user|Error: \[))/,
+  afterMessage: /^ {3}(?:Approved|Rejected): /,
+  stopped: /^ {3}Interrupted by user/,
+  failed: /^ {3}Error: \[[\w.]+\] (?<reason>.*)/,
 }

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { claude } from '../agents/claude/claude.ts'
+import { codex } from '../agents/codex/codex.ts'
+import { COMMON_RULES } from '../agents/common.ts'
+import { gemini } from '../agents/gemini/gemini.ts'
+import { kimi } from '../agents/kimi/kimi.ts'
+import { lastMessage } from './last-message.ts'
+
+const rule = '─'.repeat(40)
+const shade = (edge: string, text: string) => [edge.repeat(40), text, '▀'.repeat(40)]
+const boxes = {
+  claude: [`${' '.repeat(28)}◐ medium · /effort`, rule, '❯ ', rule, '  ⏵⏵ auto mode on'],
+  codex: [rule, '› Ask Codex to do anything', rule, '  gpt-5 default · /project'],
+  gemini: [
+    `${' '.repeat(25)}? for shortcuts`,
+    rule,
+    ' Shift+Tab',
+    ...shade('▄', ' >   Type your message or @path/to/file'),
+  ],
+  kimi: [` ╭${rule}╮`, ` │ >${' '.repeat(38)}│`, ` ╰${rule}╯`, ' k3  /project'],
+}
+const agents = { claude, codex, gemini, kimi }
+const asked = {
+  claude: ['❯ go on', ''],
+  codex: ['› go on', ''],
+  gemini: shade('▄', ' > go on'),
+  kimi: [' ✨ go on', ''],
+}
+
+test.each([
+  [
+    'claude',
+    ['● Look.', '', '● Done.', '', '  1. twice', '', '✻ Baked for 3s · done 6:43 AM'],
+    { text: 'Done.\n\n1. twice' },
+  ],
+  [
+    'claude',
+    ['● Look.', '  ⎿  $ rm a', '  ⎿ \u00a0Interrupted · What should Claude do instead?'],
+    { wasStopped: true },
+  ],
+  ['claude', ['∷ Please run /login · API Error: 401 no'], { failure: 'Please run /login · API Error: 401 no' }],
+  ['codex', ['• Ran ls', '  └ a', '', '• Done.', '', '  Worked for 5s • 06:42'], { text: 'Done.' }],
+  ['codex', ['• I will', '', '■ Conversation interrupted - use /feedback'], { wasStopped: true }],
+  ['codex', ['■ We’re currently experiencing high demand'], { failure: 'We’re currently experiencing high demand' }],
+  ['gemini', ['✦ Look.', `╭${rule}╮`, '│ ✓  Shell ls', `╰${rule}╯`, '', '✦ Done.', '  Bye.'], { text: 'Done.\nBye.' }],
+  ['gemini', ['✦ I will', '', 'ℹ Request cancelled.'], { wasStopped: true }],
+  [
+    'gemini',
+    ['✕ [API Error: {"error":{"code":401,"message":"no key"}}]', 'ℹ This request failed. Press F12'],
+    { failure: 'no key' },
+  ],
+  ['kimi', [' ● Ran a command · $ rm a', '   Rejected: rm a', '', ' ● Done.', '   Bye.'], { text: 'Done.\nBye.' }],
+  ['kimi', [' ● I will', '   Interrupted by user'], { wasStopped: true }],
+  ['kimi', ['   Error: [provider.api_error] 500 {"message":"too many"}'], { failure: 'too many' }],
+] as const)('%s: its last message is read, by its own rules and by the common ones', (cli, said, expected) => {
+  const screen = ['● earlier', ...asked[cli], ...said, '', ...boxes[cli]]
+  for (const rules of [agents[cli].screen, COMMON_RULES]) {
+    const { text, ...rest } = lastMessage(screen, rules)
+    expect({ text, ...rest }).toEqual({ text, wasStopped: false, ...expected })
+  }
+})

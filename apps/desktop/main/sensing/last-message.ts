@@ -1,0 +1,39 @@
+import type { ScreenRules } from '../agents/screen.ts'
+import { findInputBox } from './cli-screen-reading.ts'
+
+export interface LastMessage {
+  readonly text: string
+  /** It says that the agent was interrupted, or refused what it asked for. */
+  readonly wasStopped: boolean
+  /** Why the agent has failed. */
+  readonly failure?: string
+}
+
+/** What an agent has said last since its user's last message, as its screen shows it. */
+export function lastMessage(lines: readonly string[], rules: ScreenRules): LastMessage {
+  const above = lines.slice(0, findInputBox(lines, rules)?.top)
+  const sent = above.findLastIndex((line) => rules.sent.test(line))
+  const begin = above.findLastIndex((line, row) => row > sent && rules.message.test(line))
+  // of a long one only the end may be left, and other programs have other signs
+  const start = begin < 0 ? sent + 1 : begin
+  const end = above.findLastIndex((line) => line.trim() !== '' && !rules.afterMessage.test(line))
+  const shown = above.slice(start, end + 1)
+  const message = shown.join('\n')
+  const failure = rules.failed.exec(message)?.groups?.reason
+  return {
+    text: withoutSign(shown, rules.message),
+    wasStopped: rules.stopped.test(message),
+    // the words of a server stand in its own record
+    ...(failure !== undefined && { failure: /"message":\s*"([^"]+)"/.exec(failure)?.[1] ?? failure.trim() }),
+  }
+}
+
+/** The lines below the first are indented like it. */
+function withoutSign([first = '', ...others]: readonly string[], message: RegExp): string {
+  const width = message.exec(first)?.[0].length ?? 0
+  const indent = new RegExp(`^ {0,${width}}`)
+  return [first.slice(width), ...others.map((line) => line.replace(indent, ''))]
+    .map((line) => line.trimEnd())
+    .join('\n')
+    .trim()
+}
