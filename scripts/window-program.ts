@@ -10,11 +10,24 @@ export const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DI
 /** Electron's program, if it can start here. Its package comes without it and fetches it on request. */
 export function electronProgram(): string | undefined {
   const program = provideElectron()
+  const missing = program ? missingLibraries(program) : []
+  if (missing.length) {
+    console.log(`Electron can't start here without ${missing.join(', ')}; an installed browser draws the windows.`)
+    console.log('  Debian and Ubuntu have them in: libgtk-3-0 libnss3 libgbm1 libasound2')
+    return undefined
+  }
   const helper = program && findForbiddenSandbox(program)
   if (!helper) return program
   console.log("This system forbids Electron's sandbox, so an installed browser draws the windows. To mend it:")
   console.log(`  sudo chown root:root '${helper}' && sudo chmod 4755 '${helper}'`)
   return undefined
+}
+
+/** Slim desktops and WSL come without some. */
+function missingLibraries(program: string): string[] {
+  if (process.platform !== 'linux') return []
+  const { stdout } = spawnSync('ldd', [program], { encoding: 'utf8' })
+  return [...(stdout ?? '').matchAll(/^\s*(\S+) => not found/gm)].map(([, name = '']) => name)
 }
 
 /**
@@ -34,16 +47,28 @@ function findForbiddenSandbox(program: string): string | undefined {
   return isForbidden ? helper : undefined
 }
 
+/** Nobody who has another way to see the windows waits longer than this for a bad line. */
+const DOWNLOAD_LIMIT_MS = 3 * 60_000
+const HOW_TO_FETCH =
+  '`npx install-electron` fetches it; ELECTRON_MIRROR=<address of a mirror> takes it from somewhere nearer.'
+
+/** Where an installed browser can stand in, a download that has failed isn't repeated at every start. */
 function provideElectron(): string | undefined {
   const found = findElectron()
-  const triedFile = join(electronFolder, '.install-tried')
-  if (found || process.env.CI || !existsSync(electronFolder) || existsSync(triedFile)) return found
+  const failedFile = join(electronFolder, '.install-failed')
+  const browser = findBrowser()
+  if (found || process.env.CI || !existsSync(electronFolder) || (browser && existsSync(failedFile))) return found
 
-  console.log("Fetching Electron's program; this is tried once")
-  writeFileSync(triedFile, '')
-  const { status } = spawnSync(process.execPath, [join(electronFolder, 'install.js')], { stdio: 'ignore' })
-  if (status !== 0)
-    console.log('Not available: an installed browser draws the windows. `npx install-electron` tries again.')
+  console.log("Fetching Electron's program, which draws the windows (some 110 MB)")
+  const { status } = spawnSync(process.execPath, [join(electronFolder, 'install.js')], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+    ...(browser && { timeout: DOWNLOAD_LIMIT_MS }),
+  })
+  if (status !== 0) {
+    if (browser) writeFileSync(failedFile, '')
+    console.log(`Electron's program could not be fetched. ${HOW_TO_FETCH}`)
+    if (browser) console.log('Until then an installed browser draws the windows.')
+  }
   return findElectron()
 }
 
@@ -69,7 +94,8 @@ export function provideBrowser(): void {
     spawnSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...missing], options)
   }
   if (!findBrowser()) {
-    console.error(`Pelora needs Chromium, Chrome or Edge to draw its windows. ${howToInstall(command)}`)
+    console.error(`Pelora needs Electron, or else Chromium, Chrome or Edge, to draw its windows. ${HOW_TO_FETCH}`)
+    console.error(`Or take a browser. ${howToInstall(command)}`)
     process.exit(1)
   }
   const stillMissing = missingPackages()

@@ -10,6 +10,7 @@ const BROWSER_NAMES = [
   'chrome',
   'microsoft-edge',
   'microsoft-edge-stable',
+  'msedge',
   'brave-browser',
   'vivaldi',
 ]
@@ -22,16 +23,26 @@ export function findBrowser(): string | undefined {
     const program = findProgram(name)
     if (program) return program
   }
-  return chosen ? undefined : windowsPlaces().find(isProgram)
+  return chosen ? undefined : installedPlaces(process.platform, process.env).find(isProgram)
 }
 
-/** Installers put no browser on the search path there. */
-function windowsPlaces(): string[] {
-  if (process.platform !== 'win32') return []
-  const { ProgramFiles, LOCALAPPDATA } = process.env
-  const roots = [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA].filter((root) => root !== undefined)
-  const programs = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe']
-  return programs.flatMap((program) => roots.map((root) => join(root, program)))
+/** Installers put no browser on the search path of Windows and macOS. */
+export function installedPlaces(
+  platform: NodeJS.Platform,
+  environment: Readonly<Record<string, string | undefined>>,
+): string[] {
+  if (platform === 'win32') {
+    const roots = [environment.ProgramFiles, environment['ProgramFiles(x86)'], environment.LOCALAPPDATA]
+    return ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'].flatMap((program) =>
+      roots.filter((root) => root !== undefined).map((root) => `${root}\\${program}`),
+    )
+  }
+  if (platform === 'darwin') {
+    return ['Google Chrome', 'Microsoft Edge', 'Chromium', 'Brave Browser'].flatMap((name) =>
+      ['', environment.HOME ?? ''].map((root) => `${root}/Applications/${name}.app/Contents/MacOS/${name}`),
+    )
+  }
+  return []
 }
 
 export function findProgram(name: string): string | undefined {
