@@ -101,6 +101,8 @@ export const deployTarget = openRecord({
   localBuildCmd: maybe(text),
   /** The project's folder on this computer. */
   localArtifactDir: maybe(text),
+  /** What its build makes, seen from there. Without it Pelora looks for it. */
+  artifactPath: maybe(text),
   uploadBind: maybe(text),
   uploadPath: maybe(text),
   /** The folder of the service on the server. */
@@ -209,7 +211,7 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | { readonly type: 'withdrawn'; readonly qid: string }
   /** A publish has put aside what was there. All of it so far, for the case that nobody hears how the run ends. */
   | { readonly type: 'backup'; readonly backup: DeployBackup }
-  /** A corrected command worked. `stepId` is `build` for the command on this computer. */
+  /** A corrected command worked. `stepId` is `build` for the command on this computer, and `collect` for the place of what it makes. */
   | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
   | ({ readonly type: 'done'; readonly runId?: string } & DeployRunEnd)
 )

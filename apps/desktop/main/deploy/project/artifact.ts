@@ -142,6 +142,14 @@ function located(path: string): ArtifactLocation {
   return { path, kind: isFolder(path) ? 'dir' : 'file' }
 }
 
+/** What the user has named: a full path, or one seen from the project. */
+export function artifactAt(projectDir: string, typed: string): ArtifactLocation | undefined {
+  const name = typed.trim()
+  if (!name) return undefined
+  const path = isAbsolute(name) ? name : join(projectDir, name)
+  return exists(path) ? located(path) : resolveArtifactPattern(projectDir, name)
+}
+
 const PATTERN_DEPTH = 5
 const PATTERN_HITS = 200
 

@@ -65,5 +65,5 @@ test('characters stay whole, whatever the encoding and wherever the output is cu
 
 test('Windows gets the command as it was written', () => {
   const command = 'call "C:\\my tools\\build.bat" "a b"'
-  expect(buildShell(command, 'C:\\x', 'win32')).toEqual({ file: 'cmd.exe', args: ['/c', command] })
+  expect(buildShell(command, 'C:\\x', 'win32')).toEqual({ file: 'cmd.exe', args: ['/s', '/c', `"${command}"`] })
 })

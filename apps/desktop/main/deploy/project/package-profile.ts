@@ -79,7 +79,7 @@ export function packageProfile(
   if (!buildCmd && hasIndexHtml(root)) {
     return { ...built, ...UNBUILT_SITE, evidence: ['package.json（无构建脚本）+ 根目录 index.html'] }
   }
-  const found = { ...built, label: 'Node 构建产物', evidence: [entry] }
+  const found = { ...built, label: buildCmd ? 'Node 构建产物' : 'Node 项目', evidence: [entry] }
   if (!site) return { ...found, artifactKind: 'unknown' }
   return {
     ...found,

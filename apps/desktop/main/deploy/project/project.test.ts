@@ -51,7 +51,7 @@ describe('the profile of', () => {
     ['pnpm', [manifest(vite), 'pnpm-lock.yaml'], { buildCmd: 'pnpm run build' }],
     ['mixed lock files', [manifest(vite), 'pnpm-lock.yaml', 'package-lock.json'], { buildCmd: 'npm run build' }],
     ['yarn', [manifest({ scripts: { 'build:prod': 'x' } }), 'yarn.lock'], { buildCmd: 'yarn run build:prod' }],
-    ['a broken manifest', [manifest('{')], { label: 'Node 构建产物', artifactKind: 'unknown' }],
+    ['a broken manifest', [manifest('{')], { label: 'Node 项目', artifactKind: 'unknown' }],
     ['a site with a manifest', [manifest({}), 'index.html'], { label: '静态站点（无需构建）', artifactPath: '.' }],
     ['Maven beside a manifest', ['pom.xml', manifest(vite)], { kind: 'frontend' }],
     ['Maven', ['pom.xml', 'mvnw', 'build.gradle'], { buildCmd: './mvnw -DskipTests package', artifactPath: 'target' }],

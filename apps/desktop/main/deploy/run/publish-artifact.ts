@@ -1,8 +1,9 @@
-import { basename, isAbsolute, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { type ProjectProfile, shellPath } from '@kelvaron/shared'
-import { entriesOf, exists, isFolder, statsOf } from '../../kit/folder-look.ts'
+import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
+  artifactAt,
   findArtifact,
   findArtifactFromBuildLog,
   projectListing,
@@ -49,16 +50,17 @@ export async function collectArtifact(
   const projectDir = target.localArtifactDir?.trim() ?? ''
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
-  let found = findArtifact(projectDir, profile)
+  const told = target.artifactPath?.trim() ?? ''
+  let found = told ? artifactAt(projectDir, told) : findArtifact(projectDir, profile)
   const isOld = found !== undefined && build !== undefined && changedAt(found) < build.startedAt
-  if ((!found || isOld) && projectDir && buildTail.trim()) {
+  if (!told && (!found || isOld) && projectDir && buildTail.trim()) {
     const named = findArtifactFromBuildLog(projectDir, buildTail)
     if (named && (!found || changedAt(named) > changedAt(found))) {
       found = named
       say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
     }
   }
-  found ??= build && justWritten(projectDir, build.startedAt)
+  if (!told) found ??= build && justWritten(projectDir, build.startedAt)
   if (found && build && changedAt(found) < build.startedAt) {
     // builds that found nothing to do are fine, those that write elsewhere are not
     report.warn(
@@ -67,26 +69,27 @@ export async function collectArtifact(
       '上传的不是这次构建写出的文件',
     )
   }
-  const analysis = !found && projectDir ? await analyze(tools, profile, buildTail) : {}
+  const analysis = !found && !told && projectDir ? await analyze(tools, profile, buildTail) : {}
   found ??= analysis.found
   while (!found) {
     report.fail(KEY)
     const detail = [
+      told && `配置里的产物位置 ${told} 不存在。`,
       `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
       '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
       profileSummary(profile),
       analysis.note,
       profile.artifactKind === 'dir' && missingFolderText(profile),
-      '可直接给制品文件或目录的路径（完整的，或从项目目录算起）',
+      '可直接给制品文件或目录的路径：完整的，或从项目目录算起（. 就是整个项目目录）。以后都用它，也可以在「本地编译」卡片里改',
     ]
     const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
     const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)
     const typed = answer.input?.trim() ?? ''
-    const path = typed && (isAbsolute(typed) ? typed : join(projectDir, typed))
-    if (!path || !exists(path)) continue
+    found = artifactAt(projectDir, typed)
+    if (!found) continue
+    run.emit({ type: 'experience', stepId: KEY, index: -1, newCmd: typed })
     report.running(KEY)
-    found = { path, kind: isFolder(path) ? 'dir' : 'file' }
     if (found.kind === 'dir') say('（按目录制品上传：整目录内容传到服务器）')
   }
 

@@ -366,6 +366,27 @@ test('a build that writes elsewhere does not publish what lay there before', asy
   expect(readFileSync(join(www, 'index.html'), 'utf8')).toBe('fresh\n')
 })
 
+test('what a small service uploads is asked once, and known from then on', async () => {
+  write({ 'project/package.json': '{"scripts":{"start":"node server.js"}}', 'project/server.js': 'listen()' })
+  const target = { source: 'local', localArtifactDir: join(root, 'project'), steps: [card('up', 'upload', [])] }
+  const publish = (uploadPath: string, fields: object) =>
+    runner().deployExecute(order({ ...target, uploadPath: join(root, uploadPath), ...fields }))
+  answer = () => ({ action: 'retry', input: 'server.js' })
+  expect((await publish('one.js', {})).ok).toBe(true)
+  expect(questions()).toEqual(['没找到构建制品'])
+  expect(learnt()).toMatchObject([{ stepId: 'collect', newCmd: 'server.js' }])
+  events = []
+  expect((await publish('two.js', { artifactPath: 'server.js' })).ok).toBe(true)
+  // what this very build has written needs no sign such as a start page
+  const build = 'mkdir -p dist; cp server.js dist/index.js'
+  expect((await publish('three', { localBuildCmd: build })).ok).toBe(true)
+  expect(questions()).toEqual([])
+  expect([readFileSync(join(root, 'two.js'), 'utf8'), filesIn('three')]).toEqual([
+    'listen()',
+    { 'index.js': 'listen()' },
+  ])
+})
+
 test('a build that never stops printing drowns nobody', async () => {
   write({ 'project/index.html': 'x' })
   const localBuildCmd = 'seq 300000'

@@ -28,6 +28,13 @@ export function BuildFields({ build, profile, onChange }: BuildFieldsProps) {
       <FormField label="编译操作" note="构建/打包命令">
         {(id) => <BuildCommandCombo id={id} profile={profile} value={build.cmd} onText={(cmd) => onChange({ cmd })} />}
       </FormField>
+      <PathField
+        label="产物位置"
+        note="从项目目录算起，留空自动识别"
+        value={build.artifact}
+        placeholder={profile?.artifactPath ?? 'dist'}
+        onText={(artifact) => onChange({ artifact })}
+      />
       {profile && profile.kind !== 'unknown' ? (
         <p className="hint is-wide">
           {[

@@ -9,6 +9,7 @@ import {
   hostLabel,
   retentionOf,
 } from './deploy-words.ts'
+import { planPublish } from './publish-plan.ts'
 import { type DeployRunView, isRunning } from './run-views.ts'
 
 interface HeroCardProps {
@@ -79,7 +80,7 @@ export function HeroCard(props: HeroCardProps) {
                 <span className="mono">{target.remoteDir}</span> ·{' '}
               </>
             ) : null}
-            {target.steps.length} 个流程步骤 · {target.verifiedAt ? '已检验' : '未检验'}
+            {planPublish(target).steps.length} 个流程步骤 · {target.verifiedAt ? '已检验' : '未检验'}
           </p>
         </div>
         <div className="hero__acts">
@@ -148,7 +149,7 @@ export function HeroCard(props: HeroCardProps) {
 
 /** What will run where. */
 function TargetFacts({ target }: { readonly target: DeployTarget }) {
-  const { source, steps, localArtifactDir, localBuildCmd, uploadPath, gitPullCmd, gitBuildCmd } = target
+  const { source, steps, localArtifactDir, localBuildCmd, artifactPath, uploadPath, gitPullCmd, gitBuildCmd } = target
   const commandCount = steps.reduce((count, { commands }) => count + commands.length, 0)
   const retention = retentionOf(target)
   const facts: readonly (readonly [name: string, value: string, isMono?: boolean])[] = [
@@ -157,6 +158,7 @@ function TargetFacts({ target }: { readonly target: DeployTarget }) {
       ? ([
           ['项目目录', localArtifactDir || '—', true],
           ['编译操作', localBuildCmd || '—', true],
+          ...(artifactPath ? ([['产物位置', artifactPath, true]] as const) : []),
           ...(uploadPath ? ([['上传目标', uploadPath, true]] as const) : []),
         ] as const)
       : []),
@@ -166,7 +168,7 @@ function TargetFacts({ target }: { readonly target: DeployTarget }) {
           ['远端构建', gitBuildCmd || '—', true],
         ] as const)
       : []),
-    ['发布流程', steps.map(({ name }) => name).join(' → ') || '—'],
+    ['发布流程', planPublish(target).steps.join(' → ') || '—'],
     ['命令总数', `${commandCount} 条${retention ? ` · 保留 ${retention}` : ''}`],
   ]
   return (

@@ -240,6 +240,7 @@ test('writes a corrected command down with what it replaced, and into the form t
       { type: 'experience', stepId: 'st_backup', index: 0, newCmd: 'cp -a /app /b' },
       { type: 'experience', stepId: 'st_backup', index: 9, newCmd: 'nowhere' },
       { type: 'experience', stepId: 'build', index: -1, newCmd: 'make' },
+      { type: 'experience', stepId: 'collect', index: -1, newCmd: 'server.js' },
       { type: 'experience', stepId: 'st_start', index: 1, newCmd: 'sh run.sh' },
     )
     return { ok: true }
@@ -248,6 +249,7 @@ test('writes a corrected command down with what it replaced, and into the form t
   const params = { dir: '/app', cmdsText: 'sh run.sh', waitSec: 900 }
   expect(target()).toMatchObject({
     localBuildCmd: 'make',
+    artifactPath: 'server.js',
     steps: [{ commands: ['cp -a /app /b'], notes: ['执行中修正（原：mv /app/* /b/）'] }, {}, { params }],
   })
 })

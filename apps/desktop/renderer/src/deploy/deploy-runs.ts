@@ -247,6 +247,7 @@ function withExperience(
 ): DeployTarget {
   const updatedAt = Date.now()
   if (stepId === 'build') return { ...target, localBuildCmd: newCmd, updatedAt }
+  if (stepId === 'collect') return { ...target, artifactPath: newCmd, updatedAt }
   const steps = target.steps.map((step) => {
     const replaced = step.commands[index]
     if (step.id !== stepId || replaced === undefined) return step

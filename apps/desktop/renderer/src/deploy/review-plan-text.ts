@@ -53,6 +53,7 @@ function describeBuilds(form: EditorForm, profile: ProjectProfile | undefined): 
   return [
     `本地编译${note}：项目目录 ${build?.dir.trim() || '（未填）'}`,
     `编译操作：${build?.cmd.trim() || '（未填，只收集现有产物）'}`,
+    ...(build?.artifact.trim() ? [`产物位置（用户指定）：${build.artifact.trim()}`] : []),
     ...(profile
       ? [
           `项目识别：${profile.label}${profile.artifactHint ? `；产物提示：${profile.artifactHint}` : ''}`,

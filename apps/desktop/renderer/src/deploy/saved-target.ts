@@ -26,6 +26,7 @@ export function savedTarget(form: EditorForm, { edited, serverId, profile, isDra
     flowOrder: storedFlowOrder(form, build),
     ...filled('localBuildCmd', build?.cmd),
     ...filled('localArtifactDir', build?.dir),
+    ...filled('artifactPath', build?.artifact),
     ...(build && { uploadBind: 'build' }),
     remoteDir: deriveDeployDir(form, profile, edited?.remoteDir),
     steps: withOwnBackups(form.steps, form.name).map(savedStep),
@@ -60,9 +61,13 @@ export function keepCorrections(
     const fields = { ...(dir !== undefined && { dir }), ...(cmdsText !== undefined && { cmdsText }) }
     return { ...step, commands, notes, ...(step.params && { params: { ...step.params, ...fields } }) }
   })
-  const { localBuildCmd } = stored
-  const isBuildKept = saved.localBuildCmd === opened.localBuildCmd && localBuildCmd !== undefined
-  return { ...saved, steps, ...(isBuildKept && { localBuildCmd }) }
+  const { localBuildCmd, artifactPath } = stored
+  return {
+    ...saved,
+    steps,
+    ...(localBuildCmd && saved.localBuildCmd === opened.localBuildCmd && { localBuildCmd }),
+    ...(artifactPath && saved.artifactPath === opened.artifactPath && { artifactPath }),
+  }
 }
 
 function savedStep({ uploadPath: _path, waitSec: _wait, ...step }: DeployStep): DeployStep {

@@ -1,5 +1,5 @@
 import type { DeployStep, ProjectProfile } from '@kelvaron/shared'
-import { stepParamsToCommands } from './deploy-model.ts'
+import { hasUploadStep, stepParamsToCommands } from './deploy-model.ts'
 import { isInside } from './remote-path.ts'
 import {
   boundBuild,
@@ -53,6 +53,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
   return [
     ...checkCards(form),
     ...checkBuilds(form),
+    ...checkArtifact(form, profile),
     ...checkUploadOrder(form.steps),
     ...checkBackup(form),
     ...form.steps
@@ -112,6 +113,19 @@ function checkBuilds(form: EditorForm): CheckItem[] {
       .filter((step) => step.kind === 'upload' && !isStepComplete(step))
       .map(({ name }) => bad(`「${name}」还没填上传目录（编译成果要放到/覆盖的服务器位置）`)),
   ]
+}
+
+/** Better said here than asked in the middle of a publish. */
+function checkArtifact(form: EditorForm, profile: ProjectProfile | undefined): CheckItem[] {
+  const build = boundBuild(form)
+  if (form.source !== 'local' || !build?.dir.trim() || !hasUploadStep(form.steps)) return []
+  const known = build.artifact.trim() || profile?.artifactHint
+  if (known) return [good(`要上传的产物：${known}`)]
+  if (!profile) return []
+  const advice = '在「本地编译」里填「产物位置」，. 就是整个项目目录'
+  return build.cmd.trim()
+    ? [warn('看不出编译会产出什么——发布时取它刚写出的 dist、build 或 out，都没有就会停下来问', advice)]
+    : [bad('不知道要上传什么——没有编译操作，项目里也没有现成的产物，发布时会停下来问', advice)]
 }
 
 function checkUploadOrder(steps: readonly DeployStep[]): CheckItem[] {

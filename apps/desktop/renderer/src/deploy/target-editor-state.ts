@@ -19,6 +19,8 @@ export interface BuildCard {
   readonly name: string
   readonly dir: string
   readonly cmd: string
+  /** What it makes, seen from the folder; empty: that is found out in the run. */
+  readonly artifact: string
 }
 
 export type EditorSource = 'local' | 'none'
@@ -56,6 +58,7 @@ export function openEditorForm(target: DeployTarget | undefined): EditorForm {
     name: BUILD_NAME,
     dir: target?.localArtifactDir ?? '',
     cmd: target?.localBuildCmd ?? '',
+    artifact: target?.artifactPath ?? '',
   }
   return {
     name: target?.name ?? '',
@@ -160,7 +163,7 @@ export function addCard(form: EditorForm, card: AddedCard, now = Date.now()): Ed
     const count = form.builds.length + 1
     let id = `build_${now}`
     while (form.builds.some((build) => build.id === id)) id += '0'
-    const build = { id, name: count === 1 ? BUILD_NAME : `${BUILD_NAME} ${count}`, dir: '', cmd: '' }
+    const build = { id, name: count === 1 ? BUILD_NAME : `${BUILD_NAME} ${count}`, dir: '', cmd: '', artifact: '' }
     return unverified({ ...form, builds: [...form.builds, build], flowOrder: [id, ...form.flowOrder] })
   }
   return unverified({ ...form, steps: openedUpload(withAdded(form.steps, card)) })

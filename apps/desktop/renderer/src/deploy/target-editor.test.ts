@@ -1,4 +1,4 @@
-import type { DeployStep, DeployStepParams, DeployTarget } from '@kelvaron/shared'
+import type { DeployStep, DeployStepParams, DeployTarget, ProjectProfile } from '@kelvaron/shared'
 import { describe, expect, test } from 'vitest'
 import { makeDeployStep } from './deploy-model.ts'
 import { buildReviewPlanText } from './review-plan-text.ts'
@@ -7,6 +7,7 @@ import { runStructuralCheck } from './target-check.ts'
 import {
   addCard,
   applyRehearsal,
+  type BuildCard,
   changeBuild,
   changeParams,
   changeSource,
@@ -70,7 +71,9 @@ describe('a configuration opens', () => {
       uploadBind: 'build',
     })
     const again = openEditorForm(saved)
-    expect(again.builds).toEqual([{ id: 'build', name: '本地编译', dir: '/code/admin', cmd: 'npm run build' }])
+    expect(again.builds).toEqual([
+      { id: 'build', name: '本地编译', dir: '/code/admin', cmd: 'npm run build', artifact: '' },
+    ])
     expect(save(again, saved).flowOrder).toEqual(saved.flowOrder)
   })
 })
@@ -209,6 +212,17 @@ describe('the check finds', () => {
     if (fault) expect(faults.map(({ text }) => text).join('\n')).toMatch(fault)
     else expect(faults).toEqual([])
   })
+})
+
+test.each<[string, Partial<BuildCard>, RegExp]>([
+  ['nothing is built and nothing is there', {}, /bad 不知道要上传什么/],
+  ['something is built', { cmd: 'npm run build' }, /warn 看不出编译会产出什么/],
+  ['the user has said it', { artifact: 'server.js' }, /ok 要上传的产物：server.js/],
+])('the check says beforehand whether a run knows what to upload: %s', (_what, fields, line) => {
+  const form = formOf(card('upload', { dest: '/srv/app' }))
+  const profile: ProjectProfile = { kind: 'frontend', label: 'Node 项目', artifactKind: 'unknown', evidence: [] }
+  const items = runStructuralCheck(changeBuild(form, 'build', fields), { profile, remoteDir: '' })
+  expect(items.map(({ tone, text }) => `${tone} ${text}`).join('\n')).toMatch(line)
 })
 
 test('the model is told the flow as it will run', () => {
