@@ -128,6 +128,21 @@ export const deployBackup = record({
 })
 export type DeployBackup = ReadBy<typeof deployBackup>
 
+/** How a run has ended, told alike to run card, history, notice and phone. */
+export const deployRunEnd = record({
+  ok: flag,
+  error: maybe(text),
+  /** What the user has to know of a run that went well. */
+  warnings: maybe(listOf(text)),
+  /** There after a failed run too, with what had been put aside until then. */
+  backup: maybe(deployBackup),
+  /** The copy that should have come back is no longer on the server. Nothing was changed. */
+  isBackupGone: maybe(flag),
+  /** What is on the server may be another thing than before. */
+  hasChanged: maybe(flag),
+})
+export type DeployRunEnd = ReadBy<typeof deployRunEnd>
+
 export const deployRunKind = oneOf('publish', 'restart', 'rollback')
 export type DeployRunKind = ReadBy<typeof deployRunKind>
 
@@ -155,7 +170,7 @@ export type DeployRunStep = ReadBy<typeof deployRunStep>
  */
 export const deployVersion = openRecord({
   id: filledText,
-  /** Unlike the id it never repeats, and it stays when a version becomes the current one again. */
+  /** The id of the run that has made it. */
   key: maybe(text),
   /** The key of the version that this one took the place of. */
   replacedKey: maybe(text),
@@ -168,7 +183,6 @@ export const deployVersion = openRecord({
   backup: maybe(deployBackup),
   /** It has ended, but not everything is as it should be. */
   warnings: maybe(listOf(text)),
-  runId: maybe(text),
   /** Of a return: the key of the version whose content is back. */
   contentKey: maybe(text),
 })
@@ -209,24 +223,12 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | ({ readonly type: 'question' } & DeployQuestion)
   /** The question has settled itself: nobody needs to answer it any more. */
   | { readonly type: 'withdrawn'; readonly qid: string }
-  /** A publish has put aside what was there. All of it so far, for the case that nobody hears how the run ends. */
+  /** What was there has been put aside. All of it so far, for the run's record, should nobody hear how it ends. */
   | { readonly type: 'backup'; readonly backup: DeployBackup }
   /** A corrected command worked. `stepId` is `build` for the command on this computer, and `collect` for the place of what it makes. */
   | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
-  | ({ readonly type: 'done'; readonly runId?: string } & DeployRunEnd)
+  | ({ readonly type: 'done'; readonly runId?: string; readonly at?: number } & DeployRunEnd)
 )
-
-/** How a run has ended, told alike to run card, history, notice and phone. */
-export interface DeployRunEnd {
-  readonly ok: boolean
-  readonly error?: string
-  /** What the user has to know of a run that went well. */
-  readonly warnings?: readonly string[]
-  /** There after a failed run too, with what had been put aside until then. */
-  readonly backup?: DeployBackup
-  /** The copy that should have come back is no longer on the server. Nothing was changed. */
-  readonly isBackupGone?: boolean
-}
 
 export const deployAnswerAction = oneOf('retry', 'skip', 'abort')
 export interface DeployQuestionAnswer {

@@ -30,6 +30,7 @@ afterEach(() => {
 
 const handlers = () =>
   deployHandlers({
+    cutOff: [],
     dialogs: host.dialogs,
     runs: { launchDeployRun: () => launch } as never,
     folders: { sshListRemoteDir: () => listing, sshMkdirRemote: async () => ({ ok: true }) },

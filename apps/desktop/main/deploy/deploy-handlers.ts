@@ -13,6 +13,7 @@ import type { FinishNotice } from './finish-notice.ts'
 import { detectProjectProfile } from './project/project.ts'
 import type { RemoteFolders } from './remote/remote-fs.ts'
 import type { DeployRunContexts } from './remote/transport.ts'
+import type { DeployRunRecord } from './run-record.ts'
 
 /** A plan is reviewed without the server rather than late. */
 const REVIEW_LISTING_MS = 6000
@@ -27,8 +28,11 @@ export function deployHandlers(deps: {
   readonly contexts: DeployRunContexts
   readonly folders: RemoteFolders
   readonly notice: FinishNotice
+  /** Runs that the last crash has cut off. */
+  readonly cutOff: readonly DeployRunRecord[]
 }): Handlers<'deploy'> {
   const { dialogs, state, cloud, llm, runs, contexts, folders, notice } = deps
+  let untold = deps.cutOff
   return {
     deployLocalStatePut: (next) => ({ ok: state.setLocalDeployState(next) }),
     deployStateGet: () => cloud.deployStateGet(),
@@ -49,7 +53,12 @@ export function deployHandlers(deps: {
       contexts.deployAbort(targetId || undefined)
       return { ok: true }
     },
-    deployRunningGet: () => runs.retellActiveRuns(),
+    deployRunningGet: (known) => {
+      // whoever opens the page is there to hear of it
+      for (const run of untold) notice.cutOff(run)
+      untold = []
+      return runs.retellRuns(known)
+    },
     deployActiveGet: () => ({ count: runs.getActiveDeployRunCount(), changed: false }),
 
     deployProjectProfile: (folder) => detectProjectProfile(typedFolder(folder)),

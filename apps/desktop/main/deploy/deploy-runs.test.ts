@@ -41,6 +41,7 @@ beforeEach(() => {
   state = { servers: [server], targets: [target('t-1'), target('t-2')] }
   history = new RunHistory({
     file: join(folder, 'deploy-runs.json'),
+    openFile: join(folder, 'deploy-open-runs.json'),
     cloud: { postRun: (run) => new Promise((answer) => posts.push({ run, answer })) },
     tellPhone: (frame) => toPhone.push(frame),
   })
@@ -99,7 +100,7 @@ test('the record tells how each step went', async () => {
   vi.advanceTimersByTime(1500)
   order.emit({ type: 'step', key: 'build', status: 'fail' })
   order.emit({ type: 'question', qid: 'q', text: '本地构建失败', detail: '', canSkip: false })
-  const retold = runs.retellActiveRuns()
+  const retold = runs.retellRuns([])
   expect(retold.slice(0, 3)).toMatchObject([
     { type: 'plan', targetId: 't-1', steps: [{ label: 'BUILD' }, {}, {}] },
     { type: 'step', key: 'build', status: 'fail' },
@@ -113,12 +114,19 @@ test('the record tells how each step went', async () => {
   expect(record).toMatchObject({ targetId: 't-1', ok: false, error: 'stopped', origin: 'desktop', durationMs: 1500 })
   expect(record.steps).toMatchObject([
     { status: 'fail', ms: 1500, lines: { length: 200, 0: '51', 199: '250' } },
-    { status: 'fail', lines: [] },
-    { status: 'fail', lines: ['❓ 等待处理：本地构建失败'] },
+    { status: 'pending', lines: [] },
+    { status: 'pending', lines: ['❓ 等待处理：本地构建失败'] },
   ])
   expect(window.sent.at(-1)).toEqual({
     event: 'onDeployProgress',
-    value: { type: 'done', runId: expect.any(String), ok: false, error: 'stopped', targetId: 't-1' },
+    value: {
+      type: 'done',
+      runId: expect.any(String),
+      at: expect.any(Number),
+      ok: false,
+      error: 'stopped',
+      targetId: 't-1',
+    },
   })
   expect(toPhone.at(-1)).toMatchObject({ type: 'deploy:progress', targetId: 't-1', event: { type: 'done' } })
 })

@@ -1,7 +1,6 @@
 import {
   type DeployProgressEvent,
   type DeployResult,
-  type DeployRunKind,
   type DeployServer,
   type DeployTarget,
   messageOf,
@@ -17,21 +16,18 @@ import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRunContexts } from './remote/transport.ts'
 import type { DeployExecutors, RollbackVersion, RunOrder } from './run/run-order.ts'
 import type { RunHistory } from './run-history.ts'
-import { type DeployOrigin, RunRecorder } from './run-record.ts'
+import {
+  type ActiveDeployRun,
+  closed,
+  type DeployOrigin,
+  type DeployRunRecord,
+  RunRecorder,
+  retell,
+} from './run-record.ts'
 
 const JUST_MS = 20_000
 /** Nobody may be at the desktop, and the target would stay busy. */
 const PHONE_QUESTION_MS = 10 * 60_000
-
-export interface ActiveDeployRun {
-  readonly runId: string
-  readonly targetId: string
-  readonly targetName: string
-  readonly origin: DeployOrigin
-  readonly startedAt: number
-  readonly kind: DeployRunKind
-  readonly versionKey?: string
-}
 
 /** `outcome` fails when the run broke down; until then the target is busy. */
 export type Launch =
@@ -43,21 +39,20 @@ export class DeployRuns {
   readonly #executors: DeployExecutors
   readonly #contexts: Pick<DeployRunContexts, 'deployReleaseRuns' | 'openQuestions'>
   readonly #state: Pick<LocalDeployState, 'getLocalDeployState'>
-  readonly #history: Pick<RunHistory, 'add'>
+  readonly #history: Pick<RunHistory, 'add' | 'note' | 'recent'>
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #mainWindow: () => HostWindow | undefined
   readonly #clock: Clock
   readonly #active = new Map<string, ActiveDeployRun>()
   /** By the id of their target. */
   readonly #recorders = new Map<string, RunRecorder>()
-  #ended: { readonly at: number; readonly events: readonly DeployProgressEvent[] } = { at: 0, events: [] }
   readonly #changed = new Listeners<[count: number]>('[deploy-runs] count')
 
   constructor(deps: {
     readonly executors: DeployExecutors
     readonly contexts: Pick<DeployRunContexts, 'deployReleaseRuns' | 'openQuestions'>
     readonly state: Pick<LocalDeployState, 'getLocalDeployState'>
-    readonly history: Pick<RunHistory, 'add'>
+    readonly history: Pick<RunHistory, 'add' | 'note' | 'recent'>
     readonly tellPhone: (frame: BridgeMessage) => void
     readonly mainWindow: () => HostWindow | undefined
     readonly clock?: Clock
@@ -127,21 +122,23 @@ export class DeployRuns {
     return this.#active.size
   }
 
-  /** A page that was loaded anew has to be able to answer and to stop what goes on. */
-  retellActiveRuns(): DeployProgressEvent[] {
+  /**
+   * For a page that comes late. It has to be able to answer and to stop what goes on, and it may lack what has ended: a
+   * crash takes away what pages have stored last. `known` are the runs that it has noted.
+   */
+  retellRuns(known: readonly string[]): DeployProgressEvent[] {
+    const now = this.#clock.now()
+    const targets = new Set(this.#state.getLocalDeployState().targets.map(({ id }) => id))
+    const isMissed = ({ id, targetId, hasChanged, finishedAt }: DeployRunRecord) =>
+      targets.has(targetId) && !known.includes(id) && (hasChanged === true || now - finishedAt < JUST_MS)
+    const ended = this.#history.recent.filter(isMissed).toReversed()
     const active = [...this.#recorders].flatMap(([targetId, recorder]) => {
-      const questions = this.#contexts.openQuestions(targetId)
-      return [
-        ...told(recorder, targetId),
-        ...questions.map((question) => ({ type: 'question' as const, targetId, ...question })),
-      ]
+      const questions = this.#contexts
+        .openQuestions(targetId)
+        .map((question) => ({ type: 'question' as const, ...question }))
+      return [...recorder.retell(now), ...questions].map((event) => ({ ...event, targetId }))
     })
-    return [...this.#justEnded(), ...active]
-  }
-
-  /** A page that is being loaded hears nothing for some seconds. */
-  #justEnded(): readonly DeployProgressEvent[] {
-    return this.#clock.now() - this.#ended.at < JUST_MS ? this.#ended.events : []
+    return [...ended.flatMap((run) => retell(run).map((event) => ({ ...event, targetId: run.targetId }))), ...active]
   }
 
   onActiveDeployRunsChange(listener: (count: number) => void): () => void {
@@ -182,19 +179,26 @@ export class DeployRuns {
     server: DeployServer,
     execute: (order: RunOrder) => Promise<DeployResult>,
   ): Promise<DeployResult> {
-    const { runId, targetId, targetName, origin, startedAt, kind, versionKey } = run
+    const { runId, targetId, origin, startedAt, kind, versionKey } = run
     const info = { runId, kind, startedAt, ...(versionKey && { versionKey }) }
-    const recorder = new RunRecorder()
+    const recorder = new RunRecorder(run, target)
     this.#recorders.set(targetId, recorder)
     const emit = (said: DeployProgressEvent) => {
-      const event = said.type === 'plan' ? { ...said, run: info } : said.type === 'done' ? { ...said, runId } : said
-      recorder.add(event, this.#clock.now())
+      const now = this.#clock.now()
+      recorder.add(said, now)
+      // before the run does anything else: this program may end at any moment
+      if (said.type !== 'line') this.#history.note(recorder.record(now))
+      if (said.type === 'backup') return
+      const event = said.type === 'plan' ? { ...said, run: info } : said.type === 'done' ? recorder.end(now) : said
       const told = { ...event, targetId }
       sendTo(window, 'onDeployProgress', told)
       this.#tellPhone({ type: 'deploy:progress', runId, targetId, event: told })
     }
     try {
-      return await execute({ target, server, emit, questionTimeoutMs: origin === 'mobile' ? PHONE_QUESTION_MS : 0 })
+      const order = { target, server, emit, questionTimeoutMs: origin === 'mobile' ? PHONE_QUESTION_MS : 0 }
+      const result = await execute(order)
+      const { hasChanged } = recorder.record(this.#clock.now())
+      return hasChanged ? { ...result, hasChanged } : result
     } catch (error) {
       // whoever looks on would wait for ever
       if (!recorder.hasEnded) emit({ type: 'done', ok: false, error: messageOf(error) || '执行异常' })
@@ -202,19 +206,10 @@ export class DeployRuns {
     } finally {
       this.#active.delete(runId)
       this.#recorders.delete(targetId)
-      this.#ended = { at: this.#clock.now(), events: [...this.#justEnded(), ...told(recorder, targetId)] }
+      // the answer doesn't wait for the cloud: the page notes the new version only when it has it
+      void this.#history.add(closed(recorder.record(this.#clock.now())))
       this.#changed.emit(this.#active.size)
       this.#contexts.deployReleaseRuns(targetId)
-      const finishedAt = this.#clock.now()
-      // the answer doesn't wait for the cloud: the page notes the new version only when it has it
-      void this.#history.add({
-        ...{ id: runId, targetId, targetName, origin, startedAt, finishedAt },
-        via: target.source === 'git' ? 'git' : 'local',
-        durationMs: finishedAt - startedAt,
-        ...recorder.finish(),
-      })
     }
   }
 }
-
-const told = (recorder: RunRecorder, targetId: string) => recorder.retell().map((event) => ({ ...event, targetId }))

@@ -55,7 +55,9 @@ export function openDeploy(options: {
   const state = new LocalDeployState(inDataFolder('deploy-state.json'))
   const cloud = new DeployCloud(new CloudClient(auth), options.getDeviceId)
   const tellPhone: BridgeClient['sendBridgeEvent'] = (frame) => relay.sendBridgeEvent(frame)
-  const history = new RunHistory({ file: inDataFolder('deploy-runs.json'), cloud, tellPhone })
+  const files = { file: inDataFolder('deploy-runs.json'), openFile: inDataFolder('deploy-open-runs.json') }
+  const history = new RunHistory({ ...files, cloud, tellPhone })
+  const cutOff = history.addCutOff()
   const transport = openTransport(ssh, options.environment)
   const executors = new DeployRunner({ transport, contexts, llm, trace })
   const runs = new DeployRuns({ executors, contexts, state, history, tellPhone, mainWindow: options.mainWindow })
@@ -72,7 +74,7 @@ export function openDeploy(options: {
   )
 
   return {
-    handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice }),
+    handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice, cutOff }),
     dispose() {
       const isBusy = runs.getActiveDeployRunCount() > 0
       contexts.deployAbort()

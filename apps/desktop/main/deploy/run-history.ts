@@ -1,10 +1,10 @@
 import { listOf, otherwise, type ReadBy, read, record } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import { JsonStore } from '../kit/json-store.ts'
+import { JsonStore, storedList } from '../kit/json-store.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { DeployCloud } from './deploy-cloud.ts'
-import { type DeployRunRecord, deployRunRecord } from './run-record.ts'
+import { cutOff, type DeployRunRecord, deployRunRecord, endOf } from './run-record.ts'
 
 const KEPT_RUNS = 50
 
@@ -21,9 +21,13 @@ const storedRuns = record({
 })
 type Runs = ReadBy<typeof storedRuns>
 
-/** The finished runs of this computer, newest first, and what of them the cloud still lacks. */
+/**
+ * The runs of this computer, newest first, and what of them the cloud still lacks. Those that go on are on disk as well,
+ * before they do anything else: after a crash nobody else knows what has become of the server.
+ */
 export class RunHistory {
   readonly #store: JsonStore<Runs>
+  readonly #open: JsonStore<readonly DeployRunRecord[]>
   readonly #cloud: Pick<DeployCloud, 'postRun'>
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #clock: Clock
@@ -31,6 +35,8 @@ export class RunHistory {
 
   constructor(options: {
     readonly file: string
+    /** Of the runs that go on: written often, so it is small. */
+    readonly openFile: string
     readonly cloud: Pick<DeployCloud, 'postRun'>
     readonly tellPhone: (frame: BridgeMessage) => void
     readonly clock?: Clock
@@ -46,15 +52,45 @@ export class RunHistory {
       isCompact: true,
       mode: OWNER_ONLY,
     })
+    this.#open = new JsonStore({
+      file: options.openFile,
+      name: '[deploy-runs]',
+      parse: (content) => storedList(content, 'runs', deployRunRecord),
+      toFile: (runs) => ({ runs }),
+      isCompact: true,
+      mode: OWNER_ONLY,
+    })
     this.#cloud = options.cloud
     this.#tellPhone = options.tellPhone
     this.#clock = options.clock ?? systemClock
+  }
+
+  get recent(): readonly DeployRunRecord[] {
+    return this.#store.value.recent
+  }
+
+  /** How a run stands now. On disk when this returns. */
+  note(run: DeployRunRecord): void {
+    this.#open.set([...this.#open.value.filter(({ id }) => id !== run.id), run])
+    this.#open.flush()
+  }
+
+  /** Those that ended with this program, the last time that it ran. */
+  addCutOff(): readonly DeployRunRecord[] {
+    const known = new Set(this.recent.map(({ id }) => id))
+    const runs = this.#open.value.filter(({ id }) => !known.has(id)).map(cutOff)
+    for (const run of runs) void this.add(run)
+    this.#open.set([])
+    this.#open.flush()
+    return runs
   }
 
   /** On disk when this returns. It settles when the cloud has answered. */
   async add(run: DeployRunRecord): Promise<void> {
     const { recent, pending } = this.#store.value
     this.#save({ recent: [run, ...recent].slice(0, KEPT_RUNS), pending: [run, ...pending].slice(0, KEPT_RUNS) })
+    this.#open.set(this.#open.value.filter(({ id }) => id !== run.id))
+    this.#open.flush()
     this.#replayDone(run)
     if (await this.#cloud.postRun(run)) this.#forgetPending(run)
   }
@@ -71,6 +107,7 @@ export class RunHistory {
     for (const timer of this.#replays) clearTimeout(timer)
     this.#replays.clear()
     this.#store.flush()
+    this.#open.flush()
   }
 
   /** Others may have come and gone while the cloud took its time. */
@@ -84,8 +121,9 @@ export class RunHistory {
     this.#store.flush()
   }
 
-  #replayDone({ id, targetId, ok, error, warnings }: DeployRunRecord): void {
-    const event = { type: 'done', targetId, ok, ...(error !== undefined && { error }), ...(warnings && { warnings }) }
+  #replayDone(run: DeployRunRecord): void {
+    const { id, targetId } = run
+    const event = { ...endOf(run), targetId }
     for (const delayMs of REPLAYS_MS) {
       const timer = setTimeout(() => {
         this.#replays.delete(timer)

@@ -1,15 +1,19 @@
 import {
   amount,
   type DeployProgressEvent,
+  type DeployRunKind,
   type DeployRunStep,
+  type DeployTarget,
+  deployRunEnd,
+  deployRunKind,
   deployRunStep,
   filledText,
-  flag,
   listOf,
   maybe,
   oneOf,
   otherwise,
   type ReadBy,
+  read,
   record,
   text,
   textOrEmpty,
@@ -18,22 +22,34 @@ import {
 const deployOrigin = oneOf('desktop', 'mobile')
 export type DeployOrigin = ReadBy<typeof deployOrigin>
 
-/** How a finished run went. */
+/** How a run went, or how it stands. */
 export const deployRunRecord = record({
+  ...deployRunEnd.entries,
   id: filledText,
   targetId: text,
   targetName: textOrEmpty,
+  kind: otherwise(deployRunKind, 'publish'),
   via: otherwise(oneOf('git', 'local'), 'local'),
-  ok: flag,
-  error: maybe(text),
-  warnings: maybe(listOf(text)),
   origin: otherwise(deployOrigin, 'desktop'),
   startedAt: amount,
   finishedAt: amount,
   durationMs: amount,
   steps: otherwise(listOf(deployRunStep), []),
+  stamp: maybe(text),
+  versionKey: maybe(text),
 })
 export type DeployRunRecord = ReadBy<typeof deployRunRecord>
+
+/** Which run it is, from its first moment on. */
+export interface ActiveDeployRun {
+  readonly runId: string
+  readonly targetId: string
+  readonly targetName: string
+  readonly origin: DeployOrigin
+  readonly startedAt: number
+  readonly kind: DeployRunKind
+  readonly versionKey?: string
+}
 
 /** Whatever a step prints, so much stays. */
 const KEPT_LINES = 200
@@ -47,13 +63,23 @@ interface RecordedStep {
   ms?: number
 }
 
-/** Gathers from a run's events how its steps went. */
+type Event<Type extends DeployProgressEvent['type']> = Extract<DeployProgressEvent, { type: Type }>
+
+/** Gathers from a run's events how it goes. */
 export class RunRecorder {
+  readonly #run: ActiveDeployRun
+  readonly #target: DeployTarget
   #steps: readonly RecordedStep[] = []
-  /** What can't be seen from the steps: which run this is, what it has put aside, what it has learnt. */
-  #told: readonly DeployProgressEvent[] = []
-  #plan: Extract<DeployProgressEvent, { type: 'plan' }> | undefined
-  #end: Extract<DeployProgressEvent, { type: 'done' }> | undefined
+  #stamp: string | undefined
+  #backup: Event<'backup'>['backup'] | undefined
+  /** Corrections that the page may have missed. */
+  #learnt: readonly Event<'experience'>[] = []
+  #end: Event<'done'> | undefined
+
+  constructor(run: ActiveDeployRun, target: DeployTarget) {
+    this.#run = run
+    this.#target = target
+  }
 
   get hasEnded(): boolean {
     return this.#end !== undefined
@@ -62,7 +88,7 @@ export class RunRecorder {
   add(event: DeployProgressEvent, now: number): void {
     switch (event.type) {
       case 'plan':
-        this.#plan = event
+        this.#stamp = event.stamp
         this.#steps = event.steps.map(({ key, label }) => ({ key, label, status: 'pending', lines: [] }))
         break
       case 'step':
@@ -82,9 +108,11 @@ export class RunRecorder {
       case 'done':
         this.#end = event
         break
-      case 'experience':
       case 'backup':
-        this.#told = [...this.#told, event]
+        this.#backup = event.backup
+        break
+      case 'experience':
+        this.#learnt = [...this.#learnt, event]
         break
       case 'withdrawn':
         break
@@ -92,27 +120,46 @@ export class RunRecorder {
   }
 
   /** The same again in short, for whoever has missed it. */
-  retell(): DeployProgressEvent[] {
-    if (!this.#plan) return []
-    return [
-      this.#plan,
-      ...this.#told,
-      ...this.#steps.flatMap(({ key, status, lines }): DeployProgressEvent[] => [
-        ...(status === 'pending' ? [] : [{ type: 'step' as const, key, status }]),
-        ...lines.map((line) => ({ type: 'line' as const, key, line })),
-      ]),
-      ...(this.#end ? [this.#end] : []),
-    ]
+  retell(now: number): DeployProgressEvent[] {
+    if (this.#steps.length === 0) return []
+    const [plan, ...events] = retell(this.record(now))
+    return [plan!, ...this.#learnt, ...(this.hasEnded ? events : events.slice(0, -1))]
   }
 
-  /** What was never finished went as the whole run did. */
-  finish(): Pick<DeployRunRecord, 'ok' | 'error' | 'warnings' | 'steps'> {
-    const { ok, error, warnings } = this.#end ?? { ok: false }
+  end(now: number): Event<'done'> {
+    return endOf(this.record(now))
+  }
+
+  record(now: number): DeployRunRecord {
+    const { runId, ...run } = this.#run
+    const { type: _, ...end } = this.#end ?? { type: 'done', ok: false }
+    const backup = end.backup ?? this.#backup
+    const hasSaved = Boolean(backup?.restores.length)
+    const hasChanged = run.kind !== 'restart' && (end.ok || hasSaved || this.#hasWorkedOnServer())
     const steps = this.#steps.map(({ key, label, lines, status, ms }): DeployRunStep => {
-      const isOver = status === 'ok' || status === 'fail'
-      return { key, label, lines, status: isOver ? status : ok ? 'ok' : 'fail', ...(ms !== undefined && { ms }) }
+      return { key, label, lines: [...lines], status, ...(ms !== undefined && { ms }) }
     })
-    return { ok, ...(error !== undefined && { error }), ...(warnings && { warnings }), steps }
+    return {
+      ...run,
+      ...end,
+      id: runId,
+      via: this.#target.source === 'git' ? 'git' : 'local',
+      finishedAt: now,
+      durationMs: now - run.startedAt,
+      ...(this.#stamp !== undefined && { stamp: this.#stamp }),
+      ...(backup && { backup }),
+      ...(hasChanged && { hasChanged }),
+      steps,
+    }
+  }
+
+  /** Building works on this computer, and a look at the service or at old backups changes nothing of it. */
+  #hasWorkedOnServer(): boolean {
+    const harmless = new Set(['build', 'collect', 'restore', 'gc', 'verify'])
+    for (const { id, kind } of this.#target.steps) if (/^(?:backup|health|gc)$/.test(kind)) harmless.add(id)
+    return (
+      this.#run.kind === 'publish' && this.#steps.some(({ key, status }) => status !== 'pending' && !harmless.has(key))
+    )
   }
 
   #changeStep(key: string, status: 'running' | 'ok' | 'fail', now: number): void {
@@ -122,6 +169,52 @@ export class RunRecorder {
     if (status === 'running') step.startedAt = now
     else if (step.startedAt !== undefined) step.ms = now - step.startedAt
   }
+}
+
+/** What never came to its end went as the whole run did; what never began did not fail. */
+export function closed(run: DeployRunRecord): DeployRunRecord {
+  const steps = run.steps.map((step): DeployRunStep => {
+    const isOpen = step.status === 'running' || (run.ok && step.status === 'pending')
+    return isOpen ? { ...step, status: run.ok ? 'ok' : 'fail' } : step
+  })
+  return { ...run, steps }
+}
+
+/** A run that ended with this program, as the next start finds it. */
+export function cutOff(run: DeployRunRecord): DeployRunRecord {
+  const step = run.steps.find(({ status }) => status === 'running') ?? run.steps.findLast(({ ms }) => ms !== undefined)
+  const place = step ? `做到「${step.label}」` : '刚开始'
+  return closed({ ...run, ok: false, error: `Pelora 中途退出，${place}时中断。${meaningOf(run)}` })
+}
+
+function meaningOf({ kind, hasChanged, backup }: DeployRunRecord): string {
+  if (kind === 'restart') return '服务可能已停止，请再重启一次'
+  if (!hasChanged) return '服务器上的文件没有改动'
+  const way = backup?.restores.length ? '可以「还原」，也可以重新发布' : '请重新发布'
+  return `服务器上可能一半是新的、一半是旧的：${way}`
+}
+
+/** The events of a run in short: its plan first, its end last. */
+export function retell(run: DeployRunRecord): DeployProgressEvent[] {
+  const { id, kind, startedAt, versionKey, stamp, steps } = run
+  return [
+    {
+      type: 'plan',
+      steps: steps.map(({ key, label }) => ({ key, label })),
+      ...(stamp !== undefined && { stamp }),
+      run: { runId: id, kind, startedAt, ...(versionKey !== undefined && { versionKey }) },
+    },
+    ...steps.flatMap(({ key, status, lines }): DeployProgressEvent[] => [
+      ...(status === 'pending' ? [] : [{ type: 'step' as const, key, status }]),
+      ...lines.map((line) => ({ type: 'line' as const, key, line })),
+    ]),
+    endOf(run),
+  ]
+}
+
+export function endOf(run: DeployRunRecord): Event<'done'> {
+  const end = read(deployRunEnd, run) ?? { ok: run.ok }
+  return { type: 'done', runId: run.id, at: run.finishedAt, ...end }
 }
 
 function addLine(step: RecordedStep | undefined, line: string): void {

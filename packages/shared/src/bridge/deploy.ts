@@ -63,8 +63,8 @@ export const deployRows = {
   /** The text to write, and a name for its file. */
   deployExportFile: request<FileAnswer & { readonly path?: string }>()(text, maybe(text)),
   deployImportFile: request<FileAnswer & { readonly json?: unknown }>()(),
-  /** What the runs that go on have told so far, for a page that comes late. */
-  deployRunningGet: request<readonly DeployProgressEvent[]>()(),
+  /** What runs have told so far, for a page that comes late. Of those that have ended, it gets what it doesn't know yet. */
+  deployRunningGet: request<readonly DeployProgressEvent[]>()(otherwise(listOf(text), [])),
   onDeployProgress: event<DeployProgressEvent>(),
   deployActiveGet: request<DeployActivity>()(),
   onDeployActive: event<DeployActivity>(),

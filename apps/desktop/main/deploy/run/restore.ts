@@ -18,14 +18,19 @@ export function backupRestoreOf(command: string): string | undefined {
 }
 
 /**
- * Puts back what a move has brought away before it failed. Nothing lies in the old place yet but what has stayed, and that
- * is whole, whatever has come of it in the backup.
+ * Puts back what a move has brought away, should nobody hear how it ends. What still lies in the old place is whole,
+ * whatever has come of it in the backup, so `-n` stands for: only what is missing.
  */
 export function restoreOfHalfMove(command: string): string | undefined {
-  const [, copy = '', source = '', target = ''] = COPY.exec(command.trim()) ?? []
-  if (!copy.startsWith('mv') || !source.endsWith('/*')) return undefined
-  return `cp -an ${target.replace(/\/+$/, '')}/. ${source.slice(0, -1)}`
+  const text = command.trim()
+  const [, copy = '', source = '', target = ''] = (readShellWords(text) && COPY.exec(text)) || []
+  if (!copy.startsWith('mv')) return undefined
+  if (source.endsWith('/*')) return `cp -an ${target.replace(/\/+$/, '')}/. ${source.slice(0, -1)}`
+  if (/[*?[]/.test(source)) return undefined
+  return `cp -an ${target.endsWith('/') ? target + nameOf(source) : target} ${source}`
 }
+
+const nameOf = (path: string) => /[^/]*\/*$/.exec(path)?.[0] ?? ''
 
 /** Of the account and its tools, should the service live in a home folder: going back must not bring old keys back. */
 const NOT_OF_THE_SERVICE = ['.git', '.ssh', '.cache', '.config', '.profile', '.bash*', '.zsh*']
@@ -60,13 +65,28 @@ export function safeRestore(recorded: string): string {
   // a command without a folder was typed in the home folder, and the one before it may have left that
   const [, folder = 'cd ~ && ', command = ''] = RESTORE.exec(recorded.trim()) ?? []
   const [, copy, backup = '', live = ''] = COPY.exec(command) ?? []
-  if (!copy || copy.startsWith('cp -an')) return recorded
+  if (!copy || copy.startsWith('cp -an')) return folder + command
   if (/\/[*.]$/.test(backup)) return `${folder}cp -af ${backup.slice(0, -1)}. ${live.replace(/\/+$/, '')}/`
   if (!backup.endsWith('/')) return `${folder}cp -af -T ${backup} ${live}`
   const [, parent = '', name = ''] = /^(.*\/)?([^/]+)\/*$/.exec(live) ?? []
   // the shell would look for such names among those of the new version
   if (/[*?[]/.test(name)) return `${folder}cp -af ${backup}${name} ${parent || './'}`
   return `${folder}cp -af -T ${backup}${name} ${live}`
+}
+
+/** For each saved path: is anything in its place? A folder that is missing comes back whole. */
+const FILL = [
+  `b=$1 s=$2; shift 2; for f; do t=$s\${f#"$b"}`,
+  '[ -e "$t" ] || [ -L "$t" ] || [ ! -d "$(dirname "$t")" ] || cp -a "$f" "$t" || exit 1; done',
+].join('; ')
+
+/** The form in which a restore is typed. `cp -n` fails or complains on some systems when it leaves a file alone. */
+export function typedRestore(restore: string): string {
+  const [, folder = '', command = ''] = RESTORE.exec(restore) ?? []
+  const [, copy, backup = '', live = ''] = COPY.exec(command) ?? []
+  if (!copy?.startsWith('cp -an')) return restore
+  const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
+  return `${folder}find ${from} ${from === backup ? '' : '-mindepth 1 '}-exec sh -c '${FILL}' sh ${from} ${to} {} +`
 }
 
 /** Where a restore takes its files from, as a word for the shell. */

@@ -5,7 +5,7 @@ import type { MainSession } from '../remote/transport.ts'
 import { isStartCommand, stepWaitMs } from './commands.ts'
 import { verifyHealth } from './health-verdict.ts'
 import { healthContext } from './publish.ts'
-import { COPY_ERROR_RE, clearWayFor, copyIn, keepReplaced, safeRestore } from './restore.ts'
+import { COPY_ERROR_RE, clearWayFor, copyIn, keepReplaced, safeRestore, typedRestore } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
@@ -118,8 +118,8 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
   const { run, report } = tools
   const say = (line: string) => report.line('restore', line)
   for (const restore of restores) {
-    let command = restore
-    await clearWay(tools, session, command)
+    let command = typedRestore(restore)
+    await clearWay(tools, session, restore)
     for (;;) {
       endIfStopped(tools)
       say(`$ ${command}`)

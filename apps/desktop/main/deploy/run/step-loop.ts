@@ -54,14 +54,12 @@ type Attempt =
 
 /** Runs the cards of a publish or a restart on the server, one command after the other. */
 export class StepLoop {
-  /** How to undo what was backed up. */
-  readonly restores: string[] = []
   /** All that the health cards have printed. */
   healthOutput = ''
   /** What a publish uploads, once it is known. */
   artifact: ArtifactLocation | undefined
-  /** Of a move that has failed in the middle, until that is done again or passed over. */
-  #halfRestore: string | undefined
+  /** By the commands that have saved something. */
+  readonly #restores = new Map<string, string>()
   readonly #tools: RunTools
   readonly #session: MainSession
   readonly #options: LoopOptions
@@ -70,6 +68,11 @@ export class StepLoop {
     this.#tools = tools
     this.#session = session
     this.#options = options
+  }
+
+  /** How to undo what was backed up. */
+  get restores(): readonly string[] {
+    return [...this.#restores.values()]
   }
 
   async runStep(step: DeployStep): Promise<void> {
@@ -138,6 +141,7 @@ export class StepLoop {
       if (attempt.state === 'left') {
         // an attempt that was cut off may have moved everything, so that the next one found nothing
         if (step.kind === 'backup' && mayHaveRun) await this.#finishBackup(step, command, folder)
+        else this.#forgetRestore(command, folder)
         return false
       }
       if (attempt.state === 'passed') {
@@ -196,10 +200,13 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
+    const putBack = step.kind === 'backup' ? restoreOfHalfMove(withoutMkdir(command)) : undefined
+    // before it begins: nobody may be there to hear how it ends
+    if (putBack) this.#noteRestore(command, putBack, folder)
     const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
-    if (run.signal.aborted && step.kind === 'backup' && /^mv\s/.test(command)) {
+    if (run.signal.aborted && putBack) {
       if (result.ok) await this.#finishBackup(step, command, folder)
-      else say('⚠ 移动文件时被停止：已移走的文件在上面命令的备份目录里')
+      else say('⚠ 移动文件时被停止：已移走的文件在上面命令的备份目录里，点「还原」就能放回原处')
     }
     endIfStopped(this.#tools)
     const { output, note, isRunning } = result
@@ -229,8 +236,6 @@ export class StepLoop {
       return { state: 'left' }
     }
     if (isBackup) {
-      const putBack = isOpen ? undefined : restoreOfHalfMove(command)
-      if (putBack) this.#noteRestore(step, putBack, folder, true)
       const hint = putBack ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处' : ''
       return {
         state: 'asks',
@@ -296,10 +301,11 @@ export class StepLoop {
 
   /** Remembers how to undo it. */
   async #finishBackup(step: DeployStep, command: string, folder: string): Promise<void> {
-    const backup = command.replace(/^mkdir -p [^;&|]+ && /, '')
+    const backup = withoutMkdir(command)
     const restore = backupRestoreOf(backup)
     if (!restore) return
-    this.#noteRestore(step, restore, folder)
+    this.#noteRestore(command, restore, folder)
+    this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
     const { artifact } = this
     const replaced = artifact?.kind === 'dir' ? entriesOf(artifact.path).map(({ name }) => name) : undefined
     const rest = completeBackup(backup, replaced)
@@ -310,19 +316,26 @@ export class StepLoop {
     this.#warn(step, `隐藏文件可能没有备份完整（${clamp(lastLines(output, 1) || note, 80)}）`)
   }
 
-  #noteRestore(step: DeployStep, restore: string, folder: string, isHalf = false): void {
-    const half = this.#halfRestore
-    this.#halfRestore = isHalf ? enter(folder) + restore : undefined
-    const others = this.restores.filter((other) => other !== half)
-    this.restores.splice(0, this.restores.length, ...others, enter(folder) + restore)
-    this.#tools.run.emit({ type: 'backup', backup: { restores: [...this.restores] } })
-    this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
+  #noteRestore(command: string, restore: string, folder: string): void {
+    this.#restores.set(enter(folder) + command, enter(folder) + restore)
+    this.#tellRestores()
+  }
+
+  #forgetRestore(command: string, folder: string): void {
+    if (this.#restores.delete(enter(folder) + command)) this.#tellRestores()
+  }
+
+  #tellRestores(): void {
+    this.#tools.run.emit({ type: 'backup', backup: { restores: this.restores } })
   }
 
   #warn(step: DeployStep, warning: string): void {
     this.#tools.report.warn(step.id, warning)
   }
 }
+
+/** A missing folder is made in the same command. */
+const withoutMkdir = (command: string) => command.replace(/^mkdir -p [^;&|]+ && /, '')
 
 /** A form without wishes of its own: the sample date is all that has to change, and that needs no model. */
 function isPlainCard({ params }: DeployStep): boolean {

@@ -51,7 +51,7 @@ export class DeployCenter {
 
   change(fields: Partial<CenterState>): void {
     this.#state = { ...this.#state, ...fields }
-    if (fields.servers || fields.targets || fields.versions || fields.begun) this.#save()
+    if (fields.servers || fields.targets || fields.versions) this.#save()
     if (fields.servers || fields.targets) this.#mirror()
     this.#draw()
   }

@@ -13,6 +13,7 @@ const plan: DeployProgressEvent = {
 }
 
 let alerts: string[]
+let storage: Map<string, string>
 let center: DeployCenter
 let runs: DeployRuns
 let bridge: { -readonly [Method in keyof PageBridge]?: PageBridge[Method] }
@@ -20,7 +21,7 @@ let bridge: { -readonly [Method in keyof PageBridge]?: PageBridge[Method] }
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 8, 18, 15, 30) })
   alerts = []
-  stubStorage({ 'kelvaron-deploy-v1': { servers: [serverOf('server')], targets, versions: [] } })
+  storage = stubStorage({ 'kelvaron-deploy-v1': { servers: [serverOf('server')], targets, versions: [] } })
   vi.stubGlobal('window', { alert: (text: string) => alerts.push(text) })
   bridge = {}
   vi.stubGlobal('kelvaron', bridge)
@@ -55,13 +56,11 @@ class FakeServer {
   publish(files: string, end: End): DeployResult {
     tell(plan, { type: 'step', key: 'build', status: 'running' })
     if (end === 'fails in the build') return { ok: false, error: 'build' }
-    tell({ type: 'step', key: 'st_backup', status: 'running' })
     const restores = [`restore ${this.#backups.push(this.files) - 1}`]
-    if (end !== 'fails without a word') tell({ type: 'backup', backup: { restores } })
-    tell({ type: 'step', key: 'st_upload', status: 'running' })
     this.files = files
-    if (end === 'done') return { ok: true, backup: { restores } }
-    return { ok: false, error: 'upload', ...(end === 'fails after the upload' && { backup: { restores } }) }
+    const backup = { restores, root: files }
+    if (end === 'done') return { ok: true, hasChanged: true, backup }
+    return { ok: false, error: 'upload', hasChanged: true, ...(end === 'fails after the upload' && { backup }) }
   }
 
   rollback(restores: readonly string[]): DeployResult {
@@ -70,14 +69,14 @@ class FakeServer {
       { type: 'step', key: 'restore', status: 'ok' },
     )
     this.files = this.#backups[Number(restores[0]?.split(' ')[1])] ?? 'lost'
-    return { ok: true }
+    return { ok: true, hasChanged: true }
   }
 }
 
 describe('going back', () => {
   /**
    * `1` publishes version 1. `!2` fails in the build, `?2` after the upload, `x2` too but without saying what was saved.
-   * `~2` is published from the phone. `k2` is under way when the program is ended.
+   * `~2` is published from the phone. `k2` is under way when the program is ended, `l2` has just ended.
    */
   test.each([
     ['1 2', { 1: 'back' }],
@@ -92,6 +91,7 @@ describe('going back', () => {
     ['1 x2 3 4', { 1: 'refused', 3: 'back' }],
     ['1 k2 3 4', { 1: 'back', 3: 'back' }],
     ['1 2 k3 k4 5', { 1: 'back', 2: 'back' }],
+    ['1 l2 l3 4', { 1: 'back', 2: 'back', 3: 'back' }],
     ['1 ~2 3', { 1: 'back' }],
     ['1 ~2 ~3 4 5', { 1: 'back', 4: 'back' }],
   ])('after %s, brings back the very version that was chosen, or none: %o', async (history, wanted) => {
@@ -100,18 +100,26 @@ describe('going back', () => {
     const versionWith = (files: string) =>
       versionsOf(center.state().versions, 'target').find((version) => version.backup?.root === files)
     const publish = async (files: string, end: End) => {
-      bridge.deployExecute = async () => {
-        const result = server.publish(files, end)
-        return result.backup ? { ...result, backup: { ...result.backup, root: files } } : result
-      }
+      bridge.deployExecute = async () => server.publish(files, end)
       await runs.publish(target())
     }
-    const publishHalf = (files: string) => {
-      bridge.deployExecute = () => new Promise(() => server.publish(files, 'done'))
-      void runs.publish(target())
+    const publishAndCrash = async (files: string, isWhole: boolean) => {
+      const stored = storage.get('kelvaron-deploy-v1') ?? ''
+      const run = { runId: `run ${files}`, kind: 'publish', startedAt: Date.now() } as const
+      const end = { ...server.publish(files, isWhole ? 'done' : 'fails after the upload'), runId: run.runId }
+      if (isWhole) tell({ type: 'done', ...end })
+      // what a page stores is on disk only some time later
+      storage.set('kelvaron-deploy-v1', stored)
       center.dispose()
       center = new DeployCenter()
       runs = new DeployRuns(center)
+      const retold: DeployProgressEvent[] = [
+        { ...plan, run },
+        { type: 'done', ...end },
+      ]
+      bridge.deployRunningGet = async (known = []) =>
+        known.includes(run.runId) ? [] : retold.map((event) => ({ targetId: 'target', ...event }))
+      for (const _start of [1, 2]) await runs.catchUp()
     }
     const goBack = async (files: string) => {
       const version = versionWith(files)
@@ -123,7 +131,7 @@ describe('going back', () => {
       const files = step.replace(/\D/g, '')
       if (step.startsWith('back')) await goBack(files)
       else if (step.startsWith('~')) tell({ type: 'done', ...server.publish(files, 'done') })
-      else if (step.startsWith('k')) publishHalf(files)
+      else if (/^[kl]/.test(step)) await publishAndCrash(files, step.startsWith('l'))
       else await publish(files, ENDS[step.charAt(0)] ?? 'done')
     }
     alerts = []
@@ -142,7 +150,7 @@ describe('going back', () => {
   })
 
   test('is refused with the reason when nothing was saved', async () => {
-    bridge.deployExecute = async () => ({ ok: true, backup: { restores: [] } })
+    bridge.deployExecute = async () => ({ ok: true, hasChanged: true, backup: { restores: [] } })
     await runs.publish(target())
     vi.advanceTimersByTime(1)
     await runs.publish(target())
@@ -156,7 +164,11 @@ test('ends a run once, when it tells so, and not again when its call comes back 
   const calls: ((result: DeployResult) => void)[] = []
   bridge.deployExecute = () => new Promise((resolve) => calls.push(resolve))
   const first = runs.publish(target())
-  tell(plan, { type: 'step', key: 'build', status: 'running' }, { type: 'done', ok: true, backup: { restores: ['a'] } })
+  tell(
+    plan,
+    { type: 'step', key: 'build', status: 'running' },
+    { type: 'done', ok: true, hasChanged: true, backup: { restores: ['a'] } },
+  )
   expect(isRunning(runOf())).toBe(false)
   expect(center.state().versions).toMatchObject([{ id: 'v20260918-1530', backup: { restores: ['a'] } }])
 
@@ -180,7 +192,7 @@ test.each([
   await runs.publish(target())
   expect(runOf()).toMatchObject({ isOver: true, steps: [], error })
   expect(center.state().versions).toEqual([])
-  bridge.deployExecute = async () => ({ ok: true })
+  bridge.deployExecute = async () => ({ ok: true, hasChanged: true })
   await runs.publish(target())
   expect(center.state().versions).toHaveLength(1)
 })
@@ -225,7 +237,7 @@ test('follows a run of the phone to its end, and stays with the user who is busy
   tell(plan, { type: 'step', key: 'st_upload', status: 'running' }, { type: 'line', key: 'st_upload', line: 'sent' })
   expect(center.state().selectedId).toBe('other')
   expect(runOf()?.steps[2]).toMatchObject({ status: 'running', lines: ['sent'] })
-  tell({ type: 'done', ok: false, error: '执行异常' })
+  tell({ type: 'done', ok: false, error: '执行异常', hasChanged: true })
   expect(runOf()).toMatchObject({ isOver: true, error: '执行异常' })
   expect(isRunning(runOf('other'))).toBe(true)
   // half of something is on the server now

@@ -10,8 +10,11 @@ import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
-import { applyRunEvent, type DeployRunView, endRun, isRunning, type OpenQuestion, startRun } from './run-views.ts'
-import { cutOff, restoresOf, versionsOf, withChange, withoutCopy } from './version-history.ts'
+import { applyRunEvent, endRun, isRunning, type OpenQuestion, startRun } from './run-views.ts'
+import { restoresOf, versionsOf, withChange, withoutCopy } from './version-history.ts'
+
+/** `at`: when it was, for a run of which this page hears later. */
+type ChangeEnd = DeployRunEnd & { readonly at?: number }
 
 /** A run of which this page knows, whoever has started it. */
 interface KnownRun {
@@ -35,17 +38,13 @@ export class DeployRuns {
     this.#center = center
   }
 
-  /** Runs go on while the page is loaded anew, and may be waiting for an answer. */
+  /**
+   * Runs go on while the page is loaded anew, and may be waiting for an answer. Others have ended without its hearing of
+   * it, or with this program.
+   */
   async catchUp(): Promise<void> {
-    const events = (await callBridge('deployRunningGet')) ?? []
-    const { versions } = this.#center.state()
-    const isNoted = (runId: string | undefined) => versions.some((one) => runId && one.runId === runId)
-    const noted = new Set(
-      events.flatMap((event) => (event.type === 'done' && isNoted(event.runId) ? event.targetId : [])),
-    )
-    const alive = new Set(events.flatMap((event) => (event.type === 'plan' ? event.run?.runId : [])))
-    this.#giveUp(({ runId }) => !alive.has(runId))
-    for (const event of events) if (!noted.has(event.targetId)) this.follow(event)
+    const known = this.#center.state().versions.flatMap(({ key }) => key ?? [])
+    for (const event of (await callBridge('deployRunningGet', known)) ?? []) this.follow(event)
   }
 
   async publish(target: DeployTarget): Promise<void> {
@@ -117,9 +116,6 @@ export class DeployRuns {
       if (run) this.#end(targetId, run, event)
     } else if (event.type === 'experience') {
       if (run && run.kind !== 'rollback') this.#learn(targetId, event)
-    } else if (event.type === 'backup') {
-      // at once: when this program is ended in the middle, the old version must still be found
-      if (run) this.#noteBegun(this.#changeOf(targetId, run, { ok: false, note: '', backup: event.backup }))
     } else if (event.type === 'line') {
       this.#center.changeLogs((views) => applyRunEvent(views, targetId, event, Date.now()))
     } else {
@@ -148,7 +144,6 @@ export class DeployRuns {
 
   #begin(targetId: string, run: KnownRun): void {
     this.#known.set(targetId, run)
-    this.#giveUp((begun) => begun.targetId === targetId && (!run.runId || begun.runId !== run.runId))
     this.#center.changeViews((views) => startRun(views, targetId, run.kind, Date.now()))
   }
 
@@ -169,64 +164,33 @@ export class DeployRuns {
   }
 
   /** The run tells that it is done, and a little later its call comes back. Whichever is first counts. */
-  #end(targetId: string, run: KnownRun, result: DeployRunEnd): void {
+  #end(targetId: string, run: KnownRun, result: ChangeEnd): void {
     if (run.isOver) return
     run.isOver = true
-    const view = this.#center.state().views.runs.get(targetId)
     this.#center.changeViews((views) => endRun(views, targetId, result))
-    const { ok, warnings, backup } = result
-    if (result.isBackupGone && run.version) {
-      const { version } = run
-      this.#center.changeVersions((versions) => withoutCopy(versions, version))
-    }
-    const hasSaved = Boolean(backup?.restores.length)
-    const hasChanged = run.kind === 'publish' && view !== undefined && hasChangedServer(view, run.target)
-    const { begun } = this.#center.state()
-    const others = begun.filter((one) => one.targetId !== targetId)
-    this.#center.change({ begun: others })
-    const hasBegun = others.length < begun.length
-    if (run.kind === 'restart' || !(ok || hasSaved || hasChanged || hasBegun)) return
-    const content = run.version?.note.startsWith('回滚至') ? run.version.note : `回滚至 ${run.version?.id ?? ''}`
-    const note = run.kind === 'rollback' ? content : ''
-    const failed = run.kind === 'rollback' ? '回滚没有完成' : '发布没有完成'
-    const copy = backup ?? begun.find((one) => one.targetId === targetId)?.backup
-    const change = this.#changeOf(targetId, run, { ok, note: ok ? note : failed, backup: copy, warnings })
-    this.#center.changeVersions((versions) => withChange(versions, change))
+    const { version } = run
+    if (result.isBackupGone && version) this.#center.changeVersions((versions) => withoutCopy(versions, version))
+    if (result.hasChanged)
+      this.#center.changeVersions((versions) => withChange(versions, this.#changeOf(targetId, run, result)))
   }
 
-  #noteBegun(change: DeployVersion): void {
-    const others = this.#center.state().begun.filter(({ targetId }) => targetId !== change.targetId)
-    this.#center.change({ begun: [...others, change] })
-  }
-
-  /** Of runs that have ended without a word. */
-  #giveUp(isCut: (begun: DeployVersion) => boolean): void {
-    const { begun, versions } = this.#center.state()
-    const cut = begun.filter(isCut)
-    if (cut.length === 0) return
-    const changed = cut.reduce<readonly DeployVersion[]>((now, change) => withChange(now, cutOff(change)), versions)
-    this.#center.change({ begun: begun.filter((one) => !cut.includes(one)), versions: changed })
-  }
-
-  #changeOf(
-    targetId: string,
-    { kind, target, version, runId, stamp }: KnownRun,
-    { ok, note, backup, warnings }: Pick<DeployVersion, 'ok' | 'note' | 'backup' | 'warnings'>,
-  ): DeployVersion {
+  #changeOf(targetId: string, run: KnownRun, { ok, backup, warnings, at = Date.now() }: ChangeEnd): DeployVersion {
+    const { kind, target, version, runId, stamp } = run
     const steps = this.#center.state().views.runs.get(targetId)?.steps ?? []
-    const isReturn = kind === 'rollback' && version !== undefined
+    const isReturn = kind === 'rollback'
+    const note = ok ? (isReturn ? `回滚至 ${version?.id ?? ''}` : '') : isReturn ? '回滚没有完成' : '发布没有完成'
     return {
-      id: isReturn ? version.id : (stamp ?? versionStamp(Date.now())),
+      id: stamp ?? versionStamp(at),
+      ...(runId && { key: runId }),
       targetId,
-      at: Date.now(),
+      at,
       note,
       via: target?.source === 'git' ? 'git' : 'local',
       ok,
       steps: steps.map(({ startedAt: _, ...step }) => step),
       ...(backup && { backup }),
       ...(warnings && { warnings }),
-      ...(runId && { runId }),
-      ...(isReturn && version.key && { contentKey: version.contentKey ?? version.key }),
+      ...(isReturn && version?.key && { contentKey: version.contentKey ?? version.key }),
     }
   }
 
@@ -258,13 +222,6 @@ function withExperience(
     return isTyped ? { ...corrected, params: { ...step.params, ...parseWorkDirStep(corrected) } } : corrected
   })
   return { ...target, steps, updatedAt }
-}
-
-/** Building works on this computer, and a backup alone leaves the version as it was or says how to bring it back. */
-function hasChangedServer({ steps }: DeployRunView, target: DeployTarget | undefined): boolean {
-  const backups = target?.steps.filter(({ kind }) => kind === 'backup').map(({ id }) => id) ?? []
-  const harmless = new Set(['build', 'collect', ...backups])
-  return steps.some(({ key, status }) => status !== 'pending' && !harmless.has(key))
 }
 
 function refuse(reason: string): void {

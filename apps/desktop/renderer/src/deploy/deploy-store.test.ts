@@ -12,7 +12,7 @@ test('keeps servers, targets and the ways back when the storage is full, and the
     const steps = [{ key: 'st_1', label: 'one', status: 'ok' as const, lines }]
     return versionOf(`v${at}`, at, { steps, backup: { restores: [`cp /b/${at} /app`] } })
   })
-  const store = { servers: [serverOf('server')], targets: [targetOf('target')], versions, begun: [] }
+  const store = { servers: [serverOf('server')], targets: [targetOf('target')], versions }
   const oneVersion = JSON.stringify(versions[0]).length
 
   stubStorage({}, oneVersion * 8)

@@ -33,17 +33,14 @@ export interface DeployStore {
   readonly targets: readonly DeployTarget[]
   /** Of all targets. */
   readonly versions: readonly DeployVersion[]
-  /** Changes of the servers that go on, or of whose end nobody has heard. */
-  readonly begun: readonly DeployVersion[]
 }
 
-export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [], begun: [] }
+export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [] }
 
 const storedStore = openRecord({
   servers: maybe(anything),
   targets: maybe(anything),
   versions: maybe(anything),
-  begun: maybe(anything),
 })
 /** Targets once had one command before and one after the upload instead of cards. */
 const olderTarget = openRecord({ preCmd: maybe(text), postCmd: maybe(text), healthUrl: maybe(text) })
@@ -56,12 +53,11 @@ export function loadDeployStore(): DeployStore {
   const stored = readPageValue(STORE_KEY)
   if (!stored) return emptyDeployStore
   try {
-    const { servers, targets, versions, begun } = mustRead(storedStore, JSON.parse(stored))
+    const { servers, targets, versions } = mustRead(storedStore, JSON.parse(stored))
     return {
       servers: read(listOf(deployServer), servers) ?? [],
       targets: withOwnCleanUp(asList(targets).map(readTarget)),
       versions: linkOlderVersions(asList(versions).flatMap(readVersion)),
-      begun: read(listOf(deployVersion), begun) ?? [],
     }
   } catch (error) {
     console.warn('the deployment configuration is unreadable:', error)
@@ -169,13 +165,10 @@ function readVersion(stored: unknown): DeployVersion[] {
   return [{ ...after, ok: false, steps: [], backup: overrun }, read]
 }
 
-function writeStore({ servers, targets, versions, begun }: DeployStore): boolean {
+function writeStore({ servers, targets, versions }: DeployStore): boolean {
   // half a character, cut off in a log, can't be stored
   const whole = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)
-  return writePageValue(
-    STORE_KEY,
-    JSON.stringify({ servers, targets, versions, ...(begun.length > 0 && { begun }) }, whole),
-  )
+  return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions }, whole))
 }
 
 function withoutLogs(version: DeployVersion): DeployVersion {

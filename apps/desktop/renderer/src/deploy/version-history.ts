@@ -58,12 +58,7 @@ export function previousVersion(versions: readonly DeployVersion[], targetId: st
 /** Puts a change that has ended before the others. */
 export function withChange(versions: readonly DeployVersion[], change: DeployVersion): DeployVersion[] {
   const [replaced] = versions.filter(({ targetId }) => targetId === change.targetId).toSorted((a, b) => b.at - a.at)
-  return [{ ...change, key: makeId('dv', 6), ...(replaced?.key && { replacedKey: replaced.key }) }, ...versions]
-}
-
-/** Nobody will hear the end of its run: this program was ended in the middle. */
-export function cutOff(change: DeployVersion): DeployVersion {
-  return { ...change, ok: false, note: '中途中断，服务器上可能不完整' }
+  return [{ key: makeId('dv', 6), ...change, ...(replaced?.key && { replacedKey: replaced.key }) }, ...versions]
 }
 
 /** Somebody has made room on the server. */
