@@ -151,10 +151,11 @@ export function tomlGetTopKey(lines: readonly string[], key: string): { index: n
   return found && { index: found.index, value: found.isPlain ? basicString(found.raw) : null }
 }
 
-/** Null as the value removes the key. */
+/** Null as the value removes the key. A comment behind the old value stays. */
 export function tomlSetTopKey(lines: readonly string[], key: string, value: string | null): string[] | null {
   const found = tomlGetTopKey(lines, key)
-  const newLine = value === null ? [] : [`${key} = "${tomlEscape(value)}"`]
+  const comment = BASIC_STRING.exec(tomlFindTopKey(lines, key)?.raw ?? '')?.[2] ?? ''
+  const newLine = value === null ? [] : [`${key} = "${tomlEscape(value)}"${comment}`]
   if (found) return found.value === null ? null : lines.toSpliced(found.index, 1, ...newLine)
   return value === null ? [...lines] : tomlAddTopLine(lines, newLine[0] ?? '')
 }
@@ -249,9 +250,11 @@ export function tomlFindSectionKey(lines: readonly string[], name: string, key: 
   return section ? findKey(lines, key, section.headerIndex + 1, section.end) : null
 }
 
-/** The text of a value that is one double-quoted string and nothing else. */
+/** One double-quoted string, and a comment if there is one. */
+const BASIC_STRING = /^"((?:[^"\\]|\\.)*)"(\s*#.*)?$/
+
 function basicString(raw: string): string | null {
-  const match = /^"((?:[^"\\]|\\.)*)"$/.exec(raw)
+  const match = BASIC_STRING.exec(raw)
   return match ? tomlUnescape(match[1] ?? '') : null
 }
 

@@ -76,7 +76,6 @@ describe('TOML', () => {
   })
 
   test.each([
-    ['a comment behind the value', 'model = "a" # b'],
     ['single quotes', "model = 'a'"],
     ['a quoted key', '"model" = "a"'],
     ['a dotted key', 'model.name = "a"'],
@@ -92,6 +91,7 @@ describe('TOML', () => {
     ['blank lines before the first table', 'a = 1\n\n\n[a]', 'a = 1\nk = "v"\n\n\n[a]'],
     ['a file without tables', 'a = 1\n', 'a = 1\nk = "v"\n'],
     ['a longer key with the same beginning', 'kk = "x"\n', 'kk = "x"\nk = "v"\n'],
+    ['the place of an old one, before its comment', 'k = "x" # "mine"\n', 'k = "v" # "mine"\n'],
   ])('a new top-level key in %s', (_name, before, after) => {
     expect(tomlSetTopKey(splitLines(before), 'k', 'v')?.join('\n')).toBe(after)
   })

@@ -14,10 +14,12 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
+import type { ProviderSwitchResult } from '../agents/config/switch.ts'
 import { type AttachmentStore, phonePictureRequest } from '../attachments/attachment-store.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import { toPublicView } from '../providers/cli-provider-store.ts'
 import type { Providers } from '../providers/open-providers.ts'
+import { switchProvider } from '../providers/provider-handlers.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import { withOwnFiles } from '../tasks/task-handlers.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
@@ -36,10 +38,16 @@ export interface PhoneRequestDeps {
   readonly attachments: AttachmentStore
   readonly presets: Pick<TermPresetStore, 'termPresetGroupsGet'>
   readonly projects: Pick<ProjectStore, 'projectList'>
-  readonly providers: Pick<Providers, 'store' | 'providerSwitch' | 'resolveLiveProviderId'>
+  readonly providers: Pick<Providers, 'store' | 'providerSwitch' | 'localConfigs' | 'resolveLiveProviderId'>
   readonly ports: DevServerDetect
   readonly preview: PreviewProxy
 }
+
+/**
+ * Whoever taps "back to official" again within this time means the first tap. Taken for another one, it would clear the
+ * settings that the first has just given back.
+ */
+const SAME_TAP_MS = 5000
 
 /** What the phone may ask for beside terminals and deployments. Each request is one operation of the room that knows about it. */
 export function serveRequests(relay: Pick<BridgeClient, 'onRequest'>, deps: PhoneRequestDeps): void {
@@ -123,9 +131,13 @@ function serveProviders(relay: Pick<BridgeClient, 'onRequest'>, { providers }: P
     providers: providers.store.providerList().map(toPublicView),
     liveProviderId: Object.fromEntries(CLI_KINDS.map((cli) => [cli, liveId(cli)])),
   }))
+  let lastBack: { readonly cli: string; readonly at: number; readonly answer: ProviderSwitchResult } | undefined
   relay.onRequest('provider:apply', record({ id: textOrEmpty, cli: textOrEmpty }), ({ id, cli }) => {
     if (!id && !cli) return { ok: false, detail: '关闭时必须指定 cli' }
+    if (!id && cli === lastBack?.cli && performance.now() - lastBack.at < SAME_TAP_MS) return lastBack.answer
     // an agent that it doesn't know, it refuses by name
-    return providers.providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
+    const answer = switchProvider(providers, id || null, { cli: cli as CliKind })
+    lastBack = id ? undefined : { cli, at: performance.now(), answer }
+    return answer
   })
 }

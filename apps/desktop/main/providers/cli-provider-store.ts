@@ -166,17 +166,12 @@ export class CliProviderStore {
     return stored ? openWriteState(stored, this.#crypto) : null
   }
 
-  /** Null: the agent's files hold nothing of ours. The agent's files are written already, so this is never taken back. */
+  /** Null: the agent's files hold nothing of ours. Throws where it can't be kept: no way back would rest on it. */
   writeWriteState(cli: CliKind, state: ProviderWriteState | null): void {
     const { [cli]: _old, ...others } = this.#file.value.state
     const next = state ? { ...others, [cli]: protectWriteState(state, this.#crypto) } : others
-    this.#file.set({ ...this.#file.value, state: next })
-    try {
-      this.#file.saveNow()
-    } catch (error) {
-      log.warn('persist failed:', error)
-      this.#file.save()
-    }
+    const refusal = this.#change({ state: next })
+    if (refusal) throw new Error(refusal.error)
   }
 
   getCcSwitchAutoImportAt(): string | null {

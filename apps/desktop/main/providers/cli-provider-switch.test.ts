@@ -34,7 +34,7 @@ const FILES: Record<CliKind, Record<string, string>> = {
   },
   codex: {
     '.codex/config.toml': `# mine
-model = "gpt-5"
+model = "gpt-5" # the best one
 model_provider = "local"
 notify = ["say"]
 prompt = """
@@ -88,7 +88,7 @@ describe.each(Object.keys(FILES) as CliKind[])('%s', (cli) => {
 
   test('what somebody else has changed since is theirs', () => {
     apply(addProvider(providers, cli, { model: 'm' }))
-    const pointer = { claude: 'm', codex: 'm', gemini: 'm', kimi: 'kelvaron-' }[cli]
+    const pointer = { claude: 'm', codex: 'm', gemini: 'm', kimi: 'kelvaron' }[cli]
     const name = names[0]!
     home.write(name, home.read(name).replace(new RegExp(`((?:MODEL|model)"?(?:: |\\s*=\\s*)"?)${pointer}`), '$1theirs'))
     expect(providers.providerSwitch.detectStatus(cli)).toBe('external')
@@ -130,6 +130,33 @@ test.each<[CliKind, string]>([
   expect(home.read(file)).not.toContain('sk-secret-1')
   restore(cli)
   expect(value()).toBe(own)
+})
+
+test('conversations keep the provider’s name, so it is the same for every entry; names of earlier versions go', () => {
+  for (const [cli, pointer] of [
+    ['codex', 'model_provider'],
+    ['kimi', 'default_model'],
+  ] as const) {
+    const file = Object.keys(FILES[cli])[0]!
+    home.write(file, 'a = 1\n[model_providers.kelvaron-p1]\nx = "sk-old"\n[models."kelvaron-p1/m"]\nx = "sk-old"\n')
+    const lines = ['one', 'two'].map((name) => {
+      apply(addProvider(providers, cli, { name, model: name }))
+      return home
+        .read(file)
+        .split('\n')
+        .find((line) => line.startsWith(pointer))
+    })
+    expect(lines).toEqual([`${pointer} = "kelvaron"`, `${pointer} = "kelvaron"`])
+    expect(home.read(file)).not.toContain('sk-old')
+  }
+})
+
+test('a model of the user’s own comes back, although the provider’s has the same name', () => {
+  home.write('.codex/config.toml', 'model = "gpt-5" # the best one\n')
+  apply(addProvider(providers, 'codex', { model: 'gpt-5[1M]' }))
+  home.write('.codex/config.toml', `${home.read('.codex/config.toml')}\n[new]\na = 1\n`)
+  restore('codex')
+  expect(home.read('.codex/config.toml')).toBe('model = "gpt-5" # the best one\n\n[new]\na = 1\n')
 })
 
 test('what the user adds to a provider’s table stays while that provider is on', () => {

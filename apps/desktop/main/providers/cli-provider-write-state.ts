@@ -1,25 +1,14 @@
-import {
-  filledText,
-  listOf,
-  maybe,
-  orNull,
-  otherwise,
-  type ReadBy,
-  record,
-  tableOf,
-  text,
-  textOrEmpty,
-} from '@kelvaron/shared'
-import type { PriorValue, ProviderWriteState, WrittenValue } from '../agents/config/write-state.ts'
+import { filledText, maybe, orNull, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
+import type { ProviderWriteState, WrittenValue } from '../agents/config/write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
 /** Its values are protected texts. */
 export const storedWriteState = record({
   activeId: filledText,
   writtenKeys: otherwise(tableOf(text), {}),
+  replacedKeys: maybe(tableOf(text)),
   priorValues: otherwise(tableOf(orNull(text)), {}),
-  sections: maybe(listOf(text)),
-  files: otherwise(tableOf(record({ text, written: text })), {}),
+  files: otherwise(tableOf(record({ text, written: text, replaced: maybe(text) })), {}),
   at: textOrEmpty,
 })
 type StoredWriteState = ReadBy<typeof storedWriteState>
@@ -27,24 +16,17 @@ type StoredWriteState = ReadBy<typeof storedWriteState>
 /** Tells a protected value in the store's file from a plain one. */
 const PROTECTED = 'kelvaron-protected:'
 
-/** The values may be keys, so none of them is stored in plain text. */
+/** The values may be keys, so none of them is stored in plain text. Throws where they can't be protected. */
 export function protectWriteState(state: ProviderWriteState, crypto: ProviderCrypto): StoredWriteState {
-  const protect = (value: PriorValue): string | null => {
-    if (value === null) return null
-    if (typeof value !== 'string') return value.stored
-    try {
-      return PROTECTED + crypto.encrypt(value)
-    } catch {
-      // better lost than readable
-      return PROTECTED
-    }
-  }
-  const { writtenKeys, priorValues, files = {} } = state
+  const protect = (value: WrittenValue) =>
+    typeof value === 'string' ? PROTECTED + crypto.encrypt(value) : value.stored
+  const { writtenKeys, replacedKeys, priorValues, files = {} } = state
   return {
     ...state,
-    writtenKeys: mapValues(writtenKeys, (value) => protect(value) ?? ''),
-    priorValues: mapValues(priorValues, protect),
-    files: mapValues(files, ({ text, written }) => ({ text: protect(text) ?? '', written })),
+    writtenKeys: mapValues(writtenKeys, protect),
+    replacedKeys: replacedKeys && mapValues(replacedKeys, protect),
+    priorValues: mapValues(priorValues, (value) => (value === null ? null : protect(value))),
+    files: mapValues(files, (file) => ({ ...file, text: protect(file.text) })),
   }
 }
 
@@ -60,8 +42,9 @@ export function openWriteState(stored: StoredWriteState, crypto: ProviderCrypto)
   return {
     ...stored,
     writtenKeys: mapValues(stored.writtenKeys, open),
+    replacedKeys: stored.replacedKeys && mapValues(stored.replacedKeys, open),
     priorValues: mapValues(stored.priorValues, (value) => (value === null ? null : open(value))),
-    files: mapValues(stored.files, ({ text, written }) => ({ text: open(text), written })),
+    files: mapValues(stored.files, (file) => ({ ...file, text: open(file.text) })),
   }
 }
 

@@ -9,10 +9,12 @@ export const CLAUDE_ALIAS_RE = /^ANTHROPIC_DEFAULT_(?:SONNET|OPUS|HAIKU|FABLE)_M
 const BIG_WINDOW_DECL_RE = /\[[12]m\]/i
 export const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
 /**
- * In tokens. Without it a declared window of a million lets a conversation grow to the provider's hard limit, where
- * even the request to shorten it is refused.
+ * In tokens. A declared window of a million would let a conversation grow to the provider's hard limit, where even the
+ * request to shorten it is refused.
  */
-export const AUTO_COMPACT_WINDOW_CAP = 700_000
+const BIG_WINDOW_CAP = 700_000
+/** Of a model that it doesn't know, the agent assumes a window of a million. */
+const USUAL_WINDOW = 200_000
 
 /** Stands beside `env` and names a program that prints a key: the user's own too. */
 export const API_KEY_HELPER = 'apiKeyHelper'
@@ -21,7 +23,8 @@ export interface ClaudeTarget {
   /** For the `env` part of Claude Code's settings, in order. */
   readonly keys: Readonly<Record<string, string>>
   readonly aliasMap: Readonly<Record<string, string>>
-  readonly declaredModels: readonly string[]
+  /** In tokens: how long a conversation may grow. */
+  readonly window: number
 }
 
 export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
@@ -32,19 +35,21 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
       .map(([key, value]) => [key, value.trim()] as const)
       .filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== ''),
   )
-  const declaredModels = [model, ...Object.values(table)].filter((name) => name !== '')
+  const window = [model, ...Object.values(table)].some(declaresBigWindow) ? BIG_WINDOW_CAP : USUAL_WINDOW
   return {
     keys: {
       ANTHROPIC_BASE_URL: entry.baseUrl,
       ANTHROPIC_AUTH_TOKEN: entry.apiKey,
       // the agent sends this one as well, and the user's own, even from the shell's start file, is for no provider
       ANTHROPIC_API_KEY: '',
+      // may hold a key too
+      ANTHROPIC_CUSTOM_HEADERS: '',
       ...(model && { ANTHROPIC_MODEL: model }),
       ...aliasMap,
-      ...(declaredModels.some(declaresBigWindow) && { [AUTO_COMPACT_WINDOW_KEY]: String(AUTO_COMPACT_WINDOW_CAP) }),
+      [AUTO_COMPACT_WINDOW_KEY]: String(window),
     },
     aliasMap,
-    declaredModels,
+    window,
   }
 }
 

@@ -1,44 +1,46 @@
 import { join } from 'node:path'
-import { read, record, trimmedText } from '@kelvaron/shared'
-import {
-  readJsonObject,
-  readLinesIfExists,
-  tomlFindTopKey,
-  tomlGetSectionKey,
-  tomlGetTopKey,
-} from '../../kit/cli-config-io.ts'
+import { read, record, splitModelDecl, trimmedText } from '@kelvaron/shared'
+import { readJsonObject, readLinesIfExists, tomlFindTopKey, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
 import {
   type DecryptedProvider,
+  OUR_NAME,
   type Places,
   type ProviderSwitchResult,
   type SwitchTools,
-  sidOf,
+  switchBack,
+  switchStatus,
 } from '../config/switch.ts'
-import { applyToml, restoreToml, type TomlAgent, table, tomlStatus } from '../config/toml-switch.ts'
+import { applyToml, type TomlAgent, table, tomlFiles } from '../config/toml-switch.ts'
 import { templates } from './templates.ts'
 
 export const configFile = ({ home }: Places) => join(home, '.codex', 'config.toml')
-const toml: TomlAgent = { cli: 'codex', pointer: 'model_provider', file: configFile }
+const toml: TomlAgent = {
+  cli: 'codex',
+  pointer: 'model_provider',
+  file: configFile,
+  keyExample: (key) => `（多行/非双引号字符串），请手动改成 ${key} = "..." 单行形态后重试`,
+  arrayTableText: (name) => `config.toml 存在 [[${name}]] 数组表形态，无法安全改写，请手动处理`,
+}
+const files = tomlFiles(toml)
 const codexLogin = record({ OPENAI_API_KEY: trimmedText })
 
 export const providers: AgentProviders = {
   templates,
   speaks: () => ({ form: 'responses', addsVersion: 'never' }),
   apply: applyCodex,
-  restore: (tools) => restoreToml(tools, toml),
-  status: (tools) => tomlStatus(tools, toml),
+  restore: (tools) => switchBack(tools, files),
+  status: (tools) => switchStatus(tools, files),
   find: detectCodex,
 }
 
 function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  const sid = sidOf(entry.id)
-  const name = `model_providers.${sid}`
+  const { base: model } = splitModelDecl(entry.model)
   return applyToml(tools, toml, entry, {
-    keys: { model_provider: sid, ...(entry.model && { model: entry.model }) },
+    keys: { model_provider: OUR_NAME, ...(model && { model }) },
     tables: [
-      table(name, `[${name}]`, {
+      table(`model_providers.${OUR_NAME}`, {
         name: entry.name,
         base_url: entry.baseUrl,
         // the only one that today's Codex speaks
@@ -46,12 +48,6 @@ function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitc
         experimental_bearer_token: entry.apiKey,
       }),
     ],
-    arrayTableText: `config.toml 存在 [[${name}]] 数组表形态，无法安全改写，请手动处理`,
-    keyExample: (key) => `（多行/非双引号字符串），请手动改成 ${key} = "..." 单行形态后重试`,
-    isWritten: (lines) =>
-      tomlGetTopKey(lines, 'model_provider')?.value === sid &&
-      tomlGetSectionKey(lines, name, 'base_url') === entry.baseUrl &&
-      tomlGetSectionKey(lines, name, 'experimental_bearer_token') === entry.apiKey,
   })
 }
 

@@ -1,9 +1,26 @@
 import { basename } from 'node:path'
-import { type CliKind, messageOf, type ProviderSwitchStatus, type providerFacts, type ReadBy } from '@kelvaron/shared'
-import type { FileChange } from '../../kit/atomic-write.ts'
+import {
+  type CliKind,
+  factsOf,
+  messageOf,
+  type ProviderSwitchStatus,
+  type providerFacts,
+  type ReadBy,
+} from '@kelvaron/shared'
+import { OWNER_ONLY } from '../../kit/atomic-write.ts'
 import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import type { Clock } from '../../kit/clock.ts'
-import { originalOf, type ProviderWriteState, WriteRecord } from './write-state.ts'
+import { logOf } from '../../kit/log.ts'
+import {
+  keepFile,
+  originalOf,
+  type PriorValue,
+  type ProviderWriteState,
+  planSwitch,
+  planWayBack,
+  type Values,
+  type WayBack,
+} from './write-state.ts'
 
 export interface ProviderSwitchResult {
   readonly ok: boolean
@@ -20,6 +37,7 @@ export type Environment = Readonly<Record<string, string | undefined>>
 export interface SwitchTools extends Places {
   readonly store: {
     readWriteState(cli: CliKind): ProviderWriteState | null
+    /** Throws where it can't be kept. */
     writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
   }
   readonly clock: Clock
@@ -34,55 +52,145 @@ export interface Places {
 /** A model provider with its key. */
 export type DecryptedProvider = ReadBy<typeof providerFacts> & { readonly apiKey: string }
 
+const log = logOf('CliProviders')
+
 /** A text for the user that ends a switch before anything was written, or tells what was found after it. */
 export class SwitchRefusal extends Error {}
 
-/** `write` changes the agent's files and says so to the user. */
-export function switchTo(
-  tools: SwitchTools,
-  { id, cli }: DecryptedProvider,
-  statusOf: (tools: SwitchTools) => ProviderSwitchStatus,
-  write: (record: WriteRecord) => string,
-): ProviderSwitchResult {
-  return attempt(cli, `${cli} 切换失败`, () => {
-    const record = new WriteRecord(tools.store.readWriteState(cli))
-    const detail = write(record)
-    tools.store.writeWriteState(cli, record.finish(id, tools.clock.now()))
-    return { ok: true, detail, cli, status: statusOf(tools) }
-  })
+/** By file name; undefined where there is no such file. */
+export type Texts = Readonly<Record<string, string | undefined>>
+
+/** An agent's settings, read once and changed in memory. */
+export interface OpenSettings {
+  /** A value that can't be rewritten answers its own spelling. */
+  get(key: string): string | null
+  /** Null removes. Throws where it can't be done safely. */
+  set(key: string, value: string | null): void
+  /** Takes away what is ours by its name, whatever was changed inside. Answers what has to stay. */
+  removeOurs?(): readonly string[]
+  /** The files' new content: word for word the old one where nothing has changed. */
+  texts(): Texts
 }
 
-/** The agent's files, all of them or none. */
-export function writeFiles(record: WriteRecord, changes: readonly (FileChange & { readonly content: string })[]): void {
-  for (const { file, content } of changes) record.noteFile(basename(file), readTextIfExists(file), content)
-  rewriteFiles(changes)
+export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
+  readonly cli: CliKind
+  readonly files: (places: Places) => readonly string[]
+  /** The key that leads the agent to its provider. */
+  readonly pointer: string
+  /** Keys whose values are for that provider only. */
+  readonly isCredential: (key: string) => boolean
+  readonly open: (texts: Texts) => Open
+  /** What the agent needs on the way back where the user had nothing. */
+  readonly defaultOf?: (settings: Open, key: string) => string | null
+  /** As the user knows it. */
+  readonly nameOf?: (key: string) => string
+  /** Stands before the names of what others have changed. */
+  readonly skippedLabel?: string
+}
+
+/** `write` says what the provider needs, and what to tell the user. */
+export function switchTo<Open extends OpenSettings>(
+  tools: SwitchTools,
+  agent: SettingsFiles<Open>,
+  entry: DecryptedProvider,
+  write: (settings: Open, previous: ProviderWriteState | null) => { readonly wanted: Values; readonly detail: string },
+): ProviderSwitchResult {
+  const { cli, pointer } = agent
+  const { store, clock } = tools
+  return attempt(cli, `${cli} 切换失败`, () => {
+    const previous = store.readWriteState(cli)
+    const files = agent.files(tools)
+    const found = readAll(files)
+    const settings = agent.open(found)
+    // without a record, what is ours was left behind by a crash and is no setting of the user's
+    if (!previous) settings.removeOurs?.()
+    const own = settings.texts()
+    const { wanted, detail } = write(settings, previous)
+    const { changes, ...record } = planSwitch(previous, wanted, pointer, (key) => settings.get(key))
+    for (const [key, value] of Object.entries(changes)) setValue(settings, key, value)
+
+    const texts = settings.texts()
+    const kept = Object.entries(texts).flatMap(([name, next = '']) => {
+      const file = keepFile(previous, name, { found: found[name], own: own[name], next })
+      return file ? [[name, file]] : []
+    })
+    const at = new Date(clock.now()).toISOString()
+    // before the agent's files: without it there would be no way back
+    store.writeWriteState(cli, { activeId: entry.id, ...record, files: Object.fromEntries(kept), at })
+    try {
+      writeAll(files, found, texts)
+    } catch (error) {
+      if (isSame(readAll(files), found)) setRecord(tools, cli, previous)
+      throw error
+    }
+    if (!holdsAll(agent.open(readAll(files)), record.writtenKeys)) {
+      const names = files.map((file) => basename(file)).join(' 与 ')
+      throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
+    }
+    return { ok: true, detail, cli, status: 'active' }
+  })
 }
 
 /**
- * Where nobody else has changed the file and `saysTheSame`, it gets its old text back, with the comments, the order and
- * the spelling that an edit loses.
+ * Gives the agent's files back. `cleanUp` is for a provider that somebody else has set there: it takes it away and says so
+ * to the user.
  */
-export function wordForWord(
-  state: ProviderWriteState,
-  change: FileChange,
-  saysTheSame: (original: string) => boolean,
-): FileChange {
-  const original = originalOf(state, basename(change.file), readTextIfExists(change.file))
-  return original !== undefined && saysTheSame(original) ? { ...change, content: original } : change
+export function switchBack<Open extends OpenSettings>(
+  tools: SwitchTools,
+  agent: SettingsFiles<Open>,
+  cleanUp?: (settings: Open) => string,
+): ProviderSwitchResult {
+  const { cli, pointer, isCredential } = agent
+  const { store } = tools
+  return attempt(cli, `${cli} 恢复失败`, () => {
+    const state = store.readWriteState(cli)
+    const files = agent.files(tools)
+    const found = readAll(files)
+    const settings = agent.open(found)
+    const stuck = settings.removeOurs?.() ?? []
+    if (!state) {
+      const detail = cleanUp?.(settings) || restoredText()
+      const texts = settings.texts()
+      if (isSame(texts, found)) return { ok: true, detail: `当前没有激活的供应商（${cli}）`, cli, status: 'off' }
+      writeAll(files, found, texts)
+      return { ok: true, detail, cli, status: 'off' }
+    }
+
+    const way = planWayBack(state, pointer, isCredential, (key) => settings.get(key))
+    for (const [key, value] of Object.entries(way.changes)) {
+      setValue(settings, key, value ?? agent.defaultOf?.(settings, key) ?? null)
+    }
+    const edited = settings.texts()
+    const texts = Object.fromEntries(
+      Object.entries(edited).map(([name, text]) => {
+        const original = originalOf(state, name, found[name])
+        const isWhole =
+          original !== undefined && saysTheSame(settings, agent.open({ ...edited, [name]: original }), state)
+        return [name, isWhole ? original : text]
+      }),
+    )
+    if (way.kept) store.writeWriteState(cli, { ...state, ...way.kept })
+    writeAll(files, found, texts)
+    if (!way.kept) setRecord(tools, cli, null)
+    const names = [...way.skipped, ...stuck].map((key) => agent.nameOf?.(key) ?? key)
+    const { skippedLabel = '跳过被外部修改' } = agent
+    const skipped = names.length > 0 ? `（${skippedLabel}：${names.join(', ')}）` : ''
+    const isGone = Object.values(texts).every((text) => text === undefined)
+    const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
+    return { ok: true, detail, cli, status: way.kept ? 'external' : 'off' }
+  })
 }
 
-/** `undo` gives the agent's files back and says so to the user; without a state there was no switch of ours. */
-export function switchBack(
+/** Do the agent's files still hold what the switch wrote? Where it was cut off before it began, nothing is on. */
+export function switchStatus<Open extends OpenSettings>(
   tools: SwitchTools,
-  cli: CliKind,
-  undo: (state: ProviderWriteState | null) => string,
-): ProviderSwitchResult {
-  const state = tools.store.readWriteState(cli)
-  return attempt(cli, state || cli !== 'claude' ? `${cli} 恢复失败` : '清理 claude 配置失败', () => {
-    const detail = undo(state)
-    tools.store.writeWriteState(cli, null)
-    return { ok: true, detail, cli, status: 'off' }
-  })
+  agent: SettingsFiles<Open>,
+): ProviderSwitchStatus {
+  const state = tools.store.readWriteState(agent.cli)
+  if (!state) return 'off'
+  const settings = agent.open(readAll(agent.files(tools)))
+  if (holdsAll(settings, state.writtenKeys)) return 'active'
+  return holdsAll(settings, state.priorValues) ? 'off' : 'external'
 }
 
 /** Whatever goes wrong becomes the answer. */
@@ -95,29 +203,64 @@ function attempt(cli: CliKind, failure: string, run: () => ProviderSwitchResult)
   }
 }
 
-/** Says what a way back had to leave alone. */
-export function restoredText(skipped: readonly string[], label = '跳过被外部修改'): string {
-  const note = skipped.length > 0 ? `（${label}：${skipped.join(', ')}）` : ''
-  return `已恢复官方默认${note} —— 新开会话生效`
+function readAll(files: readonly string[]): Texts {
+  return Object.fromEntries(files.map((file) => [basename(file), readTextIfExists(file)]))
 }
 
-export function noSwitchText(cli: CliKind): string {
-  return `当前没有激活的供应商（${cli}）`
+/** All of them or none, and only those that change. */
+function writeAll(files: readonly string[], found: Texts, texts: Texts): void {
+  rewriteFiles(
+    files.flatMap((file) => {
+      const content = texts[basename(file)]
+      // they hold keys now, or did so until now
+      return content === undefined || content === found[basename(file)] ? [] : { file, content, mode: OWNER_ONLY }
+    }),
+  )
 }
 
-const OUR_NAMES = 'kelvaron-'
-
-/** Names the tables that are ours in an agent's TOML file. */
-export function sidOf(entryId: string): string {
-  return `${OUR_NAMES}${entryId.replace(/[^A-Za-z0-9]/g, '').slice(0, 10)}`
+function isSame(a: Texts, b: Texts): boolean {
+  return Object.keys(a).every((name) => a[name] === b[name])
 }
 
-/** Also after a crash, or when another installation has written it: the name alone tells. */
+function setValue(settings: OpenSettings, key: string, value: string | null): void {
+  if (settings.get(key) !== value) settings.set(key, value)
+}
+
+function holdsAll(settings: OpenSettings, values: Readonly<Record<string, PriorValue>>): boolean {
+  return Object.entries(values).every(([key, value]) => settings.get(key) === value)
+}
+
+/** An edit loses comments, order and spelling, so a file that nobody else has changed gets its old text back. */
+function saysTheSame(edited: OpenSettings, original: OpenSettings, { priorValues }: ProviderWriteState): boolean {
+  return Object.entries(priorValues).every(([key, prior]) => {
+    const value = original.get(key)
+    return value === prior || value === edited.get(key)
+  })
+}
+
+/** The files are what they were, and a record that says more does no harm. */
+function setRecord({ store }: SwitchTools, cli: CliKind, state: ProviderWriteState | null): void {
+  try {
+    store.writeWriteState(cli, state)
+  } catch (error) {
+    log.warn(`the record of ${cli} stays:`, error)
+  }
+}
+
+function wayBackText(cli: CliKind, { elsewhere, kept }: WayBack, skipped: string): string {
+  if (elsewhere === '') return restoredText(skipped)
+  const own = kept ? '；你自己的密钥先留在 Pelora，不会发给它：删掉该设置后再恢复一次即可写回' : ''
+  return `${factsOf(cli).label} 仍在使用别处写入的 ${elsewhere}${skipped}${own}`
+}
+
+function restoredText(skipped = ''): string {
+  return `已恢复官方默认${skipped} —— 新开会话生效`
+}
+
+/** Names what is ours in an agent's TOML file. Conversations keep it, so it is the same for every entry. */
+export const OUR_NAME = 'kelvaron'
+
+/** Also after a crash, or when another installation has written it. Earlier versions made a name for each entry. */
 export function isOurName(name: string | null | undefined): boolean {
-  return name?.startsWith(OUR_NAMES) ?? false
-}
-
-/** Do the agent's files still hold what the switch wrote? */
-export function holdsAll(state: ProviderWriteState, read: (key: string) => string | null): boolean {
-  return Object.entries(state.writtenKeys).every(([key, written]) => read(key) === written)
+  return name === OUR_NAME || (name?.startsWith(`${OUR_NAME}-`) ?? false)
 }

@@ -14,98 +14,142 @@ export interface KeptFile {
   readonly text: WrittenValue
   /** Tells what we wrote there last from what somebody else has made of it. */
   readonly written: string
+  /** What the last switch found there, in case it was interrupted. */
+  readonly replaced?: string | undefined
 }
 
-/** What a switch has written into an agent's files, and what stood there before. Every way back rests on this. */
+/**
+ * What a switch writes into an agent's files, and what stood there before. It is on disk before those files change, so
+ * that every way back can rest on it.
+ */
 export interface ProviderWriteState {
   readonly activeId: string
   readonly writtenKeys: Readonly<Record<string, WrittenValue>>
+  /** Values of ours that the last switch replaces: where it was interrupted, they still stand in the files. */
+  readonly replacedKeys?: Readonly<Record<string, WrittenValue>> | undefined
   /** From before the first switch, however many followed. */
   readonly priorValues: Readonly<Record<string, PriorValue>>
-  /** Tables of a TOML file that are ours. */
-  readonly sections?: readonly string[]
   /** By file name, as long as nobody else changes the file. */
   readonly files?: Readonly<Record<string, KeptFile>>
   readonly at: string
 }
 
-/** Collects what one switch writes. */
-export class WriteRecord {
-  /** Of the switch before, if the agent is switched already. */
-  readonly previous: ProviderWriteState | null
-  readonly #written: Record<string, string> = {}
-  readonly #prior: Record<string, PriorValue>
-  readonly #files: Record<string, KeptFile> = {}
-  /** The tables of a TOML file that are ours now. */
-  sections: readonly string[] | undefined
+/** By key; null removes it. */
+export type Values = Readonly<Record<string, string | null>>
+export type ReadValue = (key: string) => string | null
 
-  constructor(previous: ProviderWriteState | null) {
-    this.previous = previous
-    this.#prior = { ...previous?.priorValues }
+/** Whether a key's place is ours to fill: it holds what we wrote, or nothing. */
+function isOurs(state: ProviderWriteState, key: string, current: string | null): boolean {
+  return current === null || current === state.writtenKeys[key] || current === state.replacedKeys?.[key]
+}
+
+/**
+ * What a switch changes and what it has to remember. `pointer` is the key that leads the agent to its provider: what stands
+ * beside it belongs to that provider.
+ */
+export function planSwitch(
+  previous: ProviderWriteState | null,
+  wanted: Values,
+  pointer: string,
+  read: ReadValue,
+): Pick<ProviderWriteState, 'writtenKeys' | 'replacedKeys' | 'priorValues'> & { readonly changes: Values } {
+  const writtenKeys: Record<string, string> = {}
+  const replacedKeys: Record<string, string> = {}
+  const priorValues: Record<string, PriorValue> = { ...previous?.priorValues }
+  const changes: Record<string, string | null> = {}
+  const provider = read(pointer)
+  // a provider that somebody has set by hand is taken over, and goes with the way back
+  const isTakenOver = !previous && provider === wanted[pointer]
+  // somebody has led the agent back meanwhile, so what stands there is the user's own again
+  const isBack = previous !== null && provider === priorValues[pointer] && provider !== previous.writtenKeys[pointer]
+
+  for (const key of new Set([...Object.keys(wanted), ...Object.keys(priorValues)])) {
+    const current = read(key)
+    const isKnown = key in priorValues
+    const wasOurs = current !== null && isKnown && previous !== null && isOurs(previous, key, current)
+    if (!isKnown && (current !== null || wanted[key] !== null)) {
+      priorValues[key] = isTakenOver && current === wanted[key] ? null : current
+    } else if (isBack && current !== null && !wasOurs) priorValues[key] = current
+    if (wasOurs) replacedKeys[key] = current
+
+    const value = wanted[key]
+    const prior = priorValues[key] ?? null
+    if (typeof value === 'string') writtenKeys[key] = value
+    // what only the provider before needed goes back to what it was
+    changes[key] = value === undefined ? (typeof prior === 'string' ? prior : null) : value
   }
+  return { changes, writtenKeys, replacedKeys, priorValues }
+}
 
-  /**
-   * Remembers what a key held before our first switch. A value that we were about to write anyway was a provider set by
-   * hand and is now taken over: the way back removes it.
-   */
-  notePrior(key: string, current: string | null, next?: string): void {
-    if (!(key in this.#prior)) this.#prior[key] = current === next ? null : current
-  }
+export interface WayBack {
+  readonly changes: Values
+  /** Somebody else has changed these. */
+  readonly skipped: readonly string[]
+  /** Some of the user's own values have no place in the files yet. So the record stays, with these changes. */
+  readonly kept: Pick<ProviderWriteState, 'writtenKeys' | 'replacedKeys'> | undefined
+  /** Somebody else's provider, which the agent goes on using. */
+  readonly elsewhere: string
+}
 
-  priorOf(key: string): PriorValue {
-    return this.#prior[key] ?? null
-  }
+/** Stands in the place of a key that nobody may get; without any, the agent would send its login's. */
+export const NO_KEY = 'none'
 
-  forgetPrior(key: string): void {
-    this.#prior[key] = null
-  }
-
-  noteWritten(key: string, value: string): void {
-    this.#written[key] = value
-  }
-
-  /** `before` is undefined for a new file. */
-  noteFile(name: string, before: string | undefined, after: string): void {
-    const text = this.previous ? originalOf(this.previous, name, before) : before
-    if (text !== undefined) this.#files[name] = { text, written: fingerprint(after) }
-  }
-
-  /** The provider before wrote this key and this one doesn't. */
-  isStale(key: string): boolean {
-    return this.previous !== null && key in this.previous.writtenKeys && !(key in this.#written)
-  }
-
-  finish(activeId: string, now: number): ProviderWriteState {
-    return {
-      activeId,
-      writtenKeys: this.#written,
-      priorValues: this.#prior,
-      ...(this.sections && { sections: this.sections }),
-      files: this.#files,
-      at: new Date(now).toISOString(),
+/**
+ * What the way back changes: only values that are still ours. A key goes nowhere but beside the address beside which it
+ * stood; as long as somebody else's address is there, it is kept.
+ */
+export function planWayBack(
+  state: ProviderWriteState,
+  pointer: string,
+  isCredential: (key: string) => boolean,
+  read: ReadValue,
+): WayBack {
+  const { priorValues } = state
+  const provider = read(pointer)
+  const isElsewhere = provider !== (priorValues[pointer] ?? null) && !isOurs(state, pointer, provider)
+  const changes: Record<string, string | null> = {}
+  const skipped: string[] = []
+  const writtenKeys = { ...state.writtenKeys }
+  const replacedKeys = { ...state.replacedKeys }
+  let isKept = false
+  for (const [key, prior] of Object.entries(priorValues)) {
+    const current = read(key)
+    if (current === prior) continue
+    const isReadable = prior === null || typeof prior === 'string'
+    const isHidden = isElsewhere && isCredential(key)
+    if (prior !== null && (isHidden || !isReadable)) isKept = true
+    if (!isReadable || !isOurs(state, key, current)) skipped.push(key)
+    else if (!isHidden) changes[key] = prior
+    else if (current) {
+      changes[key] = NO_KEY
+      writtenKeys[key] = NO_KEY
+      replacedKeys[key] = current
     }
   }
+  const kept = isKept ? { writtenKeys, replacedKeys } : undefined
+  return { changes, skipped, kept, elsewhere: isElsewhere ? (provider ?? '') : '' }
+}
+
+/** Remembers a file before it changes. `own` is what of it is the user's; undefined for a new file. */
+export function keepFile(
+  previous: ProviderWriteState | null,
+  name: string,
+  { found, own, next }: { readonly found: string | undefined; readonly own: string | undefined; readonly next: string },
+): KeptFile | undefined {
+  const text = previous ? originalOf(previous, name, found) : own
+  if (text === undefined) return undefined
+  return { text, written: fingerprint(next), ...(found !== undefined && { replaced: fingerprint(found) }) }
 }
 
 /** The file's text from before our first switch; nothing when somebody else has changed the file since. */
 export function originalOf(state: ProviderWriteState, name: string, current: string | undefined): string | undefined {
   const kept = state.files?.[name]
-  if (typeof kept?.text !== 'string' || current === undefined) return undefined
-  return kept.written === fingerprint(current) ? kept.text : undefined
+  if (typeof kept?.text !== 'string') return undefined
+  if (current === undefined) return kept.text
+  const found = fingerprint(current)
+  return kept.written === found || kept.replaced === found ? kept.text : undefined
 }
 
 function fingerprint(text: string): string {
   return createHash('sha256').update(text).digest('base64')
-}
-
-export type RestoreStep = { readonly to: string | null } | 'keep' | 'skip'
-
-/** What the way back does to one key: only a value that is still ours is changed. `skip`: someone else has changed it. */
-export function restoreStep(state: ProviderWriteState, key: string, current: string | null): RestoreStep {
-  const prior = state.priorValues[key] ?? null
-  const written = state.writtenKeys[key]
-  if (current === prior) return 'keep'
-  if (prior !== null && typeof prior !== 'string') return 'skip'
-  const isOurs = written === undefined ? current === null : current === written
-  return isOurs ? { to: prior } : 'skip'
 }

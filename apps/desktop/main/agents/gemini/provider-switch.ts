@@ -1,42 +1,27 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ProviderSwitchStatus } from '@kelvaron/shared'
-import { type FileChange, OWNER_ONLY } from '../../kit/atomic-write.ts'
-import {
-  envGetValue,
-  envKeys,
-  envRemoveKeys,
-  envSetKey,
-  joinLines,
-  jsonText,
-  parseJsonLoose,
-  readJsonObject,
-  readLinesIfExists,
-  readTextIfExists,
-  rewriteFiles,
-  splitLines,
-} from '../../kit/cli-config-io.ts'
-import { isJsonObject, type JsonObject } from '../../kit/json.ts'
+import { splitModelDecl } from '@kelvaron/shared'
+import { envGetValue, envKeys, envRemoveKeys, envSetKey, joinLines, splitLines } from '../../kit/cli-config-io.ts'
+import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
-  holdsAll,
-  noSwitchText,
+  type OpenSettings,
   type Places,
   type ProviderSwitchResult,
-  restoredText,
-  SwitchRefusal,
+  type SettingsFiles,
   type SwitchTools,
   switchBack,
+  switchStatus,
   switchTo,
-  wordForWord,
-  writeFiles,
+  type Texts,
 } from '../config/switch.ts'
-import { restoreStep, type WriteRecord } from '../config/write-state.ts'
 
 export function filesOf({ home, environment }: Places) {
   const folder = join(environment.GEMINI_CLI_HOME || home, '.gemini')
-  return { geminiEnv: join(folder, '.env'), geminiSettings: join(folder, 'settings.json') }
+  return { geminiEnv: join(folder, ENV_FILE), geminiSettings: join(folder, JSON_FILE) }
 }
+
+const ENV_FILE = '.env'
+const JSON_FILE = 'settings.json'
 
 /** Any of these may lead the agent elsewhere, so a switch clears them all. */
 const GEMINI_MANAGED_EXACT = new Set([
@@ -54,155 +39,79 @@ const GEMINI_MANAGED_EXACT = new Set([
 const IN_ENV = 'env.'
 const IN_JSON = 'json.'
 
-const AUTH_TYPE = 'security.auth.selectedType'
-const MODEL_NAME = 'model.name'
+const API_KEY = `${IN_ENV}GEMINI_API_KEY`
+const BASE_URL = `${IN_ENV}GOOGLE_GEMINI_BASE_URL`
+const MODEL = `${IN_ENV}GEMINI_MODEL`
+const AUTH_TYPE = `${IN_JSON}security.auth.selectedType`
+const MODEL_NAME = `${IN_JSON}model.name`
 const OFFICIAL_AUTH_TYPE = 'oauth-personal'
 
 function isGeminiManagedKey(key: string): boolean {
   return key.startsWith('GOOGLE_') || GEMINI_MANAGED_EXACT.has(key)
 }
 
+interface GeminiSettings extends OpenSettings {
+  /** In the order of the file. */
+  managedKeys(): readonly string[]
+}
+
+const files: SettingsFiles<GeminiSettings> = {
+  cli: 'gemini',
+  files: (places) => Object.values(filesOf(places)),
+  pointer: BASE_URL,
+  isCredential: (key) => key.startsWith(IN_ENV) && key !== MODEL,
+  open: openGemini,
+  // without a type the agent goes by the user's own variables, which a login's type would overrule
+  defaultOf: (settings, key) => (key === AUTH_TYPE && settings.managedKeys().length === 0 ? OFFICIAL_AUTH_TYPE : null),
+  nameOf: (key) => (key === AUTH_TYPE ? 'selectedType' : key.slice(key.indexOf('.') + 1)),
+}
+
+function openGemini(texts: Texts): GeminiSettings {
+  const old = texts[ENV_FILE]
+  const json = new JsonSettings(texts[JSON_FILE], '~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
+  const before = splitLines(old ?? '')
+  let lines = before
+  const pathOf = (key: string) => key.slice(IN_JSON.length).split('.')
+  return {
+    managedKeys: () => envKeys(lines).filter(isGeminiManagedKey),
+    get: (key) => (key.startsWith(IN_ENV) ? envGetValue(lines, key.slice(IN_ENV.length)) : json.get(...pathOf(key))),
+    set: (key, value) => {
+      const name = key.slice(IN_ENV.length)
+      if (key.startsWith(IN_JSON)) json.set(value, ...pathOf(key))
+      else if (value === null) lines = envRemoveKeys(lines, (candidate) => candidate === name)
+      else lines = envSetKey(lines, name, value)
+    },
+    texts: () => {
+      const whole = lines.length === 0 || lines.at(-1) === '' ? lines : [...lines, '']
+      return { [ENV_FILE]: lines === before ? old : joinLines(whole, old ?? ''), [JSON_FILE]: json.text }
+    },
+  }
+}
+
 export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  return switchTo(tools, entry, geminiStatus, (record) => {
-    const { geminiEnv, geminiSettings } = filesOf(tools)
-    const before = readLinesIfExists(geminiEnv)
-    const settings = readJsonObject(geminiSettings)
-    if (!settings) throw new SwitchRefusal('~/.gemini/settings.json 解析失败，未改动（.env 也未写）')
-    const lines = writeEnv(before, entry, record)
-    writeJsonKeys(settings, entry, record)
-
-    writeFiles(record, [envChange(geminiEnv, lines), { file: geminiSettings, content: jsonText(settings) }])
-
-    const written = readLinesIfExists(geminiEnv)
-    const isWritten =
-      envGetValue(written, 'GEMINI_API_KEY') === entry.apiKey &&
-      envGetValue(written, 'GOOGLE_GEMINI_BASE_URL') === entry.baseUrl
-    if (!isWritten) throw new SwitchRefusal('已写入但读回验证失败，请检查 ~/.gemini/.env')
-    return '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env 会遮蔽全局配置）'
+  return switchTo(tools, files, entry, (settings, previous) => {
+    const { base: model } = splitModelDecl(entry.model)
+    const aside = [...settings.managedKeys().map((key) => IN_ENV + key), ...Object.keys(previous?.priorValues ?? {})]
+    const values = { [API_KEY]: entry.apiKey, [BASE_URL]: entry.baseUrl, ...(model && { [MODEL]: model }) }
+    const broken = Object.entries(values).find(([, value]) => /[\r\n]/.test(value))
+    if (broken) throw new Error(`${broken[0].slice(IN_ENV.length)} 的值里有换行，.env 写不了`)
+    const wanted = {
+      ...Object.fromEntries(aside.filter((key) => files.isCredential(key)).map((key) => [key, null])),
+      ...values,
+      // behind the variables: on the way back they decide on the type
+      [AUTH_TYPE]: 'gemini-api-key',
+      ...(model && { [MODEL_NAME]: model }),
+    }
+    const detail =
+      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env 会遮蔽全局配置）'
+    return { wanted, detail }
   })
-}
-
-function writeEnv(before: readonly string[], entry: DecryptedProvider, record: WriteRecord): string[] {
-  const values = {
-    GEMINI_API_KEY: entry.apiKey,
-    GOOGLE_GEMINI_BASE_URL: entry.baseUrl,
-    ...(entry.model && { GEMINI_MODEL: entry.model }),
-  }
-  const broken = Object.entries(values).find(([, value]) => /[\r\n]/.test(value))
-  if (broken) throw new Error(`${broken[0]} 的值里有换行，.env 写不了`)
-  for (const key of envKeys(before).filter(isGeminiManagedKey)) record.notePrior(IN_ENV + key, envGetValue(before, key))
-  let lines = envRemoveKeys(before, isGeminiManagedKey)
-  for (const [key, value] of Object.entries(values)) {
-    record.notePrior(IN_ENV + key, null)
-    if (record.priorOf(IN_ENV + key) === value) record.forgetPrior(IN_ENV + key)
-    lines = envSetKey(lines, key, value)
-    record.noteWritten(IN_ENV + key, value)
-  }
-  const priorModel = record.priorOf(`${IN_ENV}GEMINI_MODEL`)
-  if (record.isStale(`${IN_ENV}GEMINI_MODEL`) && typeof priorModel === 'string' && priorModel !== '') {
-    lines = envSetKey(lines, 'GEMINI_MODEL', priorModel)
-  }
-  return lines
-}
-
-function writeJsonKeys(settings: JsonObject, entry: DecryptedProvider, record: WriteRecord): void {
-  const authType = 'gemini-api-key'
-  record.notePrior(IN_JSON + AUTH_TYPE, textAt(settings, AUTH_TYPE))
-  setDeep(settings, AUTH_TYPE, authType)
-  record.noteWritten(IN_JSON + AUTH_TYPE, authType)
-  if (entry.model) {
-    record.notePrior(IN_JSON + MODEL_NAME, textAt(settings, MODEL_NAME), entry.model)
-    setDeep(settings, MODEL_NAME, entry.model)
-    record.noteWritten(IN_JSON + MODEL_NAME, entry.model)
-  } else if (record.isStale(IN_JSON + MODEL_NAME)) {
-    const prior = record.priorOf(IN_JSON + MODEL_NAME)
-    setDeep(settings, MODEL_NAME, typeof prior === 'string' ? prior : null)
-  }
 }
 
 export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
-  return switchBack(tools, 'gemini', (state) => {
-    const { geminiEnv, geminiSettings } = filesOf(tools)
-    if (!state) return noSwitchText('gemini')
-    const skipped: string[] = []
-    const keysIn = (place: string) =>
-      Object.keys(state.priorValues)
-        .filter((key) => key.startsWith(place))
-        .map((key) => key.slice(place.length))
-
-    const changes: FileChange[] = []
-    let lines = readLinesIfExists(geminiEnv)
-    if (existsSync(geminiEnv)) {
-      for (const key of keysIn(IN_ENV)) {
-        const step = restoreStep(state, IN_ENV + key, envGetValue(lines, key))
-        if (step === 'skip') skipped.push(key)
-        else if (step !== 'keep') {
-          const isUnwanted = (candidate: string) => candidate === key
-          lines = step.to === null ? envRemoveKeys(lines, isUnwanted) : envSetKey(lines, key, step.to)
-        }
-      }
-      const saysTheSame = (original: string) => {
-        const old = splitLines(original)
-        return keysIn(IN_ENV).every((key) => envGetValue(old, key) === envGetValue(lines, key))
-      }
-      changes.push(wordForWord(state, envChange(geminiEnv, lines), saysTheSame))
-    }
-
-    // without a type the agent goes by the user's own variables, which a login's type would overrule
-    const authType = envKeys(lines).some(isGeminiManagedKey) ? null : OFFICIAL_AUTH_TYPE
-    const defaultOf = (key: string) => (key === AUTH_TYPE ? authType : null)
-    const settings = readJsonObject(geminiSettings)
-    if (settings) {
-      const old = JSON.stringify(settings)
-      for (const key of keysIn(IN_JSON)) {
-        const step = restoreStep(state, IN_JSON + key, textAt(settings, key))
-        if (step === 'skip') skipped.push(key === AUTH_TYPE ? 'selectedType' : key)
-        else if (step !== 'keep') setDeep(settings, key, step.to ?? defaultOf(key))
-      }
-      const saysTheSame = (original: string) => {
-        const before = parseJsonLoose(original)
-        return keysIn(IN_JSON).every((key) => (textAt(before, key) ?? defaultOf(key)) === textAt(settings, key))
-      }
-      const change = { file: geminiSettings, content: jsonText(settings) }
-      if (JSON.stringify(settings) !== old) changes.push(wordForWord(state, change, saysTheSame))
-    } else skipped.push('settings.json(解析失败)')
-    rewriteFiles(changes)
-
-    return restoredText(skipped)
-  })
+  return switchBack(tools, files)
 }
 
-export function geminiStatus(tools: SwitchTools): ProviderSwitchStatus {
-  const state = tools.store.readWriteState('gemini')
-  if (!state) return 'off'
-  const lines = readLinesIfExists(filesOf(tools).geminiEnv)
-  const settings = readJsonObject(filesOf(tools).geminiSettings)
-  const read = (key: string) =>
-    key.startsWith(IN_ENV) ? envGetValue(lines, key.slice(IN_ENV.length)) : textAt(settings, key.slice(IN_JSON.length))
-  return holdsAll(state, read) ? 'active' : 'external'
-}
-
-/** The file holds a key now, so it is for its owner only. */
-function envChange(file: string, lines: readonly string[]): FileChange & { readonly content: string } {
-  const whole = lines.length === 0 || lines.at(-1) === '' ? lines : [...lines, '']
-  return { file, content: joinLines(whole, readTextIfExists(file) ?? ''), mode: OWNER_ONLY }
-}
-
-function textAt(value: unknown, path: string): string | null {
-  const found = path.split('.').reduce((at: unknown, key) => (isJsonObject(at) ? at[key] : undefined), value)
-  return typeof found === 'string' ? found : null
-}
-
-/** Null removes the value, and whatever holds nothing without it. */
-function setDeep(at: JsonObject, path: string, value: string | null): void {
-  const [key = '', ...rest] = path.split('.')
-  if (rest.length === 0) {
-    if (value === null) delete at[key]
-    else at[key] = value
-    return
-  }
-  const inner = isJsonObject(at[key]) ? at[key] : {}
-  setDeep(inner, rest.join('.'), value)
-  if (value === null && Object.keys(inner).length === 0) delete at[key]
-  else at[key] = inner
+export function geminiStatus(tools: SwitchTools) {
+  return switchStatus(tools, files)
 }

@@ -1,27 +1,31 @@
 import { join } from 'node:path'
-import {
-  readLinesIfExists,
-  tomlEscape,
-  tomlFindSection,
-  tomlGetSectionKey,
-  tomlGetTopKey,
-} from '../../kit/cli-config-io.ts'
+import { splitModelDecl } from '@kelvaron/shared'
+import { readLinesIfExists, tomlFindSection, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable, rawSectionValue, tablesUnder } from '../config/found.ts'
 import {
   type DecryptedProvider,
+  OUR_NAME,
   type Places,
   type ProviderSwitchResult,
   type SwitchTools,
-  sidOf,
+  switchBack,
+  switchStatus,
 } from '../config/switch.ts'
-import { applyToml, restoreToml, type TomlAgent, table, tomlStatus } from '../config/toml-switch.ts'
+import { applyToml, type TomlAgent, table, tomlFiles } from '../config/toml-switch.ts'
 import { templates } from './templates.ts'
 
 const DEFAULT_KIMI_CONTEXT = 131_072
 export const folder = ({ home, environment }: Places) => environment.KIMI_CODE_HOME || join(home, '.kimi-code')
 const configFile = (places: Places) => join(folder(places), 'config.toml')
-const toml: TomlAgent = { cli: 'kimi', pointer: 'default_model', file: configFile }
+const toml: TomlAgent = {
+  cli: 'kimi',
+  pointer: 'default_model',
+  file: configFile,
+  keyExample: (key) => `（多行/非双引号字符串），请手动改成单行 ${key} = "..." 后重试`,
+  arrayTableText: () => 'config.toml 存在同名 [[数组表]] 形态，无法安全改写，请手动处理',
+}
+const files = tomlFiles(toml)
 
 export const providers: AgentProviders = {
   templates,
@@ -30,37 +34,34 @@ export const providers: AgentProviders = {
       ? { form: 'messages', addsVersion: 'where missing' }
       : { form: 'chat/completions', addsVersion: 'never' },
   apply: applyKimi,
-  restore: (tools) => restoreToml(tools, toml),
-  status: (tools) => tomlStatus(tools, toml),
+  restore: (tools) => switchBack(tools, files),
+  status: (tools) => switchStatus(tools, files),
   find: detectKimi,
   /** Of the Kimi CLI before. */
   legacyFile: ({ home }) => join(home, '.kimi', 'config.toml'),
 }
 
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  const { model } = entry
+  const { base: model } = splitModelDecl(entry.model)
   if (!model) {
     const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
     return { ok: false, detail, cli: 'kimi' }
   }
-  const sid = sidOf(entry.id)
-  const alias = `${sid}/${model}`
   const context = Number.isFinite(entry.kimiMaxContext) ? Number(entry.kimiMaxContext) : DEFAULT_KIMI_CONTEXT
-  const provider = table(`providers.${sid}`, `[providers.${sid}]`, {
-    type: entry.kimiType || 'openai',
-    base_url: entry.baseUrl,
-    api_key: entry.apiKey,
-  })
-  const models = table(`models.${alias}`, `[models."${tomlEscape(alias)}"]`, { provider: sid, model })
   return applyToml(tools, toml, entry, {
-    keys: { default_model: alias },
-    tables: [provider, { ...models, body: [...models.body, `max_context_size = ${Math.max(1, Math.floor(context))}`] }],
-    arrayTableText: 'config.toml 存在同名 [[数组表]] 形态，无法安全改写，请手动处理',
-    keyExample: (key) => `（多行/非双引号字符串），请手动改成单行 ${key} = "..." 后重试`,
-    isWritten: (lines) =>
-      tomlGetTopKey(lines, 'default_model')?.value === alias &&
-      tomlGetSectionKey(lines, provider.name, 'base_url') === entry.baseUrl &&
-      tomlGetSectionKey(lines, models.name, 'model') === model,
+    keys: { default_model: OUR_NAME },
+    tables: [
+      table(`providers.${OUR_NAME}`, {
+        type: entry.kimiType || 'openai',
+        base_url: entry.baseUrl,
+        api_key: entry.apiKey,
+      }),
+      table(
+        `models.${OUR_NAME}`,
+        { provider: OUR_NAME, model, display_name: entry.name },
+        { max_context_size: Math.max(1, Math.floor(context)) },
+      ),
+    ],
   })
 }
 

@@ -1,0 +1,94 @@
+import type * as Files from 'node:fs'
+import type { CliKind } from '@kelvaron/shared'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import type { Providers } from './open-providers.ts'
+import { switchProvider } from './provider-handlers.ts'
+
+/** How many more file operations succeed. After a crash none does, on a full disk only the next one fails. */
+const disk = vi.hoisted(() => ({ left: Number.POSITIVE_INFINITY, isCrash: true }))
+
+vi.mock('node:fs', async (original) => {
+  const files = await original<typeof Files>()
+  const changing = ['openSync', 'writeFileSync', 'fsyncSync', 'renameSync', 'rmSync', 'mkdirSync'] as const
+  const cut = changing.map((name) => {
+    const run = files[name] as (...given: unknown[]) => unknown
+    const counted = (...given: unknown[]) => {
+      // nothing here outlives the power, and waiting for the disk takes long
+      if (disk.left-- > 0) return name === 'fsyncSync' ? undefined : run(...given)
+      if (!disk.isCrash) disk.left = Number.POSITIVE_INFINITY
+      throw new Error(`ENOSPC: ${name}`)
+    }
+    return [name, counted]
+  })
+  return { ...files, ...Object.fromEntries(cut) }
+})
+
+const OWN: Record<CliKind, Record<string, string>> = {
+  claude: {
+    '.claude/settings.json':
+      '{\n  // mine\n  "apiKeyHelper": "print-my-key",\n  "env": {"ANTHROPIC_API_KEY": "sk-own", "ANTHROPIC_MODEL": "own"}\n}\n',
+  },
+  codex: {
+    '.codex/config.toml':
+      'model = "own" # mine\nmodel_provider = "own"\n[model_providers.own]\nbase_url = "https://own.test"\nexperimental_bearer_token = "sk-own"\n',
+  },
+  gemini: {
+    '.gemini/.env': '# mine\nGEMINI_API_KEY=sk-own\nGEMINI_MODEL=own\n',
+    '.gemini/settings.json': '{"model": {"name": "own"}, "ui": {}}',
+  },
+  kimi: {
+    '.kimi-code/config.toml':
+      'default_model = "own"\n[providers.own]\nbase_url = "https://own.test"\napi_key = "sk-own"\n[models.own]\nprovider = "own"\nmodel = "own"\n',
+  },
+}
+
+let home: TestHome
+let providers: Providers
+beforeEach(async () => {
+  ;({ home, providers } = await openTestHome())
+})
+afterEach(() => home.remove())
+
+describe.each(Object.keys(OWN) as CliKind[])('%s', (cli) => {
+  const files = Object.entries(OWN[cli])
+  const use = (id: string | null) => switchProvider(providers, id, { cli, stripAliasModels: true })
+
+  /** From the user's own settings to the first provider, to the second one, and back. */
+  const STEPS = ['a', 'b', 'own'] as const
+
+  async function begin(step: number): Promise<() => unknown> {
+    home.remove()
+    ;({ home, providers } = await openTestHome())
+    for (const [name, text] of files) home.write(name, text)
+    const ids = ['a', 'b'].map((name) =>
+      addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
+    )
+    const [run, ...before] = [...ids, null].slice(0, step + 1).reverse()
+    for (const id of before.reverse()) use(id!)
+    return () => use(run ?? null)
+  }
+
+  const isWhole = () => {
+    const live = providers.localConfigs.detectLiveConfig(cli)
+    return live === undefined || live.baseUrl === `https://${live.apiKeyPlain.replace('sk-', '')}.test`
+  }
+
+  test.each([true, false])('is cut at every file operation (crash: %s), and always comes back', async (isCrash) => {
+    for (const [step, name] of STEPS.entries()) {
+      for (let at = 0; ; at++) {
+        const run = await begin(step)
+        Object.assign(disk, { left: at, isCrash })
+        run()
+        const isCut = disk.left <= 0 || (!isCrash && disk.left === Number.POSITIVE_INFINITY)
+        disk.left = Number.POSITIVE_INFINITY
+        providers = await home.open()
+        const where = `to ${name}, cut at operation ${at}`
+        expect(isWhole(), where).toBe(true)
+        use(null)
+        expect(Object.fromEntries(files.map(([file]) => [file, home.read(file)])), where).toEqual(OWN[cli])
+        if (!isCut) break
+      }
+    }
+  })
+})
