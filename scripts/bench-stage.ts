@@ -21,12 +21,7 @@ export interface Result {
 /** Everything that takes part in a terminal, with a stand-in for the window that takes records as text. */
 export class Stage {
   readonly screens = new ScreenWatcher({
-    hookState: () => ({
-      scriptsInstalled: false,
-      claudeHooksInstalled: false,
-      codexNotifyInstalled: false,
-      detail: '',
-    }),
+    hasHooks: () => false,
   })
   readonly bridge: ShellBridge
   readonly window = {

@@ -26,12 +26,7 @@ beforeEach(() => {
   writeFileSync(join(folder, '.bashrc'), "PS1='me@here:\\w$ '\n")
   if (!process.env.SHOW) vi.spyOn(console, 'log').mockImplementation(() => {})
   sensing = new ScreenWatcher({
-    hookState: () => ({
-      scriptsInstalled: false,
-      claudeHooksInstalled: false,
-      codexNotifyInstalled: false,
-      detail: '',
-    }),
+    hasHooks: () => false,
   })
   terminals = new ShellBridge({
     dataFolder: join(folder, 'data'),

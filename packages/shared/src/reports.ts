@@ -44,6 +44,9 @@ export const tokenUse = record({
   requests: maybe(amount),
 })
 
+/** The cloud knows no others. */
+export const reportSource = otherwise(oneOf('l1-watermark', 'l2-claude', 'l2-codex'), 'l1-watermark')
+
 /** One answer of an agent, and what it was asked. */
 export const reportRound = record({
   roundId: textOrEmpty,
@@ -57,7 +60,7 @@ export const reportRound = record({
   providerId: maybe(text),
   providerName: maybe(text),
   model: maybe(text),
-  source: otherwise(oneOf('l1-watermark', 'l2-claude', 'l2-codex'), 'l1-watermark'),
+  source: reportSource,
   tokens: maybe(tokenUse),
 })
 export type ReportRound = ReadBy<typeof reportRound>

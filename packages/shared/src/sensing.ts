@@ -61,14 +61,16 @@ export interface CliIdleStateEvent {
   readonly justStarted: boolean
 }
 
-export interface HookInstallState {
-  readonly scriptsInstalled: boolean
-  readonly claudeHooksInstalled: boolean
-  readonly codexNotifyInstalled: boolean
-  readonly detail: string
+/** An agent's entries in its own settings, by which it reports to us. */
+export interface AgentHookState {
+  readonly cli: CliKind
+  /** What the user is told that they are. */
+  readonly name: string
+  readonly isInstalled: boolean
 }
 
-export interface HookStateAnswer extends HookInstallState {
+export interface HookStateAnswer {
+  readonly agents: readonly AgentHookState[]
   /** 0 before any event. */
   readonly lastEventAt: number
 }

@@ -1,20 +1,25 @@
+import { join } from 'node:path'
+import type { HookPlace } from './hooks.ts'
+
 /**
  * The small programs that the agents run to report to us. They find everything in the variables that our terminals
  * give, and end at once, quietly, for an agent that was started elsewhere.
  */
 
-/** Also marks our entries in Claude Code's settings. */
+/** These also mark our entries in the agents' settings. */
 export const CLAUDE_SHIM = 'kelvaron-claude-hook.cmd'
+export const KIMI_SHIM = 'kelvaron-kimi-hook.cmd'
 export const CODEX_SHIM = 'kelvaron-codex-notify.cmd'
 /** An earlier form, still found in configurations. */
 export const OLD_CODEX_SHIM = 'kelvaron-codex-notify.ps1'
-export const CLAUDE_BRIDGE = 'claude-hook.cjs'
+/** Takes its report from the standard input. */
+const HOOK_BRIDGE = 'claude-hook.cjs'
 export const CODEX_BRIDGE = 'codex-notify.cjs'
 
-export const PROGRAM_NAMES = [CLAUDE_SHIM, CLAUDE_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM, CODEX_BRIDGE]
+export const PROGRAM_NAMES = [CLAUDE_SHIM, KIMI_SHIM, HOOK_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM, CODEX_BRIDGE]
 
 /** Stands in each program, so that changed content is written anew. */
-export const HOOK_SCRIPT_VERSION = 4
+export const HOOK_SCRIPT_VERSION = 5
 
 export interface HookProgram {
   readonly name: string
@@ -25,32 +30,39 @@ export interface HookProgram {
 export function hookPrograms(platform: NodeJS.Platform): HookProgram[] {
   const shim = platform === 'win32' ? batchShim : shellShim
   return [
-    { name: CLAUDE_SHIM, content: shim('kelvaron-claude-hook', CLAUDE_BRIDGE), isExecutable: true },
-    { name: CLAUDE_BRIDGE, content: claudeBridge, isExecutable: false },
-    { name: CODEX_SHIM, content: shim('kelvaron-codex-notify', CODEX_BRIDGE), isExecutable: true },
+    { name: CLAUDE_SHIM, content: shim('kelvaron-claude-hook', HOOK_BRIDGE, 'claude'), isExecutable: true },
+    { name: KIMI_SHIM, content: shim('kelvaron-kimi-hook', HOOK_BRIDGE, 'kimi'), isExecutable: true },
+    { name: HOOK_BRIDGE, content: hookBridge, isExecutable: false },
+    { name: CODEX_SHIM, content: shim('kelvaron-codex-notify', CODEX_BRIDGE, 'codex'), isExecutable: true },
     { name: CODEX_BRIDGE, content: codexBridge, isExecutable: false },
   ]
 }
 
+/** Runs one of them. Outside Windows a shell reads the command, quotes or not. */
+export function hookCommand({ folder, platform }: HookPlace, shim: string): string {
+  const file = join(folder, shim)
+  return `"${platform === 'win32' ? file : file.replace(/[\\"$`]/g, '\\$&')}"`
+}
+
 /** Holds no path: batch files are read in the system's old code page, which can't write every user's folder. */
-function batchShim(name: string, bridge: string): string {
+function batchShim(name: string, bridge: string, agent: string): string {
   return [
     '@echo off',
     `rem ${name} v${HOOK_SCRIPT_VERSION}`,
     'set ELECTRON_RUN_AS_NODE=1',
     'if not defined KELVARON_HOOK_EXE exit /b 0',
     'if not defined KELVARON_HOOK_DIR exit /b 0',
-    `"%KELVARON_HOOK_EXE%" "%KELVARON_HOOK_DIR%\\${bridge}" %*`,
+    `"%KELVARON_HOOK_EXE%" "%KELVARON_HOOK_DIR%\\${bridge}" ${agent} %*`,
     'exit /b 0',
     '',
   ].join('\r\n')
 }
 
-function shellShim(name: string, bridge: string): string {
+function shellShim(name: string, bridge: string, agent: string): string {
   return `#!/bin/sh
 # ${name} v${HOOK_SCRIPT_VERSION}
 [ -n "$KELVARON_HOOK_EXE" ] && [ -n "$KELVARON_HOOK_DIR" ] || exit 0
-ELECTRON_RUN_AS_NODE=1 "$KELVARON_HOOK_EXE" "$KELVARON_HOOK_DIR/${bridge}" "$@"
+ELECTRON_RUN_AS_NODE=1 "$KELVARON_HOOK_EXE" "$KELVARON_HOOK_DIR/${bridge}" ${agent} "$@"
 exit 0
 `
 }
@@ -73,7 +85,7 @@ const folder = process.env.KELVARON_SPOOL_DIR
 if (!sessionId || !folder) process.exit(0)
 `
 
-const claudeBridge = `// kelvaron-claude-hook v${HOOK_SCRIPT_VERSION}
+const hookBridge = `// kelvaron-claude-hook v${HOOK_SCRIPT_VERSION}
 ${head}
 // the agent waits for its hooks
 setTimeout(() => process.exit(0), 5000).unref()
@@ -86,7 +98,7 @@ process.stdin.on('data', (chunk) => {
 })
 process.stdin.on('error', () => process.exit(0))
 process.stdin.on('end', () => {
-  append(payload, {})
+  append(payload, { _agent: process.argv[2] })
   process.exit(0)
 })
 
@@ -95,7 +107,7 @@ ${appendEvent}
 
 const codexBridge = `// kelvaron-codex-notify v${HOOK_SCRIPT_VERSION}
 ${head}
-append(process.argv.length > 2 ? process.argv[process.argv.length - 1] : '', { hook_event_name: 'CodexNotify' })
+append(process.argv.length > 2 ? process.argv[process.argv.length - 1] : '', { _agent: 'codex', hook_event_name: 'CodexNotify' })
 // Electron runs this as an application, which would wait for windows
 process.exit(0)
 

@@ -1,4 +1,5 @@
-import { amount, filledText, listOf, maybe, type ReadBy, record, text } from '@kelvaron/shared'
+import { amount, anything, filledText, listOf, maybe, type ReadBy, record, text } from '@kelvaron/shared'
+import type { Places } from './config/switch.ts'
 
 export interface RoundTokens {
   readonly input: number
@@ -12,9 +13,12 @@ export interface RoundTokens {
 export const spoolEvent = record({
   _kelvaronSessionId: filledText,
   _at: maybe(amount),
+  /** Earlier versions left it out. */
+  _agent: maybe(text),
   /** `CodexNotify` for Codex, whose own words stand in the fields with hyphens. */
   hook_event_name: maybe(text),
-  prompt: maybe(text),
+  /** Each agent has its own form. */
+  prompt: maybe(anything),
   transcript_path: maybe(text),
   session_id: maybe(text),
   last_assistant_message: maybe(text),
@@ -39,6 +43,8 @@ export interface EndedTurn {
 
 /** How an agent's own reports are read. */
 export interface Turns {
+  /** They also tell when it works and when it has finished. Without it the screen tells that sooner. */
+  readonly tellsState?: true
   /** In an event of its own, before the turn. */
   asked?(event: SpoolEvent): string | undefined
   /** The words at the end of a turn; nothing for any other event. */
@@ -46,7 +52,7 @@ export interface Turns {
   /** Reads more where there is more. Nothing: this was no turn of the user's. */
   read(
     event: SpoolEvent,
-    around: { readonly home: string; readonly askedAt: number; readonly at: number },
+    around: { readonly places: Places; readonly askedAt: number; readonly at: number },
   ): Promise<EndedTurn | undefined>
   hasLeft?(event: SpoolEvent): boolean
 }

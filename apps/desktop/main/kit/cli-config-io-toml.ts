@@ -219,9 +219,15 @@ export function tomlRemoveSection(lines: readonly string[], name: string): strin
   if (tomlFindObstacle(lines, name)) return null
   const path = tomlFindSection(lines, name)?.path
   if (!path) return [...lines]
-  return tomlIndex(lines)
-    .sections.filter((section) => path.every((part, place) => section.path[place] === part))
-    .reduceRight<string[]>(removeSection, [...lines])
+  const { sections } = tomlIndex(lines)
+  return tomlRemoveTables(
+    lines,
+    sections.filter((section) => path.every((part, place) => section.path[place] === part)),
+  )
+}
+
+export function tomlRemoveTables(lines: readonly string[], tables: readonly TomlSection[]): string[] {
+  return tables.reduceRight<string[]>(removeSection, [...lines])
 }
 
 function removeSection(lines: readonly string[], section: TomlSection): string[] {

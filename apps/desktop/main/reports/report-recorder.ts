@@ -1,4 +1,4 @@
-import { collapseSpace, type ReportRound, splitModelDecl, type TaskItem } from '@kelvaron/shared'
+import { collapseSpace, type ReportRound, read, reportSource, splitModelDecl, type TaskItem } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
@@ -152,7 +152,7 @@ export class ReportRecorder {
       ...provider,
       model: splitModelDecl(sensed.model || model || '').base || undefined,
       tokens,
-      source: sourceOf(sensed.source),
+      source: read(reportSource, sensed.source)!,
     }
     this.#linkTask(sessionId, round, answer)
     const previous = session.rounds.at(-1)
@@ -185,7 +185,7 @@ export class ReportRecorder {
     }
     if (model !== undefined) round.model = splitModelDecl(model).base || undefined
     if (tokens) round.tokens = tokens
-    round.source = sourceOf(source)
+    round.source = read(reportSource, source)!
     round.requirement ||= this.#taskLabel(sessionId)
     this.changed.emit(sessionId, CHANGE_DELAY_MS)
   }
@@ -255,11 +255,7 @@ async function distill(
 }
 
 function isFromScreen(source: string): boolean {
-  return sourceOf(source) === 'l1-watermark'
-}
-
-function sourceOf(source: string): ReportRound['source'] {
-  return source === 'l2-claude' || source === 'l2-codex' ? source : 'l1-watermark'
+  return source === 'l1-watermark'
 }
 
 function answerOf(detail: string, source: string): string {

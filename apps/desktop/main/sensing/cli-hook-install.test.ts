@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { findCodexNotify } from '../agents/codex/notify-entry.ts'
 import { HookInstaller } from './cli-hook-install.ts'
@@ -20,6 +21,7 @@ let root: string
 let home: string
 let claudeFile: string
 let codexFile: string
+let kimiFile: string
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockReturnValue()
@@ -28,6 +30,7 @@ beforeEach(() => {
   home = join(root, 'home')
   claudeFile = join(home, '.claude', 'settings.json')
   codexFile = join(home, '.codex', 'config.toml')
+  kimiFile = join(home, '.kimi-code', 'config.toml')
 })
 afterEach(() => {
   vi.restoreAllMocks()
@@ -36,7 +39,7 @@ afterEach(() => {
 
 function installer(options: { isPackaged?: boolean; executable?: string; platform?: NodeJS.Platform } = {}) {
   const { isPackaged = false, executable = process.execPath, ...rest } = options
-  return new HookInstaller({ home, dataFolder: join(root, 'data'), executable, isPackaged, ...rest })
+  return new HookInstaller({ home, environment: {}, dataFolder: join(root, 'data'), executable, isPackaged, ...rest })
 }
 
 function write(file: string, text: string): void {
@@ -60,7 +63,8 @@ describe('Claude Code', () => {
   test('our entries come behind the user’s own and go again without a trace', () => {
     write(claudeFile, USER_SETTINGS)
     chmodSync(claudeFile, 0o600)
-    expect(installer().installCliHooks().claudeHooksInstalled).toBe(true)
+    installer().installCliHooks()
+    expect(installer().isInstalled('claude')).toBe(true)
 
     const installed = JSON.parse(read(claudeFile))
     expect(Object.keys(installed.hooks)).toEqual(['Stop', 'PreToolUse', 'UserPromptSubmit', 'SessionEnd'])
@@ -87,7 +91,8 @@ describe('Claude Code', () => {
   test.each(['{"hooks": ', '[]'])('a file that holds no settings stays as it is: %s', (text) => {
     vi.spyOn(console, 'warn').mockReturnValue()
     write(claudeFile, text)
-    expect(installer().installCliHooks().claudeHooksInstalled).toBe(false)
+    installer().installCliHooks()
+    expect(installer().isInstalled('claude')).toBe(false)
     installer().uninstallCliHooks()
     expect(read(claudeFile)).toBe(text)
   })
@@ -103,9 +108,8 @@ describe('Codex', () => {
   test('the notifier stands at the top level and goes again', () => {
     const config = 'model = "gpt-5"\nprompt = """\n[Rules]\nnotify = ["x"]\n"""\n\n# tools\n[tools]\nnotify = ["y"]\n'
     write(codexFile, config)
-    expect(installer({ isPackaged: true, executable: '/opt/a "b"/app' }).installCliHooks().codexNotifyInstalled).toBe(
-      true,
-    )
+    installer({ isPackaged: true, executable: '/opt/a "b"/app' }).installCliHooks()
+    expect(installer().isInstalled('codex')).toBe(true)
     expect(read(codexFile)).toBe(
       config.replace('"""\n\n#', '"""\nnotify = ["/opt/a \\"b\\"/app", "--kelvaron-codex-notify"]\n\n#'),
     )
@@ -119,7 +123,8 @@ describe('Codex', () => {
     ['single quotes', "notify = ['notify-send']\n"],
   ])('a notifier that is taken stays alone: %s', (_name, config) => {
     write(codexFile, config)
-    expect(installer().installCliHooks().codexNotifyInstalled).toBe(false)
+    installer().installCliHooks()
+    expect(installer().isInstalled('codex')).toBe(false)
     installer().uninstallCliHooks()
     expect(read(codexFile)).toBe(config)
     expect(readdirSync(join(codexFile, '..'))).toEqual(['config.toml'])
@@ -160,21 +165,47 @@ describe('Codex', () => {
   })
 })
 
+describe('Kimi', () => {
+  const own = '[[hooks]]\nevent = "Stop"\ncommand = "say done"\n'
+
+  test('our tables come behind the user’s own and go again without a trace', () => {
+    const config = `default_model = "k3"\n\n${own}\n# mine\n[models.k3]\nmodel = "k3"\n`
+    write(kimiFile, config)
+    installer().installCliHooks()
+    expect(installer().isInstalled('kimi')).toBe(true)
+    const { hooks, ...rest } = parse(read(kimiFile)) as { hooks: { event: string; command: string }[] }
+    expect(hooks.map(({ event }) => event)).toEqual(['Stop', 'UserPromptSubmit', 'Stop', 'SessionEnd'])
+    expect(rest).toEqual({ default_model: 'k3', models: { k3: { model: 'k3' } } })
+
+    const before = read(kimiFile)
+    installer().installCliHooks()
+    expect(read(kimiFile)).toBe(before)
+    installer().uninstallCliHooks()
+    expect(read(kimiFile)).toBe(config)
+  })
+
+  test.each(['hooks = []\n', '[hooks]\nStop = "say done"\n'])('hooks in another form stay alone: %s', (config) => {
+    write(kimiFile, config)
+    installer().installCliHooks()
+    expect(installer().isInstalled('kimi')).toBe(false)
+    expect(read(kimiFile)).toBe(config)
+  })
+})
+
 test('a start brings back what is missing, refreshes old programs, and removes nothing', () => {
   write(join(root, 'data', 'cli-hooks', 'kelvaron-claude-hook.cmd'), 'old')
-  expect(installer().reconcileCliHooks(false)).toMatchObject({
-    claudeHooksInstalled: false,
-    codexNotifyInstalled: false,
-  })
+  const installed = () =>
+    installer()
+      .getHookStates()
+      .flatMap(({ cli, isInstalled }) => (isInstalled ? [cli] : []))
+  installer().reconcileCliHooks(false)
+  expect(installed()).toEqual([])
   expect(existsSync(claudeFile)).toBe(false)
-  expect(installer().reconcileCliHooks(true)).toEqual({
-    scriptsInstalled: true,
-    claudeHooksInstalled: true,
-    codexNotifyInstalled: true,
-    detail: '已安装',
-  })
+  installer().reconcileCliHooks(true)
+  expect(installed()).toEqual(['claude', 'codex'])
   expect(read(join(root, 'data', 'cli-hooks', 'kelvaron-claude-hook.cmd'))).not.toBe('old')
-  expect(installer().reconcileCliHooks(false).claudeHooksInstalled).toBe(true)
+  installer().reconcileCliHooks(false)
+  expect(installed()).toEqual(['claude', 'codex'])
 })
 
 describe.skipIf(process.platform === 'win32')('the installed programs', () => {
@@ -188,19 +219,25 @@ describe.skipIf(process.platform === 'win32')('the installed programs', () => {
   })
 
   test('write one line for each event of an agent in our terminals', () => {
+    write(kimiFile, '')
     installer().installCliHooks()
     const { command } = JSON.parse(read(claudeFile)).hooks.Stop[0].hooks[0]
     const payload = JSON.stringify({ hook_event_name: 'Stop', text: '完成 %PATH% "q"\n' })
     execFileSync('sh', ['-c', command], { env: variables(), input: payload })
 
+    const kimi = parse(read(kimiFile)) as { hooks: { command: string }[] }
+    execFileSync('sh', ['-c', kimi.hooks[0]!.command], { env: variables(), input: payload })
+
     const notifier = findCodexNotify(read(codexFile).split('\n'))?.elements?.map((element) => JSON.parse(element)) ?? []
     const [program, ...rest] = notifier
     execFileSync(program, [...rest, '{"type":"agent-turn-complete","hook_event_name":"x"}'], { env: variables() })
 
+    const ours = (_agent: string) => ({ _agent, _kelvaronSessionId: 'tsh_1' })
     const events = read(join(spool(), 'spool-tsh_1.jsonl')).trimEnd().split('\n')
     expect(events.map((line) => JSON.parse(line))).toMatchObject([
-      { hook_event_name: 'Stop', text: '完成 %PATH% "q"\n', _kelvaronSessionId: 'tsh_1', _at: expect.any(Number) },
-      { hook_event_name: 'CodexNotify', type: 'agent-turn-complete', _kelvaronSessionId: 'tsh_1' },
+      { hook_event_name: 'Stop', text: '完成 %PATH% "q"\n', ...ours('claude'), _at: expect.any(Number) },
+      { hook_event_name: 'Stop', ...ours('kimi') },
+      { hook_event_name: 'CodexNotify', type: 'agent-turn-complete', ...ours('codex') },
     ])
   })
 

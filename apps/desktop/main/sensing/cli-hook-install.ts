@@ -1,14 +1,9 @@
-import { chmodSync, existsSync, rmSync } from 'node:fs'
+import { chmodSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { CLI_KINDS, type CliKind, type HookInstallState } from '@kelvaron/shared'
+import { type AgentHookState, CLI_KINDS, type CliKind } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import {
-  CLAUDE_BRIDGE,
-  CLAUDE_SHIM,
-  HOOK_SCRIPT_VERSION,
-  hookPrograms,
-  PROGRAM_NAMES,
-} from '../agents/hook-programs.ts'
+import type { Places } from '../agents/config/switch.ts'
+import { HOOK_SCRIPT_VERSION, hookPrograms, PROGRAM_NAMES } from '../agents/hook-programs.ts'
 import type { HookPlace, Hooks } from '../agents/hooks.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { readTextIfExists } from '../kit/cli-config-io.ts'
@@ -17,9 +12,7 @@ import { logOf } from '../kit/log.ts'
 
 const log = logOf('CliHook')
 
-export interface HookInstallerOptions {
-  /** The user's home folder, where the agents keep their settings. */
-  readonly home: string
+export interface HookInstallerOptions extends Places {
   readonly dataFolder: string
   /** The application's own program. */
   readonly executable: string
@@ -30,7 +23,7 @@ export interface HookInstallerOptions {
 }
 
 /**
- * Makes Claude Code and Codex report their rounds to us, through entries in their own settings. Only entries that carry
+ * Makes agents report their rounds to us, through entries in their own settings. Only entries that carry
  * our marker are added or removed; a file that can't be rewritten safely is left alone.
  */
 export class HookInstaller {
@@ -43,7 +36,7 @@ export class HookInstaller {
 
   constructor(options: HookInstallerOptions) {
     const folder = join(options.dataFolder, 'cli-hooks')
-    this.#place = { environment: {}, platform: process.platform, ...options, folder }
+    this.#place = { platform: process.platform, ...options, folder }
     this.eventFolder = join(options.dataFolder, 'cli-events')
     this.agentEnvironment = {
       KELVARON_HOOK_EXE: options.executable,
@@ -53,12 +46,10 @@ export class HookInstaller {
     this.#clock = options.clock ?? systemClock
   }
 
-  installCliHooks(): HookInstallState {
-    if (this.#writePrograms()) {
-      this.#forEach('install', (hooks) => hooks.install(this.#place))
-      this.#writeState(true)
-    }
-    return this.getHookInstallState()
+  installCliHooks(): void {
+    if (!this.#writePrograms()) return
+    this.#forEach('install', (hooks) => hooks.install(this.#place))
+    this.#writeState(true)
   }
 
   uninstallCliHooks(): void {
@@ -71,22 +62,20 @@ export class HookInstaller {
    * Brings back what is missing. Never removes anything: the switch may still be about to change with the account's
    * settings.
    */
-  reconcileCliHooks(enabled: boolean): HookInstallState {
-    return enabled ? this.installCliHooks() : this.getHookInstallState()
+  reconcileCliHooks(enabled: boolean): void {
+    if (enabled) this.installCliHooks()
   }
 
   isInstalled(cli: CliKind): boolean {
     return AGENT_OF[cli].hooks?.isInstalled(this.#place) ?? false
   }
 
-  getHookInstallState(): HookInstallState {
-    const claudeHooksInstalled = this.isInstalled('claude')
-    return {
-      scriptsInstalled: [CLAUDE_SHIM, CLAUDE_BRIDGE].every((name) => existsSync(join(this.#place.folder, name))),
-      claudeHooksInstalled,
-      codexNotifyInstalled: this.isInstalled('codex'),
-      detail: claudeHooksInstalled ? '已安装' : '未安装',
-    }
+  /** Of the agents that can report to us. */
+  getHookStates(): readonly AgentHookState[] {
+    return CLI_KINDS.flatMap((cli) => {
+      const name = AGENT_OF[cli].hooks?.name
+      return name ? [{ cli, name, isInstalled: this.isInstalled(cli) }] : []
+    })
   }
 
   #forEach(operation: string, run: (hooks: Hooks) => void): void {

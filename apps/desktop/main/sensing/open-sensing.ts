@@ -1,3 +1,4 @@
+import type { Places } from '../agents/config/switch.ts'
 import type { Host } from '../host/host.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { EventSpool } from './cli-event-spool.ts'
@@ -9,15 +10,16 @@ import { TermSense } from './term-sense.ts'
 export function openScreens(options: {
   readonly host: Pick<Host, 'app'>
   readonly home: string
+  readonly environment: Places['environment']
   readonly dataFolder: string
   /** Agents report to us unless the user has switched that off. */
   readonly hooksEnabled: boolean
 }) {
-  const { host, home, dataFolder, hooksEnabled } = options
+  const { host, home, environment, dataFolder, hooksEnabled } = options
   const { executable, isPackaged } = host.app
-  const hooks = new HookInstaller({ home, dataFolder, executable, isPackaged })
+  const hooks = new HookInstaller({ home, environment, dataFolder, executable, isPackaged })
   hooks.reconcileCliHooks(hooksEnabled)
-  const screens = new ScreenWatcher({ hookState: () => hooks.getHookInstallState() })
+  const screens = new ScreenWatcher({ hasHooks: (cli) => hooks.isInstalled(cli) })
   return { hooks, screens, dispose: () => screens.dispose() }
 }
 
@@ -26,12 +28,13 @@ export function openRounds(options: {
   readonly screens: ScreenWatcher
   readonly terminals: Terminals
   readonly home: string
+  readonly environment: Places['environment']
   /** Where the agents' hooks leave their events. */
   readonly eventFolder: string
 }) {
-  const { screens, terminals, home, eventFolder } = options
+  const { screens, terminals, home, environment, eventFolder } = options
   const spool = new EventSpool(eventFolder)
-  const rounds = new TermSense({ sensing: screens, spool, terminals, home })
+  const rounds = new TermSense({ sensing: screens, spool, terminals, places: { home, environment } })
   return {
     rounds,
     lastEventAt: () => spool.getLastHookEventAt(),

@@ -23,12 +23,7 @@ beforeEach(() => {
   changes = []
   rounds = 0
   watcher = new ScreenWatcher({
-    hookState: () => ({
-      scriptsInstalled: false,
-      claudeHooksInstalled: false,
-      codexNotifyInstalled: false,
-      detail: '',
-    }),
+    hasHooks: () => false,
   })
   watcher.setAgentInFront(() => agentInFront(terminal.pid))
   watcher.replies.add((_, data) => terminal.write(data))

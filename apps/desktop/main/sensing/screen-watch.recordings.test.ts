@@ -16,7 +16,6 @@ function recording(name: string): { cols: number; rows: number; events: Recorded
 
 const OWN_REPORTS = /\x1b\](?:7501|0);[^\x07\x1b]*(?:\x07|\x1b\\)/g
 const TASK = 't_mujxkbut_vgnvcc'
-const noHooks = { scriptsInstalled: false, claudeHooksInstalled: false, codexNotifyInstalled: false, detail: '' }
 
 /** What Pelora thinks of the terminal at each mark. */
 async function replay(name: string, withReports: boolean) {
@@ -26,7 +25,7 @@ async function replay(name: string, withReports: boolean) {
   const done: string[] = []
   const marks: Record<string, string> = {}
   const stopped: string[] = []
-  const watcher = new ScreenWatcher({ hookState: () => noHooks })
+  const watcher = new ScreenWatcher({ hasHooks: () => false })
   watcher.setAgentInFront(() => (withReports ? 'yes' : 'unknown'))
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))

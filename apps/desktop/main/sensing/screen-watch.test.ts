@@ -19,12 +19,7 @@ beforeEach(() => {
   hasHooks = false
   events = []
   watcher = new ScreenWatcher({
-    hookState: () => ({
-      scriptsInstalled: hasHooks,
-      claudeHooksInstalled: hasHooks,
-      codexNotifyInstalled: false,
-      detail: '',
-    }),
+    hasHooks: () => hasHooks,
   })
   watcher.setAgentInFront(() => 'yes')
   watcher.onCliIdleStateChange((_, state) => events.push(state))

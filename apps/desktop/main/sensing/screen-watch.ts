@@ -1,4 +1,11 @@
-import type { CliIdleState, CliKind, CliPermissionEvent, TerminalKind } from '@kelvaron/shared'
+import {
+  CLI_KINDS,
+  type CliIdleState,
+  type CliKind,
+  type CliPermissionEvent,
+  type TerminalKind,
+} from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
@@ -12,7 +19,7 @@ import { modelSize, ScreenModel, type ScreenSize } from './cli-screen.ts'
 import { isAtShell } from './cli-screen-reading.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './cli-screen-report.ts'
 import { ProgramInFront } from './program-in-front.ts'
-import type { HookStateReader, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
+import type { RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
 
 const log = logOf('CliIdle')
 const cliPermLog = logOf('CliPerm')
@@ -30,7 +37,8 @@ interface WatchedTerminal {
 }
 
 export interface ScreenWatcherOptions {
-  readonly hookState: HookStateReader
+  /** Whether this agent reports to us. */
+  readonly hasHooks: (cli: CliKind) => boolean
   readonly clock?: Clock
 }
 
@@ -38,7 +46,7 @@ export interface ScreenWatcherOptions {
 export class ScreenWatcher implements Sensing {
   /** What a terminal answers to its program's queries; nobody typed it. */
   readonly replies = new Listeners<[sessionId: string, data: string]>('[CliIdle] reply')
-  readonly #hookState: HookStateReader
+  readonly #hasHooks: (cli: CliKind) => boolean
   readonly #clock: Clock
   readonly #terminals = new Map<string, WatchedTerminal>()
   readonly #stateListeners = new Listeners<[sessionId: string, state: CliIdleState]>('[CliIdle] state')
@@ -52,7 +60,7 @@ export class ScreenWatcher implements Sensing {
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
-    this.#hookState = options.hookState
+    this.#hasHooks = options.hasHooks
     this.#clock = options.clock ?? steadyClock
   }
 
@@ -340,15 +348,7 @@ export class ScreenWatcher implements Sensing {
 
   /** Read at every arming, as the user may switch the hooks on and off. An unknown command may start any agent. */
   #hooksInstalled(agent: CliKind | undefined): boolean {
-    try {
-      const { claudeHooksInstalled, codexNotifyInstalled } = this.#hookState()
-      if (agent === 'claude') return claudeHooksInstalled
-      if (agent === 'codex') return codexNotifyInstalled
-      return agent === undefined && (claudeHooksInstalled || codexNotifyInstalled)
-    } catch {
-      // then the screen decides
-      return false
-    }
+    return (agent ? [agent] : CLI_KINDS).some((cli) => AGENT_OF[cli].turns?.tellsState && this.#hasHooks(cli))
   }
 
   /** It runs inside timers, where an error would end the application. */

@@ -1,4 +1,4 @@
-import type { CliIdleState, CliKind, CliPermissionEvent, HookInstallState } from '@kelvaron/shared'
+import type { CliIdleState, CliKind, CliPermissionEvent } from '@kelvaron/shared'
 import type { RoundTokens } from '../agents/turns.ts'
 import type { ScreenWatch } from '../terminals/terminals.ts'
 
@@ -86,6 +86,3 @@ export interface Sensing extends ScreenWatch {
   /** Whether the agent was seen at work after that time; no answer where that can't be told. */
   hasWorkedSince(sessionId: string, time: number): boolean | undefined
 }
-
-/** What sensing asks of the hook installer; kept apart so that screens can be read without it. */
-export type HookStateReader = () => HookInstallState

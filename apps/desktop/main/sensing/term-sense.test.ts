@@ -34,7 +34,7 @@ beforeEach(() => {
   complete = new Listeners('complete')
   ended = new Listeners('ended')
   sense = new TermSense({
-    home,
+    places: { home, environment: {} },
     terminals: { sessionEndSubscribers: ended, shellStreamGetKind: (id) => (live.has(id) ? 'cli' : undefined) },
     spool: {
       onCliHookEvent: (listener) => events.add(listener),

@@ -1,5 +1,6 @@
-import { CLI_KINDS, type CliKind, TASK_DONE_PREFIX } from '@kelvaron/shared'
-import { AGENT_OF } from '../agents/agents.ts'
+import { type CliKind, TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { AGENT_OF, speakerOf } from '../agents/agents.ts'
+import type { Places } from '../agents/config/switch.ts'
 import type { EndedTurn, RoundTokens, SpoolEvent, Turns } from '../agents/turns.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
@@ -51,7 +52,7 @@ export interface TermSenseOptions {
   >
   readonly spool: Pick<EventSpool, 'onCliHookEvent' | 'flushSpoolFor'>
   readonly terminals: Pick<Terminals, 'sessionEndSubscribers' | 'shellStreamGetKind'>
-  readonly home: string
+  readonly places: Places
   readonly clock?: Clock
 }
 
@@ -79,7 +80,7 @@ export class TermSense {
       spool.onCliHookEvent((event) => this.#onHookEvent(event)),
       terminals.sessionEndSubscribers.add((sessionId) => this.#onSessionEnd(sessionId)),
     ]
-    log.info('initialized (L1 watermark + L2 claude hooks + codex notify)')
+    log.info('initialized (L1 watermark + L2 hooks)')
   }
 
   dispose(): void {
@@ -194,21 +195,20 @@ export class TermSense {
     const sessionId = event._kelvaronSessionId
     if (!this.#isLive(sessionId)) return
     const at = event._at ?? this.#clock.now()
-    for (const cli of CLI_KINDS) {
-      const { turns } = AGENT_OF[cli]
-      const asked = turns?.asked?.(event)
-      if (asked !== undefined) this.#onPrompt(sessionId, at, asked)
-      else if (turns?.last(event)) void this.#onTurnEnd(sessionId, at, event, cli, turns)
-      else if (turns?.hasLeft?.(event)) delete this.#of(sessionId).question
-    }
+    const cli = speakerOf(event)
+    const turns = cli && AGENT_OF[cli].turns
+    const asked = turns?.asked?.(event)
+    if (asked !== undefined) this.#onPrompt(sessionId, at, asked, turns?.tellsState)
+    else if (turns?.last(event)) void this.#onTurnEnd(sessionId, at, event, cli!, turns)
+    else if (turns?.hasLeft?.(event)) delete this.#of(sessionId).question
   }
 
-  #onPrompt(sessionId: string, at: number, text: string): void {
+  #onPrompt(sessionId: string, at: number, text: string, tellsState = false): void {
     const rounds = this.#of(sessionId)
     rounds.reports = true
     delete rounds.reportedAt
     if (text !== '') rounds.question = { text: text.includes(TASK_DONE_PREFIX) ? '' : text, at }
-    this.#options.sensing.noteExternalBusy(sessionId)
+    if (tellsState) this.#options.sensing.noteExternalBusy(sessionId)
   }
 
   async #onTurnEnd(sessionId: string, at: number, event: SpoolEvent, cli: CliKind, turns: Turns): Promise<void> {
@@ -216,12 +216,12 @@ export class TermSense {
     const asked = rounds.question
     delete rounds.question
     if (turns.asked) rounds.reports = true
-    const turn = await turns.read(event, { home: this.#options.home, askedAt: asked?.at ?? 0, at })
+    const turn = await turns.read(event, { places: this.#options.places, askedAt: asked?.at ?? 0, at })
     if (!turn) return
     rounds.reports = true
     const { detail, model } = turn
     // first the signal: the screen round that it brings about is then replaced at once
-    this.#noteTurnEnd(sessionId, detail)
+    if (turns.tellsState) this.#noteTurnEnd(sessionId, detail)
     const question = turn.question ?? asked?.text
     if (detail.trim() !== '') {
       const tokens = usedSince(rounds, turn)

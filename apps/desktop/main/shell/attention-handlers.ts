@@ -1,4 +1,4 @@
-import type { HookInstallState } from '@kelvaron/shared'
+import type { HookStateAnswer } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -10,7 +10,7 @@ export interface AttentionHandlersDeps {
   readonly screens: Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
-  readonly hookState: () => HookInstallState & { readonly lastEventAt: number }
+  readonly hookState: () => HookStateAnswer
 }
 
 /** What pages ask about agents and their prompts. */

@@ -198,7 +198,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       screens,
       prompts,
       windows,
-      hookState: () => ({ ...hooks.getHookInstallState(), lastEventAt: rounds.lastEventAt() }),
+      hookState: () => ({ agents: hooks.getHookStates(), lastEventAt: rounds.lastEventAt() }),
     }),
     tasks: tasks.handlers,
     taskWindows: windows.taskHandlers,

@@ -1,14 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import {
-  CLI_KINDS,
-  markedTaskIds,
-  readJson,
-  TASK_DONE_PREFIX,
-  type TaskItem,
-  type TaskQueueState,
-} from '@kelvaron/shared'
-import { AGENT_OF } from '../agents/agents.ts'
+import { markedTaskIds, readJson, TASK_DONE_PREFIX, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { AGENT_OF, speakerOf } from '../agents/agents.ts'
 import { spoolEvent } from '../agents/turns.ts'
 import { logOf } from '../kit/log.ts'
 import { isPromptOf } from './task-prompt.ts'
@@ -65,7 +58,8 @@ export function scanSpool(spoolFolder: string, sessionId: string): SpoolScan {
 /** Codex reports its turns in a form of its own; its answers prove finished tasks just as well. */
 function readTurnEnd(line: string): { isStop: boolean; stop: AgentStop } | undefined {
   const event = readJson(spoolEvent, line)
-  const last = event && CLI_KINDS.flatMap((cli) => AGENT_OF[cli].turns?.last(event) ?? [])[0]
+  const cli = event && speakerOf(event)
+  const last = cli && AGENT_OF[cli].turns?.last(event)
   return last && { isStop: last.prompt === undefined, stop: { at: event._at ?? 0, ...last } }
 }
 

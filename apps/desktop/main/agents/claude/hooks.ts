@@ -1,8 +1,7 @@
-import { join } from 'node:path'
 import { readJsonObject, rewriteJson } from '../../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import { logOf } from '../../kit/log.ts'
-import { CLAUDE_SHIM } from '../hook-programs.ts'
+import { CLAUDE_SHIM, hookCommand } from '../hook-programs.ts'
 import type { HookPlace, Hooks } from '../hooks.ts'
 import { settingsFile } from './provider-switch.ts'
 
@@ -11,7 +10,7 @@ const log = logOf('CliHook')
 /** A prompt was submitted, a round has ended, the agent has quit. */
 const CLAUDE_HOOK_EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
 
-export const hooks: Hooks = { install, remove, isInstalled }
+export const hooks: Hooks = { name: '钩子', install, remove, isInstalled }
 
 function install(place: HookPlace): void {
   const settings = readJsonObject(settingsFile(place))
@@ -26,11 +25,8 @@ function install(place: HookPlace): void {
   }
 }
 
-function ourEntry({ folder, platform }: HookPlace): JsonObject {
-  const file = join(folder, CLAUDE_SHIM)
-  // outside Windows a shell reads the command, quotes or not
-  const quoted = platform === 'win32' ? file : file.replace(/[\\"$`]/g, '\\$&')
-  return { hooks: [{ type: 'command', command: `"${quoted}"` }] }
+function ourEntry(place: HookPlace): JsonObject {
+  return { hooks: [{ type: 'command', command: hookCommand(place, CLAUDE_SHIM) }] }
 }
 
 function remove(place: HookPlace): void {

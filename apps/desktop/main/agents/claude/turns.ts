@@ -1,8 +1,10 @@
+import { read, text } from '@kelvaron/shared'
 import type { Turns } from '../turns.ts'
 import { readLastAssistantTurn } from './transcript.ts'
 
 export const turns: Turns = {
-  asked: (event) => (event.hook_event_name === 'UserPromptSubmit' ? promptText(event.prompt) : undefined),
+  tellsState: true,
+  asked: (event) => (event.hook_event_name === 'UserPromptSubmit' ? promptText(read(text, event.prompt)) : undefined),
   last: (event) => (event.hook_event_name === 'Stop' ? { text: event.last_assistant_message ?? '' } : undefined),
   async read(event, { askedAt }) {
     const turn = await readLastAssistantTurn(event.transcript_path ?? '', askedAt, event.session_id ?? '')

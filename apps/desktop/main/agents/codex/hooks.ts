@@ -6,7 +6,7 @@ import { configFile } from './providers.ts'
 
 const log = logOf('CliHook')
 
-export const hooks: Hooks = { install, remove, isInstalled }
+export const hooks: Hooks = { name: '通知', install, remove, isInstalled }
 
 function install(place: HookPlace): void {
   const lines = readLinesIfExists(configFile(place))

@@ -20,6 +20,7 @@ export function runCodexNotify(argv: readonly string[], env: Readonly<Record<str
       ...JSON.parse(payload),
       _kelvaronSessionId: sessionId,
       _at: Date.now(),
+      _agent: 'codex',
       hook_event_name: 'CodexNotify',
     }
     mkdirSync(folder, { recursive: true })

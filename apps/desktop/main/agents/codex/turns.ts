@@ -6,12 +6,13 @@ import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from '
 const MAX_CODEX_QUESTION = 2000
 
 export const turns: Turns = {
+  tellsState: true,
   last: (event) =>
     event.hook_event_name === 'CodexNotify' && event.type === 'agent-turn-complete'
       ? { text: event['last-assistant-message'] ?? '', prompt: event['input-messages']?.at(-1) ?? '' }
       : undefined,
-  async read(event, { home, at }) {
-    const sessions = join(home, '.codex', 'sessions')
+  async read(event, { places, at }) {
+    const sessions = join(places.home, '.codex', 'sessions')
     const threadId = event['thread-id']
     const rollout = threadId
       ? await findCodexRollout(sessions, threadId)

@@ -1,11 +1,15 @@
 import type { Agent } from '../agent.ts'
 import { conversations } from './conversations.ts'
+import { hooks } from './hooks.ts'
 import { providers } from './providers.ts'
 import { screen } from './screen.ts'
+import { turns } from './turns.ts'
 
 export const kimi: Agent = {
   pkg: '@moonshot-ai/kimi-code',
   screen,
   providers,
   conversations,
+  hooks,
+  turns,
 }

@@ -131,14 +131,13 @@ function SenseSwitch() {
     return () => clearTimeout(settling.current)
   }, [])
 
-  const installed = (isInstalled: boolean | undefined) => (isInstalled ? '已安装' : '未安装')
-  const claude = `钩子${installed(hooks?.claudeHooksInstalled)}`
-  const codex = `codex 通知${installed(hooks?.codexNotifyInstalled)}`
+  const { agents = [], lastEventAt = 0 } = hooks ?? {}
+  const states = agents.map(({ cli, name, isInstalled }) => `${cli} ${name}${isInstalled ? '已安装' : '未安装'}`)
   const about = isOn
     ? [
-        '接入 CLI 原生事件（claude / codex）',
-        `claude 钩子：${installed(hooks?.claudeHooksInstalled)} · codex 通知：${installed(hooks?.codexNotifyInstalled)}（新开的会话生效）`,
-        ...(hooks?.lastEventAt ? [`最近事件 ${new Date(hooks.lastEventAt).toLocaleTimeString('zh-CN')}`] : []),
+        `接入 CLI 原生事件（${agents.map(({ cli }) => cli).join(' / ')}）`,
+        `${states.join(' · ')}（新开的会话生效）`,
+        ...(lastEventAt ? [`最近事件 ${new Date(lastEventAt).toLocaleTimeString('zh-CN')}`] : []),
         '关掉后编程日报拿不到提问原文/完成总结/token，任务队列完成判定退回终端画面启发式',
       ].join('\n')
     : '已关闭：回到终端画面推导模式（总结/token 精度下降），已安装的钩子会被移除'
@@ -147,7 +146,7 @@ function SenseSwitch() {
       <div className="grow">
         <Heading
           about={[
-            '接入 claude hooks / codex notify 后，编程日报与任务队列拿到的是 CLI 原生事件（提问原文/完成总结/真实 token）。',
+            '接入后，编程日报与任务队列拿到的是 CLI 原生事件（提问原文/完成总结/真实 token）。',
             '关掉则退回终端画面推导（总结/token 精度下降），已装的钩子会被移除。',
             '新开的会话生效。',
           ]}
@@ -155,9 +154,7 @@ function SenseSwitch() {
           终端编码感知
         </Heading>
         <p className="hint">
-          {isOn
-            ? `claude ${claude} · ${codex}（新开会话生效）`
-            : '已关闭：退回终端画面推导（日报缺提问原文/完成总结/token）'}
+          {isOn ? `${states.join(' · ')}（新开会话生效）` : '已关闭：退回终端画面推导（日报缺提问原文/完成总结/token）'}
         </p>
       </div>
       <button
