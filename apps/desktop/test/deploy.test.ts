@@ -208,8 +208,11 @@ test('a site is published, repaired by an answer, published again, and the first
   await page.click('确认发布')
   // the file that the last command shows isn't there
   await page.until(() => document.querySelector('.question input') === document.activeElement)
+  // it begins with the command that has failed
+  await page.until(() => document.querySelector<HTMLInputElement>('.question input')?.value.endsWith('cat mark.txt'))
+  await page.press('Control+a')
   await page.type('echo fine')
-  await page.click('补充并重试')
+  await page.press('Enter')
   await reads('已完成')
   expect(filesOnServer()).toEqual({ 'index.html': 'one', 'site.css': 'red' })
 

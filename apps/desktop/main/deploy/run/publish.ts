@@ -109,8 +109,8 @@ async function build(tools: RunTools): Promise<FinishedBuild> {
       return { tail, startedAt }
     }
     report.fail('build')
-    const detail = `命令：${command}（exit ${built.code}）\n可在下面输入修正后的构建命令后重试`
-    const answer = await run.askUser({ text: '本地构建失败', detail, canSkip: false })
+    const detail = `命令：${command}（退出码 ${built.code}）\n可在下面输入修正后的构建命令后重试`
+    const answer = await run.askUser({ text: '本地构建失败', detail, draft: command, canSkip: false })
     if (answer.action === 'abort') throw new RunEnd('用户中止：本地构建失败')
     command = answer.input?.trim() || command
   }

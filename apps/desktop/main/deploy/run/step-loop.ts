@@ -44,7 +44,7 @@ type Attempt =
       readonly state: 'asks'
       readonly text: string
       readonly detail: string
-      /** Ready to be sent, such as what a model proposes. */
+      /** What a model proposes in place of the command. */
       readonly draft?: string
       /** What the run is told to leave out. */
       readonly skipped: string
@@ -159,8 +159,8 @@ export class StepLoop {
         continue
       }
       report.fail(step.id)
-      const { text, detail, draft } = attempt
-      const answer = await run.askUser({ text, detail, ...(draft && { draft }), canSkip: true })
+      const { text, detail, draft = command } = attempt
+      const answer = await run.askUser({ text, detail, draft, canSkip: true })
       if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
       report.running(step.id)
       if (answer.action === 'skip') {
@@ -291,7 +291,7 @@ export class StepLoop {
       verdict.fixedCmd &&
       (await this.#session.sshExec(`test -f ${shellWord(script)} && echo there`)).output
     ) {
-      report.line(step.id, `# AI 修正文件名：${verdict.fixedCmd}`)
+      report.warn(step.id, `AI 修正文件名：${command} → ${verdict.fixedCmd}`, `启动命令已改为 ${verdict.fixedCmd}`)
       return verdict.fixedCmd
     }
     const withFolder = suggestMkdirFix(command, output)

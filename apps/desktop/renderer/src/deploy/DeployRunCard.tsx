@@ -51,6 +51,7 @@ export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog, o
           <RunNow run={run} isWaiting={isWaiting} active={active} />
         )}
       </header>
+      {error && steps.length > 0 ? <p className="hint hint--bad">✗ {error}</p> : null}
       {isOver && warnings.length > 0 ? <p className="hint">⚠ {warnings.join(' · ')}</p> : null}
       {isOver && !isOpen ? null : (
         <StepList

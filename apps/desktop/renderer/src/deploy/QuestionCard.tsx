@@ -21,7 +21,7 @@ interface QuestionCardProps {
 
 /** Comes into view with the focus in its field, unless the user is typing somewhere else. */
 export function QuestionCard({ question, from, onVisit, active, onText, onAnswer }: QuestionCardProps) {
-  const { text, detail, canSkip, reply, answer } = question
+  const { text, detail, canSkip, reply, draft, answer } = question
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
   const isHere = !onVisit
@@ -38,7 +38,9 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
 
   useEffect(() => {
     if (!active || !isHere || isTyping()) return
-    field.current?.focus({ preventScroll: true })
+    const input = field.current
+    input?.focus({ preventScroll: true })
+    input?.setSelectionRange(input.value.length, input.value.length)
     card.current?.scrollIntoView({ block: 'nearest' })
   }, [active, isHere])
 
@@ -71,18 +73,16 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
           type={reply === 'secret' ? 'password' : 'text'}
           autoComplete="off"
           value={answer}
-          placeholder={reply ? '发给服务器的回答' : '输入修正后的命令 / 制品路径（重试时优先使用，成功后自动更新配置）'}
+          placeholder={reply ? '发给服务器的回答' : '修正后的命令或路径'}
           aria-label={reply ? '发给服务器的回答' : '修正后的命令或路径'}
           spellCheck={false}
           onChange={(event) => onText(event.target.value)}
           onKeyDown={(event) => {
-            // as in a shell
-            const failed = event.key === 'ArrowUp' && !answer && !reply && /^\$ (.+)$/m.exec(detail)?.[1]
-            if (failed) onText(failed)
             if (event.key === 'Enter' && !event.nativeEvent.isComposing && !isUnread) onAnswer('retry')
           }}
         />
       )}
+      {draft ? <p className="hint">改好后按 Enter 重试；成功后自动更新配置</p> : null}
       <div className="line question__foot">
         <Button look="primary" disabled={isUnread} onClick={answers('retry')}>
           {reply === 'wait' ? '继续等待' : reply ? '发送回答' : '补充并重试'}

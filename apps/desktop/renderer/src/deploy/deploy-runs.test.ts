@@ -180,7 +180,7 @@ test('ends a run once, when it tells so, and not again when its call comes back 
   calls[1]?.({ ok: false, error: 'no disk' })
   await second
   expect(runOf()).toMatchObject({ isOver: true, error: 'no disk' })
-  expect(runOf()?.steps.map(({ status }) => status)).toEqual(['fail', 'pending', 'pending', 'fail'])
+  expect(runOf()?.steps.map(({ status }) => status)).toEqual(['fail', 'pending', 'pending', 'pending'])
   expect(center.state().versions).toHaveLength(1)
 })
 

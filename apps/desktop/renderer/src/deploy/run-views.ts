@@ -67,9 +67,18 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
         steps: changeStep(run, event.key, (step) => withLine(step, event.line)),
       }))
     case 'question': {
-      const { qid, text, detail, canSkip, reply, draft = '' } = event
-      const answer = reply ? '' : draft
-      const asked: OpenQuestion = { qid, text, detail, canSkip, ...(reply && { reply }), targetId, answer }
+      const { qid, text, detail, canSkip, reply, draft } = event
+      const ready = draft && { draft, answer: draft }
+      const asked: OpenQuestion = {
+        qid,
+        text,
+        detail,
+        canSkip,
+        ...(reply && { reply }),
+        targetId,
+        answer: '',
+        ...ready,
+      }
       const questions = [...views.questions.filter((question) => question.qid !== qid), asked]
       return changeRun({ ...views, questions }, targetId, (run) =>
         run.kind === 'rollback'
@@ -91,10 +100,7 @@ export function endRun(views: RunViews, targetId: string, { ok, error, warnings 
     const steps = run.steps.map((step): RunStepView => {
       const isOpen = step.status === 'running' || (ok && step.status === 'pending')
       const last = !ok && step.status === 'running' ? withLine(step, '✗ 已停止') : step
-      const closed: RunStepView = isOpen ? { ...last, status: ok ? 'ok' : 'fail' } : last
-      // the summary says why the whole run failed
-      const isSummary = !ok && error && step.key === 'verify' && run.kind !== 'restart'
-      return isSummary ? { ...withLine(closed, `✗ ${error}`), status: 'fail' } : closed
+      return isOpen ? { ...last, status: ok ? 'ok' : 'fail' } : last
     })
     const failed = steps.filter(({ status, lines }) => status === 'fail' && lines.length > 0)
     return {
