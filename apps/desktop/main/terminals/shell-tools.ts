@@ -10,8 +10,6 @@ import { AS_WRITTEN, windowsCommand } from '../kit/windows-command.ts'
 const log = logOf('Shell')
 
 const IS_WINDOWS = process.platform === 'win32'
-/** Windows takes no longer ones. */
-const LONGEST_PATH = IS_WINDOWS ? 32_768 : 0
 
 const COMMAND_TIMEOUT_MS = 60_000
 const LIFETIME_MS = 30 * 60 * 1000
@@ -191,8 +189,7 @@ export class PipeShells {
       if (shell.running === running) this.#finish(shell, `[Shell 进程异常: ${error.message}]`)
     })
     child.on('close', () => {
-      // it has left before it could say where it stood
-      if (shell.running === running) this.#finish(shell, '')
+      if (shell.running === running) this.#completed(shell, running, '')
     })
   }
 
@@ -276,14 +273,13 @@ class CommandOutput {
     this.#marker = marker
   }
 
-  /** True: the marker has come, on Windows with the folder behind it. */
+  /** True: the marker has come. On Windows the folder follows it, and then the end of the shell. */
   add(data: string): boolean {
     this.#parts.push(data)
     this.#length += data.length
     const recent = this.#end + data
-    this.#end = recent.slice(-this.#marker.length - LONGEST_PATH)
-    const place = recent.lastIndexOf(this.#marker)
-    return place >= 0 && (!IS_WINDOWS || /\n.*\n/.test(recent.slice(place)))
+    this.#end = recent.slice(-this.#marker.length)
+    return !IS_WINDOWS && recent.includes(this.#marker)
   }
 
   get isTooLong(): boolean {
