@@ -77,7 +77,9 @@ test('a file that somebody else holds is left alone, and called so', () => {
   backup.exec('BEGIN EXCLUSIVE')
   expect(() => new KelvaronMemoryStore(path, 'desktop-a', 50)).toThrow(/设置文件正被别的程序占用/)
   backup.close()
-  expect(new KelvaronMemoryStore(path, 'desktop-a').keptAside).toBeUndefined()
+  const store = new KelvaronMemoryStore(path, 'desktop-a')
+  expect(store.keptAside).toBeUndefined()
+  store.close()
   expect(readdirSync(join(folder, 'data'))).toEqual(['kelvaron-memory.sqlite'])
 })
 
