@@ -169,6 +169,24 @@ test('an agent gets the key for pasting when there is only a picture to paste', 
   await waitFor(() => readFileSync(join(folder, 'received'), 'latin1').endsWith('\x16'), 'the key in the agent')
 })
 
+test('a program that reads the mouse copies what was selected in it; printed text copies nothing', async () => {
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
+  await page.evaluate(() => navigator.clipboard.writeText('mine'))
+  await page.click('three')
+  const copy = (text: string) => `printf '\\e]52;c;${Buffer.from(text).toString('base64')}\\a'`
+  await page.click('.pane:not([hidden]) .xterm-screen')
+  await enter(`${copy('printed')}; echo done $((1+1))`)
+  await shows('done 2')
+  expect(await clipboard()).toBe('mine')
+
+  await enter(`stty -echo -icanon; printf '\\e[?1000h\\e[?1006h'; ${copy('unasked')}; echo ready $((1+1))`)
+  await shows('ready 2')
+  await enter(`head -c 12 > /dev/null; ${copy('已选中')}`)
+  await page.click('.pane:not([hidden]) .xterm-screen')
+  await waitFor(async () => (await clipboard()) === '已选中', 'the selected text')
+  await enter(`printf '\\e[?1000l'; stty sane; clear`)
+})
+
 test('an agent with a question is marked until it has its answer', async () => {
   await openTerminal('Claude Code', 'five')
   await shows('❯')
@@ -189,6 +207,16 @@ test('a terminal saved as a session opens again with one click', async () => {
   await shows('six> ')
   await page.click('未保存')
   await page.type('第六个')
+  // neither Escape nor a press beside the form drops what was written
+  await page.press('Escape')
+  await page.until(() => document.body.textContent?.includes('有未保存的修改'))
+  await page.press('Escape')
+  await page.evaluate(() => {
+    const ground = [...document.querySelectorAll('.dim-layer')].at(-1)
+    ground?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
+  })
+  await page.until(() => document.body.textContent?.includes('有未保存的修改'))
+  await page.press('Escape')
   await page.click('保存')
   await page.until(() => !document.querySelector('.pane:not([hidden]) .pane__save'))
   await page.click('.pane:not([hidden]) [aria-label="关闭"]')

@@ -9,6 +9,9 @@ const CONTROL_SEQUENCE =
 export const PASTE_START = '\x1b[200~'
 export const PASTE_END = '\x1b[201~'
 
+/** What agents take for a new line in a message; a plain return would send it. */
+export const NEW_LINE_KEY = '\x1b\r'
+
 export function stripControlSequences(text: string): string {
   return text.includes('\x1b') ? text.replace(CONTROL_SEQUENCE, '') : text
 }

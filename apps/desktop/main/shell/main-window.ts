@@ -28,7 +28,7 @@ export interface MainWindowDeps {
   readonly host: Host
   readonly state: AppState
   readonly settings: SettingAccess
-  readonly requestQuit: () => void
+  readonly wantToQuit: () => void
   /** Takes over when the main window goes to the tray. */
   readonly pet: Pick<FloatingWindow, 'showIfEnabled' | 'isVisible'>
   readonly consoleLog: string
@@ -152,10 +152,10 @@ export class MainWindow {
 
   /** The page's own button for closing, and the desktop's. */
   close(): void {
-    const { settings, requestQuit } = this.#deps
+    const { settings, wantToQuit } = this.#deps
     if (settings.getSetting('ui.closeBehavior') !== 'quit') this.hideForPet()
     // not within the desktop's event: vetoed, it takes back the wish to quit as well
-    else setTimeout(requestQuit, 0)
+    else setTimeout(wantToQuit, 0)
   }
 
   maximize(taskWindow: TaskWindow): { isMaximized: boolean } {
@@ -172,6 +172,11 @@ export class MainWindow {
     if (taskWindow.taskqPanelOpen()) taskWindow.place.enterLeanMax()
     else window.maximize()
     return { isMaximized: true }
+  }
+
+  /** Its page is there to show a question. */
+  canAsk(): boolean {
+    return isAlive(this.#window) && this.#ready && !this.#pageGone
   }
 
   isShown(): boolean {

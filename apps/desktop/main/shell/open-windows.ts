@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { APP_VIEWS } from '@kelvaron/shared'
 import { appFolder } from '../host/app-folder.ts'
-import { sendToAll } from '../host/send.ts'
+import { sendTo, sendToAll } from '../host/send.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
@@ -10,6 +10,7 @@ import { FloatingWindow } from './floating-window.ts'
 import { ImagePreviewWindow } from './image-preview-window.ts'
 import { MainWindow } from './main-window.ts'
 import { PermPopupWindow } from './perm-popup-window.ts'
+import { QuitQuestion } from './quit-question.ts'
 import type { Run } from './run.ts'
 import { TaskDetailWindow } from './task-detail-window.ts'
 import { TaskWindow } from './task-window.ts'
@@ -26,12 +27,23 @@ export function openWindows(
   const { settings, terminals, queue } = rooms
   const windowState = new WindowStateFile(dataFolder)
 
+  const question = new QuitQuestion({
+    atWork: () => terminals.shellStreamList().flatMap(({ cliState, label }) => (cliState === 'busy' ? [label] : [])),
+    ask(busy) {
+      if (!main.canAsk()) return false
+      main.revealMainWindow()
+      sendTo(main.window, 'onQuitAsked', { terminals: busy })
+      return true
+    },
+    quit: requestQuit,
+  })
+  const wantToQuit = () => question.wantToQuit()
   const pet = new FloatingWindow({ host, state, settings, windowState })
   const main = new MainWindow({
     host,
     state,
     settings,
-    requestQuit,
+    wantToQuit,
     pet,
     consoleLog: join(dataFolder, 'renderer-console.log'),
   })
@@ -79,7 +91,7 @@ export function openWindows(
         openMain: () => main.createMainWindow(),
         showPet: () => pet.show(),
         hideMain: () => main.hide(),
-        quit: requestQuit,
+        quit: wantToQuit,
       })
       main.createMainWindow({ showOnReady: showMain })
       if (settings.getSetting('ui.showFloatingPet')) pet.createFloatingWindow()

@@ -23,7 +23,7 @@ function openDesk(options: MemoryHostOptions = {}) {
     host,
     state,
     settings,
-    requestQuit: () => undefined,
+    wantToQuit: () => undefined,
     pet: { showIfEnabled: () => undefined, isVisible: () => true },
     consoleLog: '/dev/null',
   })

@@ -41,18 +41,18 @@ function openMain(closeBehavior: 'minimize' | 'quit', { tray = true, petIsVisibl
   const state = new AppState()
   const settings = testSettings()
   settings.setSetting('ui.closeBehavior', closeBehavior)
-  const requestQuit = vi.fn()
+  const wantToQuit = vi.fn()
   const pet = { showIfEnabled: vi.fn(), isVisible: () => petIsVisible }
   const main = new MainWindow({
     host,
     state,
     settings,
-    requestQuit,
+    wantToQuit,
     pet,
     consoleLog: '/dev/null',
   })
   main.createMainWindow()
-  return { host, main, requestQuit, pet }
+  return { host, main, wantToQuit, pet }
 }
 
 test('closing the main window hides it to the tray or quits, as the user chose', async () => {
@@ -66,11 +66,11 @@ test('closing the main window hides it to the tray or quits, as the user chose',
   await vi.advanceTimersByTimeAsync(500)
   quitting.main.window!.close()
   await vi.advanceTimersByTimeAsync(0)
-  expect(quitting.requestQuit).toHaveBeenCalledOnce()
+  expect(quitting.wantToQuit).toHaveBeenCalledOnce()
 })
 
 test('a window that nobody could bring back is never hidden', async () => {
-  const { main, requestQuit } = openMain('minimize', { tray: false, petIsVisible: false })
+  const { main, wantToQuit } = openMain('minimize', { tray: false, petIsVisible: false })
   await vi.advanceTimersByTimeAsync(500)
   for (const putAway of [() => main.hideForPet(), () => main.close(), () => main.window?.close()]) {
     main.window?.restore()
@@ -78,7 +78,7 @@ test('a window that nobody could bring back is never hidden', async () => {
     expect(main.window?.isMinimized()).toBe(true)
   }
   await vi.advanceTimersByTimeAsync(500)
-  expect(requestQuit).not.toHaveBeenCalled()
+  expect(wantToQuit).not.toHaveBeenCalled()
 })
 
 test('a main page that died comes back when the user asks for the window', async () => {

@@ -50,6 +50,18 @@ describe('what is typed into a login', () => {
       ],
       ['pw\r'],
     ],
+    [
+      'the password after a mistyped answer to that question',
+      { password },
+      [
+        { print: 'Are you sure you want to continue connecting (yes/no/[fingerprint])? ' },
+        { userTypes: true },
+        { print: "y\r\nPlease type 'yes', 'no' or the fingerprint: " },
+        { userTypes: true },
+        { print: 'yes\r\nme@h password: ' },
+      ],
+      ['pw\r'],
+    ],
     ['nothing once the user types', { password }, [{ userTypes: true }, { print: 'Password: ' }], []],
     [
       'nothing after a login by key',

@@ -7,8 +7,11 @@ const log = logOf('Shell')
 const PASSWORD_QUESTION = /[Pp]assword\s*[:：][^\S\n]*$/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
 const HOST_KEY_QUESTION = /Store key in cache\?[^\n]*$/
-/** OpenSSH's question at the first connection to a host. Whoever answers it still has the login before them. */
-const TRUST_QUESTION = /continue connecting \([^)]*\)\?[^\n]*$/
+/**
+ * OpenSSH's question at the first connection to a host, and how it asks again. Whoever answers it still has the login
+ * before them.
+ */
+const TRUST_QUESTION = /(?:continue connecting \([^)]*\)\?|Please type 'yes'[^\n:]*:)[^\n]*$/
 /** A login that waits for a password, a code or a yes; whatever is typed now is taken for the answer. */
 const OPEN_QUESTION = /(?:[:：?？]|\(y\/n[^\n]*\))\s*$/
 

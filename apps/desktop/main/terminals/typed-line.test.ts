@@ -9,7 +9,7 @@ test.each([
   ['a paste of two lines', ['\x1b[200~first\nsecond\x1b[201~', '\x1b[A\r'], 'first second'],
   // as a terminal view sends it, and the phone in pieces
   ['a long paste', ['\x1b[200~first\rsecond\r', 'third\x1b[201~', ' and\r'], 'first second third and'],
-  ['a line break of the agent', ['one\x1b\r', 'two\r'], 'onetwo'],
+  ['a line break of the agent', ['one\x1b\r', 'two\r'], 'one two'],
   ['arrows in application mode', ['list\x1bOA files\r'], 'list files'],
   ['two lines at once', ['first one\rsecond one\r'], 'second one'],
 ])('%s', (_name, pieces, expected) => {

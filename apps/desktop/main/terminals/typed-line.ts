@@ -1,4 +1,4 @@
-import { collapseSpace, stripControlSequences } from '@kelvaron/shared'
+import { collapseSpace, NEW_LINE_KEY, stripControlSequences } from '@kelvaron/shared'
 
 /** `y`, `no` and the like answer a question; they are no instruction. */
 export const SHORTEST_INSTRUCTION = 4
@@ -16,7 +16,7 @@ export class TypedLine {
     // the digits between the pieces tell which edge it was
     data.split(PASTE_EDGE).forEach((piece, index) => {
       if (index % 2 === 1) this.#isInPaste = piece === '0'
-      else instruction = this.#addPiece(stripControlSequences(piece)) ?? instruction
+      else instruction = this.#addPiece(stripControlSequences(piece.replaceAll(NEW_LINE_KEY, '\n'))) ?? instruction
     })
     return instruction
   }

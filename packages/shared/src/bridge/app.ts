@@ -1,10 +1,12 @@
 import { amount, anything, maybe, text } from '../readers.ts'
-import { message, request } from './rows.ts'
+import { event, message, request } from './rows.ts'
 
 /** The application itself, and what pages report of themselves. */
 export const appRows = {
   appVersion: request<string>()(),
   quitApp: request<void>()(),
+  /** The user wants to quit while these terminals' agents work; `quitApp` is the yes. */
+  onQuitAsked: event<{ terminals: readonly string[] }>(),
   reportRendererError: message(anything),
   debugLog: message(text),
   listAuditEntries: request<readonly unknown[]>()(maybe(amount)),

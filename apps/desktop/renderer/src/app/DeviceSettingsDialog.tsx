@@ -5,6 +5,7 @@ import { copyText } from '../base/clipboard.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
+import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import { isDeviceIdChanged, saveDevice } from './device-form.ts'
 
@@ -70,6 +71,11 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
     setMessage('已保存，手机端电脑列表即时生效')
     closing.current = setTimeout(onClose, CLOSE_DELAY_MS)
   }
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => saved !== null && isEdited([name, id], [saved.name, saved.deviceId]),
+    onSave: () => void save(),
+    onLeave: onClose,
+  })
 
   async function copy(text: string, message: string) {
     if (await copyText(text)) setMessage(message)
@@ -83,11 +89,11 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
   return (
     <Dialog
       title="本机设置"
-      onClose={onClose}
+      onClose={leave}
       width={440}
       footer={
         <>
-          <Button size="l" onClick={onClose}>
+          <Button size="l" onClick={leave}>
             取消
           </Button>
           <Button size="l" look="primary" disabled={disabled} busy={saving} onClick={save}>
@@ -166,6 +172,7 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
           </p>
         ) : null}
       </div>
+      {question}
     </Dialog>
   )
 }

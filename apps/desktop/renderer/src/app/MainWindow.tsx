@@ -9,6 +9,7 @@ import { Spinner } from '../widgets/Feedback.tsx'
 import { Frame } from './Frame.tsx'
 import { LoginScreen } from './LoginScreen.tsx'
 import { checkLogin } from './login-check.ts'
+import { QuitQuestion } from './QuitQuestion.tsx'
 
 /** First the login, then everything else. */
 export function MainWindow() {
@@ -33,6 +34,7 @@ export function MainWindow() {
       ) : (
         <LoginScreen onLoggedIn={() => void checkLogin(setLogin)} />
       )}
+      <QuitQuestion />
     </div>
   )
 }

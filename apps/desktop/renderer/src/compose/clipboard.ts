@@ -105,8 +105,15 @@ function quoteOf(id: string, { quotes }: ComposeContent): TaskQuote | undefined 
   return quotes.find(({ taskId }) => taskId === id)
 }
 
+/** Folders can't go along with a task; the user is told so. */
 export function filesOf(data: DataTransfer): File[] {
-  return [...data.items].flatMap((item) => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
+  return [...data.items].flatMap((item) => {
+    if (item.kind !== 'file') return []
+    const entry = item.webkitGetAsEntry()
+    if (!entry?.isDirectory) return item.getAsFile() ?? []
+    showToast(`${entry.name} 是文件夹，没有附上；需要时把它的路径写进任务`, 'warn')
+    return []
+  })
 }
 
 /** Spreadsheets copy a picture of their cells along with the text. A copied file also comes with a text: its own name. */

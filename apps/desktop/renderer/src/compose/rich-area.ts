@@ -302,7 +302,7 @@ export class RichArea {
     else if (files.length > 0) this.#insertFiles(files)
     else if (isLongPaste(text) && takes === 'all') this.#insertChip(makePasteChip(text), ' ')
     else if (takes === 'plain') this.insert({ ...NO_CONTENT, segs: [{ t: 'text', s: text.replaceAll('\r\n', '\n') }] })
-    else return
+    else if (event.type === 'paste' || !data.types.includes('Files')) return
     event.preventDefault()
   }
 

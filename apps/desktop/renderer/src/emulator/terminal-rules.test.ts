@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { cellsIn, isPhoneWidth, type KeyPress, keyAction, pasteData, shellExitText } from './terminal-rules.ts'
+import {
+  cellsIn,
+  copiedByProgram,
+  isPhoneWidth,
+  type KeyPress,
+  keyAction,
+  pasteData,
+  shellExitText,
+} from './terminal-rules.ts'
 
 function press(keys: string, rest: Partial<KeyPress> = {}): KeyPress {
   const names = keys.split('+')
@@ -31,6 +39,24 @@ test.each([
 ])('%s %o with selection %o: %s', (keys, rest, hasSelection, action) => {
   expect(keyAction(press(keys, rest), hasSelection)).toBe(action)
 })
+
+test.each([
+  ['Shift+Enter', {}, true, 'new line'],
+  // its release, or the agent would get a return behind it
+  ['Shift+Enter', { type: 'keypress' }, true, 'swallow'],
+  ['Shift+Enter', { isComposing: true }, true, 'type'],
+  ['Enter', {}, true, 'type'],
+  ['Shift+Enter', {}, false, 'type'],
+])('%s %o in an agent %o: %s', (keys, rest, isAgent, action) => {
+  expect(keyAction(press(keys, rest), false, isAgent)).toBe(action)
+})
+
+test.each([
+  ['c;5L+u5aSNIGxvZ2lu', '修复 login'],
+  [';b2s=', 'ok'],
+  ['c;?', undefined],
+  ['c;', undefined],
+])('what a program copies: %s is %s', (data, text) => expect(copiedByProgram(data)).toBe(text))
 
 test('pasted text cannot leave its bracket', () => {
   expect(pasteData('a\r\nb\nc', false)).toBe('a\rb\rc')

@@ -1,4 +1,5 @@
 import { PASTE_END, PASTE_START } from '@kelvaron/shared'
+
 /** What a terminal view decides without looking at the page. */
 
 export interface CellGrid {
@@ -25,16 +26,23 @@ export function isPhoneWidth(cols: number, ownCols: number | undefined): boolean
   return cols < PHONE_BELOW_COLS && (ownCols === undefined || Math.abs(cols - ownCols) > 1)
 }
 
-export type KeyAction = 'type' | 'copy' | 'paste' | 'swallow'
+export type KeyAction = 'type' | 'copy' | 'paste' | 'new line' | 'swallow'
 
-export type KeyPress = Pick<KeyboardEvent, 'type' | 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'repeat'>
+export type KeyPress = Pick<
+  KeyboardEvent,
+  'type' | 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'repeat'
+> & {
+  readonly isComposing?: boolean
+}
 
 /** What happens with a key of the terminal. The release of a key that was taken must not reach the terminal either. */
-export function keyAction(press: KeyPress, hasSelection: boolean): KeyAction {
+export function keyAction(press: KeyPress, hasSelection: boolean, isAgent = false): KeyAction {
   const key = press.key.toLowerCase()
   const control = (press.ctrlKey || press.metaKey) && !press.altKey
   const isPaste = (control && key === 'v') || (press.shiftKey && !control && key === 'insert')
   const isCopy = control && (key === 'insert' || (key === 'c' && (press.shiftKey || hasSelection)))
+  const isNewLine = isAgent && press.shiftKey && !control && !press.altKey && key === 'enter' && !press.isComposing
+  if (isNewLine) return press.type === 'keydown' ? 'new line' : 'swallow'
   if (!isPaste && !isCopy) return 'type'
   if (press.type !== 'keydown' || press.repeat) return 'swallow'
   return isPaste ? 'paste' : 'copy'
@@ -47,6 +55,20 @@ export function pasteData(text: string, isBracketed: boolean): string {
     clean = clean.replaceAll(PASTE_START, '').replaceAll(PASTE_END, '')
   }
   return isBracketed ? PASTE_START + clean + PASTE_END : clean
+}
+
+/**
+ * The text that a program hands to the clipboard. Nothing for a question after what the clipboard holds: that is nobody's
+ * business.
+ */
+export function copiedByProgram(data: string): string | undefined {
+  const content = data.slice(data.indexOf(';') + 1)
+  try {
+    const bytes = Uint8Array.from(atob(content), (letter) => letter.charCodeAt(0))
+    return new TextDecoder().decode(bytes) || undefined
+  } catch {
+    return undefined
+  }
 }
 
 const WINDOWS_STATUS: Readonly<Record<number, string>> = {

@@ -1,22 +1,36 @@
 import '@xterm/xterm/css/xterm.css'
 import './terminal-view.css'
-import { isTerminalReport } from '@kelvaron/shared'
+import { isTerminalReport, NEW_LINE_KEY } from '@kelvaron/shared'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
 import { blinkCursor } from './cursor-blink.ts'
 import { type ShownLine, shownLineIn } from './shown-line.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
-import { type CellGrid, cellsIn, isPhoneWidth, keyAction, PHONE_GRID, pasteData } from './terminal-rules.ts'
+import {
+  type CellGrid,
+  cellsIn,
+  copiedByProgram,
+  isPhoneWidth,
+  keyAction,
+  PHONE_GRID,
+  pasteData,
+} from './terminal-rules.ts'
 import { monospaceFont, onPageTheme, paneTerminalTheme } from './terminal-theme.ts'
 
 const SCROLLBACK_LINES = 5000
+
+/** Of a text with its ground, by the usual rule for small letters. */
+const READABLE_CONTRAST = 4.5
 
 /** What Ctrl+V sends. */
 const PASTE_KEY = '\x16'
 
 /** A held or bouncing key pastes once. */
 const PASTE_PAUSE_MS = 250
+
+/** So soon after the mouse was let go a program hands over what was selected in it. Later, it does so unasked. */
+const SELECTION_MS = 1000
 
 /** The main process tells every window of a new size, this pane's own included; that echo comes within this time. */
 const RESIZE_ECHO_MS = 800
@@ -69,6 +83,7 @@ export class TerminalView {
   #isWriting = false
   #fittedAt = Number.NEGATIVE_INFINITY
   #pastedAt = Number.NEGATIVE_INFINITY
+  #mouseFreeAt = Number.NEGATIVE_INFINITY
   /** How many cells this pane had room for when it was last visible. */
   #ownGrid: CellGrid | undefined
   #sessionGrid: CellGrid
@@ -83,6 +98,8 @@ export class TerminalView {
       fontFamily: monospaceFont(),
       lineHeight: 1.2,
       allowTransparency: true,
+      // programs choose letters for the ground that another terminal has
+      minimumContrastRatio: READABLE_CONTRAST,
       // for the widths of today's emoji
       allowProposedApi: true,
       scrollback: SCROLLBACK_LINES,
@@ -102,6 +119,7 @@ export class TerminalView {
     this.#terminal.onData((data) => {
       if (!this.#isReplaying || !isTerminalReport(data)) options.send(data, false)
     })
+    this.#terminal.parser.registerOscHandler(52, (data) => this.#onProgramCopies(data))
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
     if (options.onLineLeft) this.#terminal.onLineFeed(options.onLineLeft)
     if (options.onWritten) this.#terminal.onWriteParsed(options.onWritten)
@@ -121,11 +139,19 @@ export class TerminalView {
       event.stopPropagation()
       this.#paste(event.clipboardData?.getData('text/plain') ?? '')
     }
+    // a selection often ends outside the pane
+    const onMouseUp = () => {
+      this.#mouseFreeAt = performance.now()
+    }
+    const onMouseDown = () => window.addEventListener('mouseup', onMouseUp, { capture: true, once: true })
+    options.host.addEventListener('mousedown', onMouseDown, true)
     options.host.addEventListener('contextmenu', onContextMenu)
     options.host.addEventListener('paste', onPaste, true)
     if (!canvasIsFast()) this.#stops.push(blinkCursor(options.host))
     this.#stops.push(
       () => observer.disconnect(),
+      () => options.host.removeEventListener('mousedown', onMouseDown, true),
+      () => window.removeEventListener('mouseup', onMouseUp, true),
       () => options.host.removeEventListener('contextmenu', onContextMenu),
       () => options.host.removeEventListener('paste', onPaste, true),
       onPageTheme(() => {
@@ -259,9 +285,15 @@ export class TerminalView {
 
   #resizeView({ cols, rows }: CellGrid): void {
     if (cols === this.#terminal.cols && rows === this.#terminal.rows) return
-    const { viewportY, baseY } = this.#terminal.buffer.active
+    const { viewportY, baseY, cursorY } = this.#terminal.buffer.active
+    // lines are broken anew, so the first visible one gets another number
+    const place = viewportY < baseY ? this.#terminal.registerMarker(viewportY - baseY - cursorY) : undefined
     this.#terminal.resize(cols, rows)
-    if (viewportY >= baseY) this.#terminal.scrollToBottom()
+    if (place && !place.isDisposed) this.#terminal.scrollToLine(place.line)
+    else this.#terminal.scrollToBottom()
+    place?.dispose()
+    // without a canvas the emulator remembers what was selected last, and would show it again
+    if (!this.#terminal.hasSelection()) this.#terminal.select(0, 0, 0)
   }
 
   #turnPhone(isOn: boolean): void {
@@ -271,15 +303,28 @@ export class TerminalView {
   }
 
   #onKey(event: KeyboardEvent): boolean {
-    const action = keyAction(event, this.#terminal.hasSelection())
+    const action = keyAction(event, this.#terminal.hasSelection(), this.#options.program === 'agent')
     if (action === 'type') return true
     event.preventDefault()
     if (action === 'copy') void this.#copySelection()
+    if (action === 'new line') this.#options.send(NEW_LINE_KEY, false)
     if (action === 'paste' && event.timeStamp - this.#pastedAt >= PASTE_PAUSE_MS) {
       this.#pastedAt = event.timeStamp
       void this.#pasteClipboard()
     }
     return false
+  }
+
+  /**
+   * Programs that read the mouse select by themselves. Only what the user has just selected goes to the clipboard: a
+   * printed file could hold the same sequence.
+   */
+  #onProgramCopies(data: string): boolean {
+    const readsMouse = this.#terminal.modes.mouseTrackingMode !== 'none'
+    const isSelected = readsMouse && !this.#isReplaying && performance.now() - this.#mouseFreeAt < SELECTION_MS
+    const text = isSelected ? copiedByProgram(data) : undefined
+    if (text) void copyText(text)
+    return true
   }
 
   /** The selection goes with the copy, so that the next Ctrl+C interrupts. */

@@ -5,6 +5,7 @@ import { Button } from '../widgets/Button.tsx'
 import { ChoiceCards } from '../widgets/Choice.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
+import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { type CronForm, composeCron, describeCron, isCron, isRecurring, parseCron, WEEKDAY_NAMES } from './cron.ts'
 import { DateField, EVERY_MINUTE, PlanTimePicker } from './PlanTimePicker.tsx'
 
@@ -24,10 +25,11 @@ interface CloudTaskEditorProps {
 /** Changes a reminder. One whose times are none of the usual ones shows them as they are written. */
 export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps) {
   const formId = useId()
-  const [form, setForm] = useState<CronForm>(() => {
+  const [initial] = useState<CronForm>(() => {
     const { kind, time, days, date } = parseCron(task.cron)
     return { kind, time: time || '08:00', days: days.length > 0 ? days : [1], date }
   })
+  const [form, setForm] = useState(initial)
   const [raw, setRaw] = useState(task.cron)
   const [prompt, setPrompt] = useState(task.prompt)
   const [isSaving, setIsSaving] = useState(false)
@@ -35,8 +37,7 @@ export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps
   const { kind, time, days, date } = form
   const change = (fields: Partial<CronForm>) => setForm({ ...form, ...fields })
 
-  async function save(event: FormEvent) {
-    event.preventDefault()
+  async function save() {
     const cron = composeCron(form, raw)
     const text = prompt.trim()
     const fault = !isCron(cron) ? 'cron 表达式无效（需 5 字段）' : text ? '' : '提醒内容不能为空'
@@ -49,6 +50,11 @@ export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps
     if (answer?.ok) onSaved()
     else setError(answer?.error || failure || '保存失败（云端无响应？）')
   }
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => isEdited([form, raw, prompt], [initial, task.cron, task.prompt]),
+    onSave: () => void save(),
+    onLeave: onClose,
+  })
 
   return (
     <Dialog
@@ -58,12 +64,12 @@ export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps
       badge="云端·手机提醒"
       closeButton
       locked={isSaving}
-      onClose={onClose}
+      onClose={leave}
       footer={
         <>
           {error ? <Notice tone="fail">{error}</Notice> : null}
           <p className="hint">保存会删除云端旧任务并按新设置重建（id 变化，下次触发时间由云端重算）。</p>
-          <Button size="l" disabled={isSaving} onClick={onClose}>
+          <Button size="l" disabled={isSaving} onClick={leave}>
             取消
           </Button>
           <Button size="l" look="primary" type="submit" form={formId} busy={isSaving}>
@@ -72,7 +78,14 @@ export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps
         </>
       }
     >
-      <form id={formId} className="form" onSubmit={(event) => void save(event)}>
+      <form
+        id={formId}
+        className="form"
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault()
+          void save()
+        }}
+      >
         <div>
           <p className="label label--line">
             重复方式<small>云端服务器触发，桌面关机也生效</small>
@@ -150,6 +163,7 @@ export function CloudTaskEditor({ task, onClose, onSaved }: CloudTaskEditorProps
           </p>
         </div>
       </form>
+      {question}
     </Dialog>
   )
 }

@@ -6,6 +6,7 @@ import { Tabs } from '../widgets/Choice.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { FloatingMenu } from '../widgets/FloatingMenu.tsx'
 import { Icon } from '../widgets/Icon.tsx'
+import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { useOutsidePress } from '../widgets/layers.ts'
 import { SelectField, SelectItem } from '../widgets/SelectField.tsx'
 import { TextField } from '../widgets/TextField.tsx'
@@ -41,8 +42,7 @@ export function PresetFormDialog({ groups, initial, isEditing, onSave, onClose }
   const [isSaving, setIsSaving] = useState(false)
   const change = (fields: Partial<PresetForm>) => setForm({ ...form, ...fields })
 
-  async function save(event: FormEvent) {
-    event.preventDefault()
+  async function save() {
     if (isSaving || !isComplete(form)) return
     const password = form.type === 'ssh' ? form.sshPassword : ''
     if (!password) {
@@ -54,16 +54,22 @@ export function PresetFormDialog({ groups, initial, isEditing, onSave, onClose }
     if (!passwordEnc) showToast('本机无法加密密码，密码没有保存；连接时请手动输入', 'warn')
     onSave(form, passwordEnc ?? '')
   }
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => isEdited(form, initial),
+    missing: isComplete(form) ? [] : ['带 * 的内容'],
+    onSave: () => void save(),
+    onLeave: onClose,
+  })
 
   return (
     <Dialog
       title={isEditing ? '编辑会话' : '新建会话'}
       width={560}
       locked={isSaving}
-      onClose={onClose}
+      onClose={leave}
       footer={
         <>
-          <Button size="l" disabled={isSaving} onClick={onClose}>
+          <Button size="l" disabled={isSaving} onClick={leave}>
             取消
           </Button>
           <Button size="l" look="primary" type="submit" form={formId} busy={isSaving} disabled={!isComplete(form)}>
@@ -72,7 +78,14 @@ export function PresetFormDialog({ groups, initial, isEditing, onSave, onClose }
         </>
       }
     >
-      <form id={formId} className="form" onSubmit={(event) => void save(event)}>
+      <form
+        id={formId}
+        className="form"
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault()
+          void save()
+        }}
+      >
         <div>
           <span className="label">颜色标签</span>
           <div className="swatches">
@@ -124,6 +137,7 @@ export function PresetFormDialog({ groups, initial, isEditing, onSave, onClose }
         ) : null}
         {form.type === 'cli' ? <AgentFields form={form} onChange={change} /> : null}
       </form>
+      {question}
     </Dialog>
   )
 }

@@ -10,6 +10,7 @@ import {
 import { useLayoutEffect, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
+import { useLeaving } from '../widgets/Leaving.tsx'
 import { PresetFormDialog } from './PresetFormDialog.tsx'
 import { PresetTree } from './PresetTree.tsx'
 import {
@@ -120,7 +121,6 @@ function PresetManager(props: PresetManagerProps) {
       title="会话管理"
       width={640}
       className="sessions"
-      keepOnEscape
       closeButton
       onClose={onClose}
       footer={
@@ -216,14 +216,20 @@ function GroupNameDialog({ group, onSave, onClose }: GroupNameDialogProps) {
   const save = () => {
     if (name.trim()) onSave(name.trim())
   }
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => name !== (group?.name ?? ''),
+    missing: name.trim() ? [] : ['分组名称'],
+    onSave: save,
+    onLeave: onClose,
+  })
   return (
     <Dialog
       title={group ? '重命名分组' : '新建分组'}
       width={360}
-      onClose={onClose}
+      onClose={leave}
       footer={
         <>
-          <Button size="l" onClick={onClose}>
+          <Button size="l" onClick={leave}>
             取消
           </Button>
           <Button size="l" look="primary" disabled={!name.trim()} onClick={save}>
@@ -242,6 +248,7 @@ function GroupNameDialog({ group, onSave, onClose }: GroupNameDialogProps) {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) save()
         }}
       />
+      {question}
     </Dialog>
   )
 }

@@ -10,6 +10,7 @@ import { askBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
+import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { SelectField } from '../widgets/SelectField.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import { ContextWindowToggle } from './ContextWindowToggle.tsx'
@@ -50,7 +51,8 @@ interface ProviderEditorDialogProps {
 export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: ProviderEditorDialogProps) {
   const templates = data.templates[cli]
   const canKeepKeys = data.safeStorageAvailable
-  const [form, setForm] = useState(() => formOf(entry, templates))
+  const [initial, setInitial] = useState(() => formOf(entry, templates))
+  const [form, setForm] = useState(initial)
   const [isModelTyped, setIsModelTyped] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState('')
@@ -113,6 +115,12 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
     else setError(answer ? answer.error || '保存失败' : `保存失败：${bridgeErrorText(failure)}`)
   }
 
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => isEdited(form, initial),
+    onSave: () => void save(),
+    onLeave: onClose,
+  })
+
   const liveIds: ProviderListAnswer['liveProviderId'] | undefined = data.liveProviderId
   const isLive =
     sameEndpoint(data.live[cli], form.baseUrl) &&
@@ -124,7 +132,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
       width={760}
       title={entry ? `编辑供应商 · ${entry.name}` : `添加 ${labelOf(cli)} 供应商`}
       locked={isSaving}
-      onClose={onClose}
+      onClose={leave}
       footer={
         <>
           {test && test !== 'running' ? <TestResult result={test} isLive={isLive} /> : null}
@@ -142,7 +150,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             {test === 'running' ? '测试中…' : '测试连接'}
           </Button>
           <span className="grow" />
-          <Button size="l" disabled={isSaving} onClick={onClose}>
+          <Button size="l" disabled={isSaving} onClick={leave}>
             取消
           </Button>
           <Button size="l" look="primary" busy={isSaving} onClick={() => void save()}>
@@ -190,7 +198,10 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             value={form.apiKey}
             canKeepKeys={canKeepKeys}
             onText={(apiKey) => changeEndpoint({ apiKey })}
-            onReveal={(apiKey) => setForm((current) => (current.apiKey ? current : { ...current, apiKey }))}
+            onReveal={(apiKey) => {
+              setInitial((shown) => ({ ...shown, apiKey }))
+              setForm((current) => (current.apiKey ? current : { ...current, apiKey }))
+            }}
             onEnter={() => void save()}
           />
         </div>
@@ -271,6 +282,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
           </div>
         ) : null}
       </div>
+      {question}
     </Dialog>
   )
 }

@@ -4,6 +4,7 @@ import { putCaretAtEnd } from '../compose/caret.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
 import type { RichTaskContent } from '../compose/segments.ts'
 import { Button } from '../widgets/Button.tsx'
+import { useLeaving } from '../widgets/Leaving.tsx'
 import { useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { type TaskEditHandle, TaskEditRichInput } from './TaskEditRichInput.tsx'
 
@@ -36,9 +37,6 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
   // a title that only repeats the text is made anew with it
   const [isTitled] = useState(() => hasOwnTitle(task))
   useFocusReturn(true)
-  useEscape(focused, () => {
-    if (!edit) onClose()
-  })
   useEffect(() => {
     const text = form.current?.querySelector<HTMLElement>('.task-edit')
     text?.focus({ preventScroll: true })
@@ -61,6 +59,12 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
     if (saved) onClose()
     else setSaving(false)
   }
+  const { leave, question } = useLeaving({
+    hasUnsavedWork: () => edit !== undefined,
+    onSave: () => void save(),
+    onLeave: onClose,
+  })
+  useEscape(focused, leave)
 
   return (
     <form
@@ -84,13 +88,14 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
       ) : null}
       <TaskEditRichInput ref={input} seed={seed} onChange={(content) => change({ content })} />
       <div className="task__buttons">
-        <Button size="s" onClick={onClose}>
+        <Button size="s" onClick={leave}>
           取消
         </Button>
         <Button size="s" look="primary" type="submit" busy={saving}>
           保存
         </Button>
       </div>
+      {question}
     </form>
   )
 }

@@ -55,7 +55,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       rows: first.rows,
       isOwnWidth: store.layout.isOwnWidth(sessionId, first.cols),
       program: first.kind === 'cli' ? 'agent' : 'any',
-      send: (data) => void callBridge('shellStdin', sessionId, data),
+      send: (data) => store.typedInto(sessionId, data),
       resize: ({ cols, rows }, isForPhone) => {
         if (!isForPhone) store.noteWidth(sessionId, cols)
         void callBridge('shellResize', sessionId, cols, rows)
@@ -87,7 +87,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
   })
   useBridgeEvent('onShellExit', (event) => {
     if (event.sessionId === sessionId) {
-      view.current?.write(`\r\n\x1b[33m[进程退出${shellExitText(event.code)}]\x1b[0m\r\n`)
+      view.current?.write(`\r\n\x1b[33m[进程退出${shellExitText(event.code)}，按 Enter 重新打开]\x1b[0m\r\n`)
     }
   })
 

@@ -4,11 +4,13 @@ import { useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { PresetManagerDialog } from '../presets/PresetManagerDialog.tsx'
 import { type PresetDraft, presetDraftFromSession } from '../presets/preset-types.ts'
+import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import type { ViewProps } from '../widgets/FrameView.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { NewTerminalDialog } from './NewTerminalDialog.tsx'
+import { isAtWork } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
-import type { PaneRecord } from './panes.ts'
+import { type PaneRecord, paneTitle } from './panes.ts'
 import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
 
@@ -27,6 +29,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }:
   useEffect(() => store.start(), [store])
 
   const hasPanes = state.panes.length > 0
+  const closing = state.panes.filter((pane) => state.closing.includes(pane.sessionId) && isAtWork(state, pane))
   const tellActive = useStableCallback(onActiveChange)
   useEffect(() => tellActive(hasPanes), [tellActive, hasPanes])
   useBridgeEvent('onTaskWindowConvertSchedule', (draft) => {
@@ -76,6 +79,17 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }:
         onReport={onReport}
       />
       {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
+      {closing.length > 0 ? (
+        <ConfirmDialog
+          title="终端里的 Agent 还在执行"
+          confirm="关闭"
+          danger
+          onConfirm={() => store.answerClosing(true)}
+          onClose={() => store.answerClosing(false)}
+        >
+          <p>关闭会中断：{closing.map((pane) => paneTitle(pane)).join('、')}</p>
+        </ConfirmDialog>
+      ) : null}
       <PresetManagerDialog
         open={arePresetsOpen}
         presets={state.presets}

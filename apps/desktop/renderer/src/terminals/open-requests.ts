@@ -41,8 +41,8 @@ function matchCliPreset(command: string, folder: string, groups: readonly Preset
 }
 
 /**
- * The request that opens a pane's terminal anew. A page that was loaded again no longer has the one it was opened with;
- * the preset then knows the start command and the password, which a running terminal never tells.
+ * The request that opens a pane's terminal anew: as its preset says by now, else as it was opened. A page that was loaded
+ * again no longer knows that; the terminal itself tells neither its start command nor its password.
  */
 export function requestForPane(
   pane: PaneRecord,
@@ -51,8 +51,8 @@ export function requestForPane(
 ): OpenRequest {
   const preset = findPreset(groups, pane.presetId)
   const { kind, meta, label, idleTimeoutMs, permMode, doneNotify, presetId, projectId, group } = pane
-  const base = opened ??
-    (preset && { ...requestForPreset(preset, groups), cwd: kind === 'ssh' ? '' : pane.cwd }) ?? {
+  const base = (preset && requestForPreset(preset, groups)) ??
+    opened ?? {
       cwd: kind === 'ssh' ? '' : pane.cwd,
       opts: { kind, meta, presetId, projectId, group, initialCommand: kind === 'cli' ? meta?.cmd : undefined },
     }

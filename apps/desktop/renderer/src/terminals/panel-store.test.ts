@@ -1,5 +1,6 @@
 import type { PageBridge, TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { statusOf } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
 
 /** The main process, as far as the panel talks to it. */
@@ -126,6 +127,33 @@ test('a terminal that the grid does not show is brought back in tabs', async () 
   expect(store.state().gridSize).toBe(2)
   main.push('onTermFocusSession', { sessionId: 'c' })
   expect(store.state()).toMatchObject({ gridSize: 0, selectedId: 'c' })
+})
+
+test('only terminals whose agents are at work are asked about before they close', async () => {
+  await start([session('a'), session('b'), session('c')])
+  main.push('onCliIdleState', { sessionId: 'b', state: 'busy' })
+  store.closePane('a')
+  store.closeAllPanes()
+  expect(tabs()).toEqual(['b', 'c'])
+  expect(store.state().closing).toEqual(['b', 'c'])
+  store.answerClosing(false)
+  expect(tabs()).toEqual(['b', 'c'])
+  store.closePane('b')
+  store.answerClosing(true)
+  expect(tabs()).toEqual(['c'])
+  expect(main.calls.filter((call) => call.startsWith('shellKill'))).toEqual(['shellKill a', 'shellKill b'])
+})
+
+test('a terminal that has ended says so, and Enter opens it again', async () => {
+  await start([session('a')])
+  main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
+  main.push('onShellExit', { sessionId: 'a', code: 0 })
+  expect(statusOf(store.state(), store.state().panes[0]!)).toBe('ended')
+  store.typedInto('a', 'x')
+  store.typedInto('a', '\r')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(tabs()).toEqual(['n'])
+  expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 
 test('in a grid without room for the selected terminal, one that can be seen is selected', async () => {

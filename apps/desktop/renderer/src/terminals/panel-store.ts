@@ -15,7 +15,7 @@ import { requestForAgent, requestForPane } from './open-requests.ts'
 import { PaneActivity } from './pane-activity.ts'
 import { LayoutMemory } from './panel-layout.ts'
 import { keepPresetUses, PanelPresets, rememberedPresets } from './panel-presets.ts'
-import { type PanelAccess, type PanelState, withPanes, withSelectionShown } from './panel-state.ts'
+import { isAtWork, type PanelAccess, type PanelState, withPanes, withSelectionShown } from './panel-state.ts'
 import {
   addPane,
   changePane,
@@ -29,7 +29,7 @@ import {
 } from './panes.ts'
 import { ProviderRestarts } from './provider-restarts.ts'
 import { SessionOutput } from './session-output.ts'
-import { notify } from './system-notice.ts'
+import { dropNotice, notify } from './system-notice.ts'
 
 /** Tabs are still on the move: the main process hears the order afterwards. */
 const REORDER_MS = 400
@@ -63,6 +63,7 @@ export class PanelStore {
       agentStates: new Map(),
       asking: new Set(),
       refreshing: new Set(),
+      closing: [],
       ...rememberedPresets(),
     }
     const panel: PanelAccess = { state: this.state, set: (change) => this.#set(change) }
@@ -190,6 +191,7 @@ export class PanelStore {
       notify('终端创建失败', answer?.error)
       return ''
     }
+    dropNotice()
     this.#opened.set(answer.sessionId, request)
     this.#set({ panes: addPane(this.#state.panes, paneFromAnswer(answer, request.opts)) })
     this.showPane(answer.sessionId)
@@ -223,6 +225,13 @@ export class PanelStore {
     if (!keepFocus) this.select(sessionId)
   }
 
+  /** Whoever presses Enter in a terminal that has ended wants it back. */
+  typedInto(sessionId: string, data: string): void {
+    const state = this.#state.agentStates.get(sessionId)
+    if (state !== 'exited' && state !== 'timeout') void callBridge('shellStdin', sessionId, data)
+    else if (data === '\r') void this.restartTerminal(sessionId)
+  }
+
   /** This window has given a terminal its width. */
   noteWidth(sessionId: string, cols: number): void {
     this.layout.noteWidth(sessionId, cols)
@@ -233,14 +242,32 @@ export class PanelStore {
 
   /** `clicks`: the second one of a double click meets the terminal that has just slid under the pointer. */
   closePane(sessionId: string, clicks = 1): void {
-    if (clicks > 1) return
-    void callBridge('shellKill', sessionId)
-    this.#removePane(sessionId)
+    if (clicks <= 1) this.#closeOrAsk([sessionId])
   }
 
   closeAllPanes(): void {
-    for (const { sessionId } of this.#state.panes) this.closePane(sessionId)
-    this.#set({ gridSize: 0 })
+    this.#closeOrAsk(this.#state.panes.map((pane) => pane.sessionId))
+  }
+
+  /** The answer to the question that `closing` stands for. */
+  readonly answerClosing = (isWanted: boolean): void => {
+    const { closing } = this.#state
+    this.#set({ closing: [] })
+    if (isWanted) this.#close(closing)
+  }
+
+  #closeOrAsk(sessionIds: readonly string[]): void {
+    const isCut = this.#state.panes.some((pane) => sessionIds.includes(pane.sessionId) && isAtWork(this.#state, pane))
+    if (isCut) this.#set({ closing: sessionIds })
+    else this.#close(sessionIds)
+  }
+
+  #close(sessionIds: readonly string[]): void {
+    for (const sessionId of sessionIds) {
+      void callBridge('shellKill', sessionId)
+      this.#removePane(sessionId)
+    }
+    if (this.#state.panes.length === 0) this.#set({ gridSize: 0 })
   }
 
   rename(sessionId: string, label: string): void {

@@ -13,8 +13,6 @@ interface DialogProps {
   readonly onClose: () => void
   /** While true, neither Escape nor a press beside the dialog closes it. */
   readonly locked?: boolean
-  /** Escape leaves it open, as where it would throw away a longer piece of work. */
-  readonly keepOnEscape?: boolean
   /** Shows a cross in the corner. */
   readonly closeButton?: boolean
   /** Buttons beside the title, before the cross. */
@@ -33,8 +31,7 @@ interface DialogProps {
  * on its way; `data-first-focus` picks another control.
  */
 export function Dialog(props: DialogProps) {
-  const { title, icon, badge, onClose, locked, keepOnEscape, closeButton, tools, width, footer, className, children } =
-    props
+  const { title, icon, badge, onClose, locked, closeButton, tools, width, footer, className, children } = props
   const dialog = useRef<HTMLDivElement>(null)
   const titleId = useId()
   const close = () => {
@@ -42,9 +39,7 @@ export function Dialog(props: DialogProps) {
   }
   useFocusReturn(true)
   useWholeDoubleClick()
-  useEscape(true, () => {
-    if (!keepOnEscape) close()
-  })
+  useEscape(true, close)
 
   useLayoutEffect(() => {
     const element = dialog.current

@@ -6,8 +6,8 @@ import { Icon } from './Icon.tsx'
 interface LeavingOptions {
   /** Asked when the user wants to go. */
   readonly hasUnsavedWork: () => boolean
-  /** What happens to the work when the user goes without saving. */
-  readonly note: string
+  /** What happens to the work when the user goes without saving, where it isn't lost. */
+  readonly note?: string
   /** What a save still needs. */
   readonly missing?: readonly string[]
   readonly saveTitle?: string
@@ -16,12 +16,25 @@ interface LeavingOptions {
   readonly onLeave: () => void
 }
 
+/** Whether a form's fields say something else than at first. */
+export function isEdited<Form>(form: Form, initial: Form): boolean {
+  return JSON.stringify(form) !== JSON.stringify(initial)
+}
+
 /**
  * The way out of a form. `leave` belongs to everything that leads away from it, and asks first when work would be lost;
  * `question` is drawn at the end of the form.
  */
 export function useLeaving(options: LeavingOptions): { readonly leave: () => void; readonly question: ReactNode } {
-  const { hasUnsavedWork, note, missing = [], saveTitle, dropTitle, onSave, onLeave } = options
+  const {
+    hasUnsavedWork,
+    note = '不保存就离开，刚才填写的内容会丢失。',
+    missing = [],
+    saveTitle,
+    dropTitle,
+    onSave,
+    onLeave,
+  } = options
   const [isAsking, setIsAsking] = useState(false)
   const stay = () => setIsAsking(false)
   const question = isAsking ? (
