@@ -60,6 +60,8 @@ describe.concurrent('the application', { timeout: 120_000 }, () => {
       await main.click('使用飞书登录')
       const address = await waitFor(() => app.opened()[0], 'the login page in the browser')
       expect(await (await fetch(address)).text()).toContain('授权登录')
+      // the page learns of the login all the same
+      await main.reload()
       await fetch(address, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
       await showsFrame(main)
     }
