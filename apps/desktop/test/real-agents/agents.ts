@@ -1,0 +1,112 @@
+import { createHash } from 'node:crypto'
+import { basename } from 'node:path'
+import type { CliKind } from '@kelvaron/shared'
+
+/** A key that opens nothing: the scripted model takes any. */
+const KEY = 'sk-ant-dummy-key-for-the-local-server-0000000000'
+
+export interface HomeOptions {
+  /** The model server's address. */
+  readonly modelUrl: string
+  /** Folders for which the question of trust is answered. */
+  readonly trusted: readonly string[]
+}
+
+/** What must be known of a real agent to start and use it here, without an account and without the internet. */
+interface RealAgent {
+  /** Files of its home, so that it is ready for work. */
+  settings(options: HomeOptions): Readonly<Record<string, string>>
+  environment(modelUrl: string): Readonly<Record<string, string>>
+  /** Starts it so that it asks before it runs a command, where it doesn't by itself. */
+  readonly askingCommand?: string
+  /** Its question about a new folder, and the keys that say yes. */
+  readonly trust: { readonly question: RegExp; readonly yes: readonly string[] }
+}
+
+const eachOf = <Value>(folders: readonly string[], value: Value) =>
+  Object.fromEntries(folders.map((folder) => [folder, value]))
+
+const DOWN = '\x1b[B'
+
+export const REAL_AGENTS: Readonly<Record<CliKind, RealAgent>> = {
+  claude: {
+    settings: ({ trusted }) => ({
+      '.claude.json': JSON.stringify({
+        hasCompletedOnboarding: true,
+        lastOnboardingVersion: '99.0.0',
+        theme: 'dark',
+        autoUpdates: false,
+        customApiKeyResponses: { approved: [KEY.slice(-20)], rejected: [] },
+        projects: eachOf(trusted, {
+          hasTrustDialogAccepted: true,
+          hasCompletedProjectOnboarding: true,
+          projectOnboardingSeenCount: 4,
+        }),
+      }),
+    }),
+    environment: (modelUrl) => ({
+      ANTHROPIC_BASE_URL: modelUrl,
+      ANTHROPIC_API_KEY: KEY,
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      DISABLE_AUTOUPDATER: '1',
+    }),
+    askingCommand: 'claude --permission-mode manual',
+    trust: { question: /❯ No, exit/, yes: [DOWN, '\r'] },
+  },
+  codex: {
+    settings: ({ modelUrl, trusted }) => ({
+      '.codex/config.toml': [
+        'model = "gpt-5"',
+        'model_provider = "local"',
+        'check_for_update_on_startup = false',
+        '[model_providers.local]',
+        'name = "local"',
+        `base_url = "${modelUrl}/v1"`,
+        'wire_api = "responses"',
+        '[analytics]',
+        'enabled = false',
+        ...trusted.flatMap((folder) => [`[projects."${folder}"]`, 'trust_level = "trusted"']),
+        '',
+      ].join('\n'),
+    }),
+    environment: () => ({}),
+    trust: { question: /Trust this folder\?/, yes: ['\r'] },
+  },
+  gemini: {
+    settings: ({ trusted }) => ({
+      '.gemini/settings.json': JSON.stringify({
+        security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: true } },
+        privacy: { usageStatisticsEnabled: false },
+        general: { enableAutoUpdate: false, disableAutoUpdate: true },
+        telemetry: { enabled: false },
+      }),
+      '.gemini/trustedFolders.json': JSON.stringify(eachOf(trusted, 'TRUST_FOLDER')),
+    }),
+    environment: (modelUrl) => ({ GEMINI_API_KEY: 'dummy', GOOGLE_GEMINI_BASE_URL: modelUrl }),
+    trust: { question: /Do you trust the files in this folder\?/, yes: ['\r'] },
+  },
+  kimi: {
+    settings: ({ modelUrl, trusted }) => ({
+      '.kimi-code/config.toml': [
+        'default_model = "local/k3"',
+        '[providers.local]',
+        'type = "anthropic"',
+        `base_url = "${modelUrl}"`,
+        'api_key = "dummy"',
+        '[models."local/k3"]',
+        'provider = "local"',
+        'model = "k3"',
+        'max_context_size = 131072',
+        '',
+      ].join('\n'),
+      ...Object.fromEntries(
+        trusted.map((root) => [
+          `.kimi-code/workspace-trust/wd_${basename(root)}_${createHash('sha256').update(root).digest('hex').slice(0, 12)}`,
+          JSON.stringify({ root, trustedAt: Date.now() }),
+        ]),
+      ),
+    }),
+    environment: () => ({ KIMI_CODE_NO_AUTO_UPDATE: '1' }),
+    trust: { question: /Trust this folder\?/, yes: ['\r'] },
+  },
+}

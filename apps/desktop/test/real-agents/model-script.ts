@@ -1,0 +1,110 @@
+/** What the scripted model answers. */
+export type ModelAnswer =
+  | { readonly kind: 'failure'; readonly status: number }
+  | { readonly kind: 'call'; readonly tool: string; readonly input: unknown }
+  | { readonly kind: 'text'; readonly text: string; readonly seconds: number; readonly silence: number }
+
+/** What an agent asks it. */
+export interface ModelQuestion {
+  /** The newest words of the user. */
+  readonly prompt: string
+  /** Tools that have answered since then. */
+  readonly toolResults: number
+  readonly tools: readonly string[]
+}
+
+const ANSWER = 'This is a scripted answer. It has a few sentences so that the stream can be seen. The work is finished.'
+
+/** An answer that looks like the menus of all agents. */
+const QUOTE = `Here is what the dialogs will look like:
+
+Do you want to proceed?
+❯ 1. Yes
+  2. No
+
+Would you like to run the following command?
+› 1. Yes, proceed (y)
+
+Press esc to interrupt. Allow execution of [Shell]?
+● 1. Allow once
+
+▶ Run this command?
+▶ 1. Approve once
+  2. Approve for this session
+[y/n]`
+
+/**
+ * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order; `[fail
+ * 401]` is an error; `[think 2]` seconds of silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or quotes
+ * a menu, `[quote]`. A prompt that asks for the completion marker gets it, but for `[no-marker]`.
+ */
+export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
+  const steps = [
+    ...prompt.matchAll(/\[(run|write|question|fail|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
+  ].map(([, name = '', value = '']) => ({ name, value }))
+  const step = (name: string) => steps.find((step) => step.name === name)
+  const amount = (name: string, otherwise: number) => Number(step(name)?.value || otherwise)
+
+  if (step('fail')) return { kind: 'failure', status: amount('fail', 500) }
+  const calls = steps.filter(({ name }) => ['run', 'write', 'question'].includes(name))
+  const call = calls[toolResults]
+  if (call) return toolCall(call.name, call.value, tools)
+
+  const lines = Array.from({ length: amount('lines', 0) }, (_, i) => `${i + 1}. numbered line of the answer`)
+  const text = lines.length > 0 ? lines.join('\n') : step('quote') ? QUOTE : ANSWER
+  const id = !step('no-marker') && /TASK_DONE_ 紧接本任务ID（([^）]+)）/.exec(prompt)?.[1]
+  return {
+    kind: 'text',
+    text: id ? `${text}\n\nTASK_DONE_${id} everything asked for is done` : text,
+    seconds: amount('slow', 1.5),
+    silence: amount('think', 0),
+  }
+}
+
+const COLOUR = {
+  header: 'Colour',
+  question: 'Which colour do you want?',
+  options: [
+    { label: 'Red', description: 'a warm colour' },
+    { label: 'Blue', description: 'a cold colour' },
+  ],
+}
+const CONTENT = 'hello\nworld\n'
+const patchOf = (file: string) => `*** Begin Patch\n*** Add File: ${file}\n+hello\n+world\n*** End Patch\n`
+
+/** Two agents call their tools the same and the fields differently; only one has this tool. */
+const isKimi = (tools: readonly string[]) => tools.includes('AgentSwarm')
+
+type Tool = (value: string, tools: readonly string[]) => unknown
+
+/** The agents' tools by what they do; the first one that the agent offers is called. */
+const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
+  run: {
+    Bash: (command) => ({ command, description: 'Run the requested command' }),
+    run_shell_command: (command) => ({ command, description: 'Run the requested command' }),
+    // Codex asks only for commands that leave its sandbox
+    exec_command: (cmd) => ({
+      cmd,
+      sandbox_permissions: 'require_escalated',
+      justification: 'May I run this outside the sandbox?',
+    }),
+  },
+  write: {
+    Write: (file, tools) => ({ [isKimi(tools) ? 'path' : 'file_path']: file, content: CONTENT }),
+    write_file: (file) => ({ file_path: file, content: CONTENT }),
+    apply_patch: patchOf,
+    exec_command: (file) => ({ cmd: `apply_patch <<'EOF'\n${patchOf(file)}EOF\n` }),
+  },
+  question: {
+    AskUserQuestion: (_, tools) => ({ questions: [isKimi(tools) ? COLOUR : { ...COLOUR, multiSelect: false }] }),
+    ask_user: () => ({ questions: [{ ...COLOUR, type: 'choice' }] }),
+    request_user_input: () => ({ questions: [{ ...COLOUR, id: 'colour' }] }),
+  },
+}
+
+function toolCall(what: string, value: string, tools: readonly string[]): ModelAnswer {
+  const found = Object.entries(TOOLS[what] ?? {}).find(([tool]) => tools.includes(tool))
+  if (!found) throw new Error(`The agent has no tool for [${what}]; it offers ${tools.join(', ')}`)
+  const [tool, inputFor] = found
+  return { kind: 'call', tool, input: inputFor(value, tools) }
+}

@@ -1,0 +1,141 @@
+import { deepEqual, equal, match } from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { waitFor } from '../support/wait-for.ts'
+import type { TrialStage } from './trial-stage.ts'
+
+/** Long enough for whatever Pelora might do by mistake. */
+const A_WHILE_MS = 20_000
+
+const ESCAPE = '\x1b'
+
+/** The card's first answer: yes, this once. */
+async function allow({ app }: TrialStage, command: string): Promise<void> {
+  const popup = await app.window('/perm-popup')
+  await popup.until((command) => document.body.textContent.includes(command), command)
+  await popup.click('.popup__foot .btn:nth-child(2)')
+}
+
+/** Each task came to the model once. */
+function arrivedOnce({ model }: TrialStage, ...titles: string[]): void {
+  const arrivals = (count: (title: string) => number) => titles.map((title) => `${title}: ${count(title)}`)
+  deepEqual(
+    arrivals((title) => model.arrivals(title)),
+    arrivals(() => 1),
+    'arrivals at the model',
+  )
+}
+
+/** What the user sees of the real agents in the running application. A scene fails with what went wrong. */
+export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promise<void>>> = {
+  async trust(stage) {
+    const { question, yes } = stage.agent.trust
+    const terminal = await stage.open('new-folder')
+    await terminal.add('整理笔记')
+    await terminal.shows(question)
+    await wait(A_WHILE_MS)
+    match(await terminal.screen(), question, 'nobody has answered the question of trust')
+    deepEqual(await terminal.tasks(), ['整理笔记: queued'])
+    await terminal.press(...yes)
+    await terminal.reach('整理笔记: done')
+    arrivedOnce(stage, '整理笔记')
+  },
+
+  async five(stage) {
+    const terminal = await stage.open()
+    const titles = ['任务一', '任务二', '任务三', '任务四', '任务五']
+    await terminal.add(...titles)
+    await terminal.reach(...titles.map((title) => `${title}: done`))
+    arrivedOnce(stage, ...titles)
+    for (const { title, resultDetail = '' } of (await terminal.queue()).items) {
+      const answer = resultDetail.replace(/\n\s*TASK_DONE_.*\s*$/, '').trim()
+      match(
+        answer,
+        /^(?:[✦●] )?This is a scripted answer\.[\w\s.]*The work is finished\.$/,
+        `${title} has only the answer`,
+      )
+    }
+  },
+
+  async permission(stage) {
+    const terminal = await stage.open('known', stage.agent.askingCommand)
+    const isThere = () => existsSync(join(terminal.folder, 'hello.txt'))
+    await terminal.add('建文件 [run touch hello.txt]', '下一个')
+    await terminal.reach('建文件 [run touch hello.txt]: needs_review', '下一个: queued')
+    equal(isThere(), false, 'nobody but the user allows it')
+    await allow(stage, 'touch hello.txt')
+    await waitFor(isThere, 'the command')
+    await terminal.reach('建文件 [run touch hello.txt]: done', '下一个: done')
+    arrivedOnce(stage, '建文件', '下一个')
+  },
+
+  async escape(stage) {
+    const terminal = await stage.open()
+    await terminal.add('长任务 [slow 60]', '下一个')
+    await waitFor(() => stage.model.arrivals('长任务') > 0, 'the task at the model')
+    await wait(3000)
+    await terminal.press(ESCAPE)
+    await terminal.reach('长任务 [slow 60]: aborted', '下一个: queued')
+    await wait(A_WHILE_MS)
+    equal((await terminal.queue()).status, 'stopped')
+    equal(stage.model.arrivals('下一个'), 0, 'the next task waits for the user')
+  },
+
+  async draft(stage) {
+    const terminal = await stage.open()
+    await terminal.add('热身')
+    await terminal.reach('热身: done')
+    await terminal.press('half a message')
+    await terminal.add('整理笔记')
+    await wait(A_WHILE_MS)
+    equal(stage.model.arrivals('half a message'), 0, 'the half-written message is not sent')
+    match(await terminal.screen(), /half a message/)
+    await terminal.press(...Array.from('half a message', () => '\x7f'))
+    await terminal.reach('热身: done', '整理笔记: done')
+    arrivedOnce(stage, '整理笔记')
+    equal(stage.model.arrivals('half'), 0, 'nothing of the message is sent')
+  },
+
+  async quote(stage) {
+    const terminal = await stage.open()
+    const title =
+      '写说明 [quote]：会显示 Do you want to proceed? ❯ 1. Yes 2. No · Run this command? ▶ 1. Approve once 2. Approve for this session'
+    await terminal.add(title, '下一个')
+    await waitFor(
+      async () => (await terminal.tasks()).every((task) => task.endsWith(': done')),
+      'both tasks done',
+      90_000,
+    )
+    arrivedOnce(stage, '写说明', '下一个')
+    deepEqual(await stage.app.notifications().then((all) => all.filter(({ title }) => title.includes('权限'))), [])
+  },
+
+  async narrow(stage) {
+    const terminal = await stage.open('known', stage.agent.askingCommand)
+    await terminal.resize(40, 16)
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    const asks = `建文件 [run touch quarterly-report-of-the-year.txt]`
+    await terminal.add('写一句话', asks, '下一个')
+    await terminal.reach('写一句话: done', `${asks}: needs_review`, '下一个: queued')
+    deepEqual(await terminal.size(), { cols: 40, rows: 16 })
+    await allow(stage, 'touch')
+    await terminal.reach('写一句话: done', `${asks}: done`, '下一个: done')
+    arrivedOnce(stage, '写一句话', '建文件', '下一个')
+  },
+
+  async kill(stage) {
+    const titles = ['任务一', '任务二 [slow 30]', '任务三']
+    const first = await stage.open()
+    await first.add(...titles)
+    await waitFor(() => stage.model.arrivals('任务二') > 0, 'the second task at the model', 90_000)
+    await wait(3000)
+    await stage.app.kill()
+    await stage.start()
+    const terminal = await stage.open()
+    await terminal.reach(...titles.map((title) => `${title}: done`))
+    arrivedOnce(stage, '任务一', '任务三')
+    // the agent had it already: whether it comes again depends on what is left of the conversation
+    equal(stage.model.arrivals('任务二') <= 2, true, 'the interrupted task comes once more at most')
+  },
+}

@@ -1,0 +1,185 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import type { TaskQueueState } from '@kelvaron/shared'
+import xterm from '@xterm/headless'
+import type { AppWindow } from '../support/app-window.ts'
+import { launchApp, type RunningApp } from '../support/launch-app.ts'
+import { waitFor } from '../support/wait-for.ts'
+import { REAL_AGENTS } from './agents.ts'
+import { endProgramsOf, furnishHome, makeProject } from './home.ts'
+import { ModelServer } from './model-server.ts'
+import type { AgentProgram } from './programs.ts'
+
+/** An agent on a busy machine, with whatever it does after its answer. */
+const PATIENCE_MS = 90_000
+
+/** The whole application with one real agent, in a throw-away home. The folder `known` is trusted, any other is not. */
+export class TrialStage {
+  readonly kind: AgentProgram['kind']
+  readonly agent
+  readonly model: ModelServer
+  readonly home: string
+  readonly #folder: string
+  readonly #cloud: LocalCloud
+  #app: RunningApp | undefined
+  #terminals: TrialTerminal[] = []
+
+  private constructor(program: AgentProgram, folder: string, model: ModelServer, cloud: LocalCloud) {
+    this.kind = program.kind
+    this.agent = REAL_AGENTS[program.kind]
+    this.#folder = folder
+    this.home = join(folder, 'home')
+    this.model = model
+    this.#cloud = cloud
+  }
+
+  static async open(program: AgentProgram): Promise<TrialStage> {
+    const folder = mkdtempSync(join(tmpdir(), 'pelora-trial-'))
+    const stage = new TrialStage(program, folder, await ModelServer.start(), await startLocalCloud())
+    mkdirSync(stage.home)
+    makeProject(join(stage.home, 'known'))
+    furnishHome(stage.home, program, { modelUrl: stage.model.url, trusted: [join(stage.home, 'known')] })
+    await stage.start()
+    return stage
+  }
+
+  get app(): RunningApp {
+    if (!this.#app) throw new Error('Pelora is not running')
+    return this.#app
+  }
+
+  main(): Promise<AppWindow> {
+    return this.app.window('/main')
+  }
+
+  /** Also again, after an end. */
+  async start(): Promise<void> {
+    this.#app = await launchApp({
+      home: this.home,
+      dataFolder: join(this.#folder, 'data'),
+      cloud: this.#cloud,
+      path: [join(this.home, '.programs')],
+      env: { SHELL: '/bin/bash' },
+    })
+  }
+
+  /** A terminal with the agent, as the user opens it. */
+  async open(name = 'known', command: string = this.kind): Promise<TrialTerminal> {
+    const folder = join(this.home, name)
+    if (name !== 'known') makeProject(folder)
+    const main = await this.main()
+    const sessionId = await main.evaluate(
+      async (cwd, cmd) => {
+        const options = { kind: 'cli', initialCommand: cmd, label: cmd, meta: { cmd } } as const
+        return (await window.kelvaron.shellSpawn(cwd, options)).sessionId
+      },
+      folder,
+      command,
+    )
+    const terminal = new TrialTerminal(main, sessionId, folder)
+    this.#terminals.push(terminal)
+    return terminal
+  }
+
+  /** Everything that helps to understand a failure. */
+  async report(): Promise<string> {
+    const parts: string[] = []
+    for (const terminal of this.#terminals) {
+      parts.push(await terminal.screen().catch(String), JSON.stringify(await terminal.queue().catch(String), null, 2))
+    }
+    parts.push(this.model.asked.map(({ at, prompt }) => `${new Date(at).toISOString()} ${prompt}`).join('\n'))
+    return [...parts, this.app.output()].join(`\n${'='.repeat(120)}\n`)
+  }
+
+  async close(): Promise<void> {
+    await this.#app?.dispose()
+    await this.model.close()
+    await this.#cloud.close()
+    await endProgramsOf(this.home)
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+  }
+}
+
+export class TrialTerminal {
+  readonly folder: string
+  readonly #main: AppWindow
+  readonly #sessionId: string
+
+  constructor(main: AppWindow, sessionId: string, folder: string) {
+    this.#main = main
+    this.#sessionId = sessionId
+    this.folder = folder
+  }
+
+  queue(): Promise<TaskQueueState> {
+    return this.#main.evaluate((id) => window.kelvaron.taskGet(id), this.#sessionId)
+  }
+
+  /** Each task's title and status. */
+  async tasks(): Promise<string[]> {
+    return (await this.queue()).items.map(({ title, status }) => `${title}: ${status}`)
+  }
+
+  async add(...titles: string[]): Promise<void> {
+    const tasks = titles.map((title) => ({ title }))
+    await this.#main.evaluate((id, tasks) => window.kelvaron.taskAddBulk(id, tasks), this.#sessionId, tasks)
+  }
+
+  /** Waits until the tasks stand like this. */
+  async reach(...wanted: string[]): Promise<void> {
+    let tasks: string[] = []
+    await waitFor(
+      async () => {
+        tasks = await this.tasks()
+        return tasks.join('\n') === wanted.join('\n')
+      },
+      () => `„${wanted.join(', ')}“; it is „${tasks.join(', ')}“`,
+      PATIENCE_MS,
+    )
+  }
+
+  /** The user's own keys. */
+  async press(...keys: string[]): Promise<void> {
+    for (const key of keys) {
+      await this.#main.evaluate((id, key) => window.kelvaron.shellStdin(id, key), this.#sessionId, key)
+      // agents take an Enter right behind the letters for the end of a paste
+      await new Promise((resolve) => setTimeout(resolve, 300))
+    }
+  }
+
+  async isIdle(): Promise<boolean> {
+    const { state } = await this.#main.evaluate((id) => window.kelvaron.cliIdleStateGet(id), this.#sessionId)
+    return state === 'idle'
+  }
+
+  async resize(cols: number, rows: number): Promise<void> {
+    await this.#main.evaluate(
+      (id, cols, rows) => window.kelvaron.shellResize(id, cols, rows),
+      this.#sessionId,
+      cols,
+      rows,
+    )
+  }
+
+  async size(): Promise<{ cols: number; rows: number }> {
+    const { sessions } = await this.#main.evaluate(() => window.kelvaron.shellList())
+    const { cols, rows } = sessions.find(({ sessionId }) => sessionId === this.#sessionId)!
+    return { cols, rows }
+  }
+
+  /** What stands in the terminal now. */
+  async screen(): Promise<string> {
+    const tape = await this.#main.evaluate((id) => window.kelvaron.shellReplayTape(id), this.#sessionId)
+    const terminal = new xterm.Terminal({ ...(await this.size()), allowProposedApi: true })
+    await new Promise<void>((resolve) => terminal.write(tape ?? '', resolve))
+    const { active } = terminal.buffer
+    const lines = Array.from({ length: terminal.rows }, (_, row) => active.getLine(active.baseY + row))
+    return lines.map((line) => line?.translateToString(true) ?? '').join('\n')
+  }
+
+  async shows(pattern: RegExp): Promise<void> {
+    await waitFor(async () => pattern.test(await this.screen()), `${pattern} on the screen`, PATIENCE_MS)
+  }
+}

@@ -1,0 +1,60 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { CLI_KINDS } from '@kelvaron/shared'
+import { type AgentProgram, provideProgram } from '../apps/desktop/test/real-agents/programs.ts'
+import { TRIAL_SCENES } from '../apps/desktop/test/real-agents/trial-scenes.ts'
+import { TrialStage } from '../apps/desktop/test/real-agents/trial-stage.ts'
+import { build } from './build.ts'
+import { provideBrowser } from './window-program.ts'
+
+const folder = join(import.meta.dirname, '../trials')
+
+/** The whole application with the real agents, scene by scene. Words choose among agents and scenes. */
+export async function run(words: readonly string[]): Promise<void> {
+  const chosen = (names: readonly string[]) => {
+    const named = names.filter((name) => words.includes(name))
+    return named.length > 0 ? named : names
+  }
+  provideBrowser()
+  if (!(await build())) process.exit(1)
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder)
+
+  const scenes = chosen(Object.keys(TRIAL_SCENES))
+  const programs = CLI_KINDS.filter((kind) => chosen(CLI_KINDS).includes(kind)).map(provideProgram)
+  // the agents side by side, each with one scene after the other
+  const rows = await Promise.all(
+    programs.map(async (program) => {
+      const results = new Map<string, string>()
+      for (const scene of scenes) results.set(scene, await play(program, scene))
+      return [`${program.kind} ${program.version}`, results] as const
+    }),
+  )
+  const shown = ([agent, results]: (typeof rows)[number]) => [
+    agent,
+    Object.fromEntries([...results].map(([scene, fault]) => [scene, fault ? 'WRONG' : 'ok'])),
+  ]
+  console.table(Object.fromEntries(rows.map(shown)))
+  const faults = rows.flatMap(([agent, results]) =>
+    [...results].flatMap(([scene, fault]) => (fault ? `${agent}, ${scene}: ${fault}` : [])),
+  )
+  if (faults.length > 0) console.log(`${faults.join('\n')}\nHow it looked stands in ${folder}`)
+  process.exit(faults.length > 0 ? 1 : 0)
+}
+
+/** What went wrong, or nothing. */
+async function play(program: AgentProgram, scene: string): Promise<string> {
+  const startedAt = Date.now()
+  const stage = await TrialStage.open(program)
+  let fault = ''
+  try {
+    await TRIAL_SCENES[scene]?.(stage)
+  } catch (error) {
+    fault = error instanceof Error ? error.message : String(error)
+    writeFileSync(join(folder, `${program.kind}-${scene}.txt`), `${fault}\n\n${await stage.report()}`)
+  }
+  await stage.close()
+  const seconds = Math.round((Date.now() - startedAt) / 1000)
+  console.log(`${program.kind} ${scene}: ${fault || 'ok'} (${seconds} s)`)
+  return fault
+}
