@@ -41,8 +41,7 @@ export class Stage {
       agentEnvironment: {},
       screens: this.screens,
       providers: {
-        materializeClaudeSessionSettings: () => ({ ok: false }),
-        injectClaudeSettingsArg: (command) => command,
+        withOwnProvider: () => ({ ok: false }),
         resolveLiveProviderId: () => null,
       },
       tapes: new TermTape(join(folder, 'term-tapes'), {}),

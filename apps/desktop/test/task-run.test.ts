@@ -41,8 +41,7 @@ beforeEach(() => {
     agentEnvironment: {},
     screens: sensing,
     providers: {
-      materializeClaudeSessionSettings: () => ({ ok: false }),
-      injectClaudeSettingsArg: (command) => command,
+      withOwnProvider: () => ({ ok: false }),
       resolveLiveProviderId: () => null,
     },
     tapes: new TermTape(join(folder, 'tapes'), {}),

@@ -78,8 +78,8 @@ export interface ProviderListAnswer {
   readonly live: Readonly<Partial<Record<CliKind, string>>>
   readonly liveProviderId: Readonly<Record<CliKind, string | null>>
   readonly templates: Readonly<Record<CliKind, readonly ProviderTemplate[]>>
-  readonly claudeAliasKeys: readonly string[]
-  readonly kimiLegacy: boolean
+  /** What keeps a switch from having any effect on this computer. */
+  readonly obstacles: Readonly<Partial<Record<CliKind, string>>>
   readonly safeStorageAvailable: boolean
 }
 

@@ -39,7 +39,10 @@ export interface AgentProviders {
   restore(tools: SwitchTools): ProviderSwitchResult
   status(tools: SwitchTools): ProviderSwitchStatus
   find(places: Places): Found | undefined
-  legacyFile?(places: Places): string
+  /** What keeps a switch from having any effect here, as the user is told. */
+  obstacle?(places: Places): string | undefined
+  /** For one terminal alone: the switch before a settings file's name, and what has to stand in the file. */
+  readonly ownSettings?: { readonly option: string; content(entry: DecryptedProvider): string }
 }
 
 /** In which form the agent asks a model, and whether it puts `/v1` before the path. */

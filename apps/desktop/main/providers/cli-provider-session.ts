@@ -1,9 +1,8 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { messageOf, withSwitch } from '@kelvaron/shared'
-import { API_KEY_HELPER, claudeTargetEnv } from '../agents/claude/target-env.ts'
+import { cliKeyFromCommand, factsOf, messageOf, withSwitch } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
-import { jsonText } from '../kit/cli-config-io.ts'
 import { logOf } from '../kit/log.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
@@ -12,34 +11,36 @@ const log = logOf('CliProviders')
 /** In the data folder. */
 export const SESSION_SETTINGS_FOLDER = 'cli-provider-sessions'
 
-export type SessionSettings =
-  | { readonly ok: true; readonly path: string; readonly providerName: string; readonly model: string }
-  | { readonly ok: false; readonly error: string }
+export type OwnProviderCommand =
+  { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error: string }
 
-/**
- * Writes the settings file with which a single Claude Code uses a provider of its own. The agent lays it over its global
- * settings, so everything that names a provider has to be in it.
- */
-export function materializeClaudeSessionSettings(
+/** The command with which a single agent uses a provider of its own. Writes the settings file that it names. */
+export function withOwnProvider(
   store: CliProviderStore,
+  command: string,
   providerId: string,
   folder: string,
-): SessionSettings {
-  const refuse = (error: string): SessionSettings => ({ ok: false, error })
+  platform = process.platform,
+): OwnProviderCommand {
+  const refuse = (error: string): OwnProviderCommand => ({ ok: false, error })
+  const wanted = cliKeyFromCommand(command)
+  const ownSettings = wanted && AGENT_OF[wanted].providers.ownSettings
+  if (!ownSettings) return refuse('这个 CLI 不能按终端选择供应商')
   const entry = store.providerGetDecrypted(providerId)
   if (!entry) return refuse('供应商不存在，或密钥无法解密（换机/系统用户变更后请重新填写 API Key）')
   const { name, cli, model } = entry
-  if (cli !== 'claude') return refuse(`「${name}」不是 Claude Code 供应商（${cli}）`)
+  const { label, shortLabel = label } = factsOf(wanted)
+  if (cli !== wanted) return refuse(`「${name}」不是 ${label} 供应商（${cli}）`)
   if (entry.apiKey === '') return refuse(`「${name}」还没有配置 API Key，请先在「设置 › 模型」里填写`)
   if (model === '') {
-    const reason = '单终端覆盖必须写模型，否则 CLI 会把内置 Claude 模型名发到第三方端点并报 model not found'
+    const reason = `单终端覆盖必须写模型，否则 CLI 会把内置 ${shortLabel} 模型名发到第三方端点并报 model not found`
     return refuse(`「${name}」没有填写模型名。${reason}`)
   }
   try {
-    const path = join(folder, settingsFileName(providerId))
-    const settings = { env: claudeTargetEnv(entry).keys, [API_KEY_HELPER]: '' }
-    atomicWrite(path, jsonText(settings), OWNER_ONLY)
-    return { ok: true, path, providerName: name, model }
+    const file = join(folder, settingsFileName(providerId))
+    atomicWrite(file, ownSettings.content(entry), OWNER_ONLY)
+    const quoted = platform === 'win32' ? file.replace(/[`$"]/g, '`$&') : file.replace(/[\\`$"]/g, '\\$&')
+    return { ok: true, command: withSwitch(command, `${ownSettings.option} "${quoted}"`) }
   } catch (error) {
     return refuse(`写入终端模型配置失败：${messageOf(error)}`)
   }
@@ -58,9 +59,4 @@ export function removeOrphanedSettings(store: CliProviderStore, folder: string):
 
 export function settingsFileName(providerId: string): string {
   return `provider-${providerId.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 80) || 'provider'}.json`
-}
-
-export function injectClaudeSettingsArg(command: string, settingsPath: string, platform = process.platform): string {
-  const path = platform === 'win32' ? settingsPath.replace(/[`$"]/g, '`$&') : settingsPath.replace(/[\\`$"]/g, '\\$&')
-  return withSwitch(command, `--settings "${path}"`)
 }

@@ -1,7 +1,5 @@
-import { existsSync } from 'node:fs'
 import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import { aliasKeysOf, readClaudeEnv, settingsFile } from '../agents/claude/provider-switch.ts'
 import type { Environment, Places, ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
@@ -9,7 +7,7 @@ import type { CliProviderStore } from './cli-provider-store.ts'
 export interface ApplyOptions {
   /** Whose own settings come back; needed without an id. */
   readonly cli?: CliKind | undefined
-  /** Claude Code only: other tools' model aliases go too. */
+  /** Other tools' model aliases go too, where the agent has any. */
   readonly stripAliasModels?: boolean | undefined
 }
 
@@ -60,19 +58,5 @@ export class CliProviderSwitch {
       // unreadable, so not what we wrote
       return 'external'
     }
-  }
-
-  detectClaudeAliasKeys(): string[] {
-    try {
-      return aliasKeysOf(readClaudeEnv(settingsFile(this.#tools)) ?? {})
-    } catch {
-      // unreadable: none that we know of
-      return []
-    }
-  }
-
-  detectKimiLegacy(): boolean {
-    const file = AGENT_OF.kimi.providers.legacyFile?.(this.#tools)
-    return file !== undefined && existsSync(file)
   }
 }

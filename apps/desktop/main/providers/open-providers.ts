@@ -7,11 +7,10 @@ import { agentProgramHandlers } from './agent-program-handlers.ts'
 import { CcSwitchImport } from './cc-switch-import.ts'
 import { AgentPrograms } from './cli-install.ts'
 import {
-  injectClaudeSettingsArg,
-  materializeClaudeSessionSettings,
+  type OwnProviderCommand,
   removeOrphanedSettings,
   SESSION_SETTINGS_FOLDER,
-  type SessionSettings,
+  withOwnProvider,
 } from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
@@ -24,9 +23,8 @@ import { providerToolHandlers } from './provider-tool-handlers.ts'
 import { VendorRequests } from './vendor-requests.ts'
 
 export interface Providers extends ProviderServices {
-  // what a terminal needs to give one Claude Code a provider of its own
-  materializeClaudeSessionSettings(providerId: string, folder: string): SessionSettings
-  injectClaudeSettingsArg(command: string, settingsPath: string): string
+  // what a terminal needs to give its agent a provider of its own
+  withOwnProvider(command: string, providerId: string, folder: string): OwnProviderCommand
   resolveLiveProviderId(cli: CliKind): string | null
 
   readonly handlers: ReturnType<typeof providerHandlers>
@@ -58,8 +56,7 @@ export async function openProviders(options: {
   const programs = new AgentPrograms({ home, environment, readEnv })
   return {
     ...services,
-    injectClaudeSettingsArg: (command, settingsPath) => injectClaudeSettingsArg(command, settingsPath),
-    materializeClaudeSessionSettings: (id, folder) => materializeClaudeSessionSettings(store, id, folder),
+    withOwnProvider: (command, id, folder) => withOwnProvider(store, command, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
     handlers: providerHandlers(services),
     toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),

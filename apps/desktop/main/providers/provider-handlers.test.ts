@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { rawSectionValue } from '../agents/config/found.ts'
 import type { HostWindow } from '../host/host.ts'
-import { injectClaudeSettingsArg, settingsFileName } from './cli-provider-session.ts'
+import { settingsFileName, withOwnProvider } from './cli-provider-session.ts'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
@@ -18,7 +19,6 @@ afterEach(() => home.remove())
 const page = {} as HostWindow
 
 test('the list tells what is on, and never a key', async () => {
-  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_DEFAULT_OPUS_MODEL": "x"}}')
   home.write('.codex/config.toml', 'model_provider = "x"\n[model_providers.x]\nbase_url = "https://Deep.test/v1/"\n')
   home.write('.kimi/config.toml', '')
   const kimi = addProvider(providers, 'kimi', { model: 'm' })
@@ -34,8 +34,7 @@ test('the list tells what is on, and never a key', async () => {
     state: { claude: { activeId: null, status: 'off' }, kimi: { activeId: kimi, status: 'active' } },
     live: { codex: 'https://Deep.test/v1/', kimi: 'https://deep.test/v1' },
     liveProviderId: { claude: null, codex, gemini: null, kimi },
-    claudeAliasKeys: ['ANTHROPIC_DEFAULT_OPUS_MODEL'],
-    kimiLegacy: true,
+    obstacles: { kimi: expect.stringContaining('旧版') },
     safeStorageAvailable: true,
   })
 })
@@ -178,44 +177,46 @@ describe('one terminal with a provider of its own', () => {
   ])('%s', (command, expected) => expect(hasOwnProvider(command)).toBe(expected))
 
   test.each([
-    ['claude -p "hi"', 'claude --settings "C:\\a`$b" -p "hi"'],
-    [' & "C:\\claude.ps1"', ' & "C:\\claude.ps1" --settings "C:\\a`$b"'],
-    ['', ''],
+    ['claude -p "hi"', / --settings ".*`\$b.*" -p "hi"$/],
+    [' & "C:\\claude.ps1"', /^ & "C:\\claude\.ps1" --settings ".*"$/],
   ])('the switch stands right behind the program: %s', (command, expected) => {
-    expect(injectClaudeSettingsArg(command, 'C:\\a$b', 'win32')).toBe(expected)
+    const id = addProvider(providers, 'claude', { model: 'm' })
+    const own = withOwnProvider(providers.store, command, id, home.path('a$b'), 'win32')
+    expect(own.ok && own.command).toMatch(expected)
   })
 
   test.skipIf(process.platform === 'win32')('whatever the folder’s name, the agent gets its file', () => {
     const id = addProvider(providers, 'claude', { model: 'flash[2m]' })
     const folder = home.path('a "b" $HOME `id` \\ c')
-    const settings = providers.materializeClaudeSessionSettings(id, folder)
-    if (!settings.ok) throw new Error(settings.error)
     home.write('claude', '#!/bin/sh\ncat "$2"\n')
     chmodSync(home.path('claude'), 0o755)
-    const command = providers.injectClaudeSettingsArg(`${home.path('claude')} -c`, settings.path)
-    const seen = JSON.parse(execFileSync('bash', ['-c', command], { encoding: 'utf8' }))
+    const own = providers.withOwnProvider(`${home.path('claude')} -c`, id, folder)
+    if (!own.ok) throw new Error(own.error)
+    const seen = JSON.parse(execFileSync('bash', ['-c', own.command], { encoding: 'utf8' }))
     expect(seen.env).toMatchObject({
       ANTHROPIC_AUTH_TOKEN: 'sk-deep',
       ANTHROPIC_API_KEY: '',
       ANTHROPIC_MODEL: 'flash[2m]',
       CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
     })
-    expect(statSync(settings.path).mode & 0o777).toBe(0o600)
+    expect(statSync(join(folder, settingsFileName(id))).mode & 0o777).toBe(0o600)
   })
 
   test('a deleted provider’s key doesn’t stay behind', async () => {
     const [kept, deleted] = [1, 2].map(() => addProvider(providers, 'claude', { model: 'm' }))
+    const folder = home.path('data/cli-provider-sessions')
     const files = [kept!, deleted!].map((id) => {
-      const settings = providers.materializeClaudeSessionSettings(id, home.path('data/cli-provider-sessions'))
-      return settings.ok ? settings.path : ''
+      providers.withOwnProvider('claude', id, folder)
+      return join(folder, settingsFileName(id))
     })
+    expect(files.map((file) => existsSync(file))).toEqual([true, true])
     providers.store.providerRemove(deleted!)
     await home.open()
     expect(files.map((file) => existsSync(file))).toEqual([true, false])
   })
 
   test('what can’t work is refused before the terminal starts', () => {
-    const refusal = (id: string) => providers.materializeClaudeSessionSettings(id, home.path('s'))
+    const refusal = (id: string) => providers.withOwnProvider('claude', id, home.path('s'))
     expect(refusal('p-gone')).toMatchObject({ ok: false, error: expect.stringContaining('供应商不存在') })
     expect(refusal(addProvider(providers, 'codex'))).toMatchObject({
       error: '「Deep」不是 Claude Code 供应商（codex）',

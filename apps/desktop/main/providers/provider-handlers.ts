@@ -1,11 +1,12 @@
 import {
   CLI_KINDS,
-  type CliKind,
   messageOf,
   type ProviderListAnswer,
   type ProviderSwitchAnswer,
   type ProviderSwitchStatus,
+  perAgent,
 } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import type { ProviderSwitchResult } from '../agents/config/switch.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
@@ -35,7 +36,7 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
       const tested = switched.ok && preflight && id !== null ? await askModel(services, id) : undefined
       return { ...switched, ...(tested && { preflight: tested }) }
     },
-    cliProviderStatus: () => forEachKind((cli) => providerSwitch.detectStatus(cli)),
+    cliProviderStatus: () => perAgent((cli) => providerSwitch.detectStatus(cli)),
     cliProviderRevealKey: (id) => revealKey(store, id),
     cliProviderReorder: ({ cli, ids }) => store.providerReorder(cli, ids),
     cliProviderDismissCcSwitch: (keys) => {
@@ -72,26 +73,30 @@ export function switchProvider(
 function listProviders({ store, providerSwitch, localConfigs, templates }: ProviderServices): ProviderListAnswer {
   return {
     providers: store.providerList().map(toPublicView),
-    state: forEachKind<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({
+    state: perAgent<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({
       activeId: store.readWriteState(cli)?.activeId ?? null,
       status: providerSwitch.detectStatus(cli),
     })),
     live: Object.fromEntries(localConfigs.detectLocalConfigs().map(({ cli, baseUrl }) => [cli, baseUrl])),
-    liveProviderId: forEachKind((cli) => localConfigs.resolveLiveProviderId(cli)),
+    liveProviderId: perAgent((cli) => localConfigs.resolveLiveProviderId(cli)),
     templates,
-    claudeAliasKeys: providerSwitch.detectClaudeAliasKeys(),
-    kimiLegacy: providerSwitch.detectKimiLegacy(),
+    obstacles: Object.fromEntries(
+      CLI_KINDS.flatMap((cli) => {
+        const obstacle = AGENT_OF[cli].providers.obstacle?.(providerSwitch.places)
+        return obstacle ? [[cli, obstacle]] : []
+      }),
+    ),
     safeStorageAvailable: store.providerCryptoAvailable(),
   }
 }
 
-/** Does the model answer that Claude Code will ask for? The switch stands either way. */
+/** Does the model answer that the agent will ask for? The switch stands either way. */
 async function askModel(
   { store, requests }: ProviderServices,
   id: string,
 ): Promise<ProviderSwitchAnswer['preflight'] | undefined> {
   const entry = store.providerGetDecrypted(id)
-  if (entry?.cli !== 'claude' || entry.model === '' || entry.apiKey === '') return undefined
+  if (!entry || entry.model === '' || entry.apiKey === '') return undefined
   const { model } = entry
   try {
     const { ok, detail, transient = false } = await testProvider(requests, { ...entry, withModels: false })
@@ -123,8 +128,4 @@ function revealKey(store: CliProviderStore, id: string): { ok: boolean; apiKey?:
 
 function withId(result: ReturnType<CliProviderStore['providerUpsert']>) {
   return result.ok ? { ok: true, id: result.entry.id } : result
-}
-
-function forEachKind<Value>(read: (cli: CliKind) => Value): Record<CliKind, Value> {
-  return Object.fromEntries(CLI_KINDS.map((cli) => [cli, read(cli)])) as Record<CliKind, Value>
 }

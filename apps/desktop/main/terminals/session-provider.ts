@@ -1,14 +1,14 @@
-import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
 import type { SpawnOptions } from './terminals.ts'
 
 /** What a terminal needs of the model providers. */
 export interface SessionProviders {
-  /** Writes the settings file with which one Claude Code uses this provider. */
-  materializeClaudeSessionSettings(
+  /** The same command for an agent that uses this provider, whatever the others use. */
+  withOwnProvider(
+    command: string,
     providerId: string,
-    folder: string,
-  ): { readonly ok: true; readonly path: string } | { readonly ok: false; readonly error?: string }
-  injectClaudeSettingsArg(command: string, settingsPath: string): string
+    settingsFolder: string,
+  ): { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error?: string }
   /** The provider that the agent's own configuration points to. */
   resolveLiveProviderId(cli: CliKind): string | null
 }
@@ -21,7 +21,7 @@ export interface ProvidedCommand {
   readonly effectiveProviderId: string | null
 }
 
-/** A Claude Code terminal can use a provider of its own; every other terminal uses what is configured. */
+/** Some agents can use a provider of their own in each terminal; the others use what is configured. */
 export function applyProvider(
   options: SpawnOptions,
   providers: SessionProviders,
@@ -32,16 +32,16 @@ export function applyProvider(
     return { command, providerId: null, effectiveProviderId: null }
   }
   const { providerId } = options
-  if (!providerId) return { command, providerId: null, effectiveProviderId: liveProvider(providers) }
-  const settings = providers.materializeClaudeSessionSettings(providerId, settingsFolder)
-  if (!settings.ok) throw new Error(settings.error || '终端模型配置生成失败')
-  const withSettings = providers.injectClaudeSettingsArg(command, settings.path)
-  return { command: withSettings, providerId, effectiveProviderId: providerId }
+  if (!providerId) return { command, providerId: null, effectiveProviderId: liveProvider(providers, command) }
+  const own = providers.withOwnProvider(command, providerId, settingsFolder)
+  if (!own.ok) throw new Error(own.error || '终端模型配置生成失败')
+  return { command: own.command, providerId, effectiveProviderId: providerId }
 }
 
-function liveProvider(providers: SessionProviders): string | null {
+function liveProvider(providers: SessionProviders, command: string): string | null {
+  const cli = cliKeyFromCommand(command)
   try {
-    return providers.resolveLiveProviderId('claude')
+    return cli ? providers.resolveLiveProviderId(cli) : null
   } catch {
     // only shown; the agent starts without it
     return null

@@ -63,8 +63,7 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
     agentEnvironment: { KELVARON_HOOK_EXE: '/opt/pelora' },
     screens: noScreens,
     providers: {
-      materializeClaudeSessionSettings: () => ({ ok: true, path: '/settings.json' }),
-      injectClaudeSettingsArg: (command) => command,
+      withOwnProvider: (command) => ({ ok: true, command }),
       resolveLiveProviderId: () => null,
     },
     tapes: new TermTape(join(folder, 'term-tapes'), {}),
@@ -246,10 +245,10 @@ test('agents get their switches, their provider and the way to report back', asy
   writeFileSync(join(bin, 'codex'), script, { mode: 0o755 })
   writeFileSync(join(bin, 'claude'), script, { mode: 0o755 })
   const providers = {
-    materializeClaudeSessionSettings: (id: string) =>
-      id === 'good' ? ({ ok: true, path: '/s.json' } as const) : ({ ok: false, error: '没有密钥' } as const),
-    injectClaudeSettingsArg: (command: string, path: string) =>
-      command.replace('claude', `claude --settings "${path}"`),
+    withOwnProvider: (command: string, id: string) =>
+      id === 'good'
+        ? ({ ok: true, command: command.replace('claude', 'claude --settings /s.json') } as const)
+        : ({ ok: false, error: '没有密钥' } as const),
     resolveLiveProviderId: () => 'live',
   }
   const path = `${bin}:${process.env.PATH}`

@@ -54,8 +54,7 @@ export class DeployStage {
         isMenuOpen: () => false,
       },
       providers: {
-        materializeClaudeSessionSettings: () => ({ ok: false, error: '' }),
-        injectClaudeSettingsArg: (command) => command,
+        withOwnProvider: () => ({ ok: false, error: '' }),
         resolveLiveProviderId: () => null,
       },
       tapes: new TermTape(join(this.#folder, 'tapes'), {}),

@@ -15,6 +15,8 @@ export interface AgentFacts {
 interface AgentStart {
   readonly cmd: string
   readonly desc: string
+  /** Ends after one answer, so no second task would reach it. */
+  readonly oneAnswer?: true
 }
 
 interface ProviderFacts {
@@ -22,8 +24,13 @@ interface ProviderFacts {
   readonly configTarget: string
   /** A terminal can have a provider of its own. */
   readonly perTerminal?: true
-  /** What the user can choose beside address, key and model. */
+  /**
+   * What the user can choose beside address, key and model. `tiers`: the agent asks for models by other names too, so each
+   * of them needs one that the provider has.
+   */
   readonly extras?: 'tiers' | 'protocol'
   /** Settings of other tools can be cleared. */
   readonly clearsForeign?: true
+  /** What the user has to know before he adds one. */
+  readonly note?: string
 }

@@ -8,7 +8,7 @@ export const claude = {
   commands: [
     { cmd: 'claude', desc: '启动新会话' },
     { cmd: 'claude -c', desc: '继续上次会话' },
-    { cmd: 'claude -p "提示词"', desc: '单次非交互输出' },
+    { cmd: 'claude -p "提示词"', desc: '单次非交互输出', oneAnswer: true },
   ],
   quickCommands: ['/clear', '/compact', '/resume', '/model', '/init', '/cost', '/review', '/exit'],
   providers: {

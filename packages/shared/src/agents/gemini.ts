@@ -6,8 +6,11 @@ export const gemini = {
   color: '#c084fc',
   commands: [
     { cmd: 'gemini', desc: '启动交互会话' },
-    { cmd: 'gemini -p "提示词"', desc: '单次非交互输出' },
+    { cmd: 'gemini -p "提示词"', desc: '单次非交互输出', oneAnswer: true },
   ],
   quickCommands: ['/clear', '/compress', '/memory show', '/stats', '/tools', '/mcp', '/resume', '/quit'],
-  providers: { configTarget: '~/.gemini/.env + settings.json' },
+  providers: {
+    configTarget: '~/.gemini/.env + settings.json',
+    note: 'Gemini CLI 官方只认 Gemini 协议端点：DeepSeek / GLM / Kimi 无法直连，需经中转（LiteLLM、AIHubMix 等提供 Gemini 格式入口）。 另外 .env 是「就近优先」——项目目录里的 .env 会遮蔽这份全局配置，切换不生效先查项目级 .env。',
+  },
 } as const satisfies AgentFacts

@@ -15,7 +15,7 @@ export const opencode = {
   color: '#22d3ee',
   commands: [
     { cmd: 'opencode', desc: '启动交互会话' },
-    { cmd: 'opencode run "任务描述"', desc: '非交互执行单个任务' },
+    { cmd: 'opencode run "任务描述"', desc: '非交互执行单个任务', oneAnswer: true },
   ],
   quickCommands: ['/init', '/new', '/sessions', '/models', '/undo', '/redo', '/share', '/exit'],
 } as const satisfies AgentFacts

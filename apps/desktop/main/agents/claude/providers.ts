@@ -1,9 +1,10 @@
 import { read, tableOf, trimmedText } from '@kelvaron/shared'
+import { jsonText } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable } from '../config/found.ts'
 import type { Places } from '../config/switch.ts'
 import { applyClaude, claudeStatus, readClaudeEnv, restoreClaude, settingsFile } from './provider-switch.ts'
-import { CLAUDE_ALIAS_RE } from './target-env.ts'
+import { API_KEY_HELPER, CLAUDE_ALIAS_RE, claudeTargetEnv } from './target-env.ts'
 import { templates } from './templates.ts'
 
 export const providers: AgentProviders = {
@@ -13,6 +14,11 @@ export const providers: AgentProviders = {
   restore: restoreClaude,
   status: claudeStatus,
   find: detectClaude,
+  // laid over the agent's own settings, so everything that names a provider has to be in it
+  ownSettings: {
+    option: '--settings',
+    content: (entry) => jsonText({ env: claudeTargetEnv(entry).keys, [API_KEY_HELPER]: '' }),
+  },
 }
 
 function detectClaude(places: Places): Found | undefined {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { splitModelDecl } from '@kelvaron/shared'
 import { readLinesIfExists, tomlFindSection, tomlGetTopKey } from '../../kit/cli-config-io.ts'
@@ -37,8 +38,10 @@ export const providers: AgentProviders = {
   restore: (tools) => switchBack(tools, files),
   status: (tools) => switchStatus(tools, files),
   find: detectKimi,
-  /** Of the Kimi CLI before. */
-  legacyFile: ({ home }) => join(home, '.kimi', 'config.toml'),
+  obstacle: ({ home }) =>
+    existsSync(join(home, '.kimi', 'config.toml'))
+      ? '检测到旧版 ~/.kimi/config.toml：本功能写的是新版 ~/.kimi-code/config.toml，请先升级 Kimi Code CLI，否则切换不生效。'
+      : undefined,
 }
 
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {

@@ -4,6 +4,7 @@ import {
   type ProviderListAnswer,
   type ProviderPublicView,
   type ProviderTemplate,
+  perAgent,
 } from '@kelvaron/shared'
 import type { DemoAnswers } from './demo-answers.ts'
 
@@ -50,10 +51,6 @@ const MODELS = ['morvath-coder-2', 'morvath-max-2026-06-preview', 'morvath-mini'
 /** As long as a vendor may take to answer. */
 const later = <Value>(value: Value) => new Promise<Value>((resolve) => setTimeout(resolve, 900, value)) as Value
 
-function perKind<Value>(value: (cli: CliKind) => Value): Record<CliKind, Value> {
-  return Object.fromEntries(CLI_KINDS.map((cli) => [cli, value(cli)])) as Record<CliKind, Value>
-}
-
 /** The models screen; `?entries=60` fills it, `?bare` is a machine without Node.js, `?found` has something to take over. */
 export function demoModels(scene: URLSearchParams): DemoAnswers {
   let providers = scene.has('empty') ? [] : demoEntries(Number(scene.get('entries') ?? 5))
@@ -64,12 +61,11 @@ export function demoModels(scene: URLSearchParams): DemoAnswers {
       : ({ activeId: null, status: 'off' } as const)
   const list = (): ProviderListAnswer => ({
     providers,
-    state: perKind(stateOf),
+    state: perAgent(stateOf),
     live: activeId ? { claude: providers.find(({ id }) => id === activeId)?.baseUrl } : {},
-    liveProviderId: perKind((cli) => (cli === 'claude' ? activeId : null)),
-    templates: perKind(() => [TEMPLATE]),
-    claudeAliasKeys: [],
-    kimiLegacy: true,
+    liveProviderId: perAgent((cli) => (cli === 'claude' ? activeId : null)),
+    templates: perAgent(() => [TEMPLATE]),
+    obstacles: { kimi: '检测到旧版 ~/.kimi/config.toml：请先升级 Kimi Code CLI，否则切换不生效。' },
     safeStorageAvailable: true,
   })
   const isBare = scene.has('bare')

@@ -1,13 +1,10 @@
-import { AGENTS, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
+import { AGENTS, type AgentFacts, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
 
-/** Ends after one answer, so that no second task would reach it. */
-const ONE_ANSWER = 'claude -p "提示词"'
-
-/** What a plan can start. */
-export const CLI_LAUNCH_OPTIONS = AGENTS.map(({ key, label, commands }) => ({
+/** What a plan can start: it has several tasks to give. */
+export const CLI_LAUNCH_OPTIONS = (AGENTS as readonly AgentFacts[]).map(({ key, label, commands }) => ({
   key,
   label,
-  commands: commands.filter(({ cmd }) => cmd !== ONE_ANSWER),
+  commands: commands.filter(({ oneAnswer }) => !oneAnswer),
 }))
 
 function optionOf(command: string) {

@@ -1,5 +1,5 @@
 import './providers.css'
-import type { CliKind, ProviderPublicView } from '@kelvaron/shared'
+import { type CliKind, factsOf, type ProviderPublicView } from '@kelvaron/shared'
 import { useRef, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Tabs } from '../widgets/Choice.tsx'
@@ -20,11 +20,13 @@ export function ModelProvidersSection({ active, onGoto }: Pick<ViewProps, 'activ
   const { store, state, actions } = providers
   const { cli, answer, runtimes } = state
   const label = labelOf(cli)
+  const { note } = factsOf(cli).providers
+  const obstacle = answer?.obstacles[cli]
   /** `new`, or the entry that is being changed. */
   const [edited, setEdited] = useState<ProviderPublicView | 'new'>()
   const [isRestoring, setIsRestoring] = useState(false)
   const [areSettingsOpen, setAreSettingsOpen] = useState(false)
-  const [exported, setExported] = useState<readonly CliKind[]>(['claude'])
+  const [exported, setExported] = useState<readonly CliKind[]>([cli])
   const gear = useRef<HTMLButtonElement>(null)
 
   const runtime = runtimes?.runtimes.find((row) => row.cli === cli)
@@ -69,17 +71,10 @@ export function ModelProvidersSection({ active, onGoto }: Pick<ViewProps, 'activ
         ) : null}
         <ProviderImportNews providers={providers} answer={answer} />
         {runtimes ? <ToolInstallHelp providers={providers} runtimes={runtimes} runtime={runtime} /> : null}
-        {cli === 'gemini' ? (
-          <Notice>
-            Gemini CLI 官方只认 Gemini 协议端点：DeepSeek / GLM / Kimi 无法直连，需经中转（LiteLLM、AIHubMix 等提供
-            Gemini 格式入口）。 另外 .env 是「就近优先」——项目目录里的 .env 会遮蔽这份全局配置，切换不生效先查项目级
-            .env。
-          </Notice>
-        ) : null}
-        {cli === 'kimi' && answer?.kimiLegacy ? (
+        {note ? <Notice>{note}</Notice> : null}
+        {obstacle ? (
           <Notice tone="busy" icon="alert">
-            检测到旧版 ~/.kimi/config.toml：本功能写的是新版 ~/.kimi-code/config.toml，请先升级 Kimi Code
-            CLI，否则切换不生效。
+            {obstacle}
           </Notice>
         ) : null}
         {!answer ? (

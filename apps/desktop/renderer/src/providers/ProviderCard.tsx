@@ -35,7 +35,7 @@ const PLACES: Readonly<Record<string, -1 | 1>> = { ArrowUp: -1, ArrowDown: 1 }
 export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps) {
   const { entry, isLive, isOverridden, fault, balance, busy, isActivating, testing, isDragged } = props
   const { onAction, onDragStart, onDragEnter, onStep } = props
-  const { id, name, baseUrl, model, kimiType, cli, hasKey } = entry
+  const { id, name, baseUrl, model, kimiType, hasKey } = entry
   const { main, remark } = splitNameRemark(name)
   const more = useMenu()
   const amount = typeof balance === 'object' && 'text' in balance ? balance.text : undefined
@@ -85,7 +85,7 @@ export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps)
           ) : (
             '模型：跟随端点默认'
           )}
-          {cli === 'kimi' && kimiType ? ` · ${kimiType}` : null}
+          {kimiType ? ` · ${kimiType}` : null}
           {amount ? (
             <span title={`余额来源：${amount}`}>
               {' · 余额 '}

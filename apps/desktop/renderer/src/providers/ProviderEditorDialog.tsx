@@ -26,7 +26,7 @@ import {
 } from './editor-form.ts'
 import { KeyField } from './KeyField.tsx'
 import { ModelChoice } from './ModelChoice.tsx'
-import { bridgeErrorText, isUniqueLiveMatch, labelOf, sameEndpoint } from './provider-rules.ts'
+import { bridgeErrorText, hasProtocols, hasTiers, isUniqueLiveMatch, labelOf, sameEndpoint } from './provider-rules.ts'
 import { TierFields } from './TierFields.tsx'
 import { useEndpointCheck } from './use-endpoint-check.ts'
 
@@ -217,7 +217,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
               unlisted={
                 form.model.trim() ? `当前：${form.model}（不在列表里）` : `选一个模型（共 ${names.length} 个）…`
               }
-              placeholder={cli === 'kimi' ? '如 deepseek-chat' : '请输入模型名'}
+              placeholder={hasProtocols(cli) ? '如 deepseek-chat' : '请输入模型名'}
               isTyped={isModelTyped}
               onTyped={() => {
                 setIsModelTyped(true)
@@ -250,7 +250,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             )
           ) : null}
         </div>
-        {cli === 'claude' ? (
+        {hasTiers(cli) ? (
           <TierFields
             tiers={form.tiers}
             defaultModel={form.model}
@@ -264,7 +264,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             }
           />
         ) : null}
-        {cli === 'kimi' ? (
+        {hasProtocols(cli) ? (
           <div className="form__pair">
             <SelectField
               label="协议类型"

@@ -1,4 +1,4 @@
-import type { CliKind, ProviderListAnswer, ProviderPublicView } from '@kelvaron/shared'
+import { type CliKind, type ProviderListAnswer, type ProviderPublicView, perAgent } from '@kelvaron/shared'
 
 export function entryOf(id: string, cli: CliKind = 'claude', rest: Partial<ProviderPublicView> = {}) {
   const entry: ProviderPublicView = {
@@ -23,12 +23,11 @@ export function answerOf(
 ): ProviderListAnswer {
   return {
     providers,
-    state: { claude: OFF, codex: OFF, gemini: OFF, kimi: OFF },
+    state: perAgent(() => OFF),
     live: {},
-    liveProviderId: { claude: null, codex: null, gemini: null, kimi: null },
-    templates: { claude: [], codex: [], gemini: [], kimi: [] },
-    claudeAliasKeys: [],
-    kimiLegacy: false,
+    liveProviderId: perAgent(() => null),
+    templates: perAgent(() => []),
+    obstacles: {},
     safeStorageAvailable: true,
     ...rest,
   }

@@ -5,7 +5,7 @@ import {
   type ProviderTemplate,
   splitModelDecl,
 } from '@kelvaron/shared'
-import { sameEndpoint } from './provider-rules.ts'
+import { hasProtocols, hasTiers, sameEndpoint } from './provider-rules.ts'
 
 /** The four models among which Claude Code lets its user choose. */
 export const CLAUDE_TIERS = [
@@ -119,7 +119,7 @@ export function endpointOf(form: EditorForm, cli: CliKind, id: string | undefine
     cli,
     id,
     baseUrl: form.baseUrl.trim(),
-    kimiType: cli === 'kimi' ? form.kimiType : undefined,
+    kimiType: hasProtocols(cli) ? form.kimiType : undefined,
     apiKeyPlain: form.apiKey.trim() || undefined,
   }
 }
@@ -130,8 +130,8 @@ export function inputOf(form: EditorForm, cli: CliKind, id: string | undefined):
     ...endpointOf(form, cli, id),
     name: form.name.trim(),
     model: form.model.trim(),
-    aliasModels: cli === 'claude' ? aliasModelsOf(form) : undefined,
-    kimiMaxContext: cli === 'kimi' ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
+    aliasModels: hasTiers(cli) ? aliasModelsOf(form) : undefined,
+    kimiMaxContext: hasProtocols(cli) ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
   }
 }
 
@@ -143,7 +143,7 @@ export function isConfigChanged(input: ProviderInput, entry: ProviderPublicView 
     withoutSlashes(input.baseUrl) !== entry.baseUrl ||
     input.model !== entry.model ||
     pairsOf(input.aliasModels) !== pairsOf(entry.aliasModels) ||
-    (input.cli === 'kimi' &&
+    (hasProtocols(input.cli) &&
       (input.kimiType !== (entry.kimiType ?? DEFAULT_KIMI_TYPE) ||
         input.kimiMaxContext !== (entry.kimiMaxContext ?? DEFAULT_KIMI_CONTEXT)))
   )

@@ -1,9 +1,10 @@
-import type {
-  CcSwitchScan,
-  CliKind,
-  CliRuntimesAnswer,
-  LocalConfigCandidate,
-  ProviderListAnswer,
+import {
+  type CcSwitchScan,
+  CLI_KINDS,
+  type CliKind,
+  type CliRuntimesAnswer,
+  type LocalConfigCandidate,
+  type ProviderListAnswer,
 } from '@kelvaron/shared'
 import { askBridge } from '../base/bridge.ts'
 import { dropToast, showToast, type ToastTone } from '../widgets/toasts.ts'
@@ -47,7 +48,7 @@ const lastAnswers: { list?: ProviderListAnswer; runtimes?: CliRuntimesAnswer } =
 /** What the models screen shows. Its operations share it, and with it the one line that reports on the last press. */
 export class ModelsStore {
   #state: ModelsState = {
-    cli: 'claude',
+    cli: CLI_KINDS[0]!,
     answer: lastAnswers.list,
     runtimes: lastAnswers.runtimes,
     isDetecting: false,

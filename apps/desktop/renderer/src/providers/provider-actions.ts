@@ -5,6 +5,7 @@ import type { ModelsStore } from './models-state.ts'
 import {
   bridgeErrorText,
   describeActivation,
+  hasTiers,
   isInUse,
   isPassing,
   movedOnto,
@@ -172,7 +173,7 @@ export class ProviderActions {
       this.#tried.add(entry.id)
       const answer = await callBridge('cliProviderActivate', {
         id: entry.id,
-        stripAliasModels: entry.cli === 'claude',
+        stripAliasModels: hasTiers(entry.cli),
       })
       if (!answer?.ok) continue
       rememberOnlyEntries([entry.id])
@@ -191,12 +192,11 @@ export class ProviderActions {
   }
 
   async #activate(id: string, cli: CliKind): Promise<ProviderSwitchAnswer | undefined> {
-    const isClaude = cli === 'claude'
     const written = setTimeout(() => void this.refresh(), PREFLIGHT_PATIENCE_MS)
     const { answer, failure } = await askBridge('cliProviderActivate', {
       id,
-      stripAliasModels: isClaude || undefined,
-      preflight: isClaude,
+      stripAliasModels: hasTiers(cli) || undefined,
+      preflight: hasTiers(cli),
     })
     clearTimeout(written)
     if (!answer) console.warn('switching a provider on failed:', failure)

@@ -1,4 +1,4 @@
-import { hasOwnProvider, type ProviderPublicView } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, factsOf, hasOwnProvider, type ProviderPublicView } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
@@ -6,14 +6,7 @@ import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem } from '../widgets/Menu.tsx'
-import {
-  claudeProviders,
-  defaultLabel,
-  describeChip,
-  liveProvider,
-  placeChipMenu,
-  providerFault,
-} from './model-chip.ts'
+import { defaultLabel, describeChip, liveProvider, placeChipMenu, providerFault, providersOf } from './model-chip.ts'
 import { getProviderListCached, lastProviderList } from './provider-list.ts'
 
 interface TermModelChipProps {
@@ -33,21 +26,22 @@ interface Choice {
   readonly model: string
 }
 
-/** Which model provider a Claude Code terminal uses, and the menu to give it another one. */
+/** Which model provider a terminal uses whose agent can have its own, and the menu to give it another one. */
 export function TermModelChip({ cliCmd = '', ...props }: TermModelChipProps) {
-  return hasOwnProvider(cliCmd) ? <ModelChip {...props} /> : null
+  const cli = hasOwnProvider(cliCmd) ? cliKeyFromCommand(cliCmd) : undefined
+  return cli ? <ModelChip cli={cli} {...props} /> : null
 }
 
-function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
-  const { providerId, busy, onApply, isOpen, onOpen } = props
+function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'> & { readonly cli: CliKind }) {
+  const { cli, providerId, busy, onApply, isOpen, onOpen } = props
   /** Keeps its place also in a narrow pane, which has no room for the chip. */
   const place = useRef<HTMLSpanElement>(null)
   const [answer, setAnswer] = useState(lastProviderList)
   const [isLoading, setIsLoading] = useState(false)
   const [choice, setChoice] = useState<Choice | null>(null)
   const { text, tooltip, isPending } = describeChip(answer, props)
-  const providers = claudeProviders(answer)
-  const live = liveProvider(answer)
+  const providers = providersOf(answer, cli)
+  const live = liveProvider(answer, cli)
 
   const isMissing = answer === undefined
   useEffect(() => {
@@ -108,7 +102,7 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
           </div>
           <MenuItem
             checked={providerId === null}
-            note={live ? [live.name, live.model].filter(Boolean).join(' · ') : defaultLabel(answer)}
+            note={live ? [live.name, live.model].filter(Boolean).join(' · ') : defaultLabel(answer, cli)}
             onSelect={() => choose({ providerId: null, name: live?.name ?? '官方模型', model: live?.model ?? '' })}
           >
             设置里的默认模型
@@ -127,7 +121,9 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'>) {
             </div>
           ) : null}
           {providers.length === 0 && !isLoading ? (
-            <p className="menu__head">还没有 Claude Code 供应商。到「设置 › 模型」添加后，这里就能按终端切换。</p>
+            <p className="menu__head">
+              还没有 {factsOf(cli).label} 供应商。到「设置 › 模型」添加后，这里就能按终端切换。
+            </p>
           ) : null}
           <p className="quick__hint">只影响这个终端；其它终端继续使用各自模型</p>
         </Menu>

@@ -1,4 +1,4 @@
-import { hasOwnProvider, type PermMode } from '@kelvaron/shared'
+import { cliKeyFromCommand, hasOwnProvider, type PermMode } from '@kelvaron/shared'
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
@@ -242,17 +242,18 @@ interface PaneMenuProps {
 
 function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onModels }: PaneMenuProps) {
   const { sessionId, permMode, idleTimeoutMs, doneNotify, gridExcluded = false } = pane
-  const hasModels = pane.kind === 'cli' && hasOwnProvider(pane.meta?.cmd ?? '')
+  const command = pane.kind === 'cli' ? (pane.meta?.cmd ?? '') : ''
+  const modelCli = hasOwnProvider(command) ? cliKeyFromCommand(command) : undefined
   return (
     <MenuButton
       icon="settings"
       label="终端设置"
       title="终端设置 — 屏幕模式 / 授权 / 多屏显示 / 闲置超时 / 执行完提示 / 重启终端"
     >
-      {hasModels ? (
+      {modelCli ? (
         <MenuItem
           icon="model"
-          note={describeChip(lastProviderList(), { ...pane, configPending }).text}
+          note={describeChip(lastProviderList(), { ...pane, cli: modelCli, configPending }).text}
           onSelect={onModels}
         >
           本终端模型

@@ -1,4 +1,4 @@
-import type { ProviderListAnswer, ProviderPublicView } from '@kelvaron/shared'
+import { type ProviderListAnswer, type ProviderPublicView, perAgent } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { describeChip, placeChipMenu, providerFault } from './model-chip.ts'
 
@@ -17,12 +17,11 @@ function answer(liveId: string | null, address = ''): ProviderListAnswer {
   const off = { activeId: null, status: 'off' } as const
   return {
     providers: [provider('a', '甲'), provider('b', '乙')],
-    state: { claude: off, codex: off, gemini: off, kimi: off },
+    state: perAgent(() => off),
     live: address ? { claude: address } : {},
-    liveProviderId: { claude: liveId, codex: null, gemini: null, kimi: null },
-    templates: { claude: [], codex: [], gemini: [], kimi: [] },
-    claudeAliasKeys: [],
-    kimiLegacy: false,
+    liveProviderId: perAgent((cli) => (cli === 'claude' ? liveId : null)),
+    templates: perAgent(() => []),
+    obstacles: {},
     safeStorageAvailable: true,
   }
 }
@@ -37,7 +36,7 @@ test.each([
   ['its own was deleted', answer('a'), 'x', 'x', '供应商不可用', '已选供应商不可用', false],
   ['a foreign gateway', answer(null, 'https://gw.example:8443/v1'), null, null, 'gw.example:8443', 'gw.example', false],
 ])('%s', (_case, list, providerId, effectiveProviderId, text, tooltip, isPending) => {
-  const view = describeChip(list, { providerId, effectiveProviderId, configPending: false })
+  const view = describeChip(list, { cli: 'claude', providerId, effectiveProviderId, configPending: false })
   expect(view).toEqual({ text, tooltip: expect.stringContaining(tooltip), isPending })
 })
 

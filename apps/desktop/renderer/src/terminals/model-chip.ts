@@ -1,6 +1,8 @@
-import type { ProviderListAnswer, ProviderPublicView } from '@kelvaron/shared'
+import type { CliKind, ProviderListAnswer, ProviderPublicView } from '@kelvaron/shared'
 
 export interface ChipSource {
+  /** The terminal's agent. */
+  readonly cli: CliKind
   /** Chosen for this terminal; null follows the settings. */
   readonly providerId: string | null
   /** What the running terminal started with. */
@@ -16,28 +18,28 @@ export interface ChipView {
   readonly isPending: boolean
 }
 
-export function claudeProviders(answer: ProviderListAnswer | undefined): readonly ProviderPublicView[] {
-  return answer?.providers.filter(({ cli }) => cli === 'claude') ?? []
+export function providersOf(answer: ProviderListAnswer | undefined, cli: CliKind): readonly ProviderPublicView[] {
+  return answer?.providers.filter((entry) => entry.cli === cli) ?? []
 }
 
-/** The provider that Claude Code's own configuration uses now. */
-export function liveProvider(answer: ProviderListAnswer | undefined): ProviderPublicView | undefined {
-  return claudeProviders(answer).find(({ id }) => id === answer?.liveProviderId.claude)
+/** The provider that the agent's own configuration uses now. */
+export function liveProvider(answer: ProviderListAnswer | undefined, cli: CliKind): ProviderPublicView | undefined {
+  return providersOf(answer, cli).find(({ id }) => id === answer?.liveProviderId[cli])
 }
 
 function urlHostOf(address: string): string {
   return URL.canParse(address) ? new URL(address).host : ''
 }
 
-export function defaultLabel(answer: ProviderListAnswer | undefined): string {
-  return urlHostOf(answer?.live.claude ?? '') || '官方模型'
+export function defaultLabel(answer: ProviderListAnswer | undefined, cli: CliKind): string {
+  return urlHostOf(answer?.live[cli] ?? '') || '官方模型'
 }
 
 export function describeChip(answer: ProviderListAnswer | undefined, source: ChipSource): ChipView {
-  const { providerId: chosen, effectiveProviderId: effective, configPending } = source
-  const providers = claudeProviders(answer)
+  const { cli, providerId: chosen, effectiveProviderId: effective, configPending } = source
+  const providers = providersOf(answer, cli)
   const find = (id: string | null | undefined) => providers.find((provider) => provider.id === id)
-  const live = answer?.liveProviderId.claude ?? null
+  const live = answer?.liveProviderId[cli] ?? null
   const isChoicePending = chosen !== null && chosen !== effective
   const isDefaultStale = answer !== undefined && chosen === null && effective !== live
   const isPending = isChoicePending || isDefaultStale || configPending
@@ -54,8 +56,8 @@ export function describeChip(answer: ProviderListAnswer | undefined, source: Chi
     ]
     return { text: shown.name, tooltip: lines.filter(Boolean).join('\n'), isPending }
   }
-  const text = !answer ? '模型' : (chosen ?? effective) ? '供应商不可用' : defaultLabel(answer)
-  const tooltip = chosen ? '已选供应商不可用（可能被删除或密钥解不开）' : `本终端模型：${defaultLabel(answer)}`
+  const text = !answer ? '模型' : (chosen ?? effective) ? '供应商不可用' : defaultLabel(answer, cli)
+  const tooltip = chosen ? '已选供应商不可用（可能被删除或密钥解不开）' : `本终端模型：${defaultLabel(answer, cli)}`
   return { text, tooltip, isPending }
 }
 

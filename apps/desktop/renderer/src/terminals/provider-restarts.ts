@@ -1,4 +1,4 @@
-import { hasOwnProvider } from '@kelvaron/shared'
+import { cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
 
@@ -54,12 +54,13 @@ export class ProviderRestarts {
   }
 
   #updated(update: ProviderUpdate | undefined): void {
-    if (!update?.id || update.cli !== 'claude') return
+    if (!update?.id) return
     const { panes, refreshing } = this.#panel.state()
     const concerned = panes.filter(
       ({ sessionId, kind, meta, providerId }) =>
         kind === 'cli' &&
         hasOwnProvider(meta?.cmd ?? '') &&
+        cliKeyFromCommand(meta?.cmd ?? '') === update.cli &&
         (providerId ? providerId === update.id : update.global === true) &&
         !this.#terminals.isRestarting(sessionId),
     )
