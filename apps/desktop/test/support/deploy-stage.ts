@@ -16,12 +16,13 @@ import { openTransport } from '../../main/deploy/run/open-transport.ts'
 import { RunContexts } from '../../main/deploy/run/run-context.ts'
 import { ShellBridge } from '../../main/terminals/shell-bridge.ts'
 import { TermTape } from '../../main/terminals/term-tape.ts'
+import type { Account } from './real-server/real-server.ts'
 import { TestServer, type TestServerOptions } from './ssh-server.ts'
 import { waitFor } from './wait-for.ts'
 
 /** A server, and everything between it and a run, with real terminals and the system's own SSH client. */
-export class DeployStage {
-  readonly host: TestServer
+export class DeployStage<Host extends TestServer | Account = TestServer> {
+  readonly host: Host
   readonly server: DeployServer
   readonly ssh: DeploySsh
   readonly transport: DeployTransport
@@ -33,7 +34,7 @@ export class DeployStage {
   readonly #terminals: ShellBridge
   readonly #contexts = new RunContexts(() => {})
 
-  private constructor(host: TestServer, login: Partial<DeployServer>) {
+  private constructor(host: Host, login: Partial<DeployServer>) {
     this.host = host
     const home = join(this.#folder, 'home')
     mkdirSync(home)
@@ -75,6 +76,12 @@ export class DeployStage {
 
   static async open(options: TestServerOptions = {}, login: Partial<DeployServer> = {}): Promise<DeployStage> {
     return new DeployStage(await TestServer.start(options), login)
+  }
+
+  /** With a real OpenSSH server. */
+  static at(account: Account): DeployStage<Account> {
+    const { user, password, keyPath } = account
+    return new DeployStage(account, password ? { user } : { user, authType: 'key', keyPath })
   }
 
   newRun(targetId: string): DeployRunContext {

@@ -1,4 +1,4 @@
-import { afterEcho, shown, shownLines } from './remote-shell-text.ts'
+import { afterEcho, shownLines, shownToCursor } from './remote-shell-text.ts'
 
 /** Of endless output the newest part is kept, as much as can be worked on without a pause that anybody would notice. */
 const MOST_OUTPUT = 1_000_000
@@ -56,7 +56,7 @@ export class CommandOutput {
   /** The unfinished line at the end, but nothing from before that place. */
   lineSince(place: number): string {
     const tail = this.tail.slice(Math.max(0, this.tail.length - (this.length - place)))
-    return shown(tail.slice(tail.lastIndexOf('\n') + 1))
+    return shownToCursor(tail.slice(tail.lastIndexOf('\n') + 1))
   }
 
   text(): string {

@@ -58,6 +58,8 @@ export class DeployMainSession implements MainSession {
     if (problem) return { ok: false, output: '', note: problem, isRunning: false }
     const session = await this.#readySession(command, options.onLine)
     if (!session) return stopped('')
+    const refusal = session.untypeable(command)
+    if (refusal) return { ok: false, output: '', note: refusal, isRunning: false }
     this.#begin(session, command, options.kind)
     const result = await this.#seeThrough(session, command, options)
     if (session.isIdle) await this.#state.keep(session, command)
@@ -86,11 +88,18 @@ export class DeployMainSession implements MainSession {
   dispose(): void {
     this.#isDisposed = true
     for (const session of this.#left) session.dispose()
-    // half of an update must not go on by itself after a stop; a service may
-    if (this.#session?.isIdle) this.#session.leave(this.#state.cleanUp)
-    else this.#session?.dispose(this.#run.signal.aborted && this.#kind !== 'restart')
     this.#left.length = 0
+    if (this.#session) void this.#leave(this.#session)
     this.#session = undefined
+  }
+
+  /** What the server has kept of this run goes with it. */
+  async #leave(session: SshSession): Promise<void> {
+    // half of an update must not go on by itself after a stop; a service may
+    const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
+    const hasForgotten = await session.leave(this.#state.lastLines, interrupts)
+    const { forgetting } = this.#state
+    if (!hasForgotten && forgetting) await this.#ssh.sshOnce(this.#run, this.#server, forgetting)
   }
 
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined): void {
@@ -142,7 +151,7 @@ export class DeployMainSession implements MainSession {
     if (action === 'abort') this.#run.stop()
     const line = input?.trim()
     if (action === 'abort' || !line) return action !== 'abort'
-    const end = untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
+    const end = session.untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
     if (end?.state !== 'free' || end.status !== 0) return false
     await this.#state.keep(session, line)
     return true

@@ -4,6 +4,16 @@ const TOKEN = /\x1b\[([0-?]*)[ -/]*([@-~]|$)|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|$)
 /** One line as a terminal shows it in the end: a progress bar draws the same line again and again. */
 export function shown(line: string): string {
   if (!/[\x00-\x1f]/.test(line)) return line
+  return drawn(line).cells.join('')
+}
+
+/** What stands left of the cursor. Some prompts have a part at the right end of the line. */
+export function shownToCursor(line: string): string {
+  const { cells, at } = drawn(line)
+  return cells.slice(0, at).join('')
+}
+
+function drawn(line: string): { readonly cells: readonly string[]; readonly at: number } {
   const cells: string[] = []
   let at = 0
   for (const [token, count, kind] of line.matchAll(TOKEN)) {
@@ -15,7 +25,7 @@ export function shown(line: string): string {
     else if (kind === 'D') at = Math.max(0, at - (Number(count) || 1))
     else if (token >= ' ' || token === '\t') cells[at++] = token
   }
-  return Array.from(cells, (cell) => cell ?? ' ').join('')
+  return { cells: Array.from(cells, (cell) => cell ?? ' '), at }
 }
 
 export function shownLines(text: string): string {
@@ -84,21 +94,23 @@ export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
 
 /**
  * One line that bash, zsh, dash and busybox understand alike. Some set their prompt anew each time, so ours is set
- * behind that. It shows the last command's status; the line itself doesn't, so its echo is no prompt. What is started
- * here goes on when the connection ends.
+ * behind that. It shows the last command's status; the line itself doesn't, so its echo is no prompt. A `-` behind the
+ * status says that the shell is busybox. What is started here goes on when the connection ends, and what begins with a
+ * blank stays out of the user's history.
  */
 export function promptRequest(name: string, serial: number): string {
   const zsh =
-    'setopt promptsubst nopromptcr nopromptsp rmstarsilent; pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
+    'setopt promptsubst nopromptcr nopromptsp rmstarsilent histignorespace; ' +
+    'pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
   const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
   // a shell inside may have inherited it, and must not call it from itself
   const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
   return [
-    ` pl=${serial} PS1='[${name}:$pl:$?]$ ' PS2='[${name}]> '`,
+    ` pl=${serial} PS1='[${name}:$pl:$?'$(readlink /proc/$$/exe 2>/dev/null | sed -n 's/.*busybox$/-/p')']$ ' PS2='[${name}]> '`,
     "trap '' HUP",
     'pl_ps=$PS1',
     `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
-    `[ "\${BASH_VERSION-}" ] && case \${PROMPT_COMMAND-} in ${bash}`,
+    `[ "\${BASH_VERSION-}" ] && HISTCONTROL=ignorespace:\${HISTCONTROL-} && case \${PROMPT_COMMAND-} in ${bash}`,
     // where root's \`cp\` asks about each file, no copy would ever end
     'unalias cp mv rm 2>/dev/null',
     // the status that the prompt shows next must not be that of this line

@@ -38,6 +38,7 @@ const PRINTING_MS = 6000
 
 /** Simple shells take no longer line, and run the beginning of one. */
 const MOST_BYTES = 4000
+const MOST_BYTES_IN_BUSYBOX = 1000
 
 export type CommandEnd = {
   /** Without the typed command and the prompt. */
@@ -60,10 +61,11 @@ interface Prompt {
   readonly status: number
 }
 
-/** Why a command can't be typed as it is. */
-export function untypeable(command: string): string | undefined {
+/** Why a command can't be typed as it is, whatever the shell. */
+export function untypeable(command: string, mostBytes = MOST_BYTES): string | undefined {
   if (/[\x00-\x08\x0a-\x1f\x7f]/.test(command)) return '命令里有换行或控制字符：每行只能写一条命令'
-  return Buffer.byteLength(command) > MOST_BYTES ? '命令太长（超过 4000 字节）：请写成服务器上的脚本再执行' : undefined
+  const isTooLong = Buffer.byteLength(command) > mostBytes
+  return isTooLong ? `命令太长（超过 ${mostBytes} 字节）：请写成服务器上的脚本再执行` : undefined
 }
 
 /**
@@ -73,13 +75,14 @@ export function untypeable(command: string): string | undefined {
 export class RemoteShell {
   readonly #write: (keys: string) => boolean
   readonly #name = `pl-${randomTail(8)}`
-  readonly #prompt = new RegExp(`\\[${this.#name}:(\\d*):(\\d+)\\]\\$`, 'g')
+  readonly #prompt = new RegExp(`\\[${this.#name}:(\\d*):(\\d+)(-?)\\]\\$`, 'g')
   /** Stands in each prompt that was asked for, so that an older one can't be taken for it. */
   #serial = 0
   /** The serial in the prompt of each shell, the inner ones last. */
   #levels: readonly number[] = []
   #isFree = false
   #isGone = false
+  #mostBytes = MOST_BYTES
   #finish: ((end: End) => void) | undefined
   #look: () => number | undefined = () => undefined
   #nextLook: NodeJS.Timeout | undefined
@@ -113,6 +116,11 @@ export class RemoteShell {
     return this.#levels.length > 1
   }
 
+  /** Why the shell in front can't be given this command. */
+  untypeable(command: string): string | undefined {
+    return untypeable(command, this.#mostBytes)
+  }
+
   /** Whoever holds the terminal types the password at the first question. */
   login(limitMs: number, hasPassword: boolean): Promise<CommandEnd> {
     this.#begin('')
@@ -122,7 +130,7 @@ export class RemoteShell {
   /** Throws when the last command may still run: it would get these keys. */
   run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
     if (!this.#isFree && !this.#isGone) throw new Error('The shell is not known to wait for a command')
-    const problem = untypeable(command)
+    const problem = this.untypeable(command)
     if (problem) throw new Error(problem)
     this.#begin(command, onLine)
     // a tab would ask for completion
@@ -217,11 +225,12 @@ export class RemoteShell {
 
   #findPrompts(): void {
     const { tail, length } = this.#output
-    for (const { 0: prompt, 1: serial, 2: status, index } of tail.matchAll(this.#prompt)) {
+    for (const { 0: prompt, 1: serial, 2: status, 3: busybox, index } of tail.matchAll(this.#prompt)) {
       const place = length - tail.length + index
       // a shell may draw its prompt anew while a line is typed, such as when a job in the background has ended
       if (place < this.#readTo || this.#output.start < 0 || place < this.#output.start) continue
       this.#readTo = place + prompt.length
+      this.#mostBytes = busybox ? MOST_BYTES_IN_BUSYBOX : MOST_BYTES
       // a shell that was only left the look of the prompt has no serial
       const level = serial ? Number(serial) : Number.POSITIVE_INFINITY
       this.#levels = [...this.#levels.filter((outer) => outer < level), level]

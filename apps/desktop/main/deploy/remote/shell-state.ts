@@ -13,7 +13,7 @@ interface Level {
   /** Where the server keeps its state. */
   readonly store: string
   /** dash and busybox can't list their functions: what was typed to define some. */
-  readonly definitions: string[]
+  definitions: readonly string[]
   folder: string
   /** The last command whose state the server was told to keep, and its number. */
   command: string
@@ -23,7 +23,7 @@ interface Level {
 /** These belong to one login, or are different each time. */
 const OWN = [
   'SSH_.*|XDG_SESSION_ID|TTY|PS[12]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
-  'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|SHLVL|COLUMNS|LINES',
+  'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|HISTCONTROL|SHLVL|COLUMNS|LINES',
 ].join('|')
 /** Options that can't be set in a running shell. */
 const FIXED = 'interactive|monitor|zle|stdin|restricted|privileged|login|single'
@@ -40,20 +40,32 @@ const LISTS = {
 }
 type Kind = keyof typeof LISTS
 
+/** Nobody can write there. */
+const NO_STORE = '/proc/none'
+
 const ASK_KIND = ` echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}"`
 
+/** Tells whether the state that was read is what the shell has now: of what differs the names only, values may be secret. */
+const COMPARE = [
+  ` ( pl_mask=$(umask); umask 077; pl_list "$pl_at" >|"$pl_dir/new"; echo "$$ $PWD"; cd "$pl_dir"; cmp -s state new`,
+  String.raw` || { diff state new | sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; } )`,
+].join('')
+
 /**
- * Two lines: busybox cuts one after 1,022 characters, and runs what is left. `pl_save` keeps the state in a file and prints
- * the shell's process and folder. What a full disk has cut off never replaces what is complete.
+ * Two lines: busybox takes none of more than 1,000 bytes. `pl_save` keeps the state in a file and prints the shell's
+ * process and folder. What a full disk has cut off never replaces what is complete.
  */
-const definitionsOf = (kind: Kind) =>
+const definitionsOf = (kind: Kind, store = '') =>
   [
-    ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX")` +
-      '; find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" -user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; echo "$pl_dir"',
+    ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; [ -O "$pl_dir" ] || ` +
+      `pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX") || pl_dir=${NO_STORE}; find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" ` +
+      '-user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; echo "$pl_dir"',
     ` pl_list() { echo "pl_at=$1 # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && set +o | grep -vE '${FIXED}' && ` +
       `echo "umask $pl_mask" && echo 'cd "$PWD"'; }; pl_save() ( pl_mask=$(umask); umask 077; pl_list "$1" ` +
       '>|"$pl_dir/new" && mv -f "$pl_dir/new" "$pl_dir/state"; pl_ok=$?; echo "$$ $PWD"; exit $pl_ok )',
   ] as const
+/** Left for good, and not because the connection is gone: then the next login still needs the state. */
+const FORGET_ON_EXIT = ` trap '[ -t 0 ] && rm -rf "$pl_dir"' EXIT`
 
 const DEFINES = /^\s*(?:function\s+[\w-]+|[\w-]+\s*\(\s*\))/
 const READS_FILE = /(?:^|[;&|]\s*)(?:\.|source|eval)\s/
@@ -70,8 +82,9 @@ export type Enter = (session: SshSession, opener: string) => Promise<CommandEnd>
  */
 export class ShellState {
   #levels: Level[] = []
-  readonly #stores: string[] = []
   #hasMoved = false
+  /** Each state has a number. This is of the last one that a shell was told to write. */
+  #serial = 0
   /** Typed, and its state isn't known to be kept. */
   #open: string | undefined
   /** It has ended, so that it can be typed again. */
@@ -87,8 +100,20 @@ export class ShellState {
     return this.#open !== undefined
   }
 
-  get #serial(): number {
-    return Math.max(0, ...this.#levels.map((level) => level.serial))
+  /** What has ended just before the connection was lost, and may be needed once more. */
+  get lost(): string {
+    return this.#lost ?? ''
+  }
+
+  /** For the end of the run: what was kept holds all that the shells held, secrets too. */
+  get lastLines(): readonly string[] {
+    const [login, ...inner] = this.#levels
+    return login ? [...inner.map(() => ' exit'), forget(login)] : []
+  }
+
+  /** The same for another login, which can do it only for its own user. */
+  get forgetting(): string | undefined {
+    return this.#levels[0] && forget(this.#levels[0])
   }
 
   /** Before a command is typed. */
@@ -97,20 +122,16 @@ export class ShellState {
     this.#lost = undefined
   }
 
-  /** What has ended just before the connection was lost, and may be needed once more. */
-  get lost(): string {
-    return this.#lost ?? ''
-  }
-
   /** After a command has ended. */
   async keep(session: SshSession, command: string): Promise<void> {
-    const serial = this.#serial + 1
+    this.#serial += 1
+    const serial = this.#serial
     this.#lost = command
     const end = await session.run(` pl_save ${serial}`, LIMIT_MS)
     if (end.state !== 'free') return
     this.#open = this.#lost = undefined
     if (end.status === 127) {
-      this.#levels.push(await this.#define(session, command))
+      this.#levels.push(await define(session, command))
       this.#hasMoved = true
       return
     }
@@ -121,7 +142,9 @@ export class ShellState {
     if (!level) return
     this.#hasMoved ||= folder !== '' && folder !== level.folder
     Object.assign(level, { command, serial, folder: folder || level.folder })
-    if (level.kind === 'other' && (DEFINES.test(command) || READS_FILE.test(command))) level.definitions.push(command)
+    if (level.kind === 'other' && (DEFINES.test(command) || READS_FILE.test(command))) {
+      level.definitions = [...level.definitions, command]
+    }
   }
 
   /**
@@ -130,7 +153,7 @@ export class ShellState {
    */
   async bring(session: SshSession, next: string, isBusy: boolean, enter: Enter): Promise<readonly string[]> {
     if (this.#levels.length === 0) {
-      this.#levels = [await this.#define(session, undefined)]
+      this.#levels = [await define(session, undefined)]
       return []
     }
     const levels: Level[] = []
@@ -142,17 +165,17 @@ export class ShellState {
           return [`没能再次进入「${old.opener}」里的用户或容器${end.output && `：${lastLines(end.output, 1)}`}`]
         }
       }
-      const level = {
-        ...(await this.#define(session, old.opener)),
-        definitions: [...old.definitions],
-        serial: old.serial,
-      }
-      const { at, folder, problems: found } = await restore(session, old, level)
+      const level = await define(session, old.opener, old)
+      const { at, place, problems: found } = await restore(session, old, level)
       problems.push(...found)
       // the server has kept it, and the connection was lost before it could say so
-      if (at === this.#serial + 1) this.#open = undefined
-      levels.push({ ...level, serial: Math.max(at, old.serial), folder: folder || old.folder, command: old.command })
+      if (at === this.#serial && at > old.serial) this.#open = undefined
+      const { kind, store } = level
+      const serial = Math.max(at, old.serial)
+      levels.push({ ...old, kind, store, serial, ...place, folder: place.folder || old.folder })
     }
+    // what the lost shell may still write down must not be taken for a state of the new one
+    this.#serial += 1
     const last = levels.at(-1)
     const folder = isBusy && last ? await folderOf(session, this.#levels.at(-1)) : ''
     if (last && folder) {
@@ -166,30 +189,24 @@ export class ShellState {
     this.#levels = levels
     return problems
   }
-
-  /** For the end of the run: what was kept holds all that the shell held, secrets too. */
-  get cleanUp(): string {
-    return this.#stores.length > 0 ? ` rm -rf ${this.#stores.join(' ')}` : ''
-  }
-
-  async #define(session: SshSession, opener: string | undefined): Promise<Level> {
-    const level = await define(session, opener)
-    if (/^\/[\w./-]+$/.test(level.store)) this.#stores.push(level.store)
-    return level
-  }
 }
+
+const forget = ({ store }: Level) => ` rm -rf ${store}`
 
 const placeIn = ({ output }: CommandEnd) => {
   const [, processId = '', folder = ''] = /^(\d+) (.*)$/m.exec(output) ?? []
   return { processId, folder }
 }
 
-async function define(session: SshSession, opener: string | undefined): Promise<Level> {
+/** Teaches a shell to keep its state, in the place of the one that it follows. */
+async function define(session: SshSession, opener: string | undefined, old?: Level): Promise<Level> {
   const kind = ((await session.run(ASK_KIND, LIMIT_MS)).output || 'other') as Kind
-  const [makeStore, defineSave] = definitionsOf(kind)
-  const { output: store } = await session.run(makeStore, LIMIT_MS)
+  const [makeStore, defineSave] = definitionsOf(kind, old?.store)
+  const { output } = await session.run(makeStore, LIMIT_MS)
+  const store = /^\/[\w./-]+$/.test(output) ? output : NO_STORE
   await session.run(defineSave, LIMIT_MS)
-  const place = placeIn(await session.run(' pl_save 0', LIMIT_MS))
+  if (opener) await session.run(FORGET_ON_EXIT, LIMIT_MS)
+  const place = old ? { processId: '', folder: '' } : placeIn(await session.run(' pl_save 0', LIMIT_MS))
   return { opener, kind, store, ...place, definitions: [], command: opener ?? '', serial: 0 }
 }
 
@@ -199,26 +216,20 @@ async function folderOf(session: SshSession, old: Level | undefined): Promise<st
   return end.state === 'free' && end.status === 0 && end.output.startsWith('/') ? end.output : ''
 }
 
-async function restore(
-  session: SshSession,
-  old: Level,
-  level: Level,
-): Promise<{ readonly at: number; readonly folder: string; readonly problems: readonly string[] }> {
-  const state = `${old.store}/state`
+async function restore(session: SshSession, old: Level, { store }: Level) {
   const problems = old.definitions
     .filter((line) => !DEFINES.test(line))
     .map((line) => `「${line}」定义的函数不在新会话里`)
-  const { output, ...end } = await session.run(` . ${state} 2>/dev/null && echo "$pl_at"`, LIMIT_MS)
+  const { output, ...end } = await session.run(` . ${store}/state 2>/dev/null && echo "$pl_at"`, LIMIT_MS)
   if (end.state !== 'free' || end.status !== 0)
     problems.push(`进不了原来的目录 ${old.folder}，或服务器没有留下会话的状态`)
   else if (Number(output) < old.serial) problems.push(`服务器没能记下「${old.command}」之后的状态`)
   for (const line of old.definitions.filter((text) => DEFINES.test(text))) await session.run(line, LIMIT_MS)
-  const { folder } = placeIn(await session.run(' pl_save "$pl_at"', LIMIT_MS))
-  // names only: values may be secret
-  const names = String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u`
-  const both = `${state} ${level.store}/state`
-  const compared = await session.run(` cmp -s ${both} || { echo; diff ${both} 2>/dev/null | ${names}; }`, LIMIT_MS)
-  const different = compared.output.trim()
-  if (different) problems.push(`和原来的会话不同：${different.replaceAll('\n', '、')}`)
-  return { at: Number(output) || 0, folder, problems }
+  const compared = await session.run(COMPARE, LIMIT_MS)
+  const [, ...different] = compared.output.split('\n').filter(Boolean)
+  if (different.length > 0) {
+    const names = different.filter((name) => name !== '-').join('、') || '选项、函数或目录'
+    problems.push(`和原来的会话不同：${names}`)
+  }
+  return { at: Number(output) || 0, place: placeIn(compared), problems }
 }

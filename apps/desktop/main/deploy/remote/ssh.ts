@@ -13,6 +13,7 @@ const ONE_SHOT_LOGIN_MS = 30_000
 const ONE_SHOT_MS = 40_000
 /** The client still has to send the last key. */
 const LAST_KEY_MS = 200
+/** Before a login is closed, its shell may still have to obey Ctrl-C and to tidy up. */
 const LAST_LINE_MS = 2000
 
 export type ServerLogin = Pick<DeployServer, 'host' | 'port' | 'user' | 'sshPasswordEnc' | 'authType' | 'keyPath'>
@@ -66,6 +67,11 @@ export class SshSession {
     return this.#shell.isInside
   }
 
+  /** Why the shell in front can't be given this command. */
+  untypeable(command: string): string | undefined {
+    return this.#shell.untypeable(command)
+  }
+
   run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
     this.#command = command
     return this.#follow(() => this.#shell.run(command, limitMs, onLine))
@@ -103,24 +109,26 @@ export class SshSession {
     this.#shell.stop()
   }
 
-  /** Ends an idle login with one last line. */
-  leave(line: string): void {
-    const last = this.#isIdle && line ? this.#shell.run(line, LAST_LINE_MS) : undefined
+  /**
+   * Ends the login with some last lines. False: a command still runs, and nothing could be typed. `interrupts`: the user
+   * wants that to end as well.
+   */
+  async leave(lines: readonly string[], interrupts = false): Promise<boolean> {
     this.#run.signal.removeEventListener('abort', this.#stopped)
-    if (last) void last.then(() => this.#terminal.close())
-    else this.dispose()
+    // hang-ups are ignored there, so it would outlive the login
+    if (!this.#isIdle && !this.#isGone && (interrupts || ONLY_READS.test(this.#command))) {
+      this.#shell.press('\x03')
+      await this.finish(LAST_LINE_MS)
+    }
+    for (const line of lines) {
+      if (this.#isIdle) this.#isIdle = (await this.#shell.run(line, LAST_LINE_MS)).state === 'free'
+    }
+    this.#terminal.close()
+    return this.#isIdle
   }
 
-  /** `interrupts`: the user wants the command to end as well. */
-  dispose(interrupts = false): void {
-    this.#run.signal.removeEventListener('abort', this.#stopped)
-    if (this.#isIdle || !(interrupts || ONLY_READS.test(this.#command))) {
-      this.#terminal.close()
-      return
-    }
-    // hang-ups are ignored there, so it would outlive the login
-    this.#shell.press('\x03')
-    setTimeout(() => this.#terminal.close(), LAST_KEY_MS)
+  dispose(): void {
+    void this.leave([])
   }
 
   async #follow(wait: () => Promise<CommandEnd>): Promise<CommandEnd> {
@@ -244,7 +252,8 @@ export class DeploySsh {
     const { session, ...failure } = await this.openSshSession(run, server, { limitMs: ONE_SHOT_LOGIN_MS })
     if (!session) return { ok: false, output: '', ...failure }
     try {
-      const end = await session.run(command, options.limitMs ?? ONE_SHOT_MS, options.onLine)
+      // with a blank before it, it stays out of the user's history
+      const end = await session.run(` ${command}`, options.limitMs ?? ONE_SHOT_MS, options.onLine)
       const { output } = end
       if (end.state === 'free') return { ok: isFine(end, command), output }
       return { ok: false, output, error: UNFINISHED[end.state] }
@@ -265,19 +274,33 @@ const UNFINISHED = {
   stopped: STOPPED,
 }
 
-/** With status 1 and nothing to say these have just found nothing. From a script it means that something has failed. */
+/** With status 1 and nothing to say these have just found nothing. */
 const LOOKS_FOR =
-  /(?:^|[;&|(]\s*)(?:sudo\s+)?(?:[\w/]*\/)?(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
+  /^(?:sudo\s+)?(?:[\w/]*\/)?(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
+/** These never fail without a word, so behind a search that has found nothing they have not run at all. */
+const FAILS_ALOUD = /^(?:sudo\s+)?(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)\s/
+
+/** Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called. */
+function mayHaveFoundNothing(command: string): boolean {
+  const last = command.split(/;|\|\|/).at(-1) ?? ''
+  const parts = last.split('&&').map((part) => (part.split('|').at(-1) ?? '').replace(/^[\s({]+/, ''))
+  return (
+    parts.some((part) => LOOKS_FOR.test(part)) && parts.every((part) => LOOKS_FOR.test(part) || FAILS_ALOUD.test(part))
+  )
+}
 
 /** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
 export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {
-  const hasFoundNothing = status === 1 && output === '' && LOOKS_FOR.test(command)
+  const hasFoundNothing = status === 1 && output === '' && mayHaveFoundNothing(command)
   return (status === 0 || hasFoundNothing) && !CMD_ERR_RE.test(output)
 }
+
+/** A line that has said nothing for a minute is dead, and one on which nothing moves is cut by many a router. */
+const KEEP_ALIVE = ['ServerAliveInterval=15', 'ServerAliveCountMax=3']
 
 /** With a stored password, the client must not stop at a key whose passphrase nobody can type. */
 function loginOptions(keyPath: string | undefined, hasPassword: boolean): string[] {
   const password = ['PubkeyAuthentication=no', 'PreferredAuthentications=password,keyboard-interactive']
-  const options = ['StrictHostKeyChecking=accept-new', ...(hasPassword ? password : [])]
+  const options = ['StrictHostKeyChecking=accept-new', ...KEEP_ALIVE, ...(hasPassword ? password : [])]
   return [...options.flatMap((option) => ['-o', option]), ...(keyPath ? ['-i', keyPath] : [])]
 }

@@ -89,14 +89,12 @@ describe('silences', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  const progress = (percent: number, eta = '00:10 ETA') =>
-    `\rapp.jar      ${percent}%   ${percent}MB   1.0MB/s   ${eta}`
-
-  function watch(isFolder: boolean) {
-    const transfer = new TransferWatch({ localPath: '/x', remotePath: 'x', isFolder }, true, () => {})
+  test('a slow line is no reason to give up, but a login that leads to nothing is', () => {
     /** The client draws anew every second, also when nothing moves. */
-    const seconds = (count: number, draw: string) => {
-      for (let second = 0; second < count; second++) {
+    const endAfter = (draw: string) => {
+      const transfer = new TransferWatch(true, () => {})
+      transfer.feed("me@h's password: \r\n")
+      for (let second = 1; second <= 600; second++) {
         if (draw) transfer.feed(draw)
         vi.advanceTimersByTime(1000)
         const end = transfer.look()
@@ -104,21 +102,8 @@ describe('silences', () => {
       }
       return undefined
     }
-    transfer.feed("me@h's password: \r\n")
-    return seconds
-  }
-
-  test('a slow line is no reason to give up, but a login that leads to nothing is', () => {
-    expect(watch(false)(600, progress(52, '- stalled -'))).toBeUndefined()
-    expect(watch(false)(60, '')).toMatchObject({ ok: false, second: 44 })
-  })
-
-  test.each([
-    ['a folder, whose files are counted afterwards', true],
-    ['a file, which may be cut', false],
-  ])('a client that is silent after the last byte of %s', (_what, isFolder) => {
-    const seconds = watch(isFolder)
-    expect(seconds(1, progress(100))).toBeUndefined()
-    expect(seconds(30, '')).toMatchObject({ ok: isFolder })
+    expect(endAfter('\rapp.jar      52%   52MB   1.0MB/s   - stalled -')).toBeUndefined()
+    expect(endAfter('\rapp.jar     100%  100MB   1.0MB/s   00:00')).toBeUndefined()
+    expect(endAfter('')).toMatchObject({ ok: false, second: 45 })
   })
 })

@@ -7,13 +7,8 @@ import { type DeploySsh, type ServerLogin, STOPPED } from './ssh.ts'
 import { clamp, lastLines } from './text.ts'
 import type { LineListener, TransferResult } from './transport.ts'
 
-/** Until the login is through. After that the client itself notices a dead line; a slow one takes its time. */
+/** Until the login is through. */
 const LOGIN_MS = 45_000
-/** A line that has said nothing for a minute is dead. */
-const KEEP_ALIVE = ['-o', 'ServerAliveInterval=15', '-o', 'ServerAliveCountMax=3']
-/** All has been sent, but the client doesn't end. */
-const FILE_QUIET_MS = 15_000
-const FOLDER_QUIET_MS = 20_000
 const CHECK_MS = 1000
 /** Progress is worth a line this often. */
 const PROGRESS_LINE_MS = 5000
@@ -27,55 +22,44 @@ export interface Copy {
 }
 
 /** `app.jar   45%   12MB   3.1MB/s   00:04 ETA`: the file, how much of it, and the amount. */
-const PROGRESS = /^(.*\s(\d{1,3})%\s+[\d.]+\s?[KMGTP]?B?)\s/
+const PROGRESS = /^(.*\s\d{1,3}%\s+[\d.]+\s?[KMGTP]?B?)\s/
 
-/** Judges what `scp` prints. Only its exit proves that it is done; everything else is a suspicion. */
+/** Follows what `scp` prints. Only its exit proves that it is done. */
 export class TransferWatch {
-  readonly #copy: Copy
   readonly #hasPassword: boolean
   readonly #onLine: LineListener
   #login = ''
   #said: readonly string[] = []
   #line = ''
   #progress = ''
-  #percent = 0
   #changedAt = steadyClock.now()
   #progressShownAt = Number.NEGATIVE_INFINITY
 
-  constructor(copy: Copy, hasPassword: boolean, onLine: LineListener) {
-    this.#copy = copy
+  constructor(hasPassword: boolean, onLine: LineListener) {
     this.#hasPassword = hasPassword
     this.#onLine = onLine
   }
 
   /** Answers an end that shows in the output itself. */
   feed(data: string): TransferResult | undefined {
-    const lines = (this.#line + stripControlSequences(data)).split('\n')
+    const lines = (this.#line + stripControlSequences(data)).split('\n').map(withLetters)
     this.#line = (lines.pop() ?? '').slice(-LOGIN_LENGTH)
     for (const line of lines) this.#show(line, true)
     this.#show(this.#line, false)
     return this.#progress === '' ? this.#lookAtLogin(data) : undefined
   }
 
-  /** Answers an end that shows in the silence. */
+  /** Answers an end that shows in the silence. Once it sends, the client itself notices a dead line. */
   look(): TransferResult | undefined {
-    const { isFolder } = this.#copy
     const quietMs = steadyClock.now() - this.#changedAt
-    if (this.#percent < 100) {
-      if (this.#progress || quietMs < LOGIN_MS || !this.#hasPassword) return undefined
-      return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
-    }
-    if (quietMs < (isFolder ? FOLDER_QUIET_MS : FILE_QUIET_MS)) return undefined
-    if (!isFolder) {
-      return { ok: false, error: '上传停滞：15 秒无进度且未收到结束信号（网络中断？）——重试即可' }
-    }
-    this.#onLine('（20 秒无输出且未收到退出事件：按传完处理，随后按远端核对）')
-    return { ok: true }
+    if (this.#progress || quietMs < LOGIN_MS || !this.#hasPassword) return undefined
+    return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
   }
 
-  /** Why the client has failed, in its own words. */
-  get lastWords(): string {
-    return lastLines(this.#said.join('\n'), 3)
+  /** Why the client has failed, in its own words. It says the reason first, and then what has come of it. */
+  get reason(): string {
+    const causes = this.#said.filter((line) => !/: (?:upload ".*" to ".*" failed|failed to upload .*)$/.test(line))
+    return lastLines((causes.length > 0 ? causes : this.#said).join('\n'), 3)
   }
 
   #show(line: string, isWhole: boolean): void {
@@ -85,10 +69,9 @@ export class TransferWatch {
         .split('\r')
         .findLast((part) => part.trim() !== '')
         ?.trim() ?? ''
-    const [, progress, percent] = PROGRESS.exec(`${text} `) ?? []
+    const [, progress] = PROGRESS.exec(`${text} `) ?? []
     if (progress && progress !== this.#progress) {
       this.#progress = progress
-      this.#percent = Number(percent)
       this.#changedAt = steadyClock.now()
     }
     if (!isWhole && !progress) return
@@ -115,6 +98,18 @@ export class TransferWatch {
   }
 }
 
+/** In its errors the client writes Chinese names as `\347\275\221`. */
+function withLetters(line: string): string {
+  return line.replace(/(?:\\[2-3][0-7]{2})+/g, (bytes) =>
+    Buffer.from(
+      bytes
+        .slice(1)
+        .split('\\')
+        .map((byte) => Number.parseInt(byte, 8)),
+    ).toString(),
+  )
+}
+
 /** Copies a file, or what is in a folder, with the system's own client. */
 export async function runScp(
   ssh: DeploySsh,
@@ -125,7 +120,7 @@ export async function runScp(
 ): Promise<TransferResult> {
   const { options, password, open } = await ssh.client(run, server)
   if (run.signal.aborted) return { ok: false, error: STOPPED }
-  const watch = new TransferWatch(copy, password !== undefined, onLine)
+  const watch = new TransferWatch(password !== undefined, onLine)
   let terminal: ClientTerminal | undefined
   let checking: NodeJS.Timeout | undefined
   let stop = () => {}
@@ -139,7 +134,6 @@ export async function runScp(
         program: 'scp',
         args: [
           ...options,
-          ...KEEP_ALIVE,
           ...(server.port === SSH_PORT ? [] : ['-P', String(server.port)]),
           ...(copy.isFolder ? ['-r'] : []),
           copy.isFolder ? contentOf(copy.localPath) : copy.localPath,
@@ -151,7 +145,7 @@ export async function runScp(
         onOutput: (data) => endWith(watch.feed(data)),
         onExit: (code) =>
           resolve(
-            code === 0 ? { ok: true } : { ok: false, error: watch.lastWords || `scp 没有说明原因（退出码 ${code}）` },
+            code === 0 ? { ok: true } : { ok: false, error: watch.reason || `scp 没有说明原因（退出码 ${code}）` },
           ),
       })
     })

@@ -122,7 +122,7 @@ export function keepReplaced(
   const kept = renamed === from ? `${from}-2` : renamed
   const files = isPair ? '' : '-mindepth 1 '
   return {
-    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} + && test -e ${kept} && echo kept`,
+    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} + && if [ -e ${kept} ]; then echo kept; fi`,
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
   }
 }

@@ -1,0 +1,163 @@
+import {
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { deployTarget, read } from '@kelvaron/shared'
+import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
+import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import type { AccountKind } from '../../../test/support/real-server/accounts.ts'
+import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
+import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
+import { waitFor } from '../../../test/support/wait-for.ts'
+import { RemoteFolderBrowser } from './remote-fs.ts'
+
+let server: RealServer
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  if (canServe('bash')) server = await RealServer.start()
+})
+afterAll(() => server?.stop())
+
+async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
+  skip(!canServe(kind), 'its shell is not installed')
+  const stage = DeployStage.at(await server.account(kind))
+  onTestFinished(() => stage.close())
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const { home, line } = stage.host
+  return {
+    ...{ stage, session, home },
+    /** The connection is lost in the middle of a command. */
+    async cutDuring(command: string) {
+      const cut = session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
+      expect(await cut).toMatchObject({ ok: false, isRunning: true })
+    },
+    async end() {
+      session.dispose()
+      await stage.allClosed()
+    },
+  }
+}
+
+const kinds = ['bash', 'rhel', 'latin', 'zsh', 'dash', 'ash'] as const
+
+test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had happened', async (kind, context) => {
+  const { stage, session, home, cutDuring, end } = await scene(kind, context)
+  const before = snapshot(home)
+  for (const line of [
+    ...['APP=shop', 'export REGION="north 中"', "alias where='echo here'", 'greet() { echo "hello $1"; }', 'umask 027'],
+    ...['mkdir -p "新 目录" && cd "新 目录"', 'cp ../backups/mysql.dump copy', 'cp copy ../shop/', 'cd ..'],
+  ]) {
+    expect({ line, ...(await session.sshExec(line)) }).toMatchObject({ line, ok: true, output: '' })
+  }
+  const likePrompt = '(exit 4); echo "$(printf "root@web:~# "; sleep 1)"'
+  expect(await session.sshExec(likePrompt)).toMatchObject({ ok: true, output: 'root@web:~#' })
+  await cutDuring('echo begun; sleep 20')
+  expect(await session.sshExec('where; greet you; echo "$REGION"; umask')).toMatchObject({
+    output: expect.stringMatching(/^here\nhello you\nnorth 中\n0?027$/),
+  })
+  expect(await session.sshExec('rm -rf ./$APP/*')).toMatchObject({ ok: true })
+  expect(lostSince(before, home)).toEqual(['shop/index.html'])
+
+  // busybox would run what it has kept of the line
+  const long = await session.sshExec(`: ${'x'.repeat(1100)}; echo whole`)
+  expect(long).toMatchObject(kind === 'ash' ? { ok: false, output: '' } : { ok: true, output: 'whole' })
+  expect(await session.sshExec('test -f none && sh -c "exit 1" # which test')).toMatchObject({ ok: false })
+  expect(await session.sshExec('[ -f none ] && kill $(cat none)')).toMatchObject({ ok: true })
+  await end()
+  expect(stage.questions()).toEqual([])
+  await nothingKept(home)
+})
+
+test.concurrent.for(['bash', 'zsh', 'ash'] as const)(
+  '%s: a service starts as the user and with the settings that were prepared, also after a lost connection',
+  async (kind, context) => {
+    context.skip(!canMakeUsers, 'needs users of its own')
+    const { stage, session, cutDuring, end } = await scene(kind, context)
+    const service = await server.account('service')
+    context.onTestFinished(() => service.close())
+    stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: service.password! } : undefined)
+    for (const line of [
+      `su - ${service.user}`,
+      'export MODE=production',
+      '. service/venv/bin/activate',
+      'cd service',
+    ]) {
+      expect({ line, ...(await session.sshExec(line)) }).toMatchObject({ line, ok: true })
+    }
+    const start = async () => {
+      const target = read(deployTarget, { id: 't-1', steps: [] })!
+      const ready = await session.startService({
+        target,
+        command: './start.sh',
+        folder: '',
+        limitMs: 30_000,
+        onLine: () => {},
+      })
+      expect(ready).toMatchObject({ ok: true })
+      const started = join(service.home, 'service/started')
+      expect(readFileSync(started, 'utf8')).toBe(`${service.user} production worker of the environment\n`)
+      rmSync(started)
+    }
+    await start()
+    await cutDuring('echo begun; sleep 20')
+    await start()
+    expect(await session.sshExec('exit')).toMatchObject({ ok: true })
+    expect(await session.sshExec('id -un; echo "$MODE"')).toMatchObject({ output: stage.host.user })
+    await end()
+    await nothingKept(service.home)
+  },
+)
+
+test('a shell of another kind is named at once', async (context) => {
+  const { stage, session, end } = await scene('fish', context)
+  expect(await session.sshExec('touch x')).toMatchObject({ ok: false })
+  expect(stage.events).toMatchObject([{ detail: expect.stringContaining('shell 不是 bash、zsh、sh 一类') }])
+  await end()
+})
+
+test('folders that are links, and Chinese names, also where the locale has none', async (context) => {
+  const { stage, home, end } = await scene('latin', context)
+  const browser = new RemoteFolderBrowser(stage.ssh, () => {})
+  expect(await browser.sshMkdirRemote(stage.server, '~', '网站 目录')).toEqual({ ok: true })
+  const { entries } = await browser.sshListRemoteDir(stage.server)
+  for (const name of ['current', '网站 目录']) expect(entries).toContainEqual({ name, dir: true })
+  browser.dispose()
+
+  const local = mkdtempSync(join(tmpdir(), 'build-'))
+  writeFileSync(join(local, '说明.txt'), 'new')
+  const copyTo = async (remotePath: string) => {
+    const copy = { localPath: local, remotePath, isFolder: true }
+    return await stage.transport.runScp(stage.run, stage.server, copy, () => {})
+  }
+  for (const folder of ['~/current', '~/网站 目录']) {
+    expect(await copyTo(folder)).toEqual({ ok: true })
+    const check = await stage.transport.verifyDirUpload(stage.run, stage.server, local, folder)
+    expect(check).toMatchObject({ ok: true, how: expect.stringContaining('已上传并核对') })
+  }
+  expect(readFileSync(join(home, 'releases/20260102-0900/说明.txt'), 'utf8')).toBe('new')
+  symlinkSync('/none', join(local, 'lost link'))
+  expect(await copyTo('~/current')).toMatchObject({ error: expect.stringMatching(/lost link.*No such file/) })
+  if (canMakeUsers)
+    expect(await copyTo('/etc')).toMatchObject({ error: expect.stringMatching(/说明.txt.*Permission denied/) })
+  await end()
+})
+
+/** What shells hold may be secret. */
+async function nothingKept(home: string): Promise<void> {
+  const { uid } = statSync(home)
+  const { temporary } = server
+  const ownerOf = (name: string) => lstatSync(join(temporary, name), { throwIfNoEntry: false })?.uid
+  const kept = () => readdirSync(temporary).filter((name) => ownerOf(name) === uid)
+  await waitFor(
+    () => kept().length === 0,
+    () => `the end of ${kept()}`,
+  )
+}
