@@ -7,11 +7,14 @@ import type { ScreenRules } from './screen.ts'
 import type { Turns } from './turns.ts'
 
 export interface Agent {
+  /** The npm package that installs it. It also tells the agent among the running programs. */
   readonly pkg: string
+  /** In the home folder: where its own installer puts it. */
+  readonly programFolder?: string
   readonly screen: ScreenRules
   readonly providers: AgentProviders
   readonly conversations: Conversations
-  /** Without it, all terminals share one background server. */
+  /** Lets each terminal have a process of its own. Without it all share one background server. */
   readonly ownProcessSwitch?: string
   readonly reports?: OwnReports
   readonly hooks?: Hooks
@@ -47,6 +50,6 @@ export interface AgentProviders {
 
 /** In which form the agent asks a model, and whether it puts `/v1` before the path. */
 export interface Protocol {
-  readonly form: 'messages' | 'responses' | 'chat/completions' | 'gemini'
+  readonly form: 'messages' | 'responses' | 'chat/completions' | 'generateContent'
   readonly addsVersion: 'always' | 'where missing' | 'never'
 }

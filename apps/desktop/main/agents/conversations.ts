@@ -1,15 +1,29 @@
 import { join } from 'node:path'
 import { entriesOf } from '../kit/folder-look.ts'
+import type { Places } from './config/switch.ts'
 
 /** Where an agent keeps its conversations, and how its command continues one. `words` stand behind the program. */
 export interface Conversations {
   /** One to continue in this folder. What can't be judged may throw: that counts as a yes. */
-  has(cwd: string, home: string): boolean
-  /** Holds transcripts that name the model, one for each conversation in this folder. */
-  projectFolder?(home: string, cwd: string): string
+  has(cwd: string, places: Places): boolean
+  /** Where its transcripts name the model: they tell what worked in a folder before Pelora kept reports. */
+  readonly transcripts?: Transcripts
   continuesOne(words: readonly string[]): boolean
   /** The same words for a fresh conversation. */
   fresh(words: readonly string[]): readonly string[]
+}
+
+/** One file for each conversation. */
+export interface Transcripts {
+  folder(cwd: string, places: Places): string
+  read(file: string): Promise<Transcript>
+}
+
+export interface Transcript {
+  readonly first: number
+  readonly last: number
+  /** Empty while no model has answered. */
+  readonly model: string
 }
 
 const SEARCH_DEPTH = 3

@@ -126,7 +126,7 @@ async function shellFolders(home: string): Promise<string[]> {
     '.local/share/mise/shims',
     '.bun/bin',
     '.npm-global/bin',
-    '.claude/local',
+    ...Object.values(AGENT_OF).flatMap(({ programFolder }) => programFolder ?? []),
   ]
   return [...versions.map((version) => join(nvm, version, 'bin')), ...others.map((folder) => join(home, folder))]
 }

@@ -82,7 +82,7 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const { baseUrl, apiKey } = endpoint
   const { form, addsVersion } = protocolOf(endpoint)
   const headers = authHeaders(endpoint)
-  if (form === 'gemini') {
+  if (form === 'generateContent') {
     const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?key=${encodeURIComponent(apiKey)}`
     return [{ method: 'GET', url, headers, apiKey }]
   }

@@ -44,7 +44,7 @@ export function authHeaders(endpoint: Endpoint): Record<string, string> {
   const bearer = { authorization: `Bearer ${apiKey}`, 'content-type': 'application/json' }
   const { form } = protocolOf(endpoint)
   if (form === 'messages') return { ...bearer, 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
-  if (form !== 'gemini') return bearer
+  if (form !== 'generateContent') return bearer
   // Google takes a bearer for a login's token and refuses a key there
   const isGoogle = URL.parse(baseUrl)?.host === VENDOR_HOSTS.gemini
   return { ...(isGoogle ? { 'content-type': 'application/json' } : bearer), 'x-goog-api-key': apiKey }
@@ -60,7 +60,7 @@ export function joinV1(baseUrl: string, path: string): string {
 export function modelListUrls({ cli, baseUrl }: Pick<Endpoint, 'cli' | 'baseUrl'>): string[] {
   const base = baseUrl.replace(/\/+$/, '')
   const urls =
-    protocolOf({ cli }).form === 'gemini'
+    protocolOf({ cli }).form === 'generateContent'
       ? [`${base}/v1beta/models`, `${base}/v1/models`]
       : [joinV1(base, 'v1/models'), joinV1(base, 'models')]
   const url = URL.parse(base)

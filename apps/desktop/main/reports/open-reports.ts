@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Places } from '../agents/config/switch.ts'
 import type { AttachmentStore } from '../attachments/attachment-store.ts'
 import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import type { Host } from '../host/host.ts'
@@ -19,16 +20,15 @@ import { logFailure, ReportPush } from './report-push.ts'
 import { ReportRecorder } from './report-recorder.ts'
 import { ReportRecords } from './report-records.ts'
 import { ReportUploads } from './report-uploads.ts'
-import { TranscriptFolders } from './transcript-spans.ts'
+import { TranscriptFolders } from './transcript-folders.ts'
 import { UnsentReports } from './unsent-reports.ts'
 
 /** After a registration, so that not everything asks the cloud at once. */
 const RECORDS_DELAY_MS = 6000
 const CONFIG_DELAY_MS = 6500
 
-export interface ReportsOptions {
+export interface ReportsOptions extends Places {
   readonly host: Pick<Host, 'openPath' | 'openExternal'>
-  readonly home: string
   readonly dataFolder: string
   readonly settings: Pick<SettingAccess, 'getSetting'>
   readonly auth: Pick<CloudAuth, 'getCloudApiBase' | 'getEffectiveToken' | 'getEffectiveUserId'>
@@ -54,7 +54,7 @@ export interface ReportsOptions {
 
 /** What the agents have done: recorded here, kept by the cloud, read as pages. */
 export function openReports(options: ReportsOptions) {
-  const { host, home, dataFolder, settings, auth, getDeviceId, relay, llm, providers } = options
+  const { host, home, environment, dataFolder, settings, auth, getDeviceId, relay, llm, providers } = options
   const { terminals, screens, rounds, queue } = options
   const isEnabled = () => settings.getSetting('feishu.report.enabled')
   const getUserId = () => auth.getEffectiveUserId()
@@ -86,7 +86,7 @@ export function openReports(options: ReportsOptions) {
   relay.afterRegistration(CONFIG_DELAY_MS, () => void config.flushPendingReportConfig())
   push.start()
 
-  const transcripts = new TranscriptFolders(home)
+  const transcripts = new TranscriptFolders({ home, environment })
   const api = new ReportApi({
     access: auth,
     getDeviceId,

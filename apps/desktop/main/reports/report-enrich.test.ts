@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { MINUTE_MS, type ReportFigures } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
-import { enrichReportRecords, providerOfModel } from './report-enrich.ts'
-import { TranscriptFolders } from './transcript-spans.ts'
+import { enrichReportRecords } from './report-enrich.ts'
+import { TranscriptFolders } from './transcript-folders.ts'
 
 const NOON = Date.parse('2026-03-09T12:00:00Z')
 
@@ -26,7 +26,7 @@ const provider = (name: string, more: Partial<ProviderEntry> = {}) =>
 
 async function enriched(more: Partial<ReportFigures>, providers: readonly ProviderEntry[] = []) {
   const record = { cwd: '/code/my.shop', cliCmd: 'claude', startedAt: NOON, endedAt: NOON + 60 * MINUTE_MS, ...more }
-  const transcripts = new TranscriptFolders(home)
+  const transcripts = new TranscriptFolders({ home, environment: {} })
   const [found] = await enrichReportRecords([record as ReportFigures], { providers, transcripts })
   const { providerId, providerName, model } = found!
   return { providerId, providerName, model }
@@ -68,8 +68,9 @@ test.each<[string, readonly ProviderEntry[], object]>([
   ],
   ['two vendors', [provider('V', { model: 'm' }), provider('W', { model: 'm' })], {}],
   ['another agent', [provider('a', { model: 'm', cli: 'codex' })], {}],
-])('a model may be of %s', (_name, providers, expected) => {
-  const found = providerOfModel('m', providers)
+])('a model may be of %s', async (_name, providers, expected) => {
+  writeFileSync(join(folder, 'a.jsonl'), line(0, 'm') + line(30))
+  const found = await enriched({}, providers)
   expect(found).toMatchObject(expected)
   expect(Boolean(found.providerId)).toBe('providerId' in expected)
   expect(Boolean(found.providerName)).toBe(Object.keys(expected).length > 0)

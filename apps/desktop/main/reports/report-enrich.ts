@@ -1,8 +1,9 @@
-import { HOUR_MS, type ReportFigures, splitModelDecl, switchableIn } from '@kelvaron/shared'
-import { AGENT_OF } from '../agents/agents.ts'
+import { type CliKind, HOUR_MS, type ReportFigures, splitModelDecl, switchableIn } from '@kelvaron/shared'
+import type { Transcript } from '../agents/conversations.ts'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
-import { overlapOf, type Transcript, type TranscriptFolders } from './transcript-spans.ts'
+import type { TranscriptFolders } from './transcript-folders.ts'
 
+type Span = Pick<Transcript, 'first' | 'last'>
 type Found = Pick<ReportFigures, 'providerId' | 'providerName' | 'model'>
 
 export interface EnrichSources {
@@ -23,27 +24,33 @@ export async function enrichReportRecords(
     const isKnown = record.providerName || record.providerId || record.model
     const command = record.cliCmd?.toLowerCase() ?? ''
     if (isKnown || !command) enriched.push(record)
-    else if (hasTranscripts(command)) enriched.push({ ...record, ...(await ofClaude(record, sources)) })
-    else enriched.push({ ...record, ...onlyProvider(command, sources.providers) })
+    else enriched.push({ ...record, ...(await findProvider(record, switchableIn(command), sources)) })
   }
   return enriched
 }
 
-function onlyProvider(command: string, providers: readonly ProviderEntry[]): Found {
-  const kind = switchableIn(command)
-  const [provider, ...others] = providers.filter(({ cli }) => cli === kind)
+async function findProvider(record: ReportFigures, cli: CliKind | undefined, sources: EnrichSources): Promise<Found> {
+  const providers = sources.providers.filter((provider) => provider.cli === cli)
+  const transcripts = cli && (await sources.transcripts.of(cli, record.cwd))
+  return transcripts ? byTranscripts(record, transcripts, providers) : onlyProvider(providers)
+}
+
+function onlyProvider([provider, ...others]: readonly ProviderEntry[]): Found {
   if (!provider || others.length > 0) return {}
   const model = splitModelDecl(provider.model ?? '').base
   return { providerId: provider.id, providerName: provider.name, ...(model && { model }) }
 }
 
-async function ofClaude(record: ReportFigures, { providers, transcripts }: EnrichSources): Promise<Found> {
-  const { startedAt, endedAt, activeMs } = record
+function byTranscripts(
+  { startedAt, endedAt, activeMs }: ReportFigures,
+  transcripts: readonly Transcript[],
+  providers: readonly ProviderEntry[],
+): Found {
   if (!startedAt) return {}
   const span = { first: startedAt, last: endedAt || startedAt + (activeMs > 0 ? activeMs : HOUR_MS) }
   if (span.last <= span.first) return {}
   let best: Transcript | undefined
-  for (const transcript of await transcripts.of(record.cwd)) {
+  for (const transcript of transcripts) {
     const overlap = transcript.model ? overlapOf(transcript, span) : 0
     if (overlap > (best ? overlapOf(best, span) : 0)) best = transcript
   }
@@ -51,16 +58,15 @@ async function ofClaude(record: ReportFigures, { providers, transcripts }: Enric
 }
 
 /** Several accounts of one vendor give its name only: which of them it was can't be known. */
-export function providerOfModel(
+function providerOfModel(
   model: string,
   providers: readonly ProviderEntry[],
 ): Pick<Found, 'providerId' | 'providerName'> {
   const baseOf = (name = '') => splitModelDecl(name).base.toLowerCase()
   const wanted = baseOf(model)
   if (!wanted) return {}
-  const matches = providers.filter(
-    ({ cli, model: own, aliasModels = {} }) =>
-      cli === 'claude' && [own, ...Object.values(aliasModels)].some((name) => baseOf(name) === wanted),
+  const matches = providers.filter(({ model: own, aliasModels = {} }) =>
+    [own, ...Object.values(aliasModels)].some((name) => baseOf(name) === wanted),
   )
   const own = matches.filter((provider) => baseOf(provider.model) === wanted)
   const certain = matches.length === 1 ? matches : own
@@ -71,7 +77,7 @@ export function providerOfModel(
   return vendor && vendors.size === 1 ? { providerName: vendor } : {}
 }
 
-function hasTranscripts(command: string): boolean {
-  const cli = switchableIn(command)
-  return cli !== undefined && AGENT_OF[cli].conversations.projectFolder !== undefined
+/** How long both lasted at the same time; 0 or less: never. */
+function overlapOf(a: Span, b: Span): number {
+  return Math.min(a.last, b.last) - Math.max(a.first, b.first)
 }

@@ -58,6 +58,7 @@ function start() {
   const reports = openReports({
     host: { openPath: async () => '', openExternal: async () => {} },
     home: folder,
+    environment: {},
     dataFolder: folder,
     settings: { getSetting: () => true as never },
     auth: {

@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
+import { CLI_KINDS } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import { readStat } from '../kit/process-tree.ts'
 import type { AgentInFront } from './terminals.ts'
 
 const KINDS = CLI_KINDS.join('|')
 /** An agent by the name of its program, of its script or of its process. */
 const AGENT = new RegExp(`^(${KINDS})(?:[-_ ](?:code|cli)\\b.*)?(?:\\.\\w+)?$`, 'i')
-const AGENT_PACKAGE = new RegExp(`/node_modules/(?:@[^/]+/)?(${KINDS})(?:-code|-cli)?/`, 'i')
 const INTERPRETER = /^-?(?:node|bun|deno|python[\d.]*|ruby|(?:ba|z|fi|da|k|a)?sh)$/i
 /** What runs behind these can't be seen from here. */
 const DOOR =
@@ -31,9 +31,11 @@ export function judgeGroup(group: Iterable<readonly string[]>, startCommand: str
   let answer: AgentInFront = 'no'
   for (const command of group) {
     const names = namesOf(command)
-    const known = [...names.map((name) => AGENT.exec(name)), AGENT_PACKAGE.exec(scriptOf(command) ?? '')]
-    const kind = known.find((match) => match)?.[1]?.toLowerCase()
-    if (kind) return kind as CliKind
+    const named = names.flatMap((name) => AGENT.exec(name)?.[1]?.toLowerCase() ?? [])[0]
+    const known = CLI_KINDS.find(
+      (cli) => cli === named || scriptOf(command)?.includes(`/node_modules/${AGENT_OF[cli].pkg}/`),
+    )
+    if (known) return known
     if (names.some((name) => name && own.includes(name))) return 'yes'
     if (names.some((name) => DOOR.test(name))) answer = 'unknown'
   }

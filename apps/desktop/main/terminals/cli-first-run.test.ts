@@ -42,7 +42,7 @@ test.each([
   ],
 ])('%s with %j starts as %s', (command, files, expected) => {
   for (const [file, text] of Object.entries(files)) put(file, text)
-  expect(planInitialCliCommand(command, PROJECT, home).cmd).toBe(expected)
+  expect(planInitialCliCommand(command, PROJECT, { home, environment: {} }).cmd).toBe(expected)
 })
 
 describe('an agent that does not come up', () => {

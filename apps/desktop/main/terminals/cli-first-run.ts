@@ -1,4 +1,5 @@
 import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
+import type { Places } from '../agents/config/switch.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
@@ -38,12 +39,12 @@ export interface InitialCommandPlan {
 }
 
 /** In a folder where an agent has never run, a command that continues its last conversation would only fail. */
-export function planInitialCliCommand(command: string, cwd: string, home: string): InitialCommandPlan {
+export function planInitialCliCommand(command: string, cwd: string, places: Places): InitialCommandPlan {
   const cli = cliKeyFromCommand(command)
   if (!cli || !isResumeStyleCommand(command, cli)) {
     return { cmd: command, downgraded: false, resume: false, ...(cli && { cli }) }
   }
-  if (hasCliHistory(cli, cwd, home)) return { cmd: command, downgraded: false, resume: true, cli }
+  if (hasCliHistory(cli, cwd, places)) return { cmd: command, downgraded: false, resume: true, cli }
   return { cmd: toBareCommand(command, cli), downgraded: true, resume: true, cli }
 }
 

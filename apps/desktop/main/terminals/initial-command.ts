@@ -1,7 +1,7 @@
 import { logOf } from '../kit/log.ts'
 import { toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
-import { ownProcessSwitch } from './codex-switches.ts'
+import { ownProcessSwitch } from './own-process.ts'
 import type { Session } from './session-table.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
@@ -37,7 +37,7 @@ async function planAgentStart(
   { home, isAtShell, fallbacks }: InitialCommandServices,
 ): Promise<string> {
   const { id, cwd, writer } = session
-  const plan = planInitialCliCommand(command, cwd, home)
+  const plan = planInitialCliCommand(command, cwd, { home, environment: env })
   const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
   const cmd = withOwnProcess(plan.cmd)
   if (plan.downgraded) {

@@ -1,13 +1,14 @@
 import { join } from 'node:path'
+import type { Places } from '../config/switch.ts'
 import { bySwitches, type Conversations, holdsFile } from '../conversations.ts'
+import { readTranscript } from './transcript-span.ts'
 
-/** The folder of a project's conversations. */
-export function projectFolder(home: string, cwd: string): string {
+function folder(cwd: string, { home }: Places): string {
   return join(home, '.claude', 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'))
 }
 
 export const conversations: Conversations = {
   ...bySwitches,
-  projectFolder,
-  has: (cwd, home) => holdsFile(projectFolder(home, cwd), /\.jsonl$/),
+  has: (cwd, places) => holdsFile(folder(cwd, places), /\.jsonl$/),
+  transcripts: { folder, read: readTranscript },
 }

@@ -16,6 +16,7 @@ import {
 } from '@kelvaron/shared'
 import { logOf } from '../../kit/log.ts'
 import { readTailLines } from '../../kit/tail-lines.ts'
+import { NO_MODEL } from './transcript-span.ts'
 
 const log = logOf('ClaudeTranscript')
 
@@ -125,7 +126,7 @@ export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: 
     if (at < questionAt - QUESTION_SLACK_MS) break
     hasMessages = true
     const { id, model: named, usage, content } = entry.message
-    const model = named && named !== '<synthetic>' ? named : undefined
+    const model = named && named !== NO_MODEL ? named : undefined
     newestModel ??= model
     const tokens = usage && tokensOf(usage)
     // a message stands on several lines, one for each of its blocks, and each repeats what the whole has used

@@ -5,7 +5,7 @@ import { type Conversations, holdsFile, isArgument } from '../conversations.ts'
 const CODEX_RESUME_SWITCHES = new Set(['--last', '--all'])
 
 export const conversations: Conversations = {
-  has: (_cwd, home) => holdsFile(join(home, '.codex', 'sessions'), /\.jsonl$/),
+  has: (_cwd, { home }) => holdsFile(join(home, '.codex', 'sessions'), /\.jsonl$/),
   continuesOne: ([first]) => first?.toLowerCase() === 'resume',
   fresh: withoutCodexResume,
 }

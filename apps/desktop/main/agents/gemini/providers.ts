@@ -10,7 +10,7 @@ const geminiSettings = record({ model: record({ name: trimmedText }) })
 
 export const providers: AgentProviders = {
   templates,
-  speaks: () => ({ form: 'gemini', addsVersion: 'never' }),
+  speaks: () => ({ form: 'generateContent', addsVersion: 'never' }),
   apply: applyGemini,
   restore: restoreGemini,
   status: geminiStatus,

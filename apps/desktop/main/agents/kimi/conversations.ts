@@ -3,10 +3,11 @@ import { join, resolve } from 'node:path'
 import { sameFolder } from '@kelvaron/shared'
 import { entriesOf } from '../../kit/folder-look.ts'
 import { bySwitches, type Conversations } from '../conversations.ts'
+import { folder } from './providers.ts'
 
 export const conversations: Conversations = {
   ...bySwitches,
-  has: (cwd, home) => hasKimiHistory(cwd, join(home, '.kimi-code')),
+  has: (cwd, places) => hasKimiHistory(cwd, folder(places)),
 }
 
 function hasKimiHistory(cwd: string, store: string): boolean {

@@ -7,9 +7,9 @@ import { platformShell } from './spawn-shell.ts'
 const HELP_TIMEOUT_MS = 5000
 
 /**
- * Newer versions of Codex share one background server, which then reports the turns of every terminal under the name
- * of the first. Answers the way to add the switch that prevents it, where this version knows it. The question goes
- * through the same kind of shell as the command itself: only there is it certain which `codex` is meant.
+ * Some agents share one background server, which then reports the turns of every terminal under the name of the first.
+ * Answers the way to add the switch that prevents it, where the installed version knows it. The question goes through the
+ * same kind of shell as the command itself: only there is it certain which program is meant.
  */
 export async function ownProcessSwitch(
   command: string,
