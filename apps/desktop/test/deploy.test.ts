@@ -227,3 +227,31 @@ test('a site is published, repaired by an answer, published again, and the first
   expect(filesOnServer()).toEqual({ 'index.html': 'one', 'site.css': 'red', 'new.html': 'new' })
   expect(existsSync(join(app.dataFolder, 'deploy-runs.json'))).toBe(true)
 })
+
+test('quitting in the middle of a publish asks, and ends the command on the server', async () => {
+  const live = join(server.home, 'service')
+  mkdirSync(live)
+  const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'touch begun; sleep 4; touch late'] }]
+  await page.evaluate(
+    (target) => {
+      const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
+      store.targets = [{ ...target, serverId: store.servers[0].id }]
+      localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
+    },
+    { id: 't-2', name: '服务', source: 'none', steps },
+  )
+  await page.reload()
+  await page.click('[data-view="deploy"]')
+  await page.click('一键发布')
+  await page.click('确认发布')
+  await waitFor(() => existsSync(join(live, 'begun')), 'the command')
+  await page.evaluate(() => window.kelvaron?.setSetting('ui.closeBehavior', 'quit'))
+  await page.click('[title="关闭"]')
+  await reads('发布进行中，退出会终止：服务')
+  await page.click('退出')
+  await app.ended
+  await new Promise((resolve) => setTimeout(resolve, 4000))
+  expect(existsSync(join(live, 'late'))).toBe(false)
+  const [run] = JSON.parse(readFileSync(join(app.dataFolder, 'deploy-runs.json'), 'utf8')).recent
+  expect(run).toMatchObject({ targetName: '服务', ok: false, error: '用户手动停止' })
+})

@@ -9,6 +9,12 @@ export type WindowRoute =
 export const APP_VIEWS = ['terminal', 'schedule', 'deploy', 'report', 'model', 'settings'] as const
 export type AppView = (typeof APP_VIEWS)[number]
 
+/** What a quit would cut off, by the names that the user has given. */
+export interface WorkInProgress {
+  readonly terminals: readonly string[]
+  readonly deployments: readonly string[]
+}
+
 export interface Rect {
   readonly x: number
   readonly y: number

@@ -118,6 +118,10 @@ export class DeployRuns {
     return this.#active.values().next().value
   }
 
+  activeNames(): string[] {
+    return [...this.#active.values()].map(({ targetName }) => targetName)
+  }
+
   getActiveDeployRunCount(): number {
     return this.#active.size
   }

@@ -74,6 +74,8 @@ export function openDeploy(options: {
   )
 
   return {
+    /** The names of the configurations that have a run. */
+    active: () => runs.activeNames(),
     handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice, cutOff }),
     dispose() {
       const isBusy = runs.getActiveDeployRunCount() > 0

@@ -21,18 +21,27 @@ import { taskWindowHandlers, windowHandlers } from './window-handlers.ts'
 /** All windows and the tray. Nothing is on the screen before `show`. */
 export function openWindows(
   run: Run,
-  rooms: { readonly settings: SettingAccess; readonly terminals: Terminals; readonly queue: TaskQueue },
+  rooms: {
+    readonly settings: SettingAccess
+    readonly terminals: Terminals
+    readonly queue: TaskQueue
+    /** The names of what is being published just now. */
+    readonly deployments: () => readonly string[]
+  },
 ) {
   const { host, state, dataFolder, lifecycleLog, devServer, requestQuit } = run
-  const { settings, terminals, queue } = rooms
+  const { settings, terminals, queue, deployments } = rooms
   const windowState = new WindowStateFile(dataFolder)
 
   const question = new QuitQuestion({
-    atWork: () => terminals.shellStreamList().flatMap(({ cliState, label }) => (cliState === 'busy' ? [label] : [])),
-    ask(busy) {
+    atWork: () => ({
+      terminals: terminals.shellStreamList().flatMap(({ cliState, label }) => (cliState === 'busy' ? [label] : [])),
+      deployments: deployments(),
+    }),
+    ask(work) {
       if (!main.canAsk()) return false
       main.revealMainWindow()
-      sendTo(main.window, 'onQuitAsked', { terminals: busy })
+      sendTo(main.window, 'onQuitAsked', work)
       return true
     },
     quit: requestQuit,

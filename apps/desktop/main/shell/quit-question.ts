@@ -1,18 +1,18 @@
+import type { WorkInProgress } from '@kelvaron/shared'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 
 /** Whoever asks again within this time means it, also when the page with the question hangs. */
 const INSIST_MS = 10_000
 
 export interface QuitQuestionDeps {
-  /** The names of the terminals whose agents are at work. */
-  readonly atWork: () => readonly string[]
+  readonly atWork: () => WorkInProgress
   /** Shows the question; false where no page can. */
-  readonly ask: (terminals: readonly string[]) => boolean
+  readonly ask: (work: WorkInProgress) => boolean
   readonly quit: () => void
   readonly clock?: Clock
 }
 
-/** The user's wish to quit. Agents at work would be cut off, so it is asked about once. */
+/** The user's wish to quit. Work in progress would be cut off, so it is asked about once. */
 export class QuitQuestion {
   readonly #deps: QuitQuestionDeps
   readonly #clock: Clock
@@ -25,10 +25,11 @@ export class QuitQuestion {
 
   wantToQuit(): void {
     const { atWork, ask, quit } = this.#deps
-    const terminals = atWork()
+    const work = atWork()
+    const isIdle = work.terminals.length + work.deployments.length === 0
     const now = this.#clock.now()
     const insists = now - this.#askedAt < INSIST_MS
-    if (terminals.length === 0 || insists || !ask(terminals)) quit()
+    if (isIdle || insists || !ask(work)) quit()
     else this.#askedAt = now
   }
 }

@@ -85,7 +85,9 @@ export async function runReadySequence(run: Run): Promise<App> {
     }),
   )
   const { queue } = tasks
-  const windows = rooms.add(openWindows(run, { settings, terminals, queue }))
+  const windows = rooms.add(
+    openWindows(run, { settings, terminals, queue, deployments: (): readonly string[] => deploy.active() }),
+  )
   const plans = rooms.add(
     openPlans({
       ...run,

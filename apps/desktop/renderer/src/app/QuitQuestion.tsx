@@ -1,21 +1,24 @@
+import type { WorkInProgress } from '@kelvaron/shared'
 import { useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 
-/** Quitting would cut off agents in the middle of their work. */
+/** Quitting would cut off agents in the middle of their work, and a publish with half of its files on the server. */
 export function QuitQuestion() {
-  const [terminals, setTerminals] = useState<readonly string[]>([])
-  useBridgeEvent('onQuitAsked', (asked) => setTerminals(asked.terminals))
-  if (terminals.length === 0) return null
+  const [work, setWork] = useState<WorkInProgress>()
+  useBridgeEvent('onQuitAsked', setWork)
+  if (!work) return null
+  const { terminals, deployments } = work
   return (
     <ConfirmDialog
       title="退出Pelora？"
       confirm="退出"
       danger
       onConfirm={() => void callBridge('quitApp')}
-      onClose={() => setTerminals([])}
+      onClose={() => setWork(undefined)}
     >
-      <p>Agent 还在执行，退出会中断：{terminals.join('、')}</p>
+      {deployments.length > 0 && <p>发布进行中，退出会终止：{deployments.join('、')}</p>}
+      {terminals.length > 0 && <p>Agent 还在执行，退出会中断：{terminals.join('、')}</p>}
     </ConfirmDialog>
   )
 }
