@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { findAgentNames } from './agent-names.ts'
 import { findImportFaults } from './imports.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -23,13 +24,13 @@ export async function check(): Promise<boolean> {
   const results = await Promise.all([
     ...projects.map((project) => runTool('typescript/bin/tsc', ['--pretty', String(isTerminal), '-p', project])),
     runTool('@biomejs/biome/bin/biome', ['check', `--colors=${isTerminal ? 'force' : 'off'}`, '--error-on-warnings']),
-    checkImports(),
+    checkOrder(),
   ])
   return results.every((isFine) => isFine)
 }
 
-function checkImports(): boolean {
-  const faults = findImportFaults(root)
+function checkOrder(): boolean {
+  const faults = [...findImportFaults(root), ...findAgentNames(root)]
   if (faults.length) console.error(faults.join('\n'))
   return !faults.length
 }

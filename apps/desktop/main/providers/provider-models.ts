@@ -46,7 +46,7 @@ export function authHeaders(endpoint: Endpoint): Record<string, string> {
   if (form === 'messages') return { ...bearer, 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
   if (form !== 'generateContent') return bearer
   // Google takes a bearer for a login's token and refuses a key there
-  const isGoogle = URL.parse(baseUrl)?.host === VENDOR_HOSTS.gemini
+  const isGoogle = URL.parse(baseUrl)?.host === VENDOR_HOSTS.google
   return { ...(isGoogle ? { 'content-type': 'application/json' } : bearer), 'x-goog-api-key': apiKey }
 }
 

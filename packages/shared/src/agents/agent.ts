@@ -24,11 +24,10 @@ interface ProviderFacts {
   readonly configTarget: string
   /** A terminal can have a provider of its own. */
   readonly perTerminal?: true
-  /**
-   * What the user can choose beside address, key and model. `tiers`: the agent asks for models by other names too, so each
-   * of them needs one that the provider has.
-   */
-  readonly extras?: 'tiers' | 'protocol'
+  /** It asks for models by other names too, so each of these needs one that the provider has. */
+  readonly tiers?: true
+  /** Where it speaks several, the user chooses one for each provider. */
+  readonly protocols?: readonly { readonly value: string; readonly label: string }[]
   /** Settings of other tools can be cleared. */
   readonly clearsForeign?: true
   /** What the user has to know before he adds one. */

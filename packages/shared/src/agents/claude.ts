@@ -14,7 +14,7 @@ export const claude = {
   providers: {
     configTarget: '~/.claude/settings.json（env 段）',
     perTerminal: true,
-    extras: 'tiers',
+    tiers: true,
     clearsForeign: true,
   },
 } as const satisfies AgentFacts

@@ -10,5 +10,12 @@ export const kimi = {
     { cmd: 'kimi --yolo', desc: 'YOLO 模式（跳过审批，仅限可信目录）' },
   ],
   quickCommands: ['/init', '/compact', '/plan', '/review', '/memory', '/login', '/quit', '/help'],
-  providers: { configTarget: '~/.kimi-code/config.toml', extras: 'protocol' },
+  providers: {
+    configTarget: '~/.kimi-code/config.toml',
+    protocols: [
+      { value: 'openai', label: 'openai（DeepSeek/GLM 等）' },
+      { value: 'anthropic', label: 'anthropic' },
+      { value: 'kimi', label: 'kimi（Moonshot 平台）' },
+    ],
+  },
 } as const satisfies AgentFacts

@@ -8,7 +8,7 @@ export const VENDOR_HOSTS = {
   anthropic: 'api.anthropic.com',
   openai: 'api.openai.com',
   stepfun: 'api.stepfun.com',
-  gemini: 'generativelanguage.googleapis.com',
+  google: 'generativelanguage.googleapis.com',
   codeAssist: 'cloudcode-pa.googleapis.com',
 } as const
 
@@ -24,7 +24,7 @@ const VENDOR_LABELS: Readonly<Record<keyof typeof VENDOR_HOSTS, string>> = {
   anthropic: 'Claude 官方',
   openai: 'OpenAI 官方',
   stepfun: '阶跃星辰',
-  gemini: 'Google 官方',
+  google: 'Google 官方',
   codeAssist: 'Google 官方',
 }
 

@@ -1,5 +1,6 @@
 import {
   type CliKind,
+  factsOf,
   type ProviderListAnswer,
   type ProviderPublicView,
   type ProviderTestResult,
@@ -26,15 +27,9 @@ import {
 } from './editor-form.ts'
 import { KeyField } from './KeyField.tsx'
 import { ModelChoice } from './ModelChoice.tsx'
-import { bridgeErrorText, hasProtocols, hasTiers, isUniqueLiveMatch, labelOf, sameEndpoint } from './provider-rules.ts'
+import { bridgeErrorText, isUniqueLiveMatch, labelOf, sameEndpoint } from './provider-rules.ts'
 import { TierFields } from './TierFields.tsx'
 import { useEndpointCheck } from './use-endpoint-check.ts'
-
-const KIMI_TYPES = [
-  { value: 'openai', label: 'openai（DeepSeek/GLM 等）' },
-  { value: 'anthropic', label: 'anthropic' },
-  { value: 'kimi', label: 'kimi（Moonshot 平台）' },
-] as const
 
 const OTHER_VENDOR = 'other'
 
@@ -50,6 +45,7 @@ interface ProviderEditorDialogProps {
 /** Adds a provider to an agent, or changes one. */
 export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: ProviderEditorDialogProps) {
   const templates = data.templates[cli]
+  const { tiers, protocols } = factsOf(cli).providers
   const canKeepKeys = data.safeStorageAvailable
   const [initial, setInitial] = useState(() => formOf(entry, templates))
   const [form, setForm] = useState(initial)
@@ -217,7 +213,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
               unlisted={
                 form.model.trim() ? `当前：${form.model}（不在列表里）` : `选一个模型（共 ${names.length} 个）…`
               }
-              placeholder={hasProtocols(cli) ? '如 deepseek-chat' : '请输入模型名'}
+              placeholder={protocols ? '如 deepseek-chat' : '请输入模型名'}
               isTyped={isModelTyped}
               onTyped={() => {
                 setIsModelTyped(true)
@@ -250,7 +246,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             )
           ) : null}
         </div>
-        {hasTiers(cli) ? (
+        {tiers ? (
           <TierFields
             tiers={form.tiers}
             defaultModel={form.model}
@@ -264,12 +260,12 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             }
           />
         ) : null}
-        {hasProtocols(cli) ? (
+        {protocols ? (
           <div className="form__pair">
             <SelectField
               label="协议类型"
               value={form.kimiType}
-              choices={KIMI_TYPES}
+              choices={protocols}
               onChange={(kimiType) => changeEndpoint({ kimiType })}
             />
             <TextField

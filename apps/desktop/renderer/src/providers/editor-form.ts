@@ -1,11 +1,12 @@
 import {
   type CliKind,
+  factsOf,
   type ProviderInput,
   type ProviderPublicView,
   type ProviderTemplate,
   splitModelDecl,
 } from '@kelvaron/shared'
-import { hasProtocols, hasTiers, sameEndpoint } from './provider-rules.ts'
+import { sameEndpoint } from './provider-rules.ts'
 
 /** The four models among which Claude Code lets its user choose. */
 export const CLAUDE_TIERS = [
@@ -119,7 +120,7 @@ export function endpointOf(form: EditorForm, cli: CliKind, id: string | undefine
     cli,
     id,
     baseUrl: form.baseUrl.trim(),
-    kimiType: hasProtocols(cli) ? form.kimiType : undefined,
+    kimiType: factsOf(cli).providers.protocols ? form.kimiType : undefined,
     apiKeyPlain: form.apiKey.trim() || undefined,
   }
 }
@@ -130,8 +131,8 @@ export function inputOf(form: EditorForm, cli: CliKind, id: string | undefined):
     ...endpointOf(form, cli, id),
     name: form.name.trim(),
     model: form.model.trim(),
-    aliasModels: hasTiers(cli) ? aliasModelsOf(form) : undefined,
-    kimiMaxContext: hasProtocols(cli) ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
+    aliasModels: factsOf(cli).providers.tiers ? aliasModelsOf(form) : undefined,
+    kimiMaxContext: factsOf(cli).providers.protocols ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
   }
 }
 
@@ -143,7 +144,7 @@ export function isConfigChanged(input: ProviderInput, entry: ProviderPublicView 
     withoutSlashes(input.baseUrl) !== entry.baseUrl ||
     input.model !== entry.model ||
     pairsOf(input.aliasModels) !== pairsOf(entry.aliasModels) ||
-    (hasProtocols(input.cli) &&
+    (input.kimiType !== undefined &&
       (input.kimiType !== (entry.kimiType ?? DEFAULT_KIMI_TYPE) ||
         input.kimiMaxContext !== (entry.kimiMaxContext ?? DEFAULT_KIMI_CONTEXT)))
   )

@@ -1,11 +1,17 @@
-import { type CliKind, listOf, type ProviderPublicView, type ProviderSwitchAnswer, text } from '@kelvaron/shared'
+import {
+  type CliKind,
+  factsOf,
+  listOf,
+  type ProviderPublicView,
+  type ProviderSwitchAnswer,
+  text,
+} from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import type { ModelsStore } from './models-state.ts'
 import {
   bridgeErrorText,
   describeActivation,
-  hasTiers,
   isInUse,
   isPassing,
   movedOnto,
@@ -173,7 +179,7 @@ export class ProviderActions {
       this.#tried.add(entry.id)
       const answer = await callBridge('cliProviderActivate', {
         id: entry.id,
-        stripAliasModels: hasTiers(entry.cli),
+        stripAliasModels: factsOf(entry.cli).providers.tiers,
       })
       if (!answer?.ok) continue
       rememberOnlyEntries([entry.id])
@@ -192,11 +198,12 @@ export class ProviderActions {
   }
 
   async #activate(id: string, cli: CliKind): Promise<ProviderSwitchAnswer | undefined> {
+    const { tiers = false } = factsOf(cli).providers
     const written = setTimeout(() => void this.refresh(), PREFLIGHT_PATIENCE_MS)
     const { answer, failure } = await askBridge('cliProviderActivate', {
       id,
-      stripAliasModels: hasTiers(cli) || undefined,
-      preflight: hasTiers(cli),
+      stripAliasModels: tiers || undefined,
+      preflight: tiers,
     })
     clearTimeout(written)
     if (!answer) console.warn('switching a provider on failed:', failure)

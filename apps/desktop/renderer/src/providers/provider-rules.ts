@@ -17,16 +17,6 @@ export function labelOf(cli: CliKind): string {
   return CLI_TABS.find(({ key }) => key === cli)?.label ?? cli
 }
 
-/** The agent asks for models by other names than the default one. */
-export function hasTiers(cli: CliKind): boolean {
-  return factsOf(cli).providers.extras === 'tiers'
-}
-
-/** It can speak several protocols. */
-export function hasProtocols(cli: CliKind): boolean {
-  return factsOf(cli).providers.extras === 'protocol'
-}
-
 /** What the user is told after a press. */
 export interface Message {
   readonly tone: ToastTone
