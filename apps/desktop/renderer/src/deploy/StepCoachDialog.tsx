@@ -2,8 +2,9 @@ import type { DeployServer, DeployStep } from '@kelvaron/shared'
 import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { CoachPage } from './CoachPage.tsx'
-import { type StepCommands, stepParamsToCommands } from './deploy-model.ts'
+import { stepParamsToCommands } from './deploy-model.ts'
 import { AT_LOGIN, isLost, placeAfter, type ShellPlace } from './remote-path.ts'
+import type { StepCommands } from './step-commands.ts'
 import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
 
 interface StepCoachDialogProps {

@@ -1,6 +1,6 @@
 import { type DeployStep, type DeployStepParams, readShellWords, type ShellWord, shellWord } from '@kelvaron/shared'
-import type { StepCommands } from './deploy-model.ts'
 import { resolveCdFolder } from './remote-path.ts'
+import type { StepCommands } from './step-commands.ts'
 
 /** Stands in for the time of the run. The run finds it by its form, a date and a number, and puts its own there. */
 const BACKUP_SAMPLE_STAMP = '20260101-0000'

@@ -1,6 +1,7 @@
 import { type DeployStep, type DeployStepKind, type DeployStepParams, makeId } from '@kelvaron/shared'
 import { backupStepCommands, composeBackupNote, parseBackupStep } from './backup-card.ts'
 import { gcStepCommands, healthStepCommands, parseHealthStep, parseWorkDirStep, workDirStepCommands } from './cards.ts'
+import type { StepCommands } from './step-commands.ts'
 
 /** The cards of a new configuration, in their order. */
 export const DEPLOY_STEP_CATALOGUE = [
@@ -20,14 +21,6 @@ const DEPLOY_STEP_KIND_LABELS: Readonly<Record<DeployStepKind, string>> = {
   health: '健康检查',
   gc: '删除历史',
   custom: '自定义',
-}
-
-export interface StepCommands {
-  readonly commands: string[]
-  /** One for each command; empty where there is none. */
-  readonly notes: string[]
-  /** Only of an upload: where the build goes. */
-  readonly uploadPath?: string
 }
 
 const givenIds = new Set<string>()

@@ -1,7 +1,7 @@
 import { shellWord } from '@kelvaron/shared'
 import { WORK_FOLDER_NOTE } from './cards.ts'
-import type { StepCommands } from './deploy-model.ts'
 import { AT_LOGIN, parseCdTarget, placeAfter } from './remote-path.ts'
+import type { StepCommands } from './step-commands.ts'
 
 /** Each command under its note. */
 export function stepCommandsToText(commands: readonly string[], notes: readonly string[]): string {

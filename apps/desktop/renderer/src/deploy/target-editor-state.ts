@@ -7,10 +7,10 @@ import {
   insertStepByKind,
   insertUploadStep,
   makeDeployStep,
-  type StepCommands,
   stepCommandsToParams,
   stepParamsToCommands,
 } from './deploy-model.ts'
+import type { StepCommands } from './step-commands.ts'
 import { stepTextToCommands } from './step-text.ts'
 
 /** A project folder on this computer, and how it is built. */
