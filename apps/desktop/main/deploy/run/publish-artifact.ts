@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path'
+import { basename, join, posix } from 'node:path'
 import { type ProjectProfile, shellPath } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
@@ -143,13 +143,18 @@ async function analyze(
   return { found, note: `分析：${guess.reason}（产物 ${guess.pattern}）` }
 }
 
+export interface Upload {
+  /** Of the step that uploads. */
+  readonly key: string
+  readonly artifact: ArtifactLocation
+  readonly destination: string | undefined
+  /** `none`: this run makes no backups, as the user was told before it began. */
+  readonly copy: 'made' | 'none' | 'found nothing'
+}
+
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
-export async function uploadArtifact(
-  tools: RunTools,
-  key: string,
-  artifact: ArtifactLocation,
-  destination: string | undefined,
-): Promise<boolean> {
+export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
+  const { key, artifact, destination, copy } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, canSkip = false) => {
@@ -169,6 +174,13 @@ export async function uploadArtifact(
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
+  const isBare = copy !== 'made' && (await willOverwrite(tools, artifact, remotePath))
+  if (isBare && copy === 'found nothing') {
+    const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而这次没有备份到任何内容（「云端备份」选的是不是别的目录？）\n跳过就直接覆盖，现在的内容找不回来`
+    const answer = await ask('要覆盖的文件没有备份', detail, true)
+    if (answer.action === 'abort') return false
+  }
+  if (isBare) report.warn(key, `${remotePath} 里的旧文件没有备份，已直接覆盖，找不回来`, '旧文件没有备份')
   let mayRepeat = true
   for (;;) {
     report.running(key)
@@ -219,4 +231,15 @@ export async function uploadArtifact(
       say(`（改用上传目标 ${remotePath}）`)
     }
   }
+}
+
+/** Is anything there that the upload will take the place of? */
+async function willOverwrite(tools: RunTools, { path, kind }: ArtifactLocation, remotePath: string): Promise<boolean> {
+  const { run, server, transport } = tools
+  const place = shellPath(remotePath)
+  const list = kind === 'dir' ? `find ${place}/ -mindepth 1 -maxdepth 1` : `find ${place} -maxdepth 1`
+  const { output } = await transport.sshOnce(run, server, `${list} 2>/dev/null`)
+  endIfStopped(tools)
+  const names = kind === 'dir' ? entriesOf(path).map(({ name }) => name) : [basename(path), posix.basename(remotePath)]
+  return output.split('\n').some((line) => names.includes(posix.basename(line.trim())))
 }

@@ -4,7 +4,7 @@ import { healthCommandOf } from '../remote/readiness.ts'
 import { cdTargetOf } from './commands.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { verifyHealth } from './health-verdict.ts'
-import { collectArtifact, type FinishedBuild, uploadArtifact } from './publish-artifact.ts'
+import { collectArtifact, type FinishedBuild, type Upload, uploadArtifact } from './publish-artifact.ts'
 import { safeRestore } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
@@ -61,7 +61,8 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
           'upload',
           '（这条配置还没有「上传文件」卡片：本次仍在步骤流之前上传——建议在「发布流程」里加一张，之后就能拖动调整顺序）',
         )
-        if (!(await uploadArtifact(tools, 'upload', loop.artifact, uploadPath))) throw new RunEnd('用户中止：上传失败')
+        const upload = { key: 'upload', artifact: loop.artifact, destination: uploadPath, copy: 'none' } as const
+        if (!(await uploadArtifact(tools, upload))) throw new RunEnd('用户中止：上传失败')
         report.ok('upload')
       }
       for (const step of steps.filter(hasContent)) {
@@ -132,9 +133,19 @@ async function runUploadStep(
     return
   }
   loop.artifact ??= await collectArtifact(tools, profile, undefined)
-  const isSent = await uploadArtifact(tools, step.id, loop.artifact, step.uploadPath?.trim() || target.uploadPath)
+  const isSent = await uploadArtifact(tools, {
+    key: step.id,
+    artifact: loop.artifact,
+    destination: step.uploadPath?.trim() || target.uploadPath,
+    copy: copyMade(target, loop),
+  })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)
+}
+
+function copyMade({ steps }: DeployTarget, { restores, mayOverwrite }: StepLoop): Upload['copy'] {
+  if (restores.length > 0 || mayOverwrite) return 'made'
+  return steps.some((step) => step.kind === 'backup' && hasContent(step)) ? 'found nothing' : 'none'
 }
 
 /** What would leave the service without its files. */

@@ -285,6 +285,26 @@ test.each([
   expect(lines('verify').join()).toMatch(/⚠.*跳过/)
 })
 
+test.each([
+  ['an empty folder', { 'www/other': 'x' }, [], undefined, []],
+  ['files without any backup', { 'www/index.html': 'old' }, [], ['旧文件没有备份'], []],
+  [
+    'files beside those that the backup looks for',
+    { 'www/index.html': 'old' },
+    [card('a', 'backup', ['mv none/* bak/'])],
+    undefined,
+    ['要覆盖的文件没有备份'],
+  ],
+])('an upload over %s says so, or asks first', async (_, there, steps, warnings, asked) => {
+  write({ 'project/index.html': 'new', ...there })
+  const target = { source: 'local', localArtifactDir: join(root, 'project') }
+  const upload = card('b', 'upload', [], { uploadPath: join(root, 'www') })
+  const result = await runner().deployExecute(order({ ...target, steps: [...steps, upload] }))
+  expect(questions()).toEqual(asked)
+  expect(result.warnings).toEqual(warnings)
+  expect(readFileSync(join(root, 'www/index.html'), 'utf8')).toBe(asked.length > 0 ? 'old' : 'new')
+})
+
 test('old backups go by the names that the target gives them, and nothing else goes', async () => {
   const names = ['shop-20260101-0000', 'shop-20260102-0000', 'blog-20260101-0000', 'shop-notes', '-rf 2']
   write(Object.fromEntries(names.map((name) => [`bak/${name}/x`, name])))

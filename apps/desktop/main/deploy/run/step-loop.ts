@@ -58,6 +58,8 @@ export class StepLoop {
   healthOutput = ''
   /** What a publish uploads, once it is known. */
   artifact: ArtifactLocation | undefined
+  /** A backup has failed, and the user has gone on without it. */
+  mayOverwrite = false
   /** By the commands that have saved something. */
   readonly #restores = new Map<string, string>()
   readonly #tools: RunTools
@@ -164,6 +166,7 @@ export class StepLoop {
       if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
       report.running(step.id)
       if (answer.action === 'skip') {
+        this.mayOverwrite ||= step.kind === 'backup'
         if (attempt.isHalfMoved) await this.#finishBackup(step, command, folder)
         report.warn(step.id, `${attempt.skipped}：${command}`, attempt.skipped)
         return false
