@@ -56,7 +56,7 @@ export async function askToWait(
   late: CommandEnd,
   { waitedMs, mayBeService }: { readonly waitedMs: number; readonly mayBeService: boolean },
 ): Promise<{ readonly isLeft: boolean; readonly end: CommandEnd }> {
-  const hint = mayBeService ? '\n它就是要一直运行的服务，才点「已启动，跳过继续」' : ''
+  const hint = mayBeService ? '\n它就是要一直运行的服务，才点「跳过继续」' : ''
   const { answer, end } = await askMeanwhile(run, session, {
     text: `命令仍在执行（已 ${Math.round(waitedMs / 1000)} 秒）`,
     detail: `$ ${command}\n${lastLines(late.output)}\n它一结束就会自动继续，不用守着${hint}`,

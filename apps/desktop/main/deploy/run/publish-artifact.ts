@@ -205,7 +205,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       }
       const answer = await ask(
         '目录上传可能不完整',
-        `${check.how}\n重传了一次仍是这个结果。点「补充并重试」会再整目录覆盖传一次；确认服务器上产物其实是完整的，点「已启动，跳过继续」；也可直接中止`,
+        `${check.how}\n重传了一次仍是这个结果。点「补充并重试」会再整目录覆盖传一次；确认服务器上产物其实是完整的，点「跳过继续」；也可直接中止`,
         true,
       )
       if (answer.action === 'abort') return false

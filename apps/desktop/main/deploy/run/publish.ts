@@ -51,6 +51,9 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
   try {
     try {
       if (hasLocalStage) {
+        // a build takes its time, and a login that fails is better known before it
+        await session.sshExec('true')
+        endIfStopped(tools)
         const summary = profileSummary(profile)
         if (summary) report.line('collect', `（${summary}）`)
         const finished = localBuildCmd.trim() ? await build(tools) : undefined

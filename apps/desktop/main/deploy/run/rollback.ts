@@ -173,7 +173,7 @@ async function runCommand(tools: RunTools, session: MainSession, step: DeploySte
 
     report.fail(step.id)
     const text = 'how' in result ? `步骤「${step.name}」：${result.how}` : `步骤「${step.name}」的命令失败`
-    const detail = `$ ${command}\n${lastLines(result.output)}\n服务已正常起来就选「已启动，跳过继续」，或输入修正命令重试`
+    const detail = `$ ${command}\n${lastLines(result.output)}\n服务已正常起来就选「跳过继续」，或输入修正命令重试`
     const answer = await run.askUser({ text, detail, canSkip: true })
     if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
     report.running(step.id)

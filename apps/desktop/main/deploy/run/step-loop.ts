@@ -254,7 +254,7 @@ export class StepLoop {
     return {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
-      detail: `$ ${command}\n${diagnosis}${lastLines(output)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「已启动，跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
+      detail: `$ ${command}\n${diagnosis}${lastLines(output)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
       ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,

@@ -142,7 +142,7 @@ AI 建议命令：sh stop.sh --wait && sh restart.sh
  order-api  starting
 Error: listen EADDRINUSE: address already in use 0.0.0.0:8080
  order-api  exited, code 1
-常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「已启动，跳过继续」；也可输入修正命令重试（成功后自动更新配置）`
+常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）`
 
 const plan = [
   { key: 'build', label: '本地构建' },

@@ -34,7 +34,7 @@ export function EditorBasics(props: EditorBasicsProps) {
               isPlain
               value={form.group}
               options={groupOptions.map((cmd) => ({ cmd }))}
-              placeholder="如：vondrix（可选已有，也可输新分组）"
+              placeholder="如：vondrix"
               chevronTitle={
                 groupOptions.length > 0
                   ? `从已有分组里选（共 ${groupOptions.length} 个，也可以直接输入新分组）`

@@ -89,7 +89,7 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
         </Button>
         {canSkip ? (
           <Button disabled={isUnread} onClick={answers('skip')}>
-            已启动，跳过继续
+            跳过继续
           </Button>
         ) : null}
         <Button look="danger" disabled={isUnread} onClick={answers('abort')}>

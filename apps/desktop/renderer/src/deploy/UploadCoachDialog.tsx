@@ -22,18 +22,12 @@ interface Place {
   /** Typed or picked: the shell's folder no longer changes it. */
   readonly isChosen: boolean
   readonly shell: ShellPlace
-  readonly lastLine: string
 }
 
 /** The user walks to a folder of the server; that is where uploads go. */
 export function UploadCoachDialog(props: UploadCoachDialogProps) {
   const { server, artifactLabel, artifactKind, initialPath, onClose, onServerUpdate, onSave } = props
-  const [place, setPlace] = useState<Place>({
-    target: initialPath,
-    isChosen: false,
-    shell: AT_LOGIN,
-    lastLine: '',
-  })
+  const [place, setPlace] = useState<Place>({ target: initialPath, isChosen: false, shell: AT_LOGIN })
   const [isPicking, setIsPicking] = useState(false)
   const [home, setHome] = useState('')
   useEffect(() => {
@@ -60,19 +54,20 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
       onReconnect={() => setPlace((now) => ({ ...now, shell: AT_LOGIN }))}
       onClose={onClose}
       onServerUpdate={onServerUpdate}
-      onLine={(command) => setPlace((now) => afterCommand(now, command))}
+      onLine={(command) => setPlace((now) => ({ ...now, shell: placeAfter(now.shell, command) }))}
     >
       <p className="line hint coach__state">
-        <span>
-          在上面的终端里 <b className="mono">cd /目标目录</b>（可以先 ls 看看到底在哪）
-        </span>
-        {folder ? (
-          <span className="cut">
+        {isLost(place.shell) ? (
+          <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span>
+        ) : place.shell === AT_LOGIN ? (
+          <span>
+            在上面的终端里 <b className="mono">cd /目标目录</b>（可以先 ls 看看到底在哪）
+          </span>
+        ) : (
+          <span className="cut" title={folder}>
             当前目录 <span className="mono">{folder}</span>
           </span>
-        ) : null}
-        {isLost(place.shell) ? <span>还不知道当前在哪个目录——请用完整路径 cd 一次，或点「浏览目录」</span> : null}
-        {place.lastLine ? <span className="cut mono">{place.lastLine.slice(0, 80)}</span> : null}
+        )}
       </p>
       <section>
         <header className="group__head">
@@ -135,8 +130,4 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
       ) : null}
     </CoachPage>
   )
-}
-
-function afterCommand(place: Place, lastLine: string): Place {
-  return { ...place, lastLine, shell: placeAfter(place.shell, lastLine) }
 }
