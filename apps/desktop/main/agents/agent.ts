@@ -44,8 +44,19 @@ export interface AgentProviders {
   find(places: Places): Found | undefined
   /** What keeps a switch from having any effect here, as the user is told. */
   obstacle?(places: Places): string | undefined
-  /** For one terminal alone: the switch before a settings file's name, and what has to stand in the file. */
-  readonly ownSettings?: { readonly option: string; content(entry: DecryptedProvider): string }
+  /** For an agent that reads its settings again while it runs, and takes others for one terminal alone. */
+  readonly ownSettings?: OwnSettings
+  /** Exported in a shell, these stand before its files and would mix the user's own provider with the one that is on. */
+  readonly shellVariables?: readonly string[]
+}
+
+export interface OwnSettings {
+  /** Stands before the settings file's name. */
+  readonly option: string
+  /** What has to stand in the file for a certain provider. */
+  content(entry: DecryptedProvider): string
+  /** The same for whatever the agent uses now, so that it stays with it. */
+  contentOfNow(places: Places): string
 }
 
 /** In which form the agent asks a model, and whether it puts `/v1` before the path. */

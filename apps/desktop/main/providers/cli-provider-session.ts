@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { cliKeyFromCommand, factsOf, messageOf, withSwitch } from '@kelvaron/shared'
@@ -5,6 +6,7 @@ import { AGENT_OF } from '../agents/agents.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
+import type { CliProviderSwitch } from './cli-provider-switch.ts'
 
 const log = logOf('CliProviders')
 
@@ -36,13 +38,38 @@ export function withOwnProvider(
     const reason = `单终端覆盖必须写模型，否则 CLI 会把内置 ${shortLabel} 模型名发到第三方端点并报 model not found`
     return refuse(`「${name}」没有填写模型名。${reason}`)
   }
+  const file = join(folder, settingsFileName(providerId))
+  return withSettings(command, ownSettings.option, file, ownSettings.content(entry), platform)
+}
+
+/** The same for a terminal that follows the agent's own settings: it keeps the provider that we have switched on. */
+export function withProviderOfNow(
+  providerSwitch: CliProviderSwitch,
+  command: string,
+  folder: string,
+): OwnProviderCommand {
+  const cli = cliKeyFromCommand(command)
+  const ownSettings = cli && AGENT_OF[cli].providers.ownSettings
+  if (!ownSettings || providerSwitch.detectStatus(cli) !== 'active') return { ok: false, error: '当前没有激活的供应商' }
+  const content = ownSettings.contentOfNow(providerSwitch.places)
+  // a file for each content: what runs with another one must not change
+  const version = createHash('sha256').update(content).digest('hex').slice(0, 12)
+  return withSettings(command, ownSettings.option, join(folder, `now-${version}.json`), content)
+}
+
+function withSettings(
+  command: string,
+  option: string,
+  file: string,
+  content: string,
+  platform = process.platform,
+): OwnProviderCommand {
   try {
-    const file = join(folder, settingsFileName(providerId))
-    atomicWrite(file, ownSettings.content(entry), OWNER_ONLY)
+    atomicWrite(file, content, OWNER_ONLY)
     const quoted = platform === 'win32' ? file.replace(/[`$"]/g, '`$&') : file.replace(/[\\`$"]/g, '\\$&')
-    return { ok: true, command: withSwitch(command, `${ownSettings.option} "${quoted}"`) }
+    return { ok: true, command: withSwitch(command, `${option} "${quoted}"`) }
   } catch (error) {
-    return refuse(`写入终端模型配置失败：${messageOf(error)}`)
+    return { ok: false, error: `写入终端模型配置失败：${messageOf(error)}` }
   }
 }
 

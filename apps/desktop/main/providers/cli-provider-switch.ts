@@ -18,6 +18,7 @@ export interface ApplyOptions {
 export class CliProviderSwitch {
   readonly #store: CliProviderStore
   readonly #tools: SwitchTools
+  #followersOf: (cli: CliKind) => readonly string[] = () => []
 
   constructor(
     store: CliProviderStore,
@@ -31,9 +32,21 @@ export class CliProviderSwitch {
     return this.#tools
   }
 
+  /** Who knows the names of terminals whose agent goes along with a switch. */
+  setFollowers(followersOf: (cli: CliKind) => readonly string[]): void {
+    this.#followersOf = followersOf
+  }
+
   /** Null: back to the agent's own settings. */
   applyProvider(id: string | null, options: ApplyOptions = {}): ProviderSwitchResult {
-    if (id === null) return this.#restore(options.cli)
+    const result = id === null ? this.#restore(options.cli) : this.#use(id, options)
+    const { ok, cli, detail } = result
+    const followers = ok && cli && AGENT_OF[cli].providers.ownSettings ? this.#followersOf(cli) : []
+    const names = followers.map((name) => `「${name}」`).join('')
+    return names ? { ...result, detail: `${detail}；${names}里正在进行的对话也会跟着切换` } : result
+  }
+
+  #use(id: string, options: ApplyOptions): ProviderSwitchResult {
     const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
       const reason = '（换机/系统用户变更后 DPAPI blob 解不开——请重新编辑该条目输入 API Key）'

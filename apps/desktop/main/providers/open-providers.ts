@@ -11,6 +11,7 @@ import {
   removeOrphanedSettings,
   SESSION_SETTINGS_FOLDER,
   withOwnProvider,
+  withProviderOfNow,
 } from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
@@ -24,7 +25,7 @@ import { VendorRequests } from './vendor-requests.ts'
 
 export interface Providers extends ProviderServices {
   // what a terminal needs to give its agent a provider of its own
-  withOwnProvider(command: string, providerId: string, folder: string): OwnProviderCommand
+  withOwnProvider(command: string, providerId: string | null, folder: string): OwnProviderCommand
   resolveLiveProviderId(cli: CliKind): string | null
 
   readonly handlers: ReturnType<typeof providerHandlers>
@@ -56,7 +57,8 @@ export async function openProviders(options: {
   const programs = new AgentPrograms({ home, environment, readEnv })
   return {
     ...services,
-    withOwnProvider: (command, id, folder) => withOwnProvider(store, command, id, folder),
+    withOwnProvider: (command, id, folder) =>
+      id === null ? withProviderOfNow(providerSwitch, command, folder) : withOwnProvider(store, command, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
     handlers: providerHandlers(services),
     toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),

@@ -60,6 +60,10 @@ describe('an agent that does not come up', () => {
     ['is not back at the shell yet', { output: '没有找到会话', bareAt: [4000], expectedAt: 4000 }],
     ['only complains and dies', { output: 'error: 42', bareAt: [4000, 8000], expectedAt: 8000 }],
     ['complains and lives in between', { output: 'error: 42', bareAt: [4000, 12_000] }],
+    [
+      'says that its provider is gone',
+      { output: 'Error: This chat uses model provider “a”, which is no longer configured. Restore it to continue.' },
+    ],
     ['is not installed', { output: 'No session found\nclaude: command not found' }],
     ['belongs to a user who types', { output: 'No conversation found to continue', typed: true }],
     ['says nothing', { output: 'bye' }],

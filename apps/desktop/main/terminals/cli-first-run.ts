@@ -25,6 +25,8 @@ const RESUME_ERROR_RE = new RegExp(
   ].join('|'),
   'i',
 )
+/** There is a conversation, but its provider is gone: an empty one in its place would look as if it were lost. */
+const CANNOT_CONTINUE_RE = /\b(?:no longer|not) configured\b/i
 /** What shells say of a command that they don't know. */
 export const CLI_NOT_FOUND_RE =
   /is not recognized as |不是内部或外部命令|command not found|未找到命令|unknown command|\bsh: (?:\d+: )?\S+: not found/i
@@ -62,11 +64,13 @@ interface ArmedFallback extends ResumeFallback {
   errorSeen: boolean
   complainSeen: boolean
   notFoundSeen: boolean
+  cannotContinue: boolean
   /** Checks in a row that found the agent gone. */
   bareStreak: number
 }
 
 export interface ResumeSignals {
+  readonly cannotContinue: boolean
   readonly notFoundSeen: boolean
   readonly userHasTyped: boolean
   readonly atBareShell: boolean
@@ -76,7 +80,7 @@ export interface ResumeSignals {
 }
 
 function planResumeFallback(signals: ResumeSignals): 'rewrite' | 'skip' {
-  if (signals.notFoundSeen || signals.userHasTyped || !signals.atBareShell) return 'skip'
+  if (signals.cannotContinue || signals.notFoundSeen || signals.userHasTyped || !signals.atBareShell) return 'skip'
   return signals.errorSeen || (signals.complainSeen && signals.diedYoung) ? 'rewrite' : 'skip'
 }
 
@@ -101,6 +105,7 @@ export class ResumeFallbacks {
       errorSeen: false,
       complainSeen: false,
       notFoundSeen: false,
+      cannotContinue: false,
       bareStreak: 0,
     }
     for (const delay of CHECKPOINTS_MS) armed.timers.push(setTimeout(() => this.#check(armed), delay))
@@ -115,6 +120,7 @@ export class ResumeFallbacks {
     armed.errorSeen ||= RESUME_ERROR_RE.test(text)
     armed.complainSeen ||= CLI_COMPLAIN_RE.test(text)
     armed.notFoundSeen ||= CLI_NOT_FOUND_RE.test(text)
+    armed.cannotContinue ||= CANNOT_CONTINUE_RE.test(text)
   }
 
   clearCliResumeFallback(id: string): void {
@@ -130,8 +136,9 @@ export class ResumeFallbacks {
     const atBareShell = armed.exitedToBareShell()
     armed.bareStreak = atBareShell ? armed.bareStreak + 1 : 0
     const diedYoung = armed.bareStreak >= 2 && this.#clock.now() - armed.armedAt >= DIED_YOUNG_AFTER_MS
-    const { id, bareCmd, errorSeen, complainSeen, notFoundSeen, bareStreak } = armed
+    const { id, bareCmd, errorSeen, complainSeen, notFoundSeen, cannotContinue, bareStreak } = armed
     const signals = {
+      cannotContinue,
       notFoundSeen,
       userHasTyped: armed.userHasTyped(),
       atBareShell,

@@ -14,6 +14,8 @@ export interface InitialCommandServices {
   readonly home: string
   readonly isAtShell: (session: Session) => boolean
   readonly fallbacks: ResumeFallbacks
+  /** Exported by the shell's own start files, most likely, so they can only go once it runs. */
+  readonly unwantedVariables: readonly string[]
 }
 
 /** Types the command that a terminal was opened for into its fresh shell. */
@@ -24,10 +26,18 @@ export async function typeInitialCommand(
   services: InitialCommandServices,
 ): Promise<void> {
   const shellIsReady = new Promise((resolve) => setTimeout(resolve, INITIAL_COMMAND_DELAY_MS))
-  const typed = session.kind === 'cli' ? await planAgentStart(session, command, env, services) : command
+  const started = session.kind === 'cli' ? await planAgentStart(session, command, env, services) : command
+  const typed = without(services.unwantedVariables) + started
   await shellIsReady
   noteWrittenKeys(session, `${typed}\r`, 'start command')
   session.writer.writeNow(`${typed}\r`)
+}
+
+function without(variables: readonly string[], platform = process.platform): string {
+  if (variables.length === 0) return ''
+  return platform === 'win32'
+    ? `Remove-Item ${variables.map((name) => `Env:${name}`).join(',')} -ErrorAction Ignore; `
+    : `unset ${variables.join(' ')}; `
 }
 
 async function planAgentStart(

@@ -1,12 +1,13 @@
 import { type CliKind, cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import type { SpawnOptions } from './terminals.ts'
 
 /** What a terminal needs of the model providers. */
 export interface SessionProviders {
-  /** The same command for an agent that uses this provider, whatever the others use. */
+  /** The same command for an agent that stays with this provider, whatever the others use; null: the one of now. */
   withOwnProvider(
     command: string,
-    providerId: string,
+    providerId: string | null,
     settingsFolder: string,
   ): { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error?: string }
   /** The provider that the agent's own configuration points to. */
@@ -19,6 +20,10 @@ export interface ProvidedCommand {
   readonly providerId: string | null
   /** In force when the terminal starts. */
   readonly effectiveProviderId: string | null
+  /** Whatever is switched on later, its agent stays with its provider. */
+  readonly keepsProvider: boolean
+  /** What the agent must not find in its shell. */
+  readonly unwantedVariables: readonly string[]
 }
 
 /** Some agents can use a provider of their own in each terminal; the others use what is configured. */
@@ -28,20 +33,27 @@ export function applyProvider(
   settingsFolder: string,
 ): ProvidedCommand {
   const command = options.initialCommand?.trim() ?? ''
-  if (options.kind !== 'cli' || !command || !hasOwnProvider(command)) {
-    return { command, providerId: null, effectiveProviderId: null }
+  const plain = { command, providerId: null, effectiveProviderId: null, keepsProvider: false, unwantedVariables: [] }
+  const cli = options.kind === 'cli' ? cliKeyFromCommand(command) : undefined
+  if (!cli) return plain
+  if (!hasOwnProvider(command)) {
+    const { shellVariables = [] } = AGENT_OF[cli].providers
+    const isOn = shellVariables.length > 0 && liveProvider(providers, cli) !== null
+    return isOn ? { ...plain, unwantedVariables: shellVariables } : plain
   }
-  const { providerId } = options
-  if (!providerId) return { command, providerId: null, effectiveProviderId: liveProvider(providers, command) }
+  const providerId = options.providerId || null
+  const effectiveProviderId = providerId ?? liveProvider(providers, cli)
+  if (effectiveProviderId === null) return plain
   const own = providers.withOwnProvider(command, providerId, settingsFolder)
-  if (!own.ok) throw new Error(own.error || '终端模型配置生成失败')
-  return { command: own.command, providerId, effectiveProviderId: providerId }
+  if (own.ok) return { ...plain, command: own.command, providerId, effectiveProviderId, keepsProvider: true }
+  if (providerId) throw new Error(own.error || '终端模型配置生成失败')
+  // one that nobody has chosen for this terminal also works without being kept
+  return { ...plain, effectiveProviderId }
 }
 
-function liveProvider(providers: SessionProviders, command: string): string | null {
-  const cli = cliKeyFromCommand(command)
+function liveProvider(providers: SessionProviders, cli: CliKind): string | null {
   try {
-    return cli ? providers.resolveLiveProviderId(cli) : null
+    return providers.resolveLiveProviderId(cli)
   } catch {
     // only shown; the agent starts without it
     return null

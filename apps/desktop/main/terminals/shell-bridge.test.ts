@@ -272,6 +272,25 @@ test('agents get their switches, their provider and the way to report back', asy
   await until(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
 })
 
+test('an agent starts without what the shell’s own files export, and its followers are known by name', async () => {
+  writeFileSync(join(home, '.bashrc'), 'export GEMINI_API_KEY=sk-own OTHER=1\n')
+  for (const name of ['gemini', 'claude']) {
+    writeFileSync(join(folder, name), '#!/bin/sh\necho "<$GEMINI_API_KEY$OTHER>"\ncat\n', { mode: 0o755 })
+  }
+  const bridge = makeBridge({
+    providers: { withOwnProvider: (command) => ({ ok: true, command }), resolveLiveProviderId: () => 'live' },
+    environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home },
+  })
+  const start = (initialCommand: string, kind: TerminalKind = 'cli') =>
+    bridge.shellStreamSpawn(owner, folder, { kind, initialCommand }).sessionId
+  const ids = [start('gemini'), start('claude'), start('claude', 'local')]
+  for (const [index, id] of ids.entries()) bridge.shellStreamRename(id, `no ${index}`)
+  await until(() =>
+    expect(ids.map((id) => /^<.*>/m.exec(outputOf(id))?.[0])).toEqual(['<1>', '<sk-own1>', '<sk-own1>']),
+  )
+  expect(bridge.shellStreamFollowersOf('claude')).toEqual(['no 2'])
+})
+
 test('an agent without a conversation is started anew, and only what it is told counts as an instruction', async () => {
   writeFileSync(join(home, '.bashrc'), "PS1='» '\n")
   const conversations = join(home, '.claude/projects', folder.replace(/\W/g, '-'))

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import {
+  type CliKind,
+  cliKeyFromCommand,
   collapseSpace,
   type EventMethod,
   isTerminalReport,
@@ -144,7 +146,7 @@ export class ShellBridge implements Terminals {
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
-    const { command, providerId, effectiveProviderId } = provided
+    const { command, providerId, effectiveProviderId, unwantedVariables } = provided
     if (options.replaces) this.shellStreamKill(options.replaces)
     const { session, env } = startSession({
       ...{ owner, cwd, options, provided },
@@ -155,7 +157,10 @@ export class ShellBridge implements Terminals {
     const { id, kind, cwd: folder, pty } = session
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
-      void typeInitialCommand(session, command, env, { home, isAtShell, fallbacks: this.#fallbacks })
+      void typeInitialCommand(session, command, env, {
+        ...{ home, isAtShell, unwantedVariables },
+        fallbacks: this.#fallbacks,
+      })
     }
     tapes.tapeOpen(id, { kind, cwd: folder, ...optional('cmd', options.meta?.cmd) })
     const output = new OutputJoiner(
@@ -446,6 +451,15 @@ export class ShellBridge implements Terminals {
     const session = this.#sessions.get(sessionId)
     // Windows has no notion of it
     return session && process.platform !== 'win32' ? foregroundProgram(session.pty.pid) : undefined
+  }
+
+  shellStreamFollowersOf(cli: CliKind): string[] {
+    const followers = this.#sessions.live().filter(({ id, keepsProvider, meta }) => {
+      if (keepsProvider) return false
+      const inFront = this.shellStreamAgentInFront(id)
+      return inFront === cli || (inFront !== 'no' && cliKeyFromCommand(meta?.cmd ?? '') === cli)
+    })
+    return followers.map(({ label }) => label)
   }
 
   shellStreamAgentInFront(sessionId: string): AgentInFront {

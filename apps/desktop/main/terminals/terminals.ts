@@ -120,6 +120,8 @@ export interface Terminals {
   shellStreamForegroundProgram(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */
   shellStreamAgentInFront(sessionId: string): AgentInFront
+  /** The names of terminals with this agent that don't keep their provider. */
+  shellStreamFollowersOf(cli: CliKind): string[]
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean
   shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean

@@ -15,7 +15,13 @@ import {
   switchTo,
 } from '../config/switch.ts'
 import type { Values } from '../config/write-state.ts'
-import { API_KEY_HELPER, AUTO_COMPACT_WINDOW_KEY, CLAUDE_ALIAS_RE, claudeTargetEnv } from './target-env.ts'
+import {
+  API_KEY_HELPER,
+  AUTO_COMPACT_WINDOW_KEY,
+  CLAUDE_ALIAS_RE,
+  CLAUDE_ALIASES,
+  claudeTargetEnv,
+} from './target-env.ts'
 
 /** What points Claude Code to a provider, whoever has written it. */
 const MANAGED_KEYS = new Set([
@@ -93,6 +99,16 @@ export function claudeStatus(tools: SwitchTools) {
 export function readClaudeEnv(file: string): JsonObject | undefined {
   const settings = readJsonObject(file)
   return isJsonObject(settings?.env) ? settings.env : undefined
+}
+
+/**
+ * Claude Code reads its settings again while it runs. Laid over them, these keep one process with the provider of now:
+ * what isn't set is empty, so that no other provider's value comes through.
+ */
+export function settingsOfNow(places: Places): JsonObject {
+  const env = readClaudeEnv(settingsFile(places)) ?? {}
+  const names = [...MANAGED_KEYS, 'ANTHROPIC_CUSTOM_HEADERS', ...CLAUDE_ALIASES]
+  return { env: Object.fromEntries(names.map((name) => [name, env[name] ?? ''])), [API_KEY_HELPER]: '' }
 }
 
 export function aliasKeysOf(env: Readonly<Record<string, unknown>>): string[] {

@@ -3,7 +3,14 @@ import { jsonText } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable } from '../config/found.ts'
 import type { Places } from '../config/switch.ts'
-import { applyClaude, claudeStatus, readClaudeEnv, restoreClaude, settingsFile } from './provider-switch.ts'
+import {
+  applyClaude,
+  claudeStatus,
+  readClaudeEnv,
+  restoreClaude,
+  settingsFile,
+  settingsOfNow,
+} from './provider-switch.ts'
 import { API_KEY_HELPER, CLAUDE_ALIAS_RE, claudeTargetEnv } from './target-env.ts'
 import { templates } from './templates.ts'
 
@@ -18,6 +25,7 @@ export const providers: AgentProviders = {
   ownSettings: {
     option: '--settings',
     content: (entry) => jsonText({ env: claudeTargetEnv(entry).keys, [API_KEY_HELPER]: '' }),
+    contentOfNow: (places) => jsonText(settingsOfNow(places)),
   },
 }
 

@@ -4,6 +4,10 @@ import type { DecryptedProvider } from '../config/switch.ts'
 const TIERS = ['SONNET', 'OPUS', 'HAIKU', 'FABLE'] as const
 
 /** The models that Claude Code asks for by tier, each with the name that it shows. */
+export const CLAUDE_ALIASES = TIERS.flatMap((tier) => [
+  `ANTHROPIC_DEFAULT_${tier}_MODEL`,
+  `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`,
+])
 export const CLAUDE_ALIAS_RE = /^ANTHROPIC_DEFAULT_(?:SONNET|OPUS|HAIKU|FABLE)_MODEL(?:_NAME)?$/
 
 const BIG_WINDOW_DECL_RE = /\[[12]m\]/i

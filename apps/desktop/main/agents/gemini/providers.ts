@@ -15,6 +15,7 @@ export const providers: AgentProviders = {
   restore: restoreGemini,
   status: geminiStatus,
   find: detectGemini,
+  shellVariables: ['GEMINI_API_KEY', 'GOOGLE_GEMINI_BASE_URL', 'GEMINI_MODEL', 'GEMINI_CLI_CUSTOM_HEADERS'],
 }
 
 function detectGemini(places: Places): Found | undefined {

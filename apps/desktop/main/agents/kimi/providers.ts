@@ -42,6 +42,7 @@ export const providers: AgentProviders = {
     existsSync(join(home, '.kimi', 'config.toml'))
       ? '检测到旧版 ~/.kimi/config.toml：本功能写的是新版 ~/.kimi-code/config.toml，请先升级 Kimi Code CLI，否则切换不生效。'
       : undefined,
+  shellVariables: ['KIMI_MODEL_NAME', 'KIMI_CODE_CUSTOM_HEADERS'],
 }
 
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {

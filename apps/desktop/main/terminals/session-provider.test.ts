@@ -1,0 +1,49 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addProvider, openTestHome, type TestHome } from '../providers/home.test-support.ts'
+import type { Providers } from '../providers/open-providers.ts'
+import { applyProvider } from './session-provider.ts'
+
+let home: TestHome
+let providers: Providers
+beforeEach(async () => {
+  ;({ home, providers } = await openTestHome())
+})
+afterEach(() => home.remove())
+
+const start = (initialCommand: string) =>
+  applyProvider({ kind: 'cli', initialCommand }, providers, home.path('data/sessions'))
+
+test('a Claude Code terminal keeps the provider with which it was opened', () => {
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
+  expect(start('claude -c')).toMatchObject({ command: 'claude -c', keepsProvider: false, effectiveProviderId: null })
+
+  const [first, second] = ['one', 'two'].map((name) =>
+    addProvider(providers, 'claude', { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}` }),
+  )
+  const files = [first!, second!].map((id) => {
+    providers.providerSwitch.applyProvider(id)
+    const { command, ...started } = start('claude -c')
+    expect(started).toMatchObject({ keepsProvider: true, providerId: null, effectiveProviderId: id })
+    return /^claude --settings "(.*)" -c$/.exec(command)?.[1] ?? ''
+  })
+  const [env] = files.map((file) => JSON.parse(readFileSync(file, 'utf8')).env)
+  // what is missing would come from the settings of whichever provider is on later
+  expect(env).toMatchObject({
+    ANTHROPIC_BASE_URL: 'https://one.test',
+    ANTHROPIC_AUTH_TOKEN: 'sk-one',
+    ANTHROPIC_MODEL: '',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: '',
+  })
+
+  writeFileSync(home.path('.claude/settings.json'), '{"env": {"ANTHROPIC_BASE_URL": "https://two.test"}}')
+  expect(start('claude')).toMatchObject({ command: 'claude', keepsProvider: false })
+})
+
+test('what the shell exports doesn’t mix with the provider that is on', () => {
+  const id = addProvider(providers, 'gemini')
+  expect(start('gemini').unwantedVariables).toEqual([])
+  providers.providerSwitch.applyProvider(id)
+  expect(start('gemini').unwantedVariables).toContain('GEMINI_API_KEY')
+  expect(start('codex').unwantedVariables).toEqual([])
+})
