@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { CLI_KINDS } from '@kelvaron/shared'
+import { AGENT_OF } from '../apps/desktop/main/agents/agents.ts'
 import { type AgentProgram, provideProgram } from '../apps/desktop/test/real-agents/programs.ts'
 import { TRIAL_SCENES } from '../apps/desktop/test/real-agents/trial-scenes.ts'
 import { TrialStage } from '../apps/desktop/test/real-agents/trial-stage.ts'
@@ -27,7 +28,7 @@ export async function run(words: readonly string[]): Promise<void> {
     programs.map(async (program) => {
       const results = new Map<string, string>()
       for (const scene of scenes) results.set(scene, await play(program, scene))
-      return [`${program.kind} ${program.version}`, results] as const
+      return [titleOf(program), results] as const
     }),
   )
   const shown = ([agent, results]: (typeof rows)[number]) => [
@@ -40,6 +41,12 @@ export async function run(words: readonly string[]): Promise<void> {
   )
   if (faults.length > 0) console.log(`${faults.join('\n')}\nHow it looked stands in ${folder}`)
   process.exit(faults.length > 0 ? 1 : 0)
+}
+
+/** A version that nobody has looked at yet may draw its screen differently. */
+function titleOf({ kind, version }: AgentProgram): string {
+  const { seenVersion } = AGENT_OF[kind]
+  return `${kind} ${version}${version === seenVersion ? '' : ` (known: ${seenVersion})`}`
 }
 
 /** What went wrong, or nothing. */

@@ -9,6 +9,8 @@ import type { Turns } from './turns.ts'
 export interface Agent {
   /** The npm package that installs it. It also tells the agent among the running programs. */
   readonly pkg: string
+  /** On which all that stands in its folder was seen, most of all its screen. */
+  readonly seenVersion: string
   /** In the home folder: where its own installer puts it. */
   readonly programFolder?: string
   readonly screen: ScreenRules

@@ -1,6 +1,6 @@
 import type { CliPermissionOption, PromptCliKind } from '@kelvaron/shared'
 
-/** How one agent's screen reads, as it was seen on the version that its home names. */
+/** How one agent's screen reads. */
 export interface ScreenRules {
   /** The input box. Without one the agent asks something, or another program is in front. */
   readonly boxes: readonly BoxShape[]

@@ -28,16 +28,7 @@ export const screen: ScreenRules = {
     },
     {
       cli: 'claude',
-      pattern: question(
-        [
-          'allow this action|requires permission|requires approval|manual approval required|compound command contains',
-          'permission to (?:run|execute|use|make|write)',
-          'do you want to (?:proceed|make this edit|write this file|create|delete|overwrite|modify|edit|run|use|allow|install)',
-          'allow [a-z_-]+ to (?:run|use|execute)|允许执行|需要确认权限',
-        ].join('|'),
-        220,
-        '\\d[.)] (?:yes|是|允许)|yes / no|\\[y/n\\]',
-      ),
+      pattern: question('do you want to [^?]{3,160}\\?', 220, '\\d[.)] yes'),
       options: ENTER_OR_ESCAPE,
     },
     {

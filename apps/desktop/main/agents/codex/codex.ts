@@ -7,6 +7,7 @@ import { turns } from './turns.ts'
 
 export const codex: Agent = {
   pkg: '@openai/codex',
+  seenVersion: '0.177.4',
   screen,
   providers,
   conversations,

@@ -1,10 +1,5 @@
 import { RULE, type ScreenRules, words } from '../screen.ts'
 
-const LETTERS = [
-  { label: '批准', key: 'y' },
-  { label: '拒绝', key: 'n' },
-]
-
 const EMPTY_BOX = '› Ask Codex to do anything'
 
 export const screen: ScreenRules = {
@@ -23,17 +18,11 @@ export const screen: ScreenRules = {
   prompts: [
     {
       cli: 'codex',
-      pattern: words(
-        '(?:requires approval|approve (?:this|the)? (?:command|action)|批准该命令)',
-        '[^]{0,220}?(?:\\d[.)] yes|\\[y/n\\]|\\(y/n\\)|\\(y\\))|press y to approve',
-      ),
-      options: LETTERS,
-      begins: 'question',
-    },
-    {
-      cli: 'codex',
       pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^❯]){0,1800}?\\d[.)] yes'),
-      options: LETTERS,
+      options: [
+        { label: '批准', key: 'y' },
+        { label: '拒绝', key: 'n' },
+      ],
       begins: 'question',
     },
   ],

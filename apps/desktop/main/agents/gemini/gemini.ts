@@ -5,6 +5,7 @@ import { screen } from './screen.ts'
 
 export const gemini: Agent = {
   pkg: '@google/gemini-cli',
+  seenVersion: '0.72.0',
   screen,
   providers,
   conversations,

@@ -7,6 +7,7 @@ import { turns } from './turns.ts'
 
 export const kimi: Agent = {
   pkg: '@moonshot-ai/kimi-code',
+  seenVersion: '2.1.0',
   screen,
   providers,
   conversations,
