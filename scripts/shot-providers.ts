@@ -24,7 +24,7 @@ export async function shootModels(main: AppWindow, shoot: (name: string) => Prom
   await main.click('[data-view="model"]')
   const steps = [
     { name: 'many', open: ['Codex'], close: false },
-    { name: 'empty', open: ['Kimi'], close: false },
+    { name: 'empty', open: ['Kimi Code'], close: false },
     { name: 'editor', open: ['Claude Code', '.provider [aria-label="编辑"]'], close: true },
     { name: 'settings', open: ['.titlebar__slot:not([hidden]) [aria-haspopup="dialog"]'], close: false },
     { name: 'restore', open: ['选择要恢复的 CLI…'], close: true },

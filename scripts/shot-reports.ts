@@ -21,7 +21,7 @@ export async function shootReports(
     await main.until(() => document.querySelector('.notice')?.textContent?.includes('统计已刷新') === true)
   }
   await main.click('[data-view="report"]')
-  await main.until(() => document.querySelector('.stats--none strong') !== null)
+  await main.until(() => document.querySelector('.stats--none .empty > p') !== null)
   await shoot('report-none')
   await record(3, 1)
   await shoot('report-day')

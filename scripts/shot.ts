@@ -16,12 +16,16 @@ import { shootUpdates } from './shot-updates.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
-const folder = join(root, 'shots')
 
-const SIZES = [
+const SIZES: readonly Size[] = [
   { width: 1260, height: 720 },
   { width: 600, height: 560 },
 ]
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
 
 interface Look {
   readonly name: string
@@ -38,92 +42,164 @@ const LOOKS: readonly Look[] = [
 /** Enough of the wallpaper to see what it does to the text. */
 const FROST = '60'
 
-/** Saves a picture of every window and view in every look, with agents at work in them. */
 export async function run(): Promise<void> {
+  const folder = join(root, 'shots')
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await Promise.all([shootLogin(), shootWork(), shootPlans(), shootStatistics(), shootDeployments(), shootReleases()])
+  await new Photographer(folder).shootAll()
   console.log(`The pictures are in ${folder}`)
 }
 
-async function shootLogin(): Promise<void> {
-  await using app = await launchApp({ loggedIn: false, args: ['--show'] })
-  const main = await app.window('/main')
-  await main.until(() => document.querySelector('.login__card') !== null)
-  for (const look of LOOKS) {
-    await dress(main, [main], look)
-    await shootSizes(main, `login-${look.name}`)
-  }
-}
+/** Saves a picture of every window and view in every look and size, with agents at work in them. */
+export class Photographer {
+  readonly #folder: string
+  readonly #looks: readonly Look[]
+  readonly #sizes: readonly Size[]
 
-async function shootPlans(): Promise<void> {
-  const dataFolder = mkdtempSync(join(tmpdir(), 'pelora-shot-'))
-  writePlans(dataFolder)
-  {
-    await using app = await launchApp({ dataFolder, args: ['--show'] })
-    await addReminders(app)
+  constructor(folder: string, looks = LOOKS, sizes = SIZES) {
+    this.#folder = folder
+    this.#looks = looks
+    this.#sizes = sizes
+  }
+
+  async shootAll(): Promise<void> {
+    await Promise.all([
+      this.#shootLogin(),
+      this.#shootWork(),
+      this.#shootPlans(),
+      this.#shootStatistics(),
+      this.#shootDeployments(),
+      this.#shootReleases(),
+    ])
+  }
+
+  async #shootLogin(): Promise<void> {
+    await using app = await launchApp({ loggedIn: false, args: ['--show'] })
     const main = await app.window('/main')
-    for (const look of LOOKS) {
+    await main.until(() => document.querySelector('.login__card') !== null)
+    for (const look of this.#looks) {
       await dress(main, [main], look)
-      await shootSchedule(main, (name) => shootSizes(main, `${name}-${look.name}`))
+      await this.#shootSizes(main, `login-${look.name}`)
     }
-    await addManyPlans(main)
-    await shootSizes(main, 'plans-many')
   }
-  rmSync(dataFolder, { recursive: true, force: true })
-}
 
-async function shootStatistics(): Promise<void> {
-  await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
-  const main = await app.window('/main')
-  await shootReports(app, main, (name) => shootLooks(main, name))
-}
+  async #shootPlans(): Promise<void> {
+    const dataFolder = mkdtempSync(join(tmpdir(), 'pelora-shot-'))
+    writePlans(dataFolder)
+    {
+      await using app = await launchApp({ dataFolder, args: ['--show'] })
+      await addReminders(app)
+      const main = await app.window('/main')
+      for (const look of this.#looks) {
+        await dress(main, [main], look)
+        await shootSchedule(main, (name) => this.#shootSizes(main, `${name}-${look.name}`))
+      }
+      await addManyPlans(main)
+      await this.#shootSizes(main, 'plans-many')
+    }
+    rmSync(dataFolder, { recursive: true, force: true })
+  }
 
-async function shootDeployments(): Promise<void> {
-  const server = await TestServer.start()
-  {
-    await using app = await launchApp({ path: [server.clientFolder()], args: ['--show'] })
+  async #shootStatistics(): Promise<void> {
+    await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
     const main = await app.window('/main')
-    await shootDeploy(main, server, (name) => shootLooks(main, name))
+    await shootReports(app, main, (name) => this.#shootLooks(main, name))
   }
-  await server.close()
-}
 
-async function shootReleases(): Promise<void> {
-  await using app = await launchApp({ args: ['--show'] })
-  const installer = join(app.home, 'Pelora-Setup-1.9.1-code43.exe')
-  writeFileSync(installer, Buffer.alloc(20_000_000))
-  const main = await app.window('/main')
-  await shootUpdates(app, main, installer, (name) => shootLooks(main, name))
-}
-
-async function shootWork(): Promise<void> {
-  await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
-  app.cloud.disturb('GET /api/v1/app-versions/latest', {
-    status: 200,
-    // the desktop asks at the same address: a newer one would be offered
-    body: { id: 'phone', version: '0.1.0', fileName: 'pelora.apk', fileSize: 48_000_000 },
-  })
-  const main = await app.window('/main')
-  const agentsAtWork = await openTerminals(app, main)
-  await shootCards(main, await app.window('/perm-popup'), agentsAtWork.quick)
-  const windows = await openWindows(app, main, agentsAtWork.weather)
-
-  await addProviders(main)
-
-  const views = await main.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>('[data-view]')].map((button) => button.dataset.view),
-  )
-
-  for (const look of LOOKS) {
-    await dress(main, [main, ...windows.values()], look)
-    for (const view of views) {
-      await main.click(`[data-view="${view}"]`)
-      await shootSizes(main, `${view}-${look.name}`)
+  async #shootDeployments(): Promise<void> {
+    const server = await TestServer.start()
+    {
+      await using app = await launchApp({ path: [server.clientFolder()], args: ['--show'] })
+      const main = await app.window('/main')
+      await shootDeploy(main, server, (name) => this.#shootLooks(main, name))
     }
-    await shootModels(main, (name) => shootSizes(main, `${name}-${look.name}`))
-    for (const [name, window] of windows) await shoot(window, `${name}-${look.name}`)
+    await server.close()
+  }
+
+  async #shootReleases(): Promise<void> {
+    await using app = await launchApp({ args: ['--show'] })
+    const installer = join(app.home, 'Pelora-Setup-1.9.1-code43.exe')
+    writeFileSync(installer, Buffer.alloc(20_000_000))
+    const main = await app.window('/main')
+    await shootUpdates(app, main, installer, (name) => this.#shootLooks(main, name))
+  }
+
+  async #shootWork(): Promise<void> {
+    await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
+    app.cloud.disturb('GET /api/v1/app-versions/latest', {
+      status: 200,
+      // the desktop asks at the same address: a newer one would be offered
+      body: { id: 'phone', version: '0.1.0', fileName: 'pelora.apk', fileSize: 48_000_000 },
+    })
+    const main = await app.window('/main')
+    const agentsAtWork = await openTerminals(app, main)
+    await this.#shootCards(main, await app.window('/perm-popup'), agentsAtWork.quick)
+    const windows = await openWindows(app, main, agentsAtWork.weather)
+
+    await addProviders(main)
+
+    const views = await main.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('[data-view]')].map((button) => button.dataset.view),
+    )
+
+    for (const look of this.#looks) {
+      await dress(main, [main, ...windows.values()], look)
+      for (const view of views) {
+        await main.click(`[data-view="${view}"]`)
+        await this.#shootSizes(main, `${view}-${look.name}`)
+      }
+      await shootModels(main, (name) => this.#shootSizes(main, `${name}-${look.name}`))
+      for (const [name, window] of windows) await this.#shoot(window, `${name}-${look.name}`)
+    }
+  }
+
+  /** Cards go by themselves, the question after two minutes: their pictures come first, each with a newly finished task. */
+  async #shootCards(main: AppWindow, popup: AppWindow, sessionId: string): Promise<void> {
+    for (const look of this.#looks) {
+      await dress(main, [popup], look)
+      await call(main, 'taskAddBulk', sessionId, [{ title: '写好本周的发布说明' }])
+      await popup.until(() => {
+        const cards = document.querySelector('#perm-popup-cards')
+        return cards?.querySelector('.popup--done') && cards.getBoundingClientRect().bottom <= innerHeight
+      })
+      await this.#shoot(popup, `popup-${look.name}`)
+      await popup.evaluate(() => document.querySelector<HTMLElement>('.popup--done [aria-label="关闭"]')?.click())
+    }
+  }
+
+  async #shootLooks(main: AppWindow, name: string): Promise<void> {
+    for (const look of this.#looks) {
+      await dress(main, [main], look)
+      await this.#shootSizes(main, `${name}-${look.name}`)
+    }
+  }
+
+  async #shootSizes(window: AppWindow, name: string): Promise<void> {
+    for (const size of this.#sizes) {
+      await window.place(size)
+      await window.until((width) => innerWidth === width, size.width)
+      await this.#shoot(window, `${name}-${size.width}`)
+    }
+  }
+
+  async #shoot(window: AppWindow, name: string): Promise<void> {
+    // A view is loaded when it is first shown.
+    await window.until(() => {
+      const view = document.querySelector('.view:not([hidden])')
+      return !view || view.childElementCount > 0
+    })
+    await window.evaluate(async () => {
+      const wallpaper = new Image()
+      wallpaper.src = getComputedStyle(document.documentElement).getPropertyValue('--app-bg-image').slice(5, -2)
+      await Promise.allSettled([wallpaper, ...document.images].map((image) => image.src && image.decode()))
+      // What fades in or slides is finished first; what never ends, such as a busy dot, is not waited for.
+      const ending = document
+        .getAnimations()
+        .filter((animation) => Number.isFinite(animation.effect?.getComputedTiming().endTime))
+      await Promise.allSettled(ending.map((animation) => animation.finished))
+    })
+    await window.screenshot(join(this.#folder, `${name}.png`))
   }
 }
 
@@ -197,20 +273,6 @@ async function openWindows(app: RunningApp, main: AppWindow, sessionId: string):
   return windows
 }
 
-/** Cards go by themselves, the question after two minutes: their pictures come first, each with a newly finished task. */
-async function shootCards(main: AppWindow, popup: AppWindow, sessionId: string): Promise<void> {
-  for (const look of LOOKS) {
-    await dress(main, [popup], look)
-    await call(main, 'taskAddBulk', sessionId, [{ title: '写好本周的发布说明' }])
-    await popup.until(() => {
-      const cards = document.querySelector('#perm-popup-cards')
-      return cards?.querySelector('.popup--done') && cards.getBoundingClientRect().bottom <= innerHeight
-    })
-    await shoot(popup, `popup-${look.name}`)
-    await popup.evaluate(() => document.querySelector<HTMLElement>('.popup--done [aria-label="关闭"]')?.click())
-  }
-}
-
 async function dress(main: AppWindow, windows: readonly AppWindow[], look: Look): Promise<void> {
   await call(main, 'setSetting', 'ui.theme', look.theme)
   await call(main, 'setSetting', 'ui.bgFrost', FROST)
@@ -225,40 +287,6 @@ async function dress(main: AppWindow, windows: readonly AppWindow[], look: Look)
       Boolean(look.wallpaper),
     )
   }
-}
-
-async function shootLooks(main: AppWindow, name: string): Promise<void> {
-  for (const look of LOOKS) {
-    await dress(main, [main], look)
-    await shootSizes(main, `${name}-${look.name}`)
-  }
-}
-
-async function shootSizes(window: AppWindow, name: string): Promise<void> {
-  for (const size of SIZES) {
-    await window.place(size)
-    await window.until((width) => innerWidth === width, size.width)
-    await shoot(window, `${name}-${size.width}`)
-  }
-}
-
-async function shoot(window: AppWindow, name: string): Promise<void> {
-  // A view is loaded when it is first shown.
-  await window.until(() => {
-    const view = document.querySelector('.view:not([hidden])')
-    return !view || view.childElementCount > 0
-  })
-  await window.evaluate(async () => {
-    const wallpaper = new Image()
-    wallpaper.src = getComputedStyle(document.documentElement).getPropertyValue('--app-bg-image').slice(5, -2)
-    await Promise.allSettled([wallpaper, ...document.images].map((image) => image.src && image.decode()))
-    // What fades in or slides is finished first; what never ends, such as a busy dot, is not waited for.
-    const ending = document
-      .getAnimations()
-      .filter((animation) => Number.isFinite(animation.effect?.getComputedTiming().endTime))
-    await Promise.allSettled(ending.map((animation) => animation.finished))
-  })
-  await window.screenshot(join(folder, `${name}.png`))
 }
 
 /** Calls the page bridge as the page itself would. */
