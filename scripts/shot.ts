@@ -9,6 +9,7 @@ import { TestServer } from '../apps/desktop/test/support/ssh-server.ts'
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
 import { build } from './build.ts'
 import { shootDeploy } from './shot-deploy.ts'
+import { shootDesktop } from './shot-desktop.ts'
 import { addManyPlans, addReminders, shootSchedule, writePlans } from './shot-plans.ts'
 import { addProviders, shootModels } from './shot-providers.ts'
 import { shootReports } from './shot-reports.ts'
@@ -26,6 +27,9 @@ interface Size {
   readonly width: number
   readonly height: number
 }
+
+/** A small laptop, where everything is tight, and a large screen. */
+const SCREENS = ['1280x720', '1920x1080']
 
 interface Look {
   readonly name: string
@@ -47,7 +51,7 @@ export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await new Photographer(folder).shootAll()
+  await Promise.all([new Photographer(folder).shootAll(), ...SCREENS.map((screen) => shootDesktop(screen, folder))])
   console.log(`The pictures are in ${folder}`)
 }
 

@@ -2,12 +2,12 @@ import type { HookStateAnswer } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import type { Terminals } from '../terminals/terminals.ts'
+import { agentsAtWork, type WorkView } from './agents-at-work.ts'
 import type { AppWindows } from './open-windows.ts'
 
 export interface AttentionHandlersDeps {
-  readonly terminals: Pick<Terminals, 'shellStreamList'>
-  readonly screens: Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>
+  readonly terminals: WorkView['terminals']
+  readonly screens: WorkView['screens'] & Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookStateAnswer
@@ -19,6 +19,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
   const { popup } = windows
   return {
     termSenseHookState: () => deps.hookState(),
+    agentsAtWork: () => agentsAtWork(deps).map(({ sessionId }) => sessionId),
     cliIdleStateGet: (sessionId) => ({
       state: screens.getCliIdleState(sessionId),
       hasDraft: screens.hasUnsentInput(sessionId),

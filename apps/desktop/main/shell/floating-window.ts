@@ -1,11 +1,19 @@
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { hardenWindowNavigation, isAlive, quietly, reloadSoon, tellWhetherShown } from '../host/window-common.ts'
+import {
+  hardenWindowNavigation,
+  isAlive,
+  isShown,
+  quietly,
+  reloadSoon,
+  tellWhetherShown,
+} from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { AppState } from './app-state.ts'
 import { nextFloatingBounds, restoreFloatingBounds } from './floating-window-move.ts'
+import { cornerPlace } from './screen-corner.ts'
 
 const log = logOf('main')
 
@@ -22,6 +30,7 @@ export interface FloatingWindowDeps {
   readonly state: AppState
   readonly settings: SettingAccess
   readonly windowState: WindowStateFile
+  readonly taskWindow: () => HostWindow | undefined
 }
 
 /** The window of the pet. Once made, it lives until the application quits. */
@@ -29,6 +38,8 @@ export class FloatingWindow {
   readonly #deps: FloatingWindowDeps
   #window: HostWindow | undefined
   #cursorTimer: NodeJS.Timeout | undefined
+  /** The user has chosen its place. */
+  #isPlaced = false
 
   constructor(deps: FloatingWindowDeps) {
     this.#deps = deps
@@ -98,6 +109,7 @@ export class FloatingWindow {
     if (!isAlive(window)) return
     const next = nextFloatingBounds(window.bounds(), deltaX, deltaY, this.#workAreas())
     window.setBounds(next)
+    this.#isPlaced = true
     const { windowState } = this.#deps
     windowState.writeWindowState({ ...windowState.readWindowState(), floating: { x: next.x, y: next.y } })
   }
@@ -131,17 +143,24 @@ export class FloatingWindow {
     return this.#deps.host.displays.all().map((display) => display.workArea)
   }
 
+  /** The task window has come, gone or moved. A pet that the user has put somewhere stays there. */
+  makeRoom(): void {
+    const window = this.#window
+    if (!this.#isPlaced && isAlive(window)) quietly(() => window.setBounds(this.#position()))
+  }
+
   #position(): { x: number; y: number } {
     const saved = this.#deps.windowState.readWindowState().floating
+    this.#isPlaced = saved !== undefined
     if (saved) {
       const rect = { ...saved, width: floatingIconSize, height: floatingIconSize }
       const { x, y } = restoreFloatingBounds(rect, this.#workAreas())
       return { x, y }
     }
-    const { workArea } = this.#deps.host.displays.primary()
-    return {
-      x: workArea.x + workArea.width - floatingIconSize - MARGIN,
-      y: workArea.y + workArea.height - floatingIconSize - MARGIN,
-    }
+    const { host, taskWindow } = this.#deps
+    const panel = taskWindow()
+    const size = { width: floatingIconSize, height: floatingIconSize, margin: MARGIN }
+    const { x, y } = cornerPlace(host.displays.primary().workArea, size, isShown(panel) ? panel.bounds() : undefined)
+    return { x, y }
   }
 }

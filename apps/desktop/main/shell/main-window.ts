@@ -1,3 +1,4 @@
+import type { Rect } from '@kelvaron/shared'
 import { appIcon } from '../host/app-folder.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
@@ -23,6 +24,14 @@ const mainLog = logOf('main')
 
 /** So long the window stays above all others when it is brought to the front, or only its taskbar button would flash. */
 const REVEAL_PULSE_MS = 300
+
+/** Of a small screen it leaves something free, or it would count as maximised. */
+const MOST_OF_SCREEN = 0.9
+
+function startSize(work: Rect): { width: number; height: number } {
+  const upTo = (wanted: number, room: number) => Math.min(wanted, Math.round(room * MOST_OF_SCREEN))
+  return { width: upTo(1260, work.width), height: upTo(720, work.height) }
+}
 
 export interface MainWindowDeps {
   readonly host: Host
@@ -61,8 +70,7 @@ export class MainWindow {
     this.#pageGone = false
     const window = host.createWindow({
       title: 'Pelora',
-      width: 1260,
-      height: 720,
+      ...startSize(host.displays.primary().workArea),
       minWidth: 600,
       minHeight: 560,
       frame: false,

@@ -6,6 +6,7 @@ import type { SettingAccess } from '../kit/setting-access.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import { agentsAtWork, type WorkView } from './agents-at-work.ts'
 import { FloatingWindow } from './floating-window.ts'
 import { ImagePreviewWindow } from './image-preview-window.ts'
 import { MainWindow } from './main-window.ts'
@@ -23,6 +24,7 @@ export function openWindows(
   run: Run,
   rooms: {
     readonly settings: SettingAccess
+    readonly screens: WorkView['screens']
     readonly terminals: Terminals
     readonly queue: TaskQueue
     /** The names of what is being published just now. */
@@ -30,12 +32,12 @@ export function openWindows(
   },
 ) {
   const { host, state, dataFolder, lifecycleLog, devServer, requestQuit } = run
-  const { settings, terminals, queue, deployments } = rooms
+  const { settings, screens, terminals, queue, deployments } = rooms
   const windowState = new WindowStateFile(dataFolder)
 
   const question = new QuitQuestion({
     atWork: () => ({
-      terminals: terminals.shellStreamList().flatMap(({ cliState, label }) => (cliState === 'busy' ? [label] : [])),
+      terminals: agentsAtWork({ terminals, screens }).map(({ label }) => label),
       deployments: deployments(),
     }),
     ask(work) {
@@ -47,7 +49,7 @@ export function openWindows(
     quit: requestQuit,
   })
   const wantToQuit = () => question.wantToQuit()
-  const pet = new FloatingWindow({ host, state, settings, windowState })
+  const pet = new FloatingWindow({ host, state, settings, windowState, taskWindow: () => tasks.window })
   const main = new MainWindow({
     host,
     state,
@@ -64,6 +66,10 @@ export function openWindows(
     mainWindow,
     terminals,
     windowState,
+    onPlaced() {
+      pet.makeRoom()
+      popup.makeRoom()
+    },
     lifecycleLog,
     devServer,
   })
@@ -75,7 +81,7 @@ export function openWindows(
   const taskSwitch = new TaskWindowSwitch({ taskWindow: tasks, mainWindow, terminals, queue })
   const detail = new TaskDetailWindow(run)
   const preview = new ImagePreviewWindow(run)
-  const popup = new PermPopupWindow({ host, mainWindow })
+  const popup = new PermPopupWindow({ host, mainWindow, taskWindow: () => tasks.window })
 
   const reveal = () => main.revealMainWindow()
   const handled = { main, pet, tasks, taskSwitch, detail, preview }

@@ -2,6 +2,7 @@ import type { CliPermRequest, Rect, TaskDoneNotice } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import { hardenWindowNavigation, isAlive, isShown, quietly } from '../host/window-common.ts'
 import { logOf } from '../kit/log.ts'
+import { cornerPlace } from './screen-corner.ts'
 
 const log = logOf('CliPerm')
 const rendererLog = logOf('Renderer')
@@ -19,6 +20,7 @@ type Delivery =
 export interface PermPopupDeps {
   readonly host: Host
   readonly mainWindow: () => HostWindow | undefined
+  readonly taskWindow: () => HostWindow | undefined
 }
 
 /**
@@ -69,6 +71,8 @@ export class PermPopupWindow {
     }
     window.setBounds(this.#anchored(this.#height))
     window.showInactive()
+    // the pet may lie in the same corner, and would take the clicks
+    quietly(() => window.moveTop())
   }
 
   resize(contentHeight: number): void {
@@ -93,13 +97,15 @@ export class PermPopupWindow {
   }
 
   #anchored(height: number): Rect {
-    const work = this.permPopupAnchor()
-    return {
-      x: work.x + work.width - PERM_POPUP_WIDTH - MARGIN,
-      y: work.y + work.height - height - MARGIN,
-      width: PERM_POPUP_WIDTH,
-      height,
-    }
+    const taskWindow = this.#deps.taskWindow()
+    const size = { width: PERM_POPUP_WIDTH, height, margin: MARGIN }
+    return cornerPlace(this.permPopupAnchor(), size, isShown(taskWindow) ? taskWindow.bounds() : undefined)
+  }
+
+  /** The task window has come, gone or moved. */
+  makeRoom(): void {
+    const window = this.#window
+    if (isShown(window)) quietly(() => window.setBounds(this.#anchored(this.#height)))
   }
 
   /** What ends with the application still tells of its end: a window made for that would hold up the quit. */

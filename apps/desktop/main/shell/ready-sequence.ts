@@ -86,7 +86,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   const { queue } = tasks
   const windows = rooms.add(
-    openWindows(run, { settings, terminals, queue, deployments: (): readonly string[] => deploy.active() }),
+    openWindows(run, { settings, screens, terminals, queue, deployments: (): readonly string[] => deploy.active() }),
   )
   const plans = rooms.add(
     openPlans({

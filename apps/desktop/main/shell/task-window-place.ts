@@ -121,17 +121,19 @@ export class TaskWindowPlace {
       this.enterLeanMax()
       return
     }
-    let written: Rect | undefined
-    if (isShown(main) && !mainOutOfScreen(mainRect, side, work)) {
-      const fit = fitDockPair(mainRect, side, this.#rect.width, work)
-      this.#rect = { ...this.#rect, width: fit.panelWidth }
-      if (fit.main.x !== mainRect.x || fit.main.width !== mainRect.width) {
-        this.#mainPlace.narrow(mainRect, fit.main)
-        written = fit.main
-      }
+    if (isShown(main) && !mainOutOfScreen(mainRect, side, work)) this.#standBeside(mainRect, side, work)
+    else {
+      this.#push = dockPushFor(mainRect, side, this.#rect.width, work)
+      this.#position()
     }
-    this.#push = dockPushFor(written ?? mainRect, side, this.#rect.width, work)
-    this.#position(written)
+  }
+
+  #standBeside(mainRect: Rect, side: DockSide, work: Rect): void {
+    const fit = fitDockPair(mainRect, side, this.#rect.width, work)
+    this.#rect = { ...this.#rect, width: fit.panelWidth }
+    if (fit.main.x !== mainRect.x || fit.main.width !== mainRect.width) this.#mainPlace.narrow(mainRect, fit.main)
+    this.#push = dockPushFor(fit.main, side, fit.panelWidth, work)
+    this.#position(fit.main)
   }
 
   /** The main window was moved or resized. */
@@ -199,7 +201,7 @@ export class TaskWindowPlace {
 
   exitLeanMax(): void {
     const normal = this.#mainPlace.leaveLean()
-    if (normal) this.#positionAfresh(normal)
+    if (normal && this.#dock) this.#standBeside(normal, this.#dock, this.#workArea(normal))
     else this.#position()
   }
 

@@ -34,6 +34,7 @@ function openDesk(options: MemoryHostOptions = {}) {
     mainWindow: () => main.window,
     terminals: { shellStreamList: () => [], sessionIdentity: () => ({ group: '', name: '终端' }) },
     windowState,
+    onPlaced: () => undefined,
     lifecycleLog: () => undefined,
     devServer: false,
   })
@@ -92,6 +93,35 @@ describe.each(['exact', 'late'] as const)('with bounds that settle %s', (bounds)
     await settle()
     const { x, width } = panel().bounds()
     expect(x + width).toBeLessThanOrEqual(work.width + 8)
+  })
+
+  test.each([
+    [1280, 672],
+    [1366, 728],
+    [1440, 860],
+    [1512, 904],
+    [1536, 824],
+    [1920, 1040],
+  ])('on %d × %d the windows stand side by side, also after a full screen', async (width, height) => {
+    const workArea = { x: 0, y: 0, width, height }
+    const { main, tasks, mainWindow, panel } = openDesk({ bounds, displays: [{ id: 1, bounds: workArea, workArea }] })
+    await settle()
+    expect(mainWindow().bounds().height).toBeLessThan(height - 50)
+    tasks.openTaskqWindow('t1')
+    await settle()
+    const standApart = () => {
+      expect(mainWindow().bounds().x + mainWindow().bounds().width).toBeLessThanOrEqual(panel().bounds().x + 12)
+      expect(panel().bounds().x + panel().bounds().width).toBeLessThanOrEqual(width + 12)
+    }
+    standApart()
+    for (const isMaximized of [true, false, true, false]) {
+      expect(main.maximize(tasks)).toEqual({ isMaximized })
+      await settle()
+      standApart()
+    }
+    tasks.closeTaskqWindow()
+    await settle()
+    expect(mainWindow().isMaximized()).toBe(false)
   })
 
   test('a panel docked on the left comes to the free strip when the main window is maximised', async () => {

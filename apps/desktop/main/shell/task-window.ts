@@ -30,6 +30,8 @@ export interface TaskWindowDeps {
   readonly mainWindow: () => HostWindow | undefined
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>
   readonly windowState: WindowStateFile
+  /** It has come, gone or moved. */
+  readonly onPlaced: () => void
   readonly lifecycleLog: (message: string) => void
   readonly devServer: boolean
 }
@@ -196,6 +198,9 @@ export class TaskWindow {
       this.broadcastTaskqState()
     })
     window.on('move', () => this.place.moved(window.bounds()))
+    for (const event of ['move', 'resize', 'show', 'hide', 'minimize', 'restore'] as const) {
+      window.on(event, this.#deps.onPlaced)
+    }
     window.on('close', (veto) => {
       if (state.isQuitting) return
       veto()

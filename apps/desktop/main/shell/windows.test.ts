@@ -116,7 +116,7 @@ const card = (sessionId: string) => ({
 
 test('cards wait for their page; one decided meanwhile is never shown', async () => {
   const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
-  const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined, taskWindow: () => undefined })
   popup.sendPermRequestToPopup(card('t1'))
   popup.sendPermRequestToPopup(card('t2'))
   popup.sendTaskDoneToPopup({ id: 'td-1', title: 'done', body: '' })
@@ -135,7 +135,7 @@ test('cards wait for their page; one decided meanwhile is never shown', async ()
 
 test('a card that comes while the application quits opens no window', () => {
   const host = new MemoryHost()
-  const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined, taskWindow: () => undefined })
   popup.dispose()
   popup.sendTaskDoneToPopup({ id: 'td-1', title: 'stopped', body: '' })
   expect(host.windows()).toEqual([])
@@ -143,7 +143,7 @@ test('a card that comes while the application quits opens no window', () => {
 
 test('a popup page that fails twice is made anew for the cards that wait', async () => {
   const host = new MemoryHost()
-  const popup = new PermPopupWindow({ host, mainWindow: () => undefined })
+  const popup = new PermPopupWindow({ host, mainWindow: () => undefined, taskWindow: () => undefined })
   popup.sendPermRequestToPopup(card('t1'))
   const first = host.windowOf('/perm-popup')!
   const failure = { code: -105, description: 'ERR', url: 'x', topFrame: true }
@@ -161,7 +161,13 @@ test('the pet stands where it was left, and only once', async () => {
   const host = new MemoryHost()
   const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
   const open = () => {
-    const pet = new FloatingWindow({ host, state: new AppState(), settings: testSettings(), windowState })
+    const pet = new FloatingWindow({
+      host,
+      state: new AppState(),
+      settings: testSettings(),
+      windowState,
+      taskWindow: () => undefined,
+    })
     pet.createFloatingWindow()
     return pet
   }

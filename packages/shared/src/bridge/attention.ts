@@ -10,6 +10,8 @@ const promptId = text
 export const attentionRows = {
   termSenseHookState: request<HookStateAnswer>()(),
   /** `hasDraft`: a text that nobody has sent yet stands in the agent's input box. */
+  /** The terminals whose agents would be cut off in the middle of their work. */
+  agentsAtWork: request<readonly string[]>()(),
   cliIdleStateGet: request<{ state: CliIdleState; hasDraft: boolean }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),

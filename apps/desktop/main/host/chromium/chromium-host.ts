@@ -35,8 +35,8 @@ import { X11Desk } from './x11-desk.ts'
 
 const log = logOf('Host')
 
-/** What a desktop without a display looks like: Full HD with a taskbar. */
-const HEADLESS_SCREEN = '--screen-info={0,0 1920x1080 workAreaBottom=40}'
+/** What a desktop without a display looks like: Full HD with a taskbar, unless a picture of another one is wanted. */
+const headlessScreen = (size = '1920x1080') => `--screen-info={0,0 ${size} workAreaBottom=40}`
 
 /** The browser gets this long to write its profile at the end. */
 const BROWSER_END_MS = 2000
@@ -252,7 +252,7 @@ export class ChromiumHost implements Host {
       program: this.#program,
       profileFolder: join(this.#needDataFolder(), 'browser'),
       headless,
-      flags: headless ? [HEADLESS_SCREEN] : ['--ozone-platform-hint=x11'],
+      flags: headless ? [headlessScreen(process.env.PELORA_SCREEN)] : ['--ozone-platform-hint=x11'],
     })
     const desk = new BrowserDesk(browser, (displays) => {
       this.#desk.displays = displays

@@ -8,7 +8,6 @@ import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import type { ViewProps } from '../widgets/FrameView.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { NewTerminalDialog } from './NewTerminalDialog.tsx'
-import { isAtWork } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
 import { type PaneRecord, paneTitle } from './panes.ts'
 import { TermGrid } from './TermGrid.tsx'
@@ -29,7 +28,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }:
   useEffect(() => store.start(), [store])
 
   const hasPanes = state.panes.length > 0
-  const closing = state.panes.filter((pane) => state.closing.includes(pane.sessionId) && isAtWork(state, pane))
+  const cutOff = state.panes.filter((pane) => state.closing?.atWork.includes(pane.sessionId))
   const tellActive = useStableCallback(onActiveChange)
   useEffect(() => tellActive(hasPanes), [tellActive, hasPanes])
   useBridgeEvent('onTaskWindowConvertSchedule', (draft) => {
@@ -79,7 +78,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }:
         onReport={onReport}
       />
       {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
-      {closing.length > 0 ? (
+      {cutOff.length > 0 ? (
         <ConfirmDialog
           title="终端里的 Agent 还在执行"
           confirm="关闭"
@@ -87,7 +86,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }:
           onConfirm={() => store.answerClosing(true)}
           onClose={() => store.answerClosing(false)}
         >
-          <p>关闭会中断：{closing.map((pane) => paneTitle(pane)).join('、')}</p>
+          <p>关闭会中断：{cutOff.map((pane) => paneTitle(pane)).join('、')}</p>
         </ConfirmDialog>
       ) : null}
       <PresetManagerDialog

@@ -22,8 +22,8 @@ export interface PanelState {
   readonly asking: ReadonlySet<string>
   /** Terminals that restart with a changed provider once they are idle. */
   readonly refreshing: ReadonlySet<string>
-  /** Terminals that the user wants to close although agents are at work in them. */
-  readonly closing: readonly string[]
+  /** What the user wants to close although agents are at work in it. */
+  readonly closing?: { readonly sessionIds: readonly string[]; readonly atWork: readonly string[] } | undefined
   readonly presets: readonly PresetGroup[]
   readonly presetsLoaded: boolean
   readonly presetUses: PresetUses
@@ -46,11 +46,6 @@ export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
   if (agent === 'exited') return 'ended'
   if (state.asking.has(pane.sessionId)) return 'asking'
   return isPaneBusy(state, pane) ? 'busy' : 'idle'
-}
-
-/** Its agent would be cut off in the middle of its work. */
-export function isAtWork(state: PanelState, { sessionId, kind }: PaneRecord): boolean {
-  return kind === 'cli' && (state.agentStates.get(sessionId) === 'busy' || state.asking.has(sessionId))
 }
 
 /** The set without the value; the same set when it has none. */

@@ -131,14 +131,17 @@ test('a terminal that the grid does not show is brought back in tabs', async () 
 
 test('only terminals whose agents are at work are asked about before they close', async () => {
   await start([session('a'), session('b'), session('c')])
+  main.answers.agentsAtWork = () => ['b']
   main.push('onCliIdleState', { sessionId: 'b', state: 'busy' })
   store.closePane('a')
   store.closeAllPanes()
+  await vi.advanceTimersByTimeAsync(0)
   expect(tabs()).toEqual(['b', 'c'])
-  expect(store.state().closing).toEqual(['b', 'c'])
+  expect(store.state().closing).toEqual({ sessionIds: ['b', 'c'], atWork: ['b'] })
   store.answerClosing(false)
   expect(tabs()).toEqual(['b', 'c'])
   store.closePane('b')
+  await vi.advanceTimersByTimeAsync(0)
   store.answerClosing(true)
   expect(tabs()).toEqual(['c'])
   expect(main.calls.filter((call) => call.startsWith('shellKill'))).toEqual(['shellKill a', 'shellKill b'])

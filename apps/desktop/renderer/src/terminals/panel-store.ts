@@ -15,7 +15,7 @@ import { requestForAgent, requestForPane } from './open-requests.ts'
 import { PaneActivity } from './pane-activity.ts'
 import { LayoutMemory } from './panel-layout.ts'
 import { keepPresetUses, PanelPresets, rememberedPresets } from './panel-presets.ts'
-import { isAtWork, type PanelAccess, type PanelState, withPanes, withSelectionShown } from './panel-state.ts'
+import { type PanelAccess, type PanelState, withPanes, withSelectionShown } from './panel-state.ts'
 import {
   addPane,
   changePane,
@@ -63,7 +63,6 @@ export class PanelStore {
       agentStates: new Map(),
       asking: new Set(),
       refreshing: new Set(),
-      closing: [],
       ...rememberedPresets(),
     }
     const panel: PanelAccess = { state: this.state, set: (change) => this.#set(change) }
@@ -242,23 +241,26 @@ export class PanelStore {
 
   /** `clicks`: the second one of a double click meets the terminal that has just slid under the pointer. */
   closePane(sessionId: string, clicks = 1): void {
-    if (clicks <= 1) this.#closeOrAsk([sessionId])
+    if (clicks <= 1) void this.#closeOrAsk([sessionId])
   }
 
   closeAllPanes(): void {
-    this.#closeOrAsk(this.#state.panes.map((pane) => pane.sessionId))
+    void this.#closeOrAsk(this.#state.panes.map((pane) => pane.sessionId))
   }
 
   /** The answer to the question that `closing` stands for. */
   readonly answerClosing = (isWanted: boolean): void => {
     const { closing } = this.#state
-    this.#set({ closing: [] })
-    if (isWanted) this.#close(closing)
+    this.#set({ closing: undefined })
+    if (isWanted && closing) this.#close(closing.sessionIds)
   }
 
-  #closeOrAsk(sessionIds: readonly string[]): void {
-    const isCut = this.#state.panes.some((pane) => sessionIds.includes(pane.sessionId) && isAtWork(this.#state, pane))
-    if (isCut) this.#set({ closing: sessionIds })
+  async #closeOrAsk(sessionIds: readonly string[]): Promise<void> {
+    const { agentStates, asking } = this.#state
+    const seemsAtWork = sessionIds.some((id) => agentStates.get(id) === 'busy' || asking.has(id))
+    const busy = seemsAtWork ? await callBridge('agentsAtWork') : []
+    const atWork = sessionIds.filter((id) => busy?.includes(id))
+    if (atWork.length > 0) this.#set({ closing: { sessionIds, atWork } })
     else this.#close(sessionIds)
   }
 
