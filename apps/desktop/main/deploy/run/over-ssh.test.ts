@@ -22,8 +22,9 @@ beforeAll(() => void vi.spyOn(console, 'log').mockImplementation(() => undefined
 async function scene(
   { onTestFinished }: TestContext,
   watch: (event: DeployProgressEvent, stage: DeployStage) => void = () => {},
+  ...options: Parameters<typeof DeployStage.open>
 ) {
-  const stage = await DeployStage.open()
+  const stage = await DeployStage.open(...options)
   onTestFinished(() => stage.close())
   const runner = new DeployRunner({
     transport: stage.transport,
@@ -151,6 +152,22 @@ test.concurrent('the copy of a folder that has not changed for long is not the f
   }
   expect(await goBack(target, await publish(target))).toMatchObject({ ok: true })
   expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('old')
+})
+
+test.concurrent('a password that is missing is asked for before the build, hidden, and serves the upload too', async (context) => {
+  const login = { sshPasswordEnc: undefined }
+  const { stage, onServer, project, publish } = await scene(context, undefined, { refusesKey: true }, login)
+  write(project, { 'page.html': 'new' })
+  const asked: unknown[] = []
+  stage.answer = ({ reply }) => {
+    asked.push([reply, readdirSync(project)])
+    return { action: 'retry', input: stage.host.password }
+  }
+  const localBuildCmd = 'mkdir dist && cp page.html dist/index.html'
+  const steps = [card('upload', { dest: '~/site' })]
+  expect(await publish({ localArtifactDir: project, localBuildCmd, steps })).toMatchObject({ ok: true })
+  expect(asked).toEqual([['secret', ['page.html']]])
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('new')
 })
 
 test.concurrent('an archive is unpacked over a home folder, whose keys are left alone on the way back', async (context) => {

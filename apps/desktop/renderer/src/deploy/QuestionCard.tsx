@@ -73,7 +73,7 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
           type={reply === 'secret' ? 'password' : 'text'}
           autoComplete="off"
           value={answer}
-          placeholder={reply ? '发给服务器的回答' : '修正后的命令或路径'}
+          placeholder={reply === 'secret' ? '密码' : reply ? '发给服务器的回答' : '修正后的命令或路径'}
           aria-label={reply ? '发给服务器的回答' : '修正后的命令或路径'}
           spellCheck={false}
           onChange={(event) => onText(event.target.value)}
