@@ -34,7 +34,8 @@ export const deployServer = openRecord({
   /** As `safeEncrypt` made it; the password itself is in no record. */
   sshPasswordEnc: maybe(text),
   keyPath: maybe(text),
-  passphraseSet: maybe(flag),
+  /** Of the key, likewise. */
+  passphraseEnc: maybe(text),
   from: otherwise(oneOf('manual', 'ssh-preset'), 'manual'),
   lastTest: maybe(serverTestResult),
   updatedAt: amountOrZero,

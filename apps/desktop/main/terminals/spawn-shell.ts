@@ -33,7 +33,7 @@ export function resolveSpawnShell(request: ShellRequest, clients: SshClients): S
   const port = Number(meta.port)
   const portGiven = Number.isInteger(port) && port > 0 && port !== SSH_PORT
   // the password is typed at the login's own question, never passed as an argument that other users could read
-  const preferPlink = Boolean(meta.password)
+  const preferPlink = Boolean(meta.password) && !meta.keyPath?.trim()
   const key = meta.keyPath?.trim() ? ['-i', meta.keyPath.trim()] : []
   const openSsh = () => clientWith(clients.openSsh(), [...key, target, ...(portGiven ? ['-p', String(port)] : [])])
   const plink = () => clientWith(clients.plink(), ['-ssh', ...(portGiven ? ['-P', String(port)] : []), target])

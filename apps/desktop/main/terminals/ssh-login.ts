@@ -5,6 +5,8 @@ const log = logOf('Shell')
 
 /** At the end: a greeting may speak of passwords too, and what is typed then goes to the remote shell, for all to read. */
 const PASSWORD_QUESTION = /[Pp]assword\s*[:：][^\S\n]*$/
+/** The client's own, about the key file. */
+const PASSPHRASE_QUESTION = /[Pp]assphrase for [^\n]*[:：][^\S\n]*$/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
 const HOST_KEY_QUESTION = /Store key in cache\?[^\n]*$/
 /**
@@ -24,6 +26,8 @@ const TAIL_LENGTH = 400
 export interface SshLoginOptions {
   readonly sessionId: string
   readonly password?: string
+  /** The login is by this key, and `password` its passphrase: the server never gets that. */
+  readonly keyPath?: string
   /** Typed once the remote shell is there. */
   readonly initialCommand?: string
   readonly write: (data: string) => void
@@ -92,7 +96,8 @@ export class SshLogin {
   /** Runs once the login has fallen silent: only then is a question at the end one that waits for its answer. */
   #answer(): void {
     const { sessionId, write } = this.#options
-    if (this.#password !== undefined && PASSWORD_QUESTION.test(this.#tail)) {
+    const question = this.#options.keyPath ? PASSPHRASE_QUESTION : PASSWORD_QUESTION
+    if (this.#password !== undefined && question.test(this.#tail)) {
       log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
       write(`${this.#password}\r`)
       this.#password = undefined

@@ -58,6 +58,7 @@ export function startSession({ owner, cwd, options, provided, surroundings, now,
       ssh: new SshLogin({
         sessionId: id,
         ...optional('password', options.meta?.password),
+        ...optional('keyPath', options.meta?.keyPath),
         ...optional('initialCommand', command || undefined),
         write: (data) => session.writer.writeNow(data),
       }),

@@ -6,8 +6,8 @@ import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
 export interface ClientRequest {
   readonly program: 'ssh' | 'scp'
   readonly args: readonly string[]
-  readonly server: Pick<DeployServer, 'host' | 'port' | 'user'>
-  /** Typed at the login's first question, and kept nowhere else. */
+  readonly server: Pick<DeployServer, 'host' | 'port' | 'user' | 'authType' | 'keyPath'>
+  /** Or the key's passphrase. Typed at the login's first question, and kept nowhere else. */
   readonly password?: string | undefined
   readonly label: string
   /** 0: it is never closed for idleness. */
@@ -39,12 +39,13 @@ export function clientOpener(
   terminals: Pick<Terminals, 'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers'>,
   markMachine: (sessionId: string) => void,
 ): OpenClient {
-  return ({ program, args, server: { host, port, user }, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
+  return ({ program, args, server, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
+    const { host, port, user, authType, keyPath } = server
     const { sessionId } = terminals.shellStreamSpawn(NOBODY, '', {
       shellBin: openSshProgram(program),
       shellArgs: args,
       kind: 'ssh',
-      meta: { host, port, user, ...(password && { password }) },
+      meta: { host, port, user, ...(authType === 'key' && keyPath && { keyPath }), ...(password && { password }) },
       label,
       idleTimeoutMs,
       hidden: true,

@@ -7,7 +7,10 @@ const QUOTED_LENGTH = 120
 
 const WRONG_PASSWORD = '密码可能不对（服务器再次要求输密码）'
 const NO_CREDENTIALS =
-  '服务器要求输入密码/密钥口令，这里没有可自动填的凭据——到「服务器管理」编辑该服务器补存密码（密码登录免密直连），或改用无口令密钥后再试'
+  '服务器要求输入密码/密钥口令，这里没有可自动填的凭据——到「服务器管理」编辑该服务器，补存密码或密钥口令后再试'
+const WRONG_PASSPHRASE = '密钥口令可能不对（又问了一次）——到「服务器管理」重新输入口令保存后再试'
+
+export const asksForPassphrase = (output: string) => PASSPHRASE.test(output)
 
 /** Why a login has failed, and what to do about it. `exitCode`: the client has ended by itself. */
 export function loginFailure(
@@ -17,6 +20,7 @@ export function loginFailure(
   const { output } = end
   if (exitCode === 127 && /not found/.test(output)) return '无法创建 SSH 会话（未找到 ssh 客户端？）'
   if (end.state === 'asks' && end.question === 'password') {
+    if (hasPassword && asksForPassphrase(output)) return WRONG_PASSPHRASE
     return hasPassword ? `${WRONG_PASSWORD}——到「服务器管理」重新输入密码保存后再试` : NO_CREDENTIALS
   }
   if (end.state === 'asks' && end.question === 'more input') {

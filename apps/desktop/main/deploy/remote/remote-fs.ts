@@ -83,7 +83,7 @@ export class RemoteFolderBrowser implements RemoteFolders {
 
   async #run(server: DeployServer, what: string, command: string, tooLate: string) {
     const key = keyOf(server)
-    const credentials = JSON.stringify([server.authType, server.keyPath, server.sshPasswordEnc])
+    const credentials = JSON.stringify([server.authType, server.keyPath, server.sshPasswordEnc, server.passphraseEnc])
     if (this.#pool.get(key)?.credentials !== credentials) this.#drop(key)
     const pooled = this.#pool.get(key)?.session
     if (pooled) {

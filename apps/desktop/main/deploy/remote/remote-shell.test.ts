@@ -77,7 +77,7 @@ describe('without a server', () => {
       typed.push(keys)
       return true
     })
-    const login = shell.login(LIMIT_MS, false)
+    const login = shell.login(LIMIT_MS, undefined)
     shell.feed('[root@web ~]# ')
     await vi.advanceTimersByTimeAsync(100)
     const name = /\[(pl-\w+):/.exec(typed[0]!)![1]

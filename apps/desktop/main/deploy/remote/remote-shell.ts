@@ -121,10 +121,10 @@ export class RemoteShell {
     return untypeable(command, this.#mostBytes)
   }
 
-  /** Whoever holds the terminal types the password at the first question. */
-  login(limitMs: number, hasPassword: boolean): Promise<CommandEnd> {
+  /** Whoever holds the terminal types the `secret` at the first question. Not every key asks for its passphrase. */
+  login(limitMs: number, secret: 'password' | 'passphrase' | undefined): Promise<CommandEnd> {
     this.#begin('')
-    return this.#wait(limitMs, () => this.#lookAtLogin(hasPassword))
+    return this.#wait(limitMs, () => this.#lookAtLogin(secret))
   }
 
   /** Throws when the last command may still run: it would get these keys. */
@@ -258,7 +258,7 @@ export class RemoteShell {
     return undefined
   }
 
-  #lookAtLogin(hasPassword: boolean): number | undefined {
+  #lookAtLogin(secret: 'password' | 'passphrase' | undefined): number | undefined {
     if (this.#back) return this.#lookAtPrompt(this.#back)
     const now = steadyClock.now()
     // it names itself in what it doesn't understand
@@ -272,13 +272,13 @@ export class RemoteShell {
     const line = this.#output.lineSince(this.#answeredTo)
     const asked = passwordQuestionsIn(this.#output.text())
     const question = questionIn(line)
-    if (question === 'password' && hasPassword && asked < 2) return undefined
+    if (question === 'password' && secret && asked < 2) return undefined
     if (question) return this.#whenQuiet(QUESTION_MS, () => this.#finish?.({ state: 'asks', question }))
     const look = looksLikePrompt(line)
     const request = () => this.#requestPrompt()
     if (look === 'certainly') return this.#whenQuiet(SETTLE_MS, request)
     // a greeting may look like anything
-    if (line.trim() === '' || (hasPassword && asked === 0)) return undefined
+    if (line.trim() === '' || (secret === 'password' && asked === 0)) return undefined
     if (look === 'perhaps' || line.trimEnd().endsWith('>')) return this.#whenQuiet(LIKELY_PROMPT_MS, request)
     if (!mayAsk(line)) return this.#whenQuiet(UNKNOWN_PROMPT_MS, request)
     return this.#whenQuiet(DOUBTFUL_QUESTION_MS, () => this.#finish?.({ state: 'asks', question: 'choice' }))

@@ -2,7 +2,7 @@ import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
 import { logOf } from '../../kit/log.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
-import { loginFailure } from './login-failure.ts'
+import { asksForPassphrase, loginFailure } from './login-failure.ts'
 import { type CommandEnd, RemoteShell } from './remote-shell.ts'
 import { CMD_ERR_RE } from './text.ts'
 import type { LineListener, OneShotResult } from './transport.ts'
@@ -16,7 +16,10 @@ const LAST_KEY_MS = 200
 /** Before a login is closed, its shell may still have to obey Ctrl-C and to tidy up. */
 const LAST_LINE_MS = 2000
 
-export type ServerLogin = Pick<DeployServer, 'host' | 'port' | 'user' | 'sshPasswordEnc' | 'authType' | 'keyPath'>
+export type ServerLogin = Pick<
+  DeployServer,
+  'host' | 'port' | 'user' | 'sshPasswordEnc' | 'authType' | 'keyPath' | 'passphraseEnc'
+>
 
 export type LoginResult =
   | { readonly session: SshSession }
@@ -166,9 +169,8 @@ export class DeploySsh {
   }
 
   /** Nothing when none is stored or it can't be read, as on another computer. */
-  async decryptPassword({ sshPasswordEnc }: Pick<ServerLogin, 'sshPasswordEnc'>): Promise<string | undefined> {
-    if (!sshPasswordEnc) return undefined
-    return (await this.#unprotect(sshPasswordEnc).catch(() => '')) || undefined
+  async #decrypt(data: string | undefined): Promise<string | undefined> {
+    return (data && (await this.#unprotect(data).catch(() => ''))) || undefined
   }
 
   /** What `ssh` and `scp` have to know, and how to start them for this server. */
@@ -182,7 +184,8 @@ export class DeploySsh {
   }> {
     const keyPath = server.authType === 'key' ? server.keyPath?.trim() : undefined
     // a password that is still stored is not what this server should be told
-    const password = keyPath ? undefined : (this.#typed.get(run.signal) ?? (await this.decryptPassword(server)))
+    const stored = keyPath ? server.passphraseEnc : server.sshPasswordEnc
+    const password = this.#typed.get(run.signal) ?? (await this.#decrypt(stored))
     return { options: loginOptions(keyPath, password !== undefined), password, open: this.#openClient }
   }
 
@@ -231,15 +234,16 @@ export class DeploySsh {
     session = new SshSession(shell, terminal, run)
     this.#sessions.add(session)
     const hasPassword = password !== undefined
+    const isKey = server.authType === 'key' && Boolean(server.keyPath?.trim())
     const end = run.signal.aborted
       ? { state: 'stopped' as const, output: '' }
-      : await shell.login(options.limitMs, hasPassword)
+      : await shell.login(options.limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
     if (end.state === 'free') return { session }
     session.dispose()
     if (end.state === 'stopped') return { error: STOPPED }
     return {
       error: loginFailure(end, { host: server.host, hasPassword, exitCode }),
-      wantsPassword: server.authType !== 'key' && end.state === 'asks' && end.question === 'password',
+      wantsPassword: end.state === 'asks' && end.question === 'password' && (!isKey || asksForPassphrase(end.output)),
     }
   }
 
@@ -298,9 +302,16 @@ export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }
 /** A line that has said nothing for a minute is dead, and one on which nothing moves is cut by many a router. */
 const KEEP_ALIVE = ['ServerAliveInterval=15', 'ServerAliveCountMax=3']
 
-/** With a stored password, the client must not stop at a key whose passphrase nobody can type. */
+/**
+ * With a password, the client must not stop at a key whose passphrase nobody can type. With the passphrase of a key, it
+ * must not go on to ask for a password: the server would be told the passphrase.
+ */
 function loginOptions(keyPath: string | undefined, hasPassword: boolean): string[] {
   const password = ['PubkeyAuthentication=no', 'PreferredAuthentications=password,keyboard-interactive']
-  const options = ['StrictHostKeyChecking=accept-new', ...KEEP_ALIVE, ...(hasPassword ? password : [])]
+  const options = [
+    'StrictHostKeyChecking=accept-new',
+    ...KEEP_ALIVE,
+    ...(hasPassword ? (keyPath ? ['PreferredAuthentications=publickey'] : password) : []),
+  ]
   return [...options.flatMap((option) => ['-o', option]), ...(keyPath ? ['-i', keyPath] : [])]
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployServer } from '@kelvaron/shared'
@@ -27,6 +28,32 @@ describe('to a real server', () => {
     }
     return folder
   }
+
+  test('the passphrase of a key opens logins and uploads, and is asked for where it is missing', async () => {
+    stage = await DeployStage.open()
+    const { keyPath } = stage.host
+    execFileSync('ssh-keygen', ['-q', '-p', '-P', '', '-N', 'open sesame', '-f', keyPath])
+    const locked = { ...stage.server, sshPasswordEnc: undefined, authType: 'key' as const, keyPath }
+    const run = (targetId: string, passphraseEnc?: string) => {
+      const owner = stage.newRun(targetId)
+      const server = { ...locked, ...(passphraseEnc && { passphraseEnc }) }
+      const localPath = build({ 'a.txt': targetId })
+      const session = stage.transport.openMainSession(owner, server)
+      return {
+        echo: async () => (await session.sshExec('echo in')).output,
+        upload: () =>
+          stage.transport.runScp(owner, server, { localPath, remotePath: '~', isFolder: true }, () => undefined),
+      }
+    }
+    const stored = run('stored', 'open sesame')
+    expect([await stored.echo(), (await stored.upload()).ok]).toEqual(['in', true])
+    expect(stage.questions()).toEqual([])
+    stage.answer = ({ reply }) => ({ action: 'retry', ...(reply === 'secret' && { input: 'open sesame' }) })
+    const typed = run('typed', 'wrong')
+    expect([await typed.echo(), (await typed.upload()).ok]).toEqual(['in', true])
+    expect(stage.events).toMatchObject([{ type: 'question', detail: expect.stringMatching(/^密钥口令可能不对/) }])
+    expect(readFileSync(join(stage.host.home, 'a.txt'), 'utf8')).toBe('typed')
+  })
 
   test('a file and what is in a folder arrive whole, over longer old ones', async () => {
     stage = await DeployStage.open()

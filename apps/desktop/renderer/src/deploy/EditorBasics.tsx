@@ -25,7 +25,7 @@ export function EditorBasics(props: EditorBasicsProps) {
   const server = servers.find(({ id }) => id === serverId)
   return (
     <>
-      {seeded ? <ImportHint needsPassword={server !== undefined && !server.sshPasswordEnc} /> : null}
+      {seeded ? <ImportHint needsPassword={server?.authType === 'password' && !server.sshPasswordEnc} /> : null}
       <section className="form__pair form__pair--3" aria-label="基础信息">
         <FormField label="分组">
           {(id) => (

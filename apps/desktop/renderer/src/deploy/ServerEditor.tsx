@@ -151,7 +151,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
               />
               <TextField
                 label="私钥口令"
-                note="可选"
+                note={server?.passphraseEnc && !form.passphrase ? '已设置（留空保持不变）' : '可选'}
                 mono
                 type="password"
                 autoComplete="new-password"

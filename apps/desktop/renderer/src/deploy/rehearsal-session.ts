@@ -84,11 +84,12 @@ export class RehearsalSession {
 
   async #connect(): Promise<void> {
     const { server, onState } = this.#options
-    const { host, port, user, name, sshPasswordEnc, authType, keyPath } = server
+    const { host, port, user, name, authType, keyPath } = server
+    const secret = authType === 'key' ? server.passphraseEnc : server.sshPasswordEnc
     const { answer, failure } = await askBridge('shellSpawn', '', {
       kind: 'ssh',
       meta: { host, port, user, ...(authType === 'key' && keyPath && { keyPath }) },
-      ...(sshPasswordEnc && { sshPasswordEnc }),
+      ...(secret && { sshPasswordEnc: secret }),
       label: `发布演练 · ${name}`,
       idleTimeoutMs: 0,
       hidden: true,

@@ -15,7 +15,10 @@ test('keeps a saved password that nobody typed anew, and drops it with the kind 
   expect(await saved({ password: 'new' })).toMatchObject({ sshPasswordEnc: 'locked new' })
   expect(await saved({ password: 'lost' })).toMatchObject({ sshPasswordEnc: 'old' })
   const withKey = await saved({ authType: 'key', password: 'new', keyPath: ' ~/.ssh/id ' })
-  expect(withKey).toMatchObject({ keyPath: '~/.ssh/id', passphraseSet: false })
+  expect(withKey).toMatchObject({ keyPath: '~/.ssh/id' })
+  expect(withKey).not.toHaveProperty('passphraseEnc')
+  const opened = { authType: 'key', keyPath: '~/.ssh/id', passphrase: 'open' } as const
+  expect(await saved(opened)).toMatchObject({ passphraseEnc: 'locked open' })
   expect(withKey).not.toHaveProperty('sshPasswordEnc')
   expect(withKey).not.toHaveProperty('passwordSet')
 })

@@ -69,9 +69,11 @@ export function isServerFormComplete({ name, host, user }: ServerForm): boolean 
  * where it can't, the earlier one stays. What belongs to the other kind of login goes.
  */
 export async function serverOfForm(form: ServerForm, earlier: DeployServer | undefined): Promise<DeployServer> {
-  const { authType, password, passphrase } = form
-  const fresh = authType === 'password' && password ? (await callBridge('safeEncrypt', password))?.data : ''
-  const blob = fresh || earlier?.sshPasswordEnc
+  const { authType } = form
+  const isKey = authType === 'key'
+  const typed = isKey ? form.passphrase : form.password
+  const fresh = typed ? (await callBridge('safeEncrypt', typed))?.data : ''
+  const blob = fresh || (isKey ? earlier?.passphraseEnc : earlier?.sshPasswordEnc)
   const keyPath = form.keyPath.trim()
   return {
     id: earlier?.id || `s-${Date.now()}`,
@@ -80,13 +82,13 @@ export async function serverOfForm(form: ServerForm, earlier: DeployServer | und
     port: form.port,
     user: form.user.trim(),
     authType,
-    ...(authType === 'password' && {
+    ...(!isKey && {
       passwordSet: Boolean(fresh) || Boolean(earlier?.passwordSet),
       ...(blob && { sshPasswordEnc: blob }),
     }),
-    ...(authType === 'key' && {
+    ...(isKey && {
       ...(keyPath && { keyPath }),
-      passphraseSet: Boolean(passphrase) || Boolean(earlier?.passphraseSet),
+      ...(blob && { passphraseEnc: blob }),
     }),
     from: earlier?.from ?? 'manual',
     ...(earlier?.lastTest && { lastTest: earlier.lastTest }),
