@@ -18,7 +18,7 @@ export function ContextWindowToggle({ value, onChange }: ContextWindowToggleProp
       title={
         isOff
           ? '先填模型名，再勾 1M 声明百万上下文'
-          : '声明百万上下文（写进模型名的 [1M] 后缀）；启用时 app 会一并写压缩上限 70 万做安全阀。不勾则 CLI 按默认窗口 200K 算（16.8 万就压缩，最稳但上下文短）；其它声明可直接写进模型名'
+          : '声明百万上下文（写进模型名的 [1M] 后缀）；启用时 app 会一并写压缩上限 70 万做安全阀。不勾则按 200K 窗口压缩（最稳但上下文短）；其它声明可直接写进模型名'
       }
     >
       <input

@@ -113,7 +113,7 @@ export function ModelProvidersSection({ active, onGoto }: Pick<ViewProps, 'activ
           onClose={() => setEdited(undefined)}
           onSaved={(id, isConfigChanged) => {
             setEdited(undefined)
-            void actions.saved(id, isConfigChanged)
+            void (edited === 'new' ? actions.added(id) : actions.saved(id, isConfigChanged))
           }}
         />
       ) : null}

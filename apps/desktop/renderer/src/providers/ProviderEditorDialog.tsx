@@ -231,7 +231,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             >
               {models === 'running' ? '获取中…' : '获取模型'}
             </Button>
-            <ContextWindowToggle value={form.model} onChange={changeModel} />
+            {tiers ? <ContextWindowToggle value={form.model} onChange={changeModel} /> : null}
           </div>
           {models && models !== 'running' ? (
             models.ok ? (
@@ -251,7 +251,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             tiers={form.tiers}
             defaultModel={form.model}
             names={names}
-            startsOpen={Object.keys(entry?.aliasModels ?? {}).length > 0}
+            startsOpen={Object.values(initial.tiers).some(({ model, name }) => model !== '' || name !== '')}
             onChange={(tier, fields) =>
               setForm((current) => ({
                 ...current,

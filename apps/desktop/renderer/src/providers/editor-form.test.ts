@@ -35,6 +35,24 @@ it('writes all four tiers, and those left empty follow the default model', () =>
   expect(inputOf({ ...form, kimiMaxContext: '0' }, 'kimi', 'x')).toMatchObject({ kimiMaxContext: 131_072, id: 'x' })
 })
 
+it('opens tiers that follow the default model empty, so that they follow the next one too', () => {
+  const tiers = { ...filled.tiers, HAIKU: { model: 'small', name: '' }, OPUS: { model: '', name: '大' } }
+  const { aliasModels } = inputOf({ ...filled, tiers }, 'claude', undefined)
+  const form = formOf(entryOf('one', 'claude', { model: 'big[1M]', aliasModels }), [])
+  expect(form.tiers).toEqual(tiers)
+  expect(inputOf({ ...form, model: 'new' }, 'claude', 'one').aliasModels).toMatchObject({
+    ANTHROPIC_DEFAULT_SONNET_MODEL: 'new',
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: 'small',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: 'new',
+    ANTHROPIC_DEFAULT_OPUS_MODEL_NAME: '大',
+  })
+})
+
+it('declares a context window to Claude Code only', () => {
+  expect(inputOf(filled, 'codex', undefined).model).toBe('big')
+  expect(formOf(entryOf('old', 'gemini', { model: 'big[1M]' }), []).model).toBe('big')
+})
+
 it('tells an edit that reaches the agent from a new name', () => {
   const { aliasModels } = inputOf({ ...filled, baseUrl: 'https://gateway.example', model: 'm' }, 'claude', 'one')
   const stored: ProviderPublicView = entryOf('one', 'claude', { aliasModels })

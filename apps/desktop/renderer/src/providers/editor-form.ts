@@ -46,18 +46,28 @@ const nameKey = (tier: ClaudeTier) => `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`
 
 export function formOf(entry: ProviderPublicView | undefined, templates: readonly ProviderTemplate[]): EditorForm {
   const aliases = entry?.aliasModels ?? {}
-  const tierOf = (tier: ClaudeTier) => ({ model: aliases[modelKey(tier)] ?? '', name: aliases[nameKey(tier)] ?? '' })
+  const model = entry ? modelFor(entry.cli, entry.model) : ''
+  // what follows the default model stays empty, so that it also follows the next one
+  const tierOf = (tier: ClaudeTier) => {
+    const { [modelKey(tier)]: own = '', [nameKey(tier)]: name = '' } = aliases
+    return { model: own === model ? '' : own, name: name === splitModelDecl(own).base ? '' : name }
+  }
   return {
     name: entry?.name ?? '',
     baseUrl: entry?.baseUrl ?? '',
     apiKey: '',
-    model: entry?.model ?? '',
+    model,
     kimiType: entry?.kimiType ?? DEFAULT_KIMI_TYPE,
     kimiMaxContext: String(entry?.kimiMaxContext ?? DEFAULT_KIMI_CONTEXT),
     tiers: { SONNET: tierOf('SONNET'), OPUS: tierOf('OPUS'), HAIKU: tierOf('HAIKU'), FABLE: tierOf('FABLE') },
     templateKey: templates.find(({ baseUrl }) => sameEndpoint(baseUrl, entry?.baseUrl))?.key ?? '',
     filled: undefined,
   }
+}
+
+/** Only an agent that asks for several models understands a context window behind a name. */
+function modelFor(cli: CliKind, model: string): string {
+  return factsOf(cli).providers.tiers ? model.trim() : splitModelDecl(model).base
 }
 
 /** Fills in what the vendor needs, and leaves alone what the user has written. */
@@ -130,7 +140,7 @@ export function inputOf(form: EditorForm, cli: CliKind, id: string | undefined):
   return {
     ...endpointOf(form, cli, id),
     name: form.name.trim(),
-    model: form.model.trim(),
+    model: modelFor(cli, form.model),
     aliasModels: factsOf(cli).providers.tiers ? aliasModelsOf(form) : undefined,
     kimiMaxContext: factsOf(cli).providers.protocols ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
   }

@@ -35,23 +35,23 @@ beforeEach(() => {
   vi.stubGlobal('kelvaron', bridge)
 })
 
-it("switches an agent's only entry on by itself, once, also over restarts", async () => {
-  list = answerOf([
-    entryOf('only'),
-    entryOf('without-key', 'codex', { hasKey: false }),
-    entryOf('k1', 'kimi'),
-    entryOf('k2', 'kimi'),
-    entryOf('in-use', 'gemini'),
-  ])
-  list = { ...list, liveProviderId: { ...list.liveProviderId, gemini: 'in-use' } }
-  const { actions } = start()
-  await Promise.all([actions.refresh(), actions.refresh()])
-  expect(activated()).toEqual(['only'])
-
-  list = { ...list, liveProviderId: { ...list.liveProviderId, gemini: null } } // both got their own settings back
+it('switches an entry on by itself only when the user has just added it, and it is the agent’s only one', async () => {
+  list = answerOf([entryOf('only'), entryOf('k1', 'kimi'), entryOf('k2', 'kimi')])
+  const { store, actions } = start()
   await actions.refresh()
-  await start().actions.refresh()
+  await actions.remove(entryOf('k2', 'kimi'))
+  expect(activated()).toEqual([])
+
+  store.change({ cli: 'kimi' })
+  await actions.added('k2')
+  store.change({ cli: 'claude' })
+  list = answerOf([entryOf('only', 'claude', { hasKey: false })])
+  await actions.added('only')
+  expect(activated()).toEqual([])
+  list = answerOf([entryOf('only')])
+  await actions.added('only')
   expect(activated()).toEqual(['only'])
+  expect(listToasts().at(-1)?.text).toBe('已切换')
 })
 
 it('gives the agent the new values of the entry that it uses, and tells the terminals', async () => {

@@ -1,26 +1,7 @@
-import {
-  type CliKind,
-  factsOf,
-  listOf,
-  type ProviderPublicView,
-  type ProviderSwitchAnswer,
-  text,
-} from '@kelvaron/shared'
+import { type CliKind, factsOf, type ProviderPublicView, type ProviderSwitchAnswer } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
-import { readPageJson, writePageJson } from '../base/page-storage.ts'
 import type { ModelsStore } from './models-state.ts'
-import {
-  bridgeErrorText,
-  describeActivation,
-  isInUse,
-  isPassing,
-  movedOnto,
-  onlyEntries,
-  withOrder,
-} from './provider-rules.ts'
-
-const ONLY_ENTRIES_KEY = 'kelvaron-provider-single-auto'
-const MOST_ONLY_ENTRIES = 100
+import { bridgeErrorText, describeActivation, isInUse, isPassing, movedOnto, withOrder } from './provider-rules.ts'
 
 /**
  * An entry is in the agent's files at once. What may take long is asking whether its model answers, and nobody has to
@@ -31,9 +12,6 @@ const PREFLIGHT_PATIENCE_MS = 1_500
 /** What can be done with the entries: from their cards, after an edit, and by itself. */
 export class ProviderActions {
   readonly #store: ModelsStore
-  /** The screen tries each entry once; the next start of the application tries again. */
-  readonly #tried = new Set<string>()
-  #isActivatingOnly = false
   #orders = 0
   #activations = 0
 
@@ -41,9 +19,8 @@ export class ProviderActions {
     this.#store = store
   }
 
-  async refresh(): Promise<void> {
-    await this.#store.refresh()
-    await this.activateOnlyEntries()
+  refresh(): Promise<void> {
+    return this.#store.refresh()
   }
 
   async chooseTab(cli: CliKind): Promise<void> {
@@ -145,6 +122,14 @@ export class ProviderActions {
     if (order === this.#orders) await this.refresh()
   }
 
+  /** Whoever adds an agent's first entry means to use it. Nothing else switches one on by itself. */
+  async added(id: string): Promise<void> {
+    await this.refresh()
+    const { answer, cli } = this.#store.state()
+    const [entry, ...others] = answer?.providers.filter((known) => known.cli === cli) ?? []
+    if (entry?.id === id && entry.hasKey && others.length === 0) await this.activate(entry)
+  }
+
   /** The agent that uses the entry gets its new values too, and terminals hear of them. */
   async saved(id: string, isConfigChanged: boolean): Promise<void> {
     const { answer, cli } = this.#store.state()
@@ -170,33 +155,6 @@ export class ProviderActions {
     window.dispatchEvent(new CustomEvent('kelvaron:cli-provider-updated', { detail }))
   }
 
-  /** Says nothing, and never does it twice: whoever then restores the agent's own settings keeps them. */
-  async activateOnlyEntries(): Promise<void> {
-    if (this.#isActivatingOnly) return
-    this.#isActivatingOnly = true
-    let isChanged = false
-    for (let entry = this.#nextOnlyEntry(); entry; entry = this.#nextOnlyEntry()) {
-      this.#tried.add(entry.id)
-      const answer = await callBridge('cliProviderActivate', {
-        id: entry.id,
-        stripAliasModels: factsOf(entry.cli).providers.tiers,
-      })
-      if (!answer?.ok) continue
-      rememberOnlyEntries([entry.id])
-      isChanged = true
-    }
-    this.#isActivatingOnly = false
-    if (isChanged) await this.refresh()
-  }
-
-  #nextOnlyEntry(): ProviderPublicView | undefined {
-    const { answer } = this.#store.state()
-    if (!answer) return undefined
-    const { inUse, next } = onlyEntries(answer, new Set([...readOnlyEntries(), ...this.#tried]))
-    if (inUse.length > 0) rememberOnlyEntries(inUse)
-    return next
-  }
-
   async #activate(id: string, cli: CliKind): Promise<ProviderSwitchAnswer | undefined> {
     const { tiers = false } = factsOf(cli).providers
     const written = setTimeout(() => void this.refresh(), PREFLIGHT_PATIENCE_MS)
@@ -211,14 +169,4 @@ export class ProviderActions {
     if (preflight && (preflight.ok || !isPassing(preflight))) this.noteTest(id, preflight.ok ? '' : preflight.detail)
     return answer
   }
-}
-
-function readOnlyEntries(): readonly string[] {
-  return readPageJson(ONLY_ENTRIES_KEY, listOf(text)) ?? []
-}
-
-function rememberOnlyEntries(ids: readonly string[]): void {
-  const known = readOnlyEntries()
-  const fresh = ids.filter((id) => !known.includes(id))
-  if (fresh.length > 0) writePageJson(ONLY_ENTRIES_KEY, [...known, ...fresh].slice(-MOST_ONLY_ENTRIES))
 }

@@ -116,24 +116,3 @@ export function withOrder(
   let next = 0
   return providers.map((entry) => (entry.cli === cli ? (ordered[next++] ?? entry) : entry))
 }
-
-export interface OnlyEntries {
-  /** In use already. */
-  readonly inUse: readonly string[]
-  /** The first one that waits to be switched on. */
-  readonly next: ProviderPublicView | undefined
-}
-
-/**
- * Whoever has a single entry with a key for an agent means to use it, so it is switched on by itself, once: those in
- * `known` have had their turn.
- */
-export function onlyEntries(answer: ProviderListAnswer, known: ReadonlySet<string>): OnlyEntries {
-  const fresh = CLI_KINDS.flatMap((cli) => {
-    const [entry, ...others] = answer.providers.filter((provider) => provider.cli === cli)
-    return entry?.hasKey && others.length === 0 && !known.has(entry.id) ? entry : []
-  })
-  const isTaken = ({ id, cli }: ProviderPublicView) =>
-    answer.liveProviderId?.[cli] === id || answer.state[cli].activeId === id
-  return { inUse: fresh.filter(isTaken).map(({ id }) => id), next: fresh.find((entry) => !isTaken(entry)) }
-}
