@@ -1,5 +1,5 @@
 import type { CliKind } from '@kelvaron/shared'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fetchProviderBalance } from './cli-provider-balance.ts'
 import { testProvider } from './cli-provider-test.ts'
 import { authHeaders, listModels, modelListUrls } from './provider-models.ts'
@@ -14,7 +14,10 @@ let vendor: TestVendor
 beforeEach(async () => {
   vendor = await new TestVendor().open()
 })
-afterEach(() => vendor.close())
+afterEach(() => {
+  vendor.close()
+  vi.restoreAllMocks()
+})
 
 const json = (value: unknown, status = 200): VendorReply => ({ status, body: JSON.stringify(value) })
 
@@ -35,6 +38,18 @@ describe('a connection test', () => {
   test.each<[string, VendorReply | undefined, number, string]>([
     ['an answer', json({}), 1, '连通成功：端点、密钥、模型都可用（'],
     ['a refused key', json({ error: { message: 'bad' } }, 401), 1, '端点可达，但密钥被拒（HTTP 401）'],
+    ['an error called a success', json({ error: { message: '额度用完' } }), 1, '端点返回了错误（HTTP 200）：额度用完'],
+    ['another one', json({ success: false, code: 500, msg: '404 NOT_FOUND' }), 1, '：404 NOT_FOUND'],
+    ['an error in a stream', { body: 'event: error\ndata: {"error": {"message": "busy"}}\n\n' }, 1, '：busy'],
+    ['a stream', { body: 'event: message\ndata: {"type": "message", "error": null}\n\ndata: [DONE]\n' }, 1, '连通成功'],
+    ['nothing at all', { body: '' }, 1, '端点返回了错误（HTTP 200）：没有内容'],
+    ['an empty purse', { status: 402 }, 1, '密钥可用，但账户余额不足（HTTP 402）'],
+    [
+      'a region without service',
+      json({ error: { message: 'Country not supported' } }, 403),
+      1,
+      '所在地区。对方的说明：Country not supported',
+    ],
     ['too many questions', { status: 429 }, 1, '端点可达、密钥可用，但被限流（HTTP 429），稍后再试'],
     ['an unknown model', { status: 400 }, 1, '多为模型名不对或该端点路径不同（本次用的模型：m）'],
     ['nothing there', { status: 404 }, 2, '端点可达、请求被拒（HTTP 404）'],
@@ -90,6 +105,21 @@ describe('a connection test', () => {
     vendor.reply = (question) => (question.path === there ? json({}) : { status: 404 })
     const expected = `Base URL 不对：${detail.replaceAll('HOST', vendor.url)}`
     expect(await ask({ cli, baseUrl: vendor.url + path })).toMatchObject({ ok: false, detail: expected })
+  })
+
+  test('Gemini’s model has to be in the list', async () => {
+    vendor.reply = () => json({ models: [{ name: 'models/pro' }] })
+    const asks = ['pro', 'pro[1M]', 'pros'].map(async (model) => (await ask({ cli: 'gemini', model })).ok)
+    expect(await Promise.all(asks)).toEqual([true, true, false])
+    vendor.reply = () => json({})
+    expect((await ask({ cli: 'gemini', model: 'pro' })).detail).toContain('没有返回模型列表')
+  })
+
+  test('a model that thinks for longer than a list may take still answers', async () => {
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => AbortSignal.abort(`${ms}`))
+    await ask()
+    await ask({ cli: 'gemini' })
+    expect(vi.mocked(AbortSignal.timeout).mock.calls.map(([ms]) => ms)).toEqual([30_000, 6000, 6000])
   })
 
   test('without a model, the first of the list is taken; without a list, the user is asked', async () => {

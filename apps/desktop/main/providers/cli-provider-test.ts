@@ -5,6 +5,7 @@ import {
   isUsableAddress,
   joinV1,
   keyFault,
+  pickModelNames,
   probeModels,
   protocolOf,
 } from './provider-models.ts'
@@ -55,10 +56,13 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
   const isSilent = last?.status === null
   const models = given.withModels === false || isSilent ? undefined : await probeModels(requests, endpoint)
   const [own, other] = candidates
-  const isOnlyElsewhere = other !== undefined && attempts.length > 1 && last !== undefined && isSuccess(last)
-  const verdict = isOnlyElsewhere
-    ? { ok: false, detail: wrongAddressText(endpoint.baseUrl, own?.url ?? '', other.url) }
-    : verdictOf(last, model)
+  // this protocol has no request small enough to ask a model, so its list has to tell
+  const known = protocolOf(endpoint).form === 'generateContent' ? pickModelNames(last?.body ?? '') : undefined
+  const verdict = verdictOf(last, model, known)
+  if (verdict.ok && other && attempts.length > 1) {
+    const detail = wrongAddressText(endpoint.baseUrl, own?.url ?? '', other.url)
+    return { ok: false, detail, attempts, ...(models && { models }) }
+  }
   return { ...verdict, attempts, ...(models && { models }) }
 }
 
@@ -83,7 +87,7 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const { form, addsVersion } = protocolOf(endpoint)
   const headers = authHeaders(endpoint)
   if (form === 'generateContent') {
-    const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?key=${encodeURIComponent(apiKey)}`
+    const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?pageSize=1000&key=${encodeURIComponent(apiKey)}`
     return [{ method: 'GET', url, headers, apiKey }]
   }
   const base = baseUrl.replace(/\/+$/, '')
@@ -91,5 +95,6 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const body = form === 'responses' ? { model, input: 'ping', max_output_tokens: 16 } : chat
   const withV1 = joinV1(base, `v1/${form}`)
   const own = { always: `${base}/v1/${form}`, 'where missing': withV1, never: `${base}/${form}` }[addsVersion]
-  return [...new Set([own, withV1, joinV1(base, form)])].map((url) => ({ method: 'POST', url, headers, body, apiKey }))
+  const urls = [...new Set([own, withV1, joinV1(base, form)])]
+  return urls.map((url) => ({ method: 'POST', url, headers, body, apiKey, isForModel: url === own }))
 }

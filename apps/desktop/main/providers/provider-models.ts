@@ -73,12 +73,15 @@ export function modelListUrls({ cli, baseUrl }: Pick<Endpoint, 'cli' | 'baseUrl'
 const namedModel = record({ id: maybe(text), name: maybe(text), model: maybe(text) })
 const modelList = record({ data: maybe(listOf(namedModel)), models: maybe(listOf(namedModel)) })
 
-function pickModelNames(body: string): string[] {
+export function pickModelNames(body: string): string[] {
   const list = readJson(modelList, body)
-  return (list?.data ?? list?.models ?? [])
-    .map(({ id, name, model }) => id ?? name ?? model ?? '')
-    .filter((name) => name !== '')
-    .slice(0, MAX_NAMES)
+  return (
+    (list?.data ?? list?.models ?? [])
+      // Google's names come with their kind
+      .map(({ id, name, model }) => (id ?? name ?? model ?? '').replace(/^models\//, ''))
+      .filter((name) => name !== '')
+      .slice(0, MAX_NAMES)
+  )
 }
 
 /** Tries the known places one after another. A refused key ends it: it is refused everywhere. */

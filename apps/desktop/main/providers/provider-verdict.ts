@@ -1,4 +1,4 @@
-import { collapseSpace, type ProviderRequestAttempt, read, readJson, text } from '@kelvaron/shared'
+import { anything, collapseSpace, type ProviderRequestAttempt, read, readJson, text } from '@kelvaron/shared'
 import { isJsonObject } from '../kit/json.ts'
 
 export interface FailureClass {
@@ -26,22 +26,45 @@ export function isWebPage(body: string): boolean {
   return body.trimStart().startsWith('<')
 }
 
-/** What a test's last request means to the user. */
-export function verdictOf(attempt: ProviderRequestAttempt | undefined, model: string): Verdict {
+/** What a test's last request means to the user. `knownModels` of a vendor that was asked for them and not for an answer. */
+export function verdictOf(
+  attempt: ProviderRequestAttempt | undefined,
+  model: string,
+  knownModels?: readonly string[],
+): Verdict {
   const status = attempt?.status ?? null
   const { ms = 0, body = '', error = '未知错误' } = attempt ?? {}
-  if (attempt && isSuccess(attempt)) return { ok: true, detail: `连通成功：端点、密钥、模型都可用（${ms}ms）` }
+  if (attempt && isSuccess(attempt)) {
+    const fault = answerFault(body)
+    if (fault !== undefined) return { ok: false, detail: `端点返回了错误（HTTP ${status}）：${fault}` }
+    if (knownModels && model !== '' && !knownModels.includes(model)) {
+      const reason = knownModels.length > 0 ? `模型列表里没有「${model}」` : `没有返回模型列表，无法确认「${model}」`
+      return { ok: false, detail: `端点可达、密钥可用，但${reason}` }
+    }
+    return { ok: true, detail: `连通成功：端点、密钥、模型都可用（${ms}ms）` }
+  }
   if (status === null) return { ok: false, detail: `连不上（网络层失败）：${error}` }
   const failure = classifyHttpFailure(status, body, model)
   if (failure) return { ok: false, detail: failure.detail, ...(failure.transient && { transient: true }) }
-  return { ok: false, detail: statusText(status, model) }
+  const message = bodyMessage(body.slice(0, INSPECTED_CHARACTERS))
+  return { ok: false, detail: statusText(status, model) + (message && `。对方的说明：${message}`) }
+}
+
+/** Some gateways send their errors as successes. */
+function answerFault(body: string): string | undefined {
+  const data = [...body.matchAll(/^data:\s*(\{.*)$/gm)].map(([, line = '']) => line)
+  const answers = (data.length > 0 ? data : [body]).map((text) => readJson(anything, text))
+  if (body.trim() === '') return '没有内容'
+  const refused = answers.find((answer) => isJsonObject(answer) && (answer.error || answer.success === false))
+  if (refused) return bodyMessage(JSON.stringify(refused)) || '没有说明原因'
+  return answers.some(isJsonObject) ? undefined : '不是接口的应答'
 }
 
 function statusText(status: number, model: string): string {
   if (status >= 200 && status < 300) return `端点返回的是网页，不是接口（HTTP ${status}）——检查 Base URL`
-  if (status === 401 || status === 403) {
-    return `端点可达，但密钥被拒（HTTP ${status}）——检查 key 是否复制完整/是否属于该厂商`
-  }
+  if (status === 401) return '端点可达，但密钥被拒（HTTP 401）——检查 key 是否复制完整/是否属于该厂商'
+  if (status === 402) return '端点可达、密钥可用，但账户余额不足（HTTP 402）——充值后再试'
+  if (status === 403) return '端点可达，但不允许这次请求（HTTP 403）——可能是密钥、模型权限、额度或所在地区'
   if (status === 429) return '端点可达、密钥可用，但被限流（HTTP 429），稍后再试'
   if (status === 400 || status === 404 || status === 422) {
     const used = model ? `（本次用的模型：${model}）` : ''
@@ -87,5 +110,6 @@ function bodyMessage(body: string): string {
   }
   if (!isJsonObject(value)) return ''
   const error = isJsonObject(value.error) ? value.error : {}
-  return collapseSpace(read(text, error.message ?? value.message ?? error.type ?? value.error) ?? '')
+  const message = error.message ?? value.message ?? value.msg ?? error.type ?? value.error
+  return collapseSpace(read(text, message) ?? '')
 }

@@ -2,6 +2,7 @@ import { collapseSpace, cutText, messageOf, type ProviderRequestAttempt } from '
 
 /** Long enough for a gateway far away, short enough to wait for. */
 const TIMEOUT_MS = 6000
+const MODEL_TIMEOUT_MS = 30_000
 const MAX_REDIRECTS = 5
 const BODY_CHARACTERS = 2_000_000
 const SNIPPET_CHARACTERS = 300
@@ -15,13 +16,15 @@ export interface VendorRequest {
   readonly body?: unknown
   /** Stands in the headers or the address, and must stand nowhere in what is answered. */
   readonly apiKey: string
+  /** A model has to answer, and some think first. */
+  readonly isForModel?: boolean
 }
 
 /** Asks model vendors. Every question ends in an answer or in the reason why there is none, and neither holds the key. */
 export class VendorRequests {
-  readonly #timeoutMs: number
+  readonly #timeoutMs: number | undefined
 
-  constructor(timeoutMs = TIMEOUT_MS) {
+  constructor(timeoutMs?: number) {
     this.#timeoutMs = timeoutMs
   }
 
@@ -30,14 +33,15 @@ export class VendorRequests {
     const url = withoutKey(request.url, apiKey)
     const start = performance.now()
     const ms = () => Math.round(performance.now() - start)
-    const signal = AbortSignal.timeout(this.#timeoutMs)
+    const timeoutMs = this.#timeoutMs ?? (request.isForModel ? MODEL_TIMEOUT_MS : TIMEOUT_MS)
+    const signal = AbortSignal.timeout(timeoutMs)
     try {
       const response = await follow(request, signal)
       const body = withoutKey(await readBody(response), apiKey)
       const snippet = cutText(collapseSpace(body), SNIPPET_CHARACTERS)
       return { method, url, status: response.status, ms: ms(), ...(body && { snippet, body }) }
     } catch (error) {
-      const reason = signal.aborted ? `超时（>${this.#timeoutMs}ms）` : withoutKey(reasonOf(error), apiKey)
+      const reason = signal.aborted ? `超时（>${timeoutMs}ms）` : withoutKey(reasonOf(error), apiKey)
       return { method, url, status: null, ms: ms(), error: reason }
     }
   }
