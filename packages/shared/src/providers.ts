@@ -87,6 +87,8 @@ export interface ProviderListAnswer {
 export interface ProviderSwitchAnswer {
   readonly ok: boolean
   readonly detail: string
+  /** The part of it that says what else changes. */
+  readonly also?: string
   readonly cli?: CliKind
   readonly status?: ProviderSwitchStatus
   /** Whether the model answers, where that was asked for too. It never undoes the switch. */

@@ -92,10 +92,21 @@ export class CcSwitchImport {
       if (candidates.length === 0) return { ok: true, reason: 'no-candidates', ...nothing }
     }
 
+    const wanted = candidates.filter(({ source }) => ids.length === 0 || ids.includes(source.id))
+    return this.#store.together(() => {
+      const taken = this.#take(wanted)
+      if (mode === 'auto' && taken.created > 0) {
+        this.#store.markCcSwitchAutoImported(new Date(this.#clock.now()).toISOString())
+      }
+      return { ok: true, ...taken, skipped }
+    })
+  }
+
+  #take(candidates: readonly CcSwitchFound[]): Pick<CcSwitchImportResult, 'created' | 'kept' | 'failed'> {
     const failed: CcSwitchRefusal[] = []
     let created = 0
     let kept = 0
-    for (const candidate of candidates.filter(({ source }) => ids.length === 0 || ids.includes(source.id))) {
+    for (const candidate of candidates) {
       // the user may have changed it since
       if (this.#isImported(candidate)) {
         kept++
@@ -106,10 +117,7 @@ export class CcSwitchImport {
       if (result.ok) created++
       else failed.push({ name: candidate.name, appType: candidate.source.appType, why: result.error })
     }
-    if (mode === 'auto' && created > 0) {
-      this.#store.markCcSwitchAutoImported(new Date(this.#clock.now()).toISOString())
-    }
-    return { ok: true, created, kept, skipped, failed }
+    return { created, kept, failed }
   }
 
   #isImported({ source, cli }: Pick<CcSwitchFound, 'source' | 'cli'>): boolean {

@@ -44,6 +44,9 @@ const OPENROUTER: BalanceEndpoint = {
   },
 }
 
+/** What such a relay answers for a key without a limit. */
+const UNLIMITED_USD = 100_000_000
+
 /** Relays of one family answer a quota and what was used of it. */
 const RELAY_PREFIXES = ['/v1/dashboard/billing', '/dashboard/billing']
 
@@ -86,6 +89,7 @@ export async function fetchProviderBalance(
     const { answer } = await ask(url)
     const quota = firstOf(answer, 'hard_limit_usd', 'system_hard_limit_usd')
     if (typeof quota !== 'number') return undefined
+    if (quota >= UNLIMITED_USD) return { ok: true, text: '不限额度', via: url }
     const today = new Date(clock.now()).toISOString().slice(0, 10)
     const usage = await ask(`${origin}${prefix}/usage?start_date=${today.slice(0, 4)}-01-01&end_date=${today}`)
     // what isn't known to be unused must not show as money

@@ -20,6 +20,7 @@ import type { ProviderWriteState } from '../agents/config/write-state.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
+import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { openWriteState, protectWriteState, storedWriteState } from './cli-provider-write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
@@ -57,6 +58,8 @@ export class CliProviderStore {
   readonly #file: JsonStore<StoreFile>
   readonly #crypto: ProviderCrypto
   readonly #clock: Clock
+  #isHeld = false
+  readonly changed = new Listeners<[]>('[CliProviders] changed')
 
   constructor(file: string, crypto: ProviderCrypto, clock: Clock = systemClock) {
     this.#crypto = crypto
@@ -191,12 +194,31 @@ export class CliProviderStore {
     this.#change({ ccSwitchDismissed: [...new Set([...this.getCcSwitchDismissed(), ...added])] })
   }
 
-  /** Answers the refusal when the change couldn't be written; it is then taken back. */
-  #change(changed: Partial<StoreFile>): { readonly ok: false; readonly error: string } | undefined {
+  /** Many changes in one write. Throws when it fails; all of them are then taken back. */
+  together<Result>(change: () => Result): Result {
     const before = this.#file.value
-    this.#file.set({ ...before, ...changed })
+    this.#isHeld = true
+    let result: Result
+    try {
+      result = change()
+    } finally {
+      this.#isHeld = false
+    }
+    const refusal = before === this.#file.value ? undefined : this.#change({}, before)
+    if (refusal) throw new Error(refusal.error)
+    return result
+  }
+
+  /** Answers the refusal when the change couldn't be written; it is then taken back. */
+  #change(
+    changed: Partial<StoreFile>,
+    before = this.#file.value,
+  ): { readonly ok: false; readonly error: string } | undefined {
+    this.#file.set({ ...this.#file.value, ...changed })
+    if (this.#isHeld) return undefined
     try {
       this.#file.saveNow()
+      this.changed.emit()
       return undefined
     } catch (error) {
       log.warn('persist failed:', error)

@@ -42,8 +42,9 @@ export class CliProviderSwitch {
     const result = id === null ? this.#restore(options.cli) : this.#use(id, options)
     const { ok, cli, detail } = result
     const followers = ok && cli && AGENT_OF[cli].providers.ownSettings ? this.#followersOf(cli) : []
-    const names = followers.map((name) => `「${name}」`).join('')
-    return names ? { ...result, detail: `${detail}；${names}里正在进行的对话也会跟着切换` } : result
+    if (followers.length === 0) return result
+    const also = `；${followers.map((name) => `「${name}」`).join('')}里正在进行的对话也会跟着切换`
+    return { ...result, detail: detail + also, also }
   }
 
   #use(id: string, options: ApplyOptions): ProviderSwitchResult {

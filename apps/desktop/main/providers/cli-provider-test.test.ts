@@ -222,6 +222,7 @@ describe('balance', () => {
     ['in euros', { '/user/balance': { balance_infos: [{ total_balance: 1.5, currency: 'EUR' }] } }, 'EUR  1.50'],
     ['by another name', { '/v1/users/me/balance': { data: { available_balance: 0 } } }, '¥ 0.00'],
     ['of a relay', { [subscription]: { hard_limit_usd: 100 }, usage: { total_usage: 2550 } }, '$ 74.50'],
+    ['of a key without a limit', { [subscription]: { hard_limit_usd: 100_000_000 } }, '不限额度'],
     ['of a relay that counts nothing', { [subscription]: { hard_limit_usd: 100 }, usage: {} }, '$ 100.00'],
   ])('%s', async (_name, answers, text) => {
     vendor.reply = ({ path }) => {

@@ -16,7 +16,7 @@ import {
   trimmedText,
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
-import type { CliProviderStore, DecryptedProvider, ProviderEntry } from './cli-provider-store.ts'
+import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
 
 /** Moves entries to another machine. A stored key opens only here, so the file has the keys in plain text. */
 export function providersExport(
@@ -25,7 +25,7 @@ export function providersExport(
   clock: Clock = systemClock,
 ): { readonly file: string; readonly count: number; readonly unreadableKeys: number } {
   const entries = store.providerList().filter((entry) => clis.includes(entry.cli))
-  const opened = entries.map((entry) => ({ entry, apiKey: store.providerGetDecrypted(entry.id)?.apiKey }))
+  const opened = entries.map((entry) => ({ entry, apiKey: keyOf(store, entry) }))
   const file = {
     app: 'kelvaron-cli-providers',
     version: 1,
@@ -69,21 +69,30 @@ const exportedRow = record({
 export function providersImport(store: CliProviderStore, content: string): ProviderImportResult {
   const file = readJson(exportFile, content.replace(/^\uFEFF/, ''))
   if (!file) return importRefusal(isJson(content) ? '不是有效的导出文件' : '文件不是合法 JSON')
+  return store.together(() => importRows(store, file.providers))
+}
+
+function importRows(store: CliProviderStore, rows: readonly unknown[]): ProviderImportResult {
+  const here = new Set(store.providerList().map((entry) => identityOf(entry, keyOf(store, entry))))
   const failed: { name: string; why: string }[] = []
   let imported = 0
   let skipped = 0
-  for (const stored of file.providers) {
+  for (const stored of rows) {
     const { cli, name = '', baseUrl = '', apiKey = '', ...fields } = read(exportedRow, stored) ?? {}
     const fail = (why: string) => failed.push({ name: name || '（无名）', why })
     if (!cli) fail('未知的 CLI 类型')
     else if (name === '') fail('名称必填')
     else if (!/^https?:\/\/./.test(baseUrl)) fail('Base URL 必须以 http(s):// 开头')
-    else if (isHere(store, cli, baseUrl, apiKey)) skipped++
+    else if (here.has(identityOf({ cli, baseUrl }, apiKey))) skipped++
     else {
       const source = { tool: 'local-config' } as const
       const result = store.providerUpsert({ ...fields, cli, name, baseUrl, source, apiKeyPlain: apiKey })
-      if (result.ok) imported++
-      else fail(result.error)
+      if (!result.ok) {
+        fail(result.error)
+        continue
+      }
+      imported++
+      here.add(identityOf(result.entry, apiKey))
     }
   }
   return { ok: true, canceled: false, imported, skipped, failed }
@@ -94,15 +103,13 @@ export function importRefusal(error?: string): ProviderImportResult {
   return error === undefined ? { ...nothing, canceled: true } : { ...nothing, canceled: false, error }
 }
 
-/** The same endpoint with the same key; a key that doesn't open here is another one. */
-function isHere(store: CliProviderStore, cli: CliKind, baseUrl: string, apiKey: string): boolean {
-  const keyOf = (entry: ProviderEntry): DecryptedProvider['apiKey'] | undefined =>
-    store.providerGetDecrypted(entry.id)?.apiKey
-  return store
-    .providerList()
-    .some(
-      (entry) => entry.cli === cli && normalizeUrl(entry.baseUrl) === normalizeUrl(baseUrl) && keyOf(entry) === apiKey,
-    )
+/** The same endpoint with the same key is the same entry; a key that doesn't open here is another one. */
+function identityOf({ cli, baseUrl }: Pick<ProviderEntry, 'cli' | 'baseUrl'>, apiKey: string | undefined): string {
+  return JSON.stringify([cli, normalizeUrl(baseUrl), apiKey])
+}
+
+function keyOf(store: CliProviderStore, entry: ProviderEntry): string | undefined {
+  return store.providerGetDecrypted(entry.id)?.apiKey
 }
 
 function isJson(content: string): boolean {

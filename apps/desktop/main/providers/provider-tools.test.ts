@@ -117,7 +117,8 @@ describe('with a vendor', () => {
       preflight: { ok: false, model: 'm[1m]', transient: false, detail: expect.stringContaining('「m」') },
     })
     expect(vendor.paths).toEqual(['POST /v1/messages'])
-    expect(await activate(addProvider(providers, 'codex', { baseUrl: vendor.url }))).not.toHaveProperty('preflight')
+    const codex = await activate(addProvider(providers, 'codex', { baseUrl: vendor.url, model: 'm' }))
+    expect(codex).toMatchObject({ ok: true, preflight: { ok: false } })
     expect(await activate(addProvider(providers, 'claude', { baseUrl: vendor.url }))).not.toHaveProperty('preflight')
   })
 

@@ -163,6 +163,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   screens.onCliPromptGone((sessionId, promptId) => prompts.promptGone(sessionId, promptId))
   screens.onCliQuestion((sessionId, question) => prompts.tellOfQuestion(sessionId, question))
   screens.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
+  providers.store.changed.add(() => sendTo(windows.main.window, 'onProvidersChanged', null))
   providers.providerSwitch.setFollowers((cli) => terminals.shellStreamFollowersOf(cli))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))

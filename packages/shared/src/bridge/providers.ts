@@ -8,7 +8,7 @@ import {
   providerInput,
 } from '../providers.ts'
 import { filledText, flag, listOf, maybe, orNull, record, text } from '../readers.ts'
-import { type Outcome, request } from './rows.ts'
+import { event, type Outcome, request } from './rows.ts'
 
 const providerId = filledText
 const UNREADABLE: Outcome = { ok: false, error: '参数不合法' }
@@ -25,7 +25,7 @@ export const providerRows = {
       id: maybe(orNull(providerId)),
       cli: maybe(cliKind),
       stripAliasModels: maybe(flag),
-      /** Claude Code only: also asks whether the entry's model answers. */
+      /** Also asks whether the entry's model answers. */
       preflight: maybe(flag),
     }),
   ),
@@ -33,5 +33,7 @@ export const providerRows = {
   cliProviderRevealKey: request<Outcome & { readonly apiKey?: string }>(UNREADABLE)(providerId),
   cliProviderReorder: request<Outcome>(UNREADABLE)(record({ cli: cliKind, ids: listOf(providerId) })),
   cliProviderDismissCcSwitch: request<Outcome>()(listOf(text)),
+  /** Entries, or which of them an agent uses. */
+  onProvidersChanged: event<null>(),
   cliProviderImportLocal: request<LocalImportResult>()(maybe(listOf(cliKind))),
 }

@@ -26,6 +26,8 @@ export interface ProviderSwitchResult {
   readonly ok: boolean
   /** One line for the user. */
   readonly detail: string
+  /** The part of it that says what else changes. */
+  readonly also?: string
   readonly cli?: CliKind
   /** After a success. */
   readonly status?: ProviderSwitchStatus

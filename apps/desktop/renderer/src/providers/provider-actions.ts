@@ -161,7 +161,7 @@ export class ProviderActions {
     const { answer, failure } = await askBridge('cliProviderActivate', {
       id,
       stripAliasModels: tiers || undefined,
-      preflight: tiers,
+      preflight: true,
     })
     clearTimeout(written)
     if (!answer) console.warn('switching a provider on failed:', failure)

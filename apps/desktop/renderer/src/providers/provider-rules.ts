@@ -75,13 +75,13 @@ export function isPassing(preflight: NonNullable<ProviderSwitchAnswer['preflight
   return preflight.transient || /连不上|网络层/.test(preflight.detail)
 }
 
-export function describeActivation({ ok, detail, preflight }: ProviderSwitchAnswer): Message {
+export function describeActivation({ ok, detail, also = '', preflight }: ProviderSwitchAnswer): Message {
   if (!preflight) return { tone: ok ? 'good' : 'bad', text: detail }
   const model = `模型「${preflight.model ?? ''}」`
   if (preflight.ok) return { tone: 'good', text: `${detail}；预检通过：${model}可调用` }
   return isPassing(preflight)
-    ? { tone: 'warn', text: `配置已写入；${model}预检遇到临时问题：${preflight.detail}` }
-    : { tone: 'bad', text: `配置已写入，但${model}不可用：${preflight.detail}` }
+    ? { tone: 'warn', text: `配置已写入${also}；${model}预检遇到临时问题：${preflight.detail}` }
+    : { tone: 'bad', text: `配置已写入${also}，但${model}不可用：${preflight.detail}` }
 }
 
 /** `DeepSeek · 主力号`: the name, and what the user has noted behind the first dot. */

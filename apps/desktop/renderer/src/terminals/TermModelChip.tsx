@@ -7,7 +7,7 @@ import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem } from '../widgets/Menu.tsx'
 import { defaultLabel, describeChip, liveProvider, placeChipMenu, providerFault, providersOf } from './model-chip.ts'
-import { getProviderListCached, lastProviderList } from './provider-list.ts'
+import { loadProviderList, useProviderList } from './provider-list.ts'
 
 interface TermModelChipProps {
   readonly cliCmd: string | undefined
@@ -36,25 +36,18 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'> & { readonly cli: C
   const { cli, providerId, busy, onApply, isOpen, onOpen } = props
   /** Keeps its place also in a narrow pane, which has no room for the chip. */
   const place = useRef<HTMLSpanElement>(null)
-  const [answer, setAnswer] = useState(lastProviderList)
+  const answer = useProviderList()
   const [isLoading, setIsLoading] = useState(false)
   const [choice, setChoice] = useState<Choice | null>(null)
   const { text, tooltip, isPending } = describeChip(answer, props)
   const providers = providersOf(answer, cli)
   const live = liveProvider(answer, cli)
 
-  const isMissing = answer === undefined
-  useEffect(() => {
-    if (isMissing) void getProviderListCached().then((found) => found && setAnswer(found))
-  }, [isMissing])
-
   useEffect(() => {
     if (!isOpen) return
     setIsLoading(true)
-    void getProviderListCached(true).then((found) => {
-      if (found) setAnswer(found)
-      setIsLoading(false)
-    })
+    // other programs may have written into the agents' files
+    void loadProviderList().then(() => setIsLoading(false))
   }, [isOpen])
 
   function choose(wanted: Choice) {

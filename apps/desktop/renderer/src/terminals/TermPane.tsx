@@ -13,7 +13,7 @@ import { StatusDot, type TerminalStatus } from '../widgets/StatusDot.tsx'
 import { describeChip } from './model-chip.ts'
 import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, paneTitle } from './panes.ts'
-import { lastProviderList } from './provider-list.ts'
+import { useProviderList } from './provider-list.ts'
 import { TermModelChip } from './TermModelChip.tsx'
 
 interface TermPaneProps {
@@ -241,6 +241,7 @@ interface PaneMenuProps {
 }
 
 function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onModels }: PaneMenuProps) {
+  const list = useProviderList()
   const { sessionId, permMode, idleTimeoutMs, doneNotify, gridExcluded = false } = pane
   const command = pane.kind === 'cli' ? (pane.meta?.cmd ?? '') : ''
   const modelCli = hasOwnProvider(command) ? cliKeyFromCommand(command) : undefined
@@ -253,7 +254,7 @@ function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onMode
       {modelCli ? (
         <MenuItem
           icon="model"
-          note={describeChip(lastProviderList(), { ...pane, cli: modelCli, configPending }).text}
+          note={describeChip(list, { ...pane, cli: modelCli, configPending }).text}
           onSelect={onModels}
         >
           本终端模型

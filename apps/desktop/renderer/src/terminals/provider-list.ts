@@ -1,19 +1,34 @@
 import type { ProviderListAnswer } from '@kelvaron/shared'
-import { callBridge } from '../base/bridge.ts'
+import { useSyncExternalStore } from 'react'
+import { callBridge, onBridgeEvent } from '../base/bridge.ts'
 
-/** The main process reads the agents' files for each answer, so pages share one for this long. */
-const FRESH_MS = 15_000
+/** One list for all terminals, read anew when the main process says that it has changed. */
+let list: ProviderListAnswer | undefined
+const listeners = new Set<() => void>()
+let stop = () => {}
+let loads = 0
 
-let cached: { readonly at: number; readonly data: ProviderListAnswer } | undefined
-
-/** The last answer, however old. */
-export function lastProviderList(): ProviderListAnswer | undefined {
-  return cached?.data
+export async function loadProviderList(): Promise<void> {
+  const load = ++loads
+  const answer = await callBridge('cliProviderList')
+  // an answer that was overtaken by a later one is old
+  if (!answer || load !== loads) return
+  list = answer
+  for (const listener of listeners) listener()
 }
 
-export async function getProviderListCached(force = false): Promise<ProviderListAnswer | undefined> {
-  if (cached && !force && Date.now() - cached.at < FRESH_MS) return cached.data
-  const data = await callBridge('cliProviderList')
-  if (data) cached = { at: Date.now(), data }
-  return data
+function subscribe(listener: () => void): () => void {
+  if (listeners.size === 0) {
+    stop = onBridgeEvent('onProvidersChanged', () => void loadProviderList())
+    void loadProviderList()
+  }
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+    if (listeners.size === 0) stop()
+  }
+}
+
+export function useProviderList(): ProviderListAnswer | undefined {
+  return useSyncExternalStore(subscribe, () => list)
 }
