@@ -139,6 +139,8 @@ export const deployRunEnd = record({
   backup: maybe(deployBackup),
   /** The copy that should have come back is no longer on the server. Nothing was changed. */
   isBackupGone: maybe(flag),
+  /** Names of older copies that the run has cleaned up. */
+  removed: maybe(listOf(text)),
   /** What is on the server may be another thing than before. */
   hasChanged: maybe(flag),
 })

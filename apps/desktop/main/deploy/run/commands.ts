@@ -83,8 +83,14 @@ export function stampFromNotes(
   return { cmds: commands.map((command) => command.replaceAll(from, now)), from }
 }
 
-/** There was nothing to back up, as before the first publish. */
-export const NON_CRITICAL_BACKUP_RE = /cannot stat|cannot access/i
+const MISSING =
+  /^\S+: (?:cannot (?:stat|access)|can't (?:stat|rename)|无法.*stat).*: (?:No such file or directory|没有那个文件或目录)$/
+
+/** There was nothing to back up, as before the first publish. What nobody may read is there. */
+export function hasNoSource(output: string): boolean {
+  const errors = output.split('\n').filter((line) => /^\S+: /.test(line))
+  return errors.length > 0 && errors.every((line) => MISSING.test(line.trim()))
+}
 
 /** May a model's version of these commands run unseen? Only where nothing but a date or a time is another one. */
 export function isSameButForDates(commands: readonly string[], own: readonly string[]): boolean {

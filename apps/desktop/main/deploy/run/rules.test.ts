@@ -5,7 +5,15 @@ import { type DeployStep, deployStep, read } from '@kelvaron/shared'
 import { afterEach, describe, expect, test } from 'vitest'
 import { notesLookInstructive, stripExperienceNotes } from '../advice/step-notes.ts'
 import { buildReadinessProbe, isAnswering, isHealthy, parseReadyPid, readyLogMarker } from '../remote/readiness.ts'
-import { cdTargetOf, hardenCommand, isStartCommand, RunStamps, stampFromNotes, stepWaitMs } from './commands.ts'
+import {
+  cdTargetOf,
+  hardenCommand,
+  hasNoSource,
+  isStartCommand,
+  RunStamps,
+  stampFromNotes,
+  stepWaitMs,
+} from './commands.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 
 const STAMP = 'v20261020-1103'
@@ -88,6 +96,16 @@ describe('commands', () => {
     expect(notesLookInstructive([written, '进入目录'])).toBe(false)
     expect(notesLookInstructive([`${written}，时间命名用当前时间`])).toBe(true)
   })
+
+  test.each([
+    ["mv: cannot stat 'site/*': No such file or directory", true],
+    ["mv: can't rename 'site/*': No such file or directory", true],
+    ["cp: 无法获取'site' 的文件状态(stat): 没有那个文件或目录", true],
+    ["mv: cannot stat 'site/*': Permission denied", false],
+    ["cp: cannot create regular file 'bak/x': No such file or directory", false],
+    ["mv: cannot stat 'a': No such file or directory\nmv: cannot move 'b' to 'bak/b': Permission denied", false],
+    ['', false],
+  ])('%j says that there is nothing to back up: %s', (output, isNothing) => expect(hasNoSource(output)).toBe(isNothing))
 
   test('two runs within one second keep their backups apart', () => {
     const now = new Date(2026, 9, 20, 11, 3).getTime()

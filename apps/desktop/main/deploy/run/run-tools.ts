@@ -26,6 +26,8 @@ export interface RunTools {
 export class RunReport {
   /** What the user has to know of the run although it goes on. Its end carries them everywhere. */
   readonly warnings: string[] = []
+  /** Names of older backups that are no longer there. */
+  readonly removed: string[] = []
   readonly #run: Pick<DeployRunContext, 'emit'>
   readonly #stamp: string
   #open: string | undefined

@@ -79,6 +79,7 @@ export class DeployRunner implements DeployExecutors {
         ok: true,
         ...(warnings.length > 0 && { warnings }),
         ...(backup && { backup }),
+        ...removedIn(report),
       }
       run.emit({ type: 'done', ...result })
       return result
@@ -89,12 +90,15 @@ export class DeployRunner implements DeployExecutors {
       if (!(error instanceof RunEnd)) throw error
       if (error.cause) log.error('publish broke down:', error.cause)
       const { message, backup, isBackupGone } = error
-      const result = { ok: false, error: message, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
+      const end = { error: message, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
+      const result = { ok: false, ...end, ...removedIn(report) }
       run.emit({ type: 'done', ...result })
       return result
     }
   }
 }
+
+const removedIn = ({ removed }: RunReport) => removed.length > 0 && { removed }
 
 function traceLine(event: DeployProgressEvent): string {
   if (event.type === 'line') return `line[${event.key}] ${event.line.slice(0, TRACED_LENGTH)}`

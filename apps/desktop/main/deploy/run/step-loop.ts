@@ -4,14 +4,14 @@ import type { StepVerdict } from '../advice/llm.ts'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
-import { CMD_ERR_RE, clamp, lastLines, suggestMkdirFix } from '../remote/text.ts'
+import { CMD_ERR_RE, lastLines, suggestMkdirFix } from '../remote/text.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import {
   hardenCommand,
+  hasNoSource,
   isSameButForDates,
   isStartCommand,
   isWithOtherScript,
-  NON_CRITICAL_BACKUP_RE,
   stampFromNotes,
   stepWaitMs,
 } from './commands.ts'
@@ -214,6 +214,8 @@ export class StepLoop {
     endIfStopped(this.#tools)
     const { output, note, isRunning } = result
     if (step.kind === 'health') this.healthOutput += `${output}\n`
+    // a clean-up card names what it deletes
+    if (step.kind === 'gc') report.removed.push(...[...output.matchAll(/^删除 (.+)$/gm)].map(([, name = '']) => name))
     if (note) say(`（${note}）`)
 
     const isBackup = step.kind === 'backup'
@@ -222,7 +224,7 @@ export class StepLoop {
     const hasFailed = !isSaved && (!result.ok || (isBackup && COPY_ERROR_RE.test(output)))
     // a command that still runs has no result yet, whatever it has printed
     const isOpen = !result.ok && isRunning
-    if (isBackup && hasFailed && !isOpen && NON_CRITICAL_BACKUP_RE.test(output)) {
+    if (isBackup && hasFailed && !isOpen && hasNoSource(output)) {
       const source = command.split(/\s+/).filter((word) => !word.startsWith('-'))[1]
       report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
       return { state: 'left' }
@@ -312,11 +314,25 @@ export class StepLoop {
     const { artifact } = this
     const replaced = artifact?.kind === 'dir' ? entriesOf(artifact.path).map(({ name }) => name) : undefined
     const rest = completeBackup(backup, replaced)
-    if (!rest) return
-    const { ok, output, note = '' } = await this.#session.sshExec(rest, { kind: 'backup' })
-    endIfStopped(this.#tools)
-    if (ok && !COPY_ERROR_RE.test(output)) return
-    this.#warn(step, `隐藏文件可能没有备份完整（${clamp(lastLines(output, 1) || note, 80)}）`)
+    if (rest) await this.#saveRest(step, rest)
+  }
+
+  async #saveRest(step: DeployStep, command: string): Promise<void> {
+    const { run, report } = this.#tools
+    for (let time = 1; ; time++) {
+      const { ok, output, note = '', isRunning } = await this.#session.sshExec(command, { kind: 'backup' })
+      endIfStopped(this.#tools)
+      // the rest of it only gives the backup its date
+      if ((ok && !COPY_ERROR_RE.test(output)) || !command.startsWith('find')) return
+      // a lost connection is soon there again
+      if (isRunning && time === 1) continue
+      report.fail(step.id)
+      const detail = `${lastLines(output) || note}\n跳过会在没有完整备份的情况下继续覆盖旧文件`
+      const answer = await run.askUser({ text: '隐藏文件没有备份完整', detail, canSkip: true })
+      if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
+      report.running(step.id)
+      if (answer.action === 'skip') return this.#warn(step, '隐藏文件没有备份完整')
+    }
   }
 
   #noteRestore(command: string, restore: string, folder: string): void {

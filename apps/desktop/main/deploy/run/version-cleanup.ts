@@ -61,6 +61,7 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession): Pr
     const command = `cd ${shellPath(root)} && rm -rf -- ${victims.map(shq).join(' ')}`
     const deleted = await session.sshExec(command, { onLine: say, limitMs: DELETE_MS })
     endIfStopped(tools)
+    report.removed.push(...victims.map((name) => name.slice(2)))
     if (deleted.ok && !CMD_ERR_RE.test(deleted.output)) return say(`✓ 已清理 ${victims.length} 个旧版本`)
     report.warn(KEY, `版本清理未完成：${clamp(lastLines(deleted.output, 1), 60)}`, '旧版本没有清理完')
   }

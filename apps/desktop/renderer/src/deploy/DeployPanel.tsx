@@ -22,7 +22,7 @@ import { TargetEditorFlow } from './TargetEditorFlow.tsx'
 import { TargetList } from './TargetList.tsx'
 import { groupNames } from './target-groups.ts'
 import { VersionList } from './VersionList.tsx'
-import { copyOf, previousVersion, restoresOf, versionsOf } from './version-history.ts'
+import { previousVersion, restoresOf, versionsOf, whyNoWayBack } from './version-history.ts'
 
 interface EditedTarget {
   /** Missing for a new one. */
@@ -63,7 +63,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const question = questionFor(views, selectedId)
   const history = useMemo(() => versionsOf(versions, selectedId), [versions, selectedId])
   const before = useMemo(() => previousVersion(versions, selectedId), [versions, selectedId])
-  const noWayBack = whyNoWayBack(versions, before)
+  const noWayBack = useMemo(() => whyNoWayBack(versions, selectedId), [versions, selectedId])
   const currentVersions = useMemo(() => newestOfEach(versions), [versions])
 
   /** Without a server the user chooses one: what was meant for a deleted server must not run on another. */
@@ -257,12 +257,6 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
       ) : null}
     </>
   )
-}
-
-function whyNoWayBack(versions: readonly DeployVersion[], before: DeployVersion | undefined): string {
-  if (!before) return '还没有可回滚的版本'
-  if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理`
-  return restoresOf(versions, before).length > 0 ? '' : `${before.id} 被替换时没有留下备份`
 }
 
 function newestOfEach(versions: readonly DeployVersion[]): ReadonlyMap<string, DeployVersion> {

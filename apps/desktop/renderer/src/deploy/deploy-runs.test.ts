@@ -4,7 +4,7 @@ import { DeployCenter } from './deploy-center.ts'
 import { DeployRuns } from './deploy-runs.ts'
 import { serverOf, stepOf, stubStorage, targetOf } from './records.test-support.ts'
 import { isRunning, questionFor } from './run-views.ts'
-import { restoresOf, versionsOf } from './version-history.ts'
+import { copyOf, restoresOf, versionsOf } from './version-history.ts'
 
 const targets = [targetOf('target'), targetOf('other')]
 const plan: DeployProgressEvent = {
@@ -158,6 +158,18 @@ describe('going back', () => {
     if (first) await runs.rollback(target(), first)
     expect(alerts).toEqual([expect.stringContaining('没有可用的还原映射')])
   })
+})
+
+test('a copy that a run has cleaned up brings nothing back any more', async () => {
+  for (const [place, removed] of [undefined, undefined, ['shop-1']].entries()) {
+    const backup = { restores: [`cp -af /bak/shop-${place + 1}/. /app/`] }
+    bridge.deployExecute = async () => ({ ok: true, hasChanged: true, backup, ...(removed && { removed }) })
+    vi.advanceTimersByTime(1000)
+    await runs.publish(target())
+  }
+  const { versions } = center.state()
+  const ways = versionsOf(versions, 'target').map((version) => copyOf(versions, version)?.gone ?? 'there')
+  expect(ways).toEqual(['there', 'there', 'there', true])
 })
 
 test('ends a run once, when it tells so, and not again when its call comes back during the next', async () => {

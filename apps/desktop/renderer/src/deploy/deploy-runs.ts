@@ -11,7 +11,7 @@ import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
 import { applyRunEvent, endRun, isRunning, type OpenQuestion, startRun } from './run-views.ts'
-import { restoresOf, versionsOf, withChange, withoutCopy } from './version-history.ts'
+import { restoresOf, versionsOf, withChange, withoutCopy, withoutRemoved } from './version-history.ts'
 
 /** `at`: when it was, for a run of which this page hears later. */
 type ChangeEnd = DeployRunEnd & { readonly at?: number }
@@ -172,6 +172,8 @@ export class DeployRuns {
     if (result.isBackupGone && version) this.#center.changeVersions((versions) => withoutCopy(versions, version))
     if (result.hasChanged)
       this.#center.changeVersions((versions) => withChange(versions, this.#changeOf(targetId, run, result)))
+    const { removed } = result
+    if (removed) this.#center.changeVersions((versions) => withoutRemoved(versions, targetId, removed))
   }
 
   #changeOf(targetId: string, run: KnownRun, { ok, backup, warnings, at = Date.now() }: ChangeEnd): DeployVersion {

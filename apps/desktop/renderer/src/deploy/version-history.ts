@@ -64,9 +64,38 @@ export function withChange(versions: readonly DeployVersion[], change: DeployVer
 /** Somebody has made room on the server. */
 export function withoutCopy(versions: readonly DeployVersion[], version: DeployVersion): readonly DeployVersion[] {
   const copy = copyOf(versions, version)
-  return versions.map((other) =>
-    other.backup && other.backup === copy ? { ...other, backup: { ...other.backup, gone: true } } : other,
+  return withGone(versions, ({ backup }) => backup === copy)
+}
+
+/** A run has cleaned up what older ones had copied, under these names. */
+export function withoutRemoved(
+  versions: readonly DeployVersion[],
+  targetId: string,
+  names: readonly string[],
+): readonly DeployVersion[] {
+  const isIn = (restore: string) => names.some((name) => restore.includes(`/${name}`))
+  return withGone(versions, ({ backup, ...version }) => version.targetId === targetId && backup!.restores.some(isIn))
+}
+
+function withGone(
+  versions: readonly DeployVersion[],
+  isGone: (version: DeployVersion) => boolean,
+): readonly DeployVersion[] {
+  return versions.map((version) =>
+    version.backup && isGone(version) ? { ...version, backup: { ...version.backup, gone: true } } : version,
   )
+}
+
+/** Why the version before the live one can't be brought back; empty when it can. */
+export function whyNoWayBack(versions: readonly DeployVersion[], targetId: string): string {
+  const before = previousVersion(versions, targetId)
+  if (!before) {
+    return versionsOf(versions, targetId).length > 1
+      ? '现在就是最早的一版；要换到别的版本，在下面的列表里选'
+      : '还没有可回滚的版本'
+  }
+  if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理`
+  return restoresOf(versions, before).length > 0 ? '' : `${before.id} 被替换时没有留下备份`
 }
 
 /**
