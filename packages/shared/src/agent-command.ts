@@ -1,4 +1,4 @@
-import { AGENTS, type AgentKey, CLI_KINDS, type CliKind, factsOf } from './agents/agents.ts'
+import { AGENTS, type AgentKey, CLI_KINDS, type CliKind, factsOf, type KnownAgent } from './agents/agents.ts'
 
 /** The first word of a command line, quoted or not: once with a PowerShell `&` before it, once alone. */
 const PROGRAM = /^\s*((?:&\s+)?("[^"]*"|'[^']*'|\S+))/
@@ -33,7 +33,7 @@ export function agentOf(command: string): AgentKey | undefined {
   return AGENTS.find(({ key }) => key === name)?.key
 }
 
-export function agentRowOf(command: string): (typeof AGENTS)[number] | undefined {
+export function agentRowOf(command: string): KnownAgent | undefined {
   const agent = agentOf(command)
   return AGENTS.find(({ key }) => key === agent)
 }
@@ -51,7 +51,7 @@ export function hasOwnProvider(command: string): boolean {
 }
 
 /** Also where the agent is started through another program. */
-export function agentIn(command: string): (typeof AGENTS)[number] | undefined {
+export function agentIn(command: string): KnownAgent | undefined {
   return agentRowOf(command) ?? AGENTS.find(({ key }) => new RegExp(`\\b${key}\\b`, 'i').test(command))
 }
 

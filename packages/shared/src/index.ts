@@ -1,6 +1,6 @@
 export * from './account.ts'
 export * from './agent-command.ts'
-export type { AgentFacts } from './agents/agent.ts'
+export type { AgentCommand } from './agents/agent.ts'
 export * from './agents/agents.ts'
 export * from './attachments.ts'
 export * from './bridge/bridge.ts'

@@ -1,6 +1,5 @@
 import { appendFileSync, chmodSync, lstatSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { CliKind } from '@kelvaron/shared'
 import * as dotenv from 'dotenv'
 import * as toml from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -14,15 +13,16 @@ beforeEach(async () => {
 })
 afterEach(() => home.remove())
 
-const FILES: Record<CliKind, string> = {
+const FILES = {
   claude: '.claude/settings.json',
   codex: '.codex/config.toml',
   gemini: '.gemini/.env',
   kimi: '.kimi-code/config.toml',
-}
+} as const
+type Cli = keyof typeof FILES
 
 /** With the parsers that the agents use. */
-function parseAs(cli: CliKind, text: string): unknown {
+function parseAs(cli: Cli, text: string): unknown {
   if (cli === 'gemini') return dotenv.parse(text)
   const plain = text.replace(/^\uFEFF/, '')
   return cli === 'claude' ? JSON.parse(plain) : toml.parse(plain)
@@ -47,7 +47,7 @@ query_params = { a = "}" }
 [projects."/home/ann/a.b"]
 trust_level = "trusted"`
 
-const TEXTS: readonly (readonly [CliKind, string, string])[] = [
+const TEXTS: readonly (readonly [Cli, string, string])[] = [
   [
     'claude',
     'tabs and bare numbers',
@@ -121,7 +121,7 @@ test('comments in JSON come back too, and hooks that came meanwhile stay', () =>
   expect(JSON.parse(home.read(FILES.claude))).toEqual({ env: { ANTHROPIC_MODEL: 'own' }, hooks: { Stop: [] } })
 })
 
-test.each<[CliKind, string, string]>([
+test.each<[Cli, string, string]>([
   ['codex', 'model_providers = { local = { base_url = "x" } }\n', 'model_providers 写成了值'],
   ['codex', '[[model_providers]]\nname = "x"\n', 'model_providers 写成了 [[数组表]]'],
   ['kimi', 'providers = { p = { type = "kimi" } }\n', 'providers 写成了值'],
@@ -133,7 +133,7 @@ test.each<[CliKind, string, string]>([
   expect(home.read(FILES[cli])).toBe(text)
 })
 
-test.each(Object.keys(FILES) as CliKind[])('%s: another encoding than UTF-8 is refused and stays', (cli) => {
+test.each(Object.keys(FILES) as Cli[])('%s: another encoding than UTF-8 is refused and stays', (cli) => {
   const bytes = Buffer.from([0x23, 0xd6, 0xd0, 0x0a]) // a comment in GBK
   home.write(FILES[cli], '')
   writeFileSync(home.path(FILES[cli]), bytes)
@@ -146,7 +146,7 @@ describe('a switch that can’t be written', () => {
   /** Takes the place of the file that comes before the new one, as a full disk or a locked folder would. */
   const block = (name: string) => mkdirSync(home.path(`${name}.kelvaron-tmp/x`), { recursive: true })
 
-  test.each<[CliKind, string]>([
+  test.each<[Cli, string]>([
     ['claude', FILES.claude],
     ['codex', FILES.codex],
     ['gemini', FILES.gemini],
@@ -175,7 +175,7 @@ describe('a switch that can’t be written', () => {
 })
 
 test.skipIf(process.platform === 'win32')('a link stays a link, and its file stays for the owner only', () => {
-  for (const cli of Object.keys(FILES) as CliKind[]) {
+  for (const cli of Object.keys(FILES) as Cli[]) {
     home.write(`dotfiles/${cli}`, cli === 'claude' ? '{}' : '')
     chmodSync(home.path(`dotfiles/${cli}`), 0o600)
     mkdirSync(dirname(home.path(FILES[cli])), { recursive: true })

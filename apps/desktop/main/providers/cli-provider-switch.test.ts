@@ -1,5 +1,4 @@
 import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
-import type { CliKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
@@ -12,10 +11,10 @@ beforeEach(async () => {
 afterEach(() => home.remove())
 
 const apply = (id: string) => providers.providerSwitch.applyProvider(id, { stripAliasModels: true })
-const restore = (cli: CliKind) => providers.providerSwitch.applyProvider(null, { cli })
+const restore = (cli: Cli) => providers.providerSwitch.applyProvider(null, { cli })
 
 /** Each agent's files as a user has them, in the form in which they are written back. */
-const FILES: Record<CliKind, Record<string, string>> = {
+const FILES = {
   claude: {
     '.claude/settings.json': `${JSON.stringify(
       {
@@ -53,9 +52,10 @@ base_url = "http://127.0.0.1/v1"
   },
   kimi: { '.kimi-code/config.toml': 'default_model = "own/k2"\n\n[providers.own]\ntype = "kimi"\n' },
 }
+type Cli = keyof typeof FILES
 
-describe.each(Object.keys(FILES) as CliKind[])('%s', (cli) => {
-  const files = FILES[cli]
+describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
+  const files: Readonly<Record<string, string>> = FILES[cli]
   const names = Object.keys(files)
 
   test('one provider, another, and back: the files are as they were before the first', () => {
@@ -110,7 +110,7 @@ test('a provider set by hand is taken over and goes with the way back', () => {
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ env: { X: '1' } })
 })
 
-test.each<[CliKind, string]>([
+test.each<[Cli, string]>([
   ['codex', '.codex/config.toml'],
   ['kimi', '.kimi-code/config.toml'],
 ])('%s: what a crash has left behind is no setting of the user’s', (cli, file) => {
@@ -223,7 +223,7 @@ test('without a switch of ours, the way back clears what another tool has set', 
   expect(restore('claude').detail).toBe('当前没有激活的供应商（claude）')
 })
 
-test.each<[CliKind, string, string, string]>([
+test.each<[Cli, string, string, string]>([
   ['claude', '.claude/settings.json', '{"env": ', '解析失败'],
   ['claude', '.claude/settings.json', '{"env": []}', 'env 段不是对象'],
   ['codex', '.codex/config.toml', "model = 'single'\n", '顶层 model 形态复杂'],

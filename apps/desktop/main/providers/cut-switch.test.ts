@@ -1,5 +1,4 @@
 import type * as Files from 'node:fs'
-import type { CliKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
@@ -24,7 +23,7 @@ vi.mock('node:fs', async (original) => {
   return { ...files, ...Object.fromEntries(cut) }
 })
 
-const OWN: Record<CliKind, Record<string, string>> = {
+const OWN = {
   claude: {
     '.claude/settings.json':
       '{\n  // mine\n  "apiKeyHelper": "print-my-key",\n  "env": {"ANTHROPIC_API_KEY": "sk-own", "ANTHROPIC_MODEL": "own"}\n}\n',
@@ -43,6 +42,8 @@ const OWN: Record<CliKind, Record<string, string>> = {
   },
 }
 
+type Cli = keyof typeof OWN
+
 let home: TestHome
 let providers: Providers
 beforeEach(async () => {
@@ -50,7 +51,7 @@ beforeEach(async () => {
 })
 afterEach(() => home.remove())
 
-describe.each(Object.keys(OWN) as CliKind[])('%s', (cli) => {
+describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
   const use = (id: string | null) => switchProvider(providers, id, { cli, stripAliasModels: true })
 

@@ -7,14 +7,18 @@ export interface AgentFacts {
   readonly color: string
   /** The first one starts a new conversation. */
   readonly commands: readonly [AgentStart, ...AgentStart[]]
-  readonly quickCommands?: readonly string[]
+  /** Those of its own that the user can send with a click. */
+  readonly quickCommands?: readonly AgentCommand[]
   /** Its model provider can be switched; without it Pelora only starts the agent. */
   readonly providers?: ProviderFacts
 }
 
-interface AgentStart {
+export interface AgentCommand {
   readonly cmd: string
   readonly desc: string
+}
+
+interface AgentStart extends AgentCommand {
   /** Ends after one answer, so no second task would reach it. */
   readonly oneAnswer?: true
 }

@@ -6,19 +6,19 @@ import { kimi } from './kimi.ts'
 import { opencode, qoder } from './started-only.ts'
 
 /** The coding agents that Pelora offers, in this order; the first command of the first is what every form begins with. */
-export const AGENTS = [claude, codex, gemini, qoder, opencode, kimi] as const satisfies readonly AgentFacts[]
+const all = [claude, codex, gemini, qoder, opencode, kimi] as const satisfies readonly AgentFacts[]
 
-export const DEFAULT_AGENT_COMMAND = AGENTS[0].commands[0].cmd
-
-type Facts = (typeof AGENTS)[number]
+type Facts = (typeof all)[number]
 export type AgentKey = Facts['key']
+export type KnownAgent = AgentFacts & { readonly key: AgentKey }
+export const AGENTS: readonly KnownAgent[] = all
+
+export const DEFAULT_AGENT_COMMAND = all[0].commands[0].cmd
 
 /** Those whose model provider can be switched. */
 export type CliKind = Extract<Facts, { providers: object }>['key']
-type SwitchableFacts = AgentFacts & { readonly key: CliKind; readonly providers: NonNullable<AgentFacts['providers']> }
-export const SWITCHABLE_AGENTS = (AGENTS as readonly AgentFacts[]).filter(
-  (agent): agent is SwitchableFacts => agent.providers !== undefined,
-)
+type SwitchableFacts = KnownAgent & { readonly key: CliKind; readonly providers: NonNullable<AgentFacts['providers']> }
+export const SWITCHABLE_AGENTS = AGENTS.filter((agent): agent is SwitchableFacts => agent.providers !== undefined)
 export const CLI_KINDS = SWITCHABLE_AGENTS.map(({ key }) => key)
 
 /** Something for each of them. */

@@ -10,7 +10,16 @@ export const claude = {
     { cmd: 'claude -c', desc: '继续上次会话' },
     { cmd: 'claude -p "提示词"', desc: '单次非交互输出', oneAnswer: true },
   ],
-  quickCommands: ['/clear', '/compact', '/resume', '/model', '/init', '/cost', '/review', '/exit'],
+  quickCommands: [
+    { cmd: '/clear', desc: '清空对话' },
+    { cmd: '/compact', desc: '压缩历史' },
+    { cmd: '/resume', desc: '恢复会话' },
+    { cmd: '/model', desc: '切模型' },
+    { cmd: '/init', desc: '建配置' },
+    { cmd: '/cost', desc: '看花费' },
+    { cmd: '/review', desc: '审代码' },
+    { cmd: '/exit', desc: '退出' },
+  ],
   providers: {
     configTarget: '~/.claude/settings.json（env 段）',
     perTerminal: true,

@@ -32,14 +32,14 @@ export function QuickCommands({ cliCmd, terminalName, disabled, onCommand }: Qui
             <IconButton size="s" icon="chevron-down" label="收起" onClick={menu.onClose} />
           </div>
           <div className="commands">
-            {items.map(({ command, description }) => (
+            {items.map(({ cmd, desc }) => (
               <MenuItem
-                key={command}
-                note={description}
-                title={`${command} —— ${description}（点一下直接在终端执行）`}
-                onSelect={() => onCommand(command)}
+                key={cmd}
+                note={desc}
+                title={`${cmd} —— ${desc}（点一下直接在终端执行）`}
+                onSelect={() => onCommand(cmd)}
               >
-                <span className="mono">{command}</span>
+                <span className="mono">{cmd}</span>
               </MenuItem>
             ))}
           </div>

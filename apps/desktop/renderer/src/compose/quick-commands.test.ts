@@ -17,8 +17,8 @@ test('an unknown agent gets what most of them understand', () => {
   expect(quickCommandsFor('', '前端')).toEqual({
     title: '快捷命令 · AI CLI',
     items: [
-      { command: '/help', description: '帮助' },
-      { command: '/quit', description: '退出' },
+      { cmd: '/help', desc: '帮助' },
+      { cmd: '/quit', desc: '退出' },
     ],
   })
 })

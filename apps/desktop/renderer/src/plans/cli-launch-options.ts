@@ -1,7 +1,7 @@
-import { AGENTS, type AgentFacts, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
+import { AGENTS, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
 
 /** What a plan can start: it has several tasks to give. */
-export const CLI_LAUNCH_OPTIONS = (AGENTS as readonly AgentFacts[]).map(({ key, label, commands }) => ({
+export const CLI_LAUNCH_OPTIONS = AGENTS.map(({ key, label, commands }) => ({
   key,
   label,
   commands: commands.filter(({ oneAnswer }) => !oneAnswer),
@@ -13,7 +13,7 @@ function optionOf(command: string) {
 
 /** A command without a known agent counts as the first one's. */
 export function launchOptionOf(command: string) {
-  return optionOf(command) ?? CLI_LAUNCH_OPTIONS[0]
+  return optionOf(command) ?? CLI_LAUNCH_OPTIONS[0]!
 }
 
 export function cliLabelOf(command: string): string {

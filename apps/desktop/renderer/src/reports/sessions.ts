@@ -1,4 +1,4 @@
-import { type AgentFacts, agentIn, dayKeyOf, type ReportFigures, type RoundFigures } from '@kelvaron/shared'
+import { agentIn, dayKeyOf, type KnownAgent, type ReportFigures, type RoundFigures } from '@kelvaron/shared'
 import { unitKey } from './stats-shared.ts'
 
 /** Stand for what a session didn't say. */
@@ -121,6 +121,6 @@ export function applicationText({ cliCmd, label }: Session): string {
   return label ? `${agent} · ${label}` : agent
 }
 
-function nameOf(agent: AgentFacts | undefined): string | undefined {
+function nameOf(agent: KnownAgent | undefined): string | undefined {
   return agent && (agent.shortLabel ?? agent.label)
 }
