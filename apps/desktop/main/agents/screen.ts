@@ -73,3 +73,6 @@ export const ENTER_OR_ESCAPE: readonly CliPermissionOption[] = [
 
 /** A line drawn over the whole width. */
 export const RULE = /^\s*─{10,}/
+
+/** An edge of a box that is only coloured, as its rows are up to their ends. */
+export const SHADE = /^ {10,}$/

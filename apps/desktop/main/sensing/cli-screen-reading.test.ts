@@ -43,6 +43,17 @@ test.each([
   expect(findInputBox(view)).toMatchObject({ text })
 })
 
+test.each([
+  ['Ask Codex to do anything', ''],
+  ['half a message', 'half a message'],
+])('a shaded box below a shaded message holds "%s"', (shown, text) => {
+  const shaded = (...rows: string[]) => ['', ...rows, ''].map((row) => row.padEnd(40))
+  const sent = [...shaded('› an old message'), '', '• Done.', '']
+  expect(findInputBox([...sent, ...shaded(`› ${shown}`), '  gpt-5 default'])).toMatchObject({ row: 7, text })
+  const dialog = shaded('  Trust this folder?', '', '› 1. Trust', '', '  enter continue')
+  expect(findInputBox([...sent, ...dialog])).toBeUndefined()
+})
+
 test('a message that begins with a number is no menu', () => {
   const rule = '─'.repeat(30)
   const box = ['❯ 1. fix the bug', '● Done.', rule, '❯ 2. and the other', rule, '  ? for shortcuts']

@@ -1,4 +1,4 @@
-import type { ScreenRules } from '../agents/screen.ts'
+import { type BoxShape, type ScreenRules, SHADE } from '../agents/screen.ts'
 import type { ScreenModel } from './cli-screen.ts'
 
 /** An agent says that it works above its input box or below it. */
@@ -59,6 +59,8 @@ export interface InputBox {
 
 const RULE = /^\s*─{10,}/
 
+const SHADED_ROW = /^.{9,}\s$/
+
 /** Status lines under an input box. */
 const LINES_UNDER_BOX = 6
 /** A message that was sent looks like the box, but has the agent's question under it. */
@@ -69,11 +71,10 @@ const QUESTION_LINE = /^\s*(?:[╭│╰]|[❯›●→]\s*\d)/
  * answer, whatever it reads like.
  */
 export function findInputBox(view: readonly string[], rules: ScreenRules): InputBox | undefined {
-  for (const { upper, prompt, lower, scrolled } of rules.boxes) {
+  for (const shape of rules.boxes) {
+    const { prompt, lower, scrolled } = shape
     const end = view.findLastIndex((line) => lower.test(line))
-    const start = view.findLastIndex(
-      (line, row) => row + 1 < end && (scrolled?.test(line) || (upper.test(line) && prompt.test(view[row + 1] ?? ''))),
-    )
+    const start = upperEdge(view, end, shape)
     const under = view.slice(end + 1).filter((line) => line.trim() !== '')
     if (start < 0 || under.length > LINES_UNDER_BOX || under.some((line) => QUESTION_LINE.test(line))) continue
     if (scrolled?.test(view[start] ?? '')) {
@@ -90,6 +91,15 @@ export function findInputBox(view: readonly string[], rules: ScreenRules): Input
     return promptAt(view, start + 1, boxTop(view, start), rules, prompt)
   }
   return undefined
+}
+
+function upperEdge(view: readonly string[], end: number, { upper, prompt, scrolled }: BoxShape): number {
+  const isEdge = (line: string, row: number) =>
+    row + 1 < end && (scrolled?.test(line) || (upper.test(line) && prompt.test(view[row + 1] ?? '')))
+  if (upper !== SHADE) return view.findLastIndex(isEdge)
+  // a dialog is coloured like a box, and has such lines anywhere
+  const top = view.findLastIndex((line, row) => row < end && !SHADED_ROW.test(line)) + 1
+  return isEdge(view[top] ?? '', top) ? top : -1
 }
 
 /** Some have a status line above, between a hint and a ruled line; the blank lines over it are redrawn with the box. */

@@ -14,7 +14,13 @@ afterEach(() => {
 })
 
 test('only an agent that stopped drawing at work has to draw again, every 15 seconds at most', () => {
-  const states: Record<string, CliIdleState> = { stalled: 'busy', drawing: 'busy', waiting: 'idle', new: 'unknown' }
+  const states: Record<string, CliIdleState> = {
+    stalled: 'busy',
+    drawing: 'busy',
+    asking: 'busy',
+    waiting: 'idle',
+    new: 'unknown',
+  }
   const clock = { now: () => Date.now() }
   const table = new SessionTable(clock)
   const sessions = Object.keys(states).map(
@@ -22,7 +28,8 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
-  const watchdog = new StallWatchdog(table, { idleState: (id) => states[id]! }, clock, ({ id }) => redrawn.push(id))
+  const screens = { idleState: (id: string) => states[id]!, isMenuOpen: (id: string) => id === 'asking' }
+  const watchdog = new StallWatchdog(table, screens, clock, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {
     table.get('drawing')!.lastOutputAt = Date.now()

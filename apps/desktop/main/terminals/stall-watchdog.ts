@@ -10,10 +10,10 @@ const TICK_MS = 3000
 const STALL_WAKE_SILENT_MS = 10_000
 const STALL_WAKE_RETRY_MS = 15_000
 
-/** Wakes agents that stopped drawing while at work: they have to draw again. */
+/** Wakes agents that stopped drawing while at work: they have to draw again. One that asks has nothing more to draw. */
 export class StallWatchdog {
   readonly #sessions: SessionTable
-  readonly #screens: Pick<ScreenWatch, 'idleState'>
+  readonly #screens: Pick<ScreenWatch, 'idleState' | 'isMenuOpen'>
   readonly #clock: Clock
   readonly #redraw: (session: Session) => void
   readonly #wokenAt = new Map<string, number>()
@@ -21,7 +21,7 @@ export class StallWatchdog {
 
   constructor(
     sessions: SessionTable,
-    screens: Pick<ScreenWatch, 'idleState'>,
+    screens: Pick<ScreenWatch, 'idleState' | 'isMenuOpen'>,
     clock: Clock,
     redraw: (session: Session) => void,
   ) {
@@ -62,6 +62,7 @@ export class StallWatchdog {
     const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
+    if (this.#screens.isMenuOpen(session.id)) return
     this.#wokenAt.set(session.id, now)
     const seconds = Math.round(silence / 1000)
     log.info(`TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)

@@ -4,7 +4,7 @@ export const screen: ScreenRules = {
   boxes: [
     { upper: RULE, prompt: /^(❯\s?)(.*?)\s*$/, lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/, scrolled: /^─+ ↑ \d+ more ─/ },
   ],
-  placeholders: [],
+  placeholders: ['❯ Once fixed, send a message', '❯ Send a message to try again'],
   work: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/, /\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
   cursor: '❯',
   questions: [

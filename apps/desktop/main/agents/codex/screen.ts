@@ -1,9 +1,13 @@
-import { RULE, type ScreenRules, words } from '../screen.ts'
+import { RULE, type ScreenRules, SHADE, words } from '../screen.ts'
 
 const EMPTY_BOX = '› Ask Codex to do anything'
 
 export const screen: ScreenRules = {
-  boxes: [{ upper: RULE, prompt: /^(›\s?)(.*?)\s*$/, lower: RULE }],
+  boxes: [
+    { upper: RULE, prompt: /^(›\s?)(.*?)\s*$/, lower: RULE },
+    // in terminals that tell their colours
+    { upper: SHADE, prompt: /^(› )(.*?)\s*$/, lower: SHADE },
+  ],
   placeholders: [EMPTY_BOX],
   earlyPlaceholder: EMPTY_BOX,
   work: [/\besc to (?:interrupt|…|$)/],
