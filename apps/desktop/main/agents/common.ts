@@ -29,6 +29,7 @@ export const COMMON_RULES: ScreenRules = {
   sidePanel: anyOf(all.flatMap(({ sidePanel }) => sidePanel ?? [])),
   keys: anyOf(all.flatMap(({ keys }) => keys ?? [])),
   prompts: [...all.flatMap(({ prompts }) => prompts), YES_OR_NO],
+  folded: anyOf(all.flatMap(({ folded }) => folded ?? [])),
   sent: anyOf(all.map(({ sent }) => sent)),
   message: anyOf(all.map(({ message }) => message)),
   afterMessage: anyOf(all.map(({ afterMessage }) => afterMessage)),

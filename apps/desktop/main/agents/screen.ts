@@ -21,6 +21,8 @@ export interface ScreenRules {
   /** The line below its menus, where that names neither Esc nor Enter. */
   readonly keys?: RegExp
   readonly prompts: readonly PromptRule[]
+  /** Stands in them where the pane is too low for all that they say, the command included. */
+  readonly folded?: RegExp
   /** Begins what its user has sent. */
   readonly sent: RegExp
   /** The sign before what it says itself: an answer, an error, that it was interrupted. */

@@ -9,8 +9,9 @@ const BOTTOM_LINES = 8
 /** An entry of a menu wraps to as many lines in the narrowest pane. */
 const ENTRY_LINES = 5
 
-const MENU_ENTRY = /^[\s│❯›●→▶]*\d[.)]\s/
-export const FIRST_ENTRY = /^[\s│❯›●→▶]*1[.)]\s/
+/** Each agent has its own signs before the chosen one. */
+const MENU_ENTRY = /^[^\p{L}\p{N}]*\d[.)]\s/u
+export const FIRST_ENTRY = /^[^\p{L}\p{N}]*1[.)]\s/u
 const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 const LAYOUT_LETTER = /[\s\u2500-\u257f]/
 /** The keys that a menu takes, below it. A shell that has only printed them goes on behind them. */
@@ -101,7 +102,7 @@ function lastEntryRow(lines: readonly string[], from: number): number {
 
 /** Somebody has pressed an arrow key: Enter would no longer choose the first entry of the menu. */
 export function isCursorAway({ lines, menuRow }: PromptHit): boolean {
-  return lines.slice(menuRow).some((line) => /^[\s│]*[❯›●→▶]\s*[2-9][.)]\s/.test(line))
+  return lines.slice(menuRow).some((line) => /^[\s│]*[^\s│\p{L}\p{N}]\s*[2-9][.)]\s/u.test(line))
 }
 
 function isEndOfScreen(lines: readonly string[], lastEntry: number, keys: RegExp | undefined): boolean {
@@ -131,18 +132,17 @@ const CONTEXT_ANCHOR =
   /(?:⏺|Running|running|run:|execute|Execute|requesting approval|requires approval|manual approval required|Apply these|approval to|▶|→|\$|\+\d+|&&|\|\||Bash\(|\bcd )/
 const COMMAND_HEADER = /Bash command|Bash\(|shell command|command to run|执行命令|Run:/i
 
-/** White space, borders and menu cursors depend on the width of the window and on the arrow keys. */
-const LAYOUT = /[\s\u2500-\u257f❯›●→]+/g
-
 /**
  * Tells prompts apart: the same text for one prompt however often it is drawn and its lines are wrapped, another for the
  * same question about another command.
  */
 export function promptSignature(hit: PromptHit): string {
-  const { rule, lines, text, startRow } = hit
+  const { rule, rules, lines, text, startRow } = hit
+  // white space, borders and menu cursors depend on the width of the window and on the arrow keys
+  const layout = new RegExp(`[\\s\\u2500-\\u257f${rules.cursor}]+`, 'g')
   const start = dialogStart(hit)
   const rows = start === undefined ? [...commandRows(lines, startRow), text] : dialogRows(lines.slice(start), hit.rules)
-  return `${rule.cli}:${rows.join('\n').replace(LAYOUT, '')}`
+  return `${rule.cli}:${rows.join('\n').replace(layout, '')}`
 }
 
 function commandRows(lines: readonly string[], startRow: number): string[] {
@@ -155,8 +155,6 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 }
 
 const EXCERPT_LENGTH = 400
-/** Codex and Gemini leave lines out where their pane is low, those of the command too. */
-const FOLDED = /\[… \d+ lines?\]|\.\.\. \d+ hidden\b/
 const FOLDED_HINT = '（窗格太小，内容没有显示完整：放大终端就能看全）'
 const EXCERPT_LINES = 8
 export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
@@ -173,7 +171,7 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
     .replace(/^approve /, '')
     .trim()
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
-  const hints = shown.some((line) => FOLDED.test(line)) ? [FOLDED_HINT] : []
+  const hints = shown.some((line) => hit.rules.folded?.test(line)) ? [FOLDED_HINT] : []
   return cutMiddle([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim()) || '(权限确认)'
 }
 

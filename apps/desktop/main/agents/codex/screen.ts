@@ -30,6 +30,7 @@ export const screen: ScreenRules = {
       begins: 'question',
     },
   ],
+  folded: /\[… \d+ lines?\]/,
   sent: /^› \S/,
   message: /^[•■] /,
   afterMessage: /^[ ▸] Worked for |^ +└ Tip: /,

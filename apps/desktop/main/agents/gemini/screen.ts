@@ -20,6 +20,7 @@ export const screen: ScreenRules = {
       options: ENTER_OR_ESCAPE,
     },
   ],
+  folded: /\.\.\. \d+ hidden\b/,
   sent: /^ > \S/,
   // its advice on a failure begins like the notice that a request was cancelled
   message: /^(?:[✦✕] |ℹ (?=Request cancelled))/,
