@@ -219,7 +219,7 @@ export class DeployMainSession implements MainSession {
       const leftMs = until - steadyClock.now()
       const waitedMs = steadyClock.now() - startedAt
       if (leftMs > 0) {
-        if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)}s…）`)
+        if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)} 秒…）`)
         end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
         continue
       }
@@ -269,6 +269,6 @@ const incomplete = (output: string): CommandResult => ({
 const stillRuns = ({ output }: CommandEnd, limitMs: number): CommandResult => ({
   ok: false,
   output,
-  note: `命令 ${Math.round(limitMs / 1000)}s 还没有结束，仍在服务器上执行`,
+  note: `命令 ${Math.round(limitMs / 1000)} 秒还没有结束，仍在服务器上执行`,
   isRunning: true,
 })

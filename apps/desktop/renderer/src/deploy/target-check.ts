@@ -103,7 +103,7 @@ function checkCards({ source, steps }: EditorForm): CheckItem[] {
 }
 
 function checkBuilds(form: EditorForm): CheckItem[] {
-  if (form.source !== 'local') return []
+  if (form.source !== 'local' || !hasUploadStep(form.steps)) return []
   const build = boundBuild(form)
   const count = form.builds.length
   return [
