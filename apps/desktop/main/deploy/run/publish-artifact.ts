@@ -80,7 +80,7 @@ export async function collectArtifact(
       profileSummary(profile),
       analysis.note,
       profile.artifactKind === 'dir' && missingFolderText(profile),
-      '可直接给制品文件或目录的路径：完整的，或从项目目录算起（. 就是整个项目目录）。以后都用它，也可以在「本地编译」卡片里改',
+      '可直接给制品文件或目录的路径：完整的，或从项目目录算起（填 . 就是整个项目目录）。以后都用它，也可以在「本地编译」卡片里改',
     ]
     const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
     const answer = await run.askUser(question)

@@ -122,7 +122,7 @@ function checkArtifact(form: EditorForm, profile: ProjectProfile | undefined): C
   const known = build.artifact.trim() || profile?.artifactHint
   if (known) return [good(`要上传的产物：${known}`)]
   if (!profile) return []
-  const advice = '在「本地编译」里填「产物位置」，. 就是整个项目目录'
+  const advice = '在「本地编译」里填「产物位置」，填 . 就是整个项目目录'
   return build.cmd.trim()
     ? [warn('看不出编译会产出什么——发布时取它刚写出的 dist、build 或 out，都没有就会停下来问', advice)]
     : [bad('不知道要上传什么——没有编译操作，项目里也没有现成的产物，发布时会停下来问', advice)]
