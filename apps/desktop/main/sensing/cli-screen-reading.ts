@@ -1,4 +1,4 @@
-import { type BoxShape, type ScreenRules, SHADE } from '../agents/screen.ts'
+import { type BoxShape, RULE, type ScreenRules, SHADE } from '../agents/screen.ts'
 import type { ScreenModel } from './cli-screen.ts'
 
 /** An agent says that it works above its input box or below it. */
@@ -48,7 +48,7 @@ function withoutBlanks(text: string): string {
 }
 
 export interface InputBox {
-  /** Index of the upper edge, or of the prompt where there is no edge. */
+  /** Index of the first line that is drawn with it. */
   readonly top: number
   /** What stands behind the prompt; a placeholder counts as nothing. */
   readonly text: string
@@ -57,26 +57,24 @@ export interface InputBox {
   readonly column: number
 }
 
-const RULE = /^\s*─{10,}/
-
 const SHADED_ROW = /^.{9,}\s$/
 
 /** Status lines under an input box. */
 const LINES_UNDER_BOX = 6
-/** A message that was sent looks like the box, but has the agent's question under it. */
-const QUESTION_LINE = /^\s*(?:[╭│╰]|[❯›●→]\s*\d)/
 
 /**
  * The input box near the bottom. An agent that asks has none: with one on screen, nothing in it or above it waits for an
  * answer, whatever it reads like.
  */
 export function findInputBox(view: readonly string[], rules: ScreenRules): InputBox | undefined {
+  // a message that was sent looks like the box, but has the agent's question under it
+  const question = new RegExp(`^\\s*(?:[╭│╰]|[${rules.cursor}]\\s*\\d)`)
   for (const shape of rules.boxes) {
     const { prompt, lower, scrolled } = shape
     const end = view.findLastIndex((line) => lower.test(line))
     const start = upperEdge(view, end, shape)
     const under = view.slice(end + 1).filter((line) => line.trim() !== '')
-    if (start < 0 || under.length > LINES_UNDER_BOX || under.some((line) => QUESTION_LINE.test(line))) continue
+    if (start < 0 || under.length > LINES_UNDER_BOX || under.some((line) => question.test(line))) continue
     if (scrolled?.test(view[start] ?? '')) {
       return {
         top: start,
