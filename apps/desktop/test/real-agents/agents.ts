@@ -19,6 +19,8 @@ interface RealAgent {
   environment(modelUrl: string): Readonly<Record<string, string>>
   /** Starts it so that it asks before it runs a command, where it doesn't by itself. */
   readonly askingCommand?: string
+  /** Of the model server's address, where the agent doesn't add it itself. */
+  readonly basePath?: string
   /** Its question about a new folder, and the keys that say yes. */
   readonly trust: { readonly question: RegExp; readonly yes: readonly string[] }
 }
@@ -70,6 +72,7 @@ export const REAL_AGENTS: Readonly<Record<CliKind, RealAgent>> = {
       ].join('\n'),
     }),
     environment: () => ({}),
+    basePath: '/v1',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
   },
   gemini: {

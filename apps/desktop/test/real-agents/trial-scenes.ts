@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { waitFor } from '../support/wait-for.ts'
+import { ModelServer } from './model-server.ts'
 import type { TrialStage } from './trial-stage.ts'
 
 /** Long enough for whatever Pelora might do by mistake. */
@@ -137,5 +138,31 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '任务一', '任务三')
     // the agent had it already: whether it comes again depends on what is left of the conversation
     equal(stage.model.arrivals('任务二') <= 2, true, 'the interrupted task comes once more at most')
+  },
+
+  async provider(stage) {
+    const other = await ModelServer.start()
+    const main = await stage.main()
+    const provider = {
+      ...{ cli: stage.kind, name: '另一家', apiKeyPlain: 'sk-other', model: 'other-1', kimiType: 'anthropic' },
+      baseUrl: `${other.url}${stage.agent.basePath ?? ''}`,
+    }
+    const switchTo = (id: string | null) =>
+      main.evaluate((id, cli) => window.kelvaron.cliProviderActivate({ id, cli }), id, stage.kind)
+    try {
+      const saved = await main.evaluate((entry) => window.kelvaron.cliProviderSave(entry), provider)
+      equal((await switchTo(saved.id ?? '')).status, 'active')
+      const switched = await stage.open()
+      await switched.add('换过的')
+      await switched.reach('换过的: done')
+      equal((await switchTo(null)).status, 'off')
+      const restored = await stage.open()
+      await restored.add('原来的')
+      await restored.reach('原来的: done')
+      deepEqual([other.arrivals('换过的'), stage.model.arrivals('换过的')], [1, 0], 'only the new provider was asked')
+      deepEqual([other.arrivals('原来的'), stage.model.arrivals('原来的')], [0, 1], 'the old one is back')
+    } finally {
+      await other.close()
+    }
   },
 }
