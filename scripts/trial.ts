@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { CLI_KINDS } from '@kelvaron/shared'
 import { AGENT_OF } from '../apps/desktop/main/agents/agents.ts'
+import { REAL_AGENTS } from '../apps/desktop/test/real-agents/agents.ts'
 import { type AgentProgram, provideProgram } from '../apps/desktop/test/real-agents/programs.ts'
 import { TRIAL_SCENES } from '../apps/desktop/test/real-agents/trial-scenes.ts'
 import { TrialStage } from '../apps/desktop/test/real-agents/trial-stage.ts'
@@ -22,7 +23,7 @@ export async function run(words: readonly string[]): Promise<void> {
   mkdirSync(folder)
 
   const scenes = chosen(Object.keys(TRIAL_SCENES))
-  const programs = CLI_KINDS.filter((kind) => chosen(CLI_KINDS).includes(kind)).map(provideProgram)
+  const programs = CLI_KINDS.filter((kind) => REAL_AGENTS[kind] && chosen(CLI_KINDS).includes(kind)).map(provideProgram)
   // the agents side by side, each with one scene after the other
   const rows = await Promise.all(
     programs.map(async (program) => {

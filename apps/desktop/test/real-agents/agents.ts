@@ -30,7 +30,7 @@ const eachOf = <Value>(folders: readonly string[], value: Value) =>
 
 const DOWN = '\x1b[B'
 
-export const REAL_AGENTS: Readonly<Record<CliKind, RealAgent>> = {
+export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
   claude: {
     settings: ({ trusted }) => ({
       '.claude.json': JSON.stringify({

@@ -10,7 +10,7 @@ const NOWHERE = 'http://127.0.0.1:9'
 
 /** Gives a throw-away home to an agent, ready for work. Shells that start there find the agent and the model server. */
 export function furnishHome(home: string, program: AgentProgram, options: HomeOptions): void {
-  const agent = REAL_AGENTS[program.kind]
+  const agent = REAL_AGENTS[program.kind]!
   for (const [name, content] of Object.entries(agent.settings(options))) {
     const file = join(home, name)
     mkdirSync(dirname(file), { recursive: true })

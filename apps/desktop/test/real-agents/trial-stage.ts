@@ -28,7 +28,7 @@ export class TrialStage {
 
   private constructor(program: AgentProgram, folder: string, model: ModelServer, cloud: LocalCloud) {
     this.kind = program.kind
-    this.agent = REAL_AGENTS[program.kind]
+    this.agent = REAL_AGENTS[program.kind]!
     this.#folder = folder
     this.home = join(folder, 'home')
     this.model = model
