@@ -86,8 +86,11 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
     // the user's own choice on another computer
     await main.until(() => document.documentElement.classList.contains('theme-light'))
 
-    await choose(main, '任务')
+    await choose(main, '定时任务')
     expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('定时任务')
+
+    await main.click('[data-view="settings"]', { count: 2 })
+    expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('设置')
 
     await choose(main, '编程')
     await choose(main, '会话')

@@ -58,7 +58,7 @@ const paste = (texts: Record<string, string>, ...files: string[]) =>
   )
 
 async function save(): Promise<ScheduledPlan> {
-  await page.click('.editor__foot .btn--primary')
+  await page.click('.editor__head .btn--primary')
   await page.until(() => document.querySelector('.editor') === null)
   const { plans } = await page.evaluate(() => window.kelvaron.planList())
   return plans.at(-1)!

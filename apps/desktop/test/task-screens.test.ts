@@ -36,7 +36,7 @@ beforeEach(async () => {
   }, folder)
   tasks = await app.window('/taskq-window')
   await tasks.until(
-    () => document.activeElement?.matches('.compose__text') && document.querySelector('li.empty') !== null,
+    () => document.activeElement?.matches('.compose__text') && document.querySelector('.tasks__list .empty') !== null,
   )
 }, 60_000)
 
@@ -266,6 +266,7 @@ test('a day report is made, read and cleared, and the statistics add up', { time
   expect(await main.evaluate(() => document.querySelector('.report-row')?.textContent)).toContain(
     `${day}今天${records.length} 场会话 · ${rounds.length} 轮`,
   )
+  expect(await main.evaluate(() => document.querySelectorAll('.month__days button[tabindex="0"]').length)).toBe(1)
   await main.click('.report-row__text')
   await waitFor(() => app.opened().length > opened, 'the report in the browser')
 

@@ -159,6 +159,7 @@ test.each([
   ],
   [new Error('x'.repeat(200)), 'x'.repeat(120)],
   [new Error(''), '网络错误'],
+  [new TypeError('fetch failed', { cause: new Error('bad port') }), '网络错误'],
 ])('%s is said as %s', (error, text) => {
   expect(netErrText(error)).toBe(text)
 })

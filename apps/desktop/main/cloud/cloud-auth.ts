@@ -170,5 +170,6 @@ export function netErrText(error: unknown): string {
   }
   if (code === 'ENOSPC') return '磁盘已满，请腾出空间后重试'
   if (/certificate|SSL|TLS/i.test(message)) return 'HTTPS 证书/握手失败'
-  return message.slice(0, 120) || '网络错误'
+  // what is left of a request's own reasons only its developers understand
+  return (failure === error && message.slice(0, 120)) || '网络错误'
 }

@@ -108,6 +108,6 @@ describe('the task list', () => {
     environment.QWEN_BASE_URL = 'http://127.0.0.1:1'
     await expect(parse()).rejects.toThrow('fetch failed')
     environment = {}
-    await expect(parse()).rejects.toThrow('DashScope key not found')
+    await expect(parse()).rejects.toThrow('没有语言模型的密钥')
   })
 })

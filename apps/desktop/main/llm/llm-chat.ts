@@ -53,7 +53,7 @@ export class LlmChat {
   /** Read afresh each time, so that a key counts as soon as it is there. */
   getQwenConfig(): QwenConfig {
     const apiKey = this.#readEnv(['DASHSCOPE_API_KEY', 'QWEN_API_KEY'])
-    if (!apiKey) throw new MissingKeyError('DashScope key not found. Configure DASHSCOPE_API_KEY or QWEN_API_KEY.')
+    if (!apiKey) throw new MissingKeyError('没有语言模型的密钥：请设置 DASHSCOPE_API_KEY 或 QWEN_API_KEY')
     const baseUrl = this.#readEnv(['DASHSCOPE_BASE_URL', 'QWEN_BASE_URL']) ?? DEFAULT_BASE_URL
     const model = this.#readEnv(['QWEN_VOICE_MODEL', 'KELVARON_QWEN_LLM_MODEL', 'KELVARON_VOICE_LLM_MODEL'])
     return { apiKey, baseUrl: baseUrl.replace(/\/+$/, ''), model: model ?? DEFAULT_MODEL }

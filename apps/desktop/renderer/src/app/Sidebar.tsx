@@ -36,9 +36,9 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
   return (
     <nav className="rail" aria-label="Pelora">
       <img className="rail__logo" src="./logo.png" alt="Pelora" title="Pelora" draggable={false} />
-      {VIEWS.map(({ id, title, railTitle = title, icon }) => {
+      {VIEWS.map(({ id, title, icon }) => {
         const isDeploying = id === 'deploy' && deployActive
-        const name = isDeploying ? '发布（发布中…）' : railTitle
+        const name = isDeploying ? '发布（发布中…）' : title
         return (
           <button
             key={id}
@@ -47,7 +47,10 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
             title={name}
             aria-label={name}
             aria-current={id === activeView ? 'page' : undefined}
-            onClick={() => onViewChange(id)}
+            onClick={({ detail }) => {
+              // the second press of a double click would lead back
+              if (detail < 2) onViewChange(id)
+            }}
           >
             <Icon name={icon} size={20} />
             {openViews.includes(id) && !isDeploying ? <span className="rail__mark" /> : null}

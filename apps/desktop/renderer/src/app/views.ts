@@ -5,8 +5,6 @@ import type { IconName } from '../widgets/Icon.tsx'
 
 interface View {
   readonly title: string
-  /** What the rail calls it, where that is another word. */
-  readonly railTitle?: string
   readonly icon: IconName
   /** With so many tools in the title bar that a narrow window gives them a line of their own. */
   readonly manyTools?: boolean
@@ -29,7 +27,7 @@ const report = async () => (await import('../reports/ReportPanel.tsx')).ReportPa
 
 const screens: Readonly<Record<AppView, View>> = {
   terminal: { title: '编程', icon: 'terminal', manyTools: true, load: terminal },
-  schedule: { title: '定时任务', railTitle: '任务', icon: 'schedule', load: schedule },
+  schedule: { title: '定时任务', icon: 'schedule', load: schedule },
   deploy: { title: '发布', icon: 'deploy', startsUnseen: true, load: deploy },
   report: { title: '统计', icon: 'stats', manyTools: true, load: report },
   model: { title: '模型', icon: 'model', manyTools: true, closesAgain: true, load: models },

@@ -46,6 +46,9 @@ const HIDDEN_PAUSE_MS = 100
 /** Between pieces of this size the emulator lets keys, scrolling and other terminals have their turn. */
 const PIECE = 64 * 1024
 
+Terminal.strings.promptLabel = '终端输入'
+Terminal.strings.tooMuchOutput = '输出太多，读屏程序跟不上，请在终端里查看'
+
 interface TerminalViewOptions extends Partial<CellGrid> {
   readonly host: HTMLElement
   /** The session was given its width by this window, not by a phone. */

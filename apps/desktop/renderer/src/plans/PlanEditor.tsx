@@ -87,7 +87,20 @@ export function PlanEditor(props: PlanEditorProps) {
             </button>
           ) : null
         }
-      />
+      >
+        {plan && onRunNow ? (
+          <span title={hasActiveRun ? '上一轮还在执行中' : '立即执行一次（测试触发链路）'}>
+            <Button icon="play" disabled={hasActiveRun} onClick={() => onRunNow(plan.id)}>
+              立即执行
+            </Button>
+          </span>
+        ) : null}
+        <span title={missing || '保存'}>
+          <Button look="primary" icon="check" busy={isSaving} disabled={Boolean(missing)} onClick={() => void save()}>
+            保存
+          </Button>
+        </span>
+      </EditorHead>
       <div className="editor__body scroll">
         <div className="form">
           <div className="form__pair form__pair--plan">
@@ -135,19 +148,6 @@ export function PlanEditor(props: PlanEditorProps) {
             placeholder={`闲置 ${Math.round(form.idleMs / 60_000)} 分钟关闭`}
             onChange={(ms) => editing.change({ idleMs: Number(ms) })}
           />
-        </span>
-        <span className="grow" />
-        {plan && onRunNow ? (
-          <span title={hasActiveRun ? '上一轮还在执行中' : '立即执行一次（测试触发链路）'}>
-            <Button icon="play" disabled={hasActiveRun} onClick={() => onRunNow(plan.id)}>
-              立即执行
-            </Button>
-          </span>
-        ) : null}
-        <span title={missing || '保存'}>
-          <Button look="primary" icon="check" busy={isSaving} disabled={Boolean(missing)} onClick={() => void save()}>
-            保存
-          </Button>
         </span>
       </footer>
       {question}

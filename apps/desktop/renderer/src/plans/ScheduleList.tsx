@@ -35,7 +35,7 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
   return (
     <div className="page schedule">
       <header className="schedule__head">
-        <h2>任务</h2>
+        <h2>定时任务</h2>
         <span className="count">{total}</span>
         {total > 0
           ? filterChips(entries, reminders).map(({ key, label, count }) => (

@@ -84,10 +84,9 @@ export function ModelProvidersSection({ active, onGoto }: Pick<ViewProps, 'activ
         ) : entries.length > 0 ? (
           <ProviderList providers={providers} answer={answer} entries={entries} onEdit={setEdited} />
         ) : isGated ? null : (
-          <Empty
-            icon="model"
-            title={`还没有 ${label} 供应商配置。点右上「添加供应商」，可从预置模板（DeepSeek / 智谱 GLM / Kimi 等）开始。`}
-          />
+          <Empty icon="model" title={`还没有 ${label} 供应商配置`}>
+            <p>点右上「添加供应商」，可从预置模板（DeepSeek / 智谱 GLM / Kimi 等）开始。</p>
+          </Empty>
         )}
       </div>
       {areSettingsOpen ? (

@@ -1,5 +1,6 @@
 import type { CliRuntime, CliRuntimesAnswer } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
+import { showTerminal } from '../base/show-terminal.ts'
 import type { ModelsStore } from './models-state.ts'
 import { bridgeErrorText, labelOf } from './provider-rules.ts'
 
@@ -77,6 +78,7 @@ export class AgentPrograms {
       const { answer, failure } = await askBridge('shellSpawn', '', options)
       if (answer?.sessionId) {
         this.#isInstalling = true
+        showTerminal(answer.sessionId)
         this.#onInstalling()
       } else {
         const reason = answer ? `打开终端失败：${answer.error || '未知错误'}` : `安装失败：${bridgeErrorText(failure)}`

@@ -19,7 +19,7 @@ import { stripImageLines } from '../compose/file-kinds.ts'
 import { ImageHoverPreview, openClickedPicture } from '../compose/TaskImageChip.tsx'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
-import { Icon } from '../widgets/Icon.tsx'
+import { Empty } from '../widgets/Feedback.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { showToast } from '../widgets/toasts.ts'
@@ -300,13 +300,16 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           />
         ))}
         {visible.length === 0 ? (
-          <li className="empty">
-            <Icon name="tasks" size={24} />
-            {dayTasks.length > 0
-              ? `没有匹配「${shownFilter.trim()}」的任务`
-              : isHistory
-                ? '这一天没有任务'
-                : '今天还没有任务'}
+          <li>
+            {dayTasks.length > 0 ? (
+              <Empty icon="search" title={`没有匹配「${shownFilter.trim()}」的任务`} />
+            ) : isHistory ? (
+              <Empty icon="tasks" title="这一天没有任务" />
+            ) : (
+              <Empty icon="tasks" title="今天还没有任务">
+                <p>在下面写下要做的事，按 Enter 交给终端里的 Agent。</p>
+              </Empty>
+            )}
           </li>
         ) : null}
       </ul>

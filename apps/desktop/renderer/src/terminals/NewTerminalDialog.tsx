@@ -29,9 +29,11 @@ let lastFound: ReadonlySet<string> | undefined
 interface NewTerminalDialogProps {
   readonly store: PanelStore
   readonly onClose: () => void
+  /** Where agents are installed. */
+  readonly onModels: () => void
 }
 
-export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
+export function NewTerminalDialog({ store, onClose, onModels }: NewTerminalDialogProps) {
   const formId = useId()
   const [folder, setFolder] = useState(() => readPageValue(FOLDER_KEY) ?? '')
   const [installed, setInstalled] = useState(lastFound)
@@ -146,11 +148,19 @@ export function NewTerminalDialog({ store, onClose }: NewTerminalDialogProps) {
               </span>
             ))}
           </div>
+          {CHOICES.every(({ command }) => isMissing(command)) ? (
+            <p className="hint">
+              这台电脑上还没有 AI CLI。
+              <button type="button" className="link" onClick={onModels}>
+                去「模型」安装
+              </button>
+            </p>
+          ) : null}
         </div>
         <div>
           <span className="label">其它</span>
           <div className="launch">
-            <Button icon="shell" title="开一个普通 PowerShell 终端（非 AI CLI）。双击直接开启" {...entry(PLAIN_SHELL)}>
+            <Button icon="shell" title="开一个普通终端（非 AI CLI）。双击直接开启" {...entry(PLAIN_SHELL)}>
               普通终端
             </Button>
           </div>

@@ -13,10 +13,10 @@ import { type PaneRecord, paneTitle } from './panes.ts'
 import { TermGrid } from './TermGrid.tsx'
 import { TermTabs } from './TermTabs.tsx'
 
-type TerminalPanelProps = Pick<ViewProps, 'onActiveChange' | 'onConvertToSchedule' | 'onReport'>
+type TerminalPanelProps = Pick<ViewProps, 'onActiveChange' | 'onConvertToSchedule' | 'onGoto' | 'onReport'>
 
 /** The terminal view of the main window. It stays for the life of the page; other views only hide it. */
-export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }: TerminalPanelProps) {
+export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onReport }: TerminalPanelProps) {
   const [store] = useState(() => new PanelStore())
   const state = useSyncExternalStore(store.subscribe, store.state)
   const panel = useRef<HTMLDivElement>(null)
@@ -77,7 +77,16 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onReport }:
         onSaveToGroup={saveToGroup}
         onReport={onReport}
       />
-      {isChoosing ? <NewTerminalDialog store={store} onClose={() => setIsChoosing(false)} /> : null}
+      {isChoosing ? (
+        <NewTerminalDialog
+          store={store}
+          onClose={() => setIsChoosing(false)}
+          onModels={() => {
+            setIsChoosing(false)
+            onGoto('model')
+          }}
+        />
+      ) : null}
       {cutOff.length > 0 ? (
         <ConfirmDialog
           title="终端里的 Agent 还在执行"

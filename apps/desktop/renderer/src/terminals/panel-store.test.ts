@@ -1,5 +1,6 @@
 import type { PageBridge, TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { showTerminal } from '../base/show-terminal.ts'
 import { statusOf } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
 
@@ -157,6 +158,15 @@ test('a terminal that has ended says so, and Enter opens it again', async () => 
   await vi.advanceTimersByTimeAsync(10)
   expect(tabs()).toEqual(['n'])
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
+})
+
+test('a terminal that another view has opened is shown once it is there', async () => {
+  await start([session('a')])
+  store.select('a')
+  showTerminal('n')
+  main.push('onShellCreated', session('other'))
+  main.push('onShellCreated', session('n'))
+  expect(store.state().selectedId).toBe('n')
 })
 
 test('in a grid without room for the selected terminal, one that can be seen is selected', async () => {

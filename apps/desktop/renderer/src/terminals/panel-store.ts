@@ -8,6 +8,7 @@ import {
   type TerminalSpawnAnswer,
 } from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
+import { onShowTerminal } from '../base/show-terminal.ts'
 import { withPermMode } from '../presets/preset-form.ts'
 import { PresetBinds } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
@@ -49,6 +50,8 @@ export class PanelStore {
   readonly #activity: PaneActivity
   readonly #providerRestarts: ProviderRestarts
   #isListed = false
+  /** Will be shown as soon as it is there. */
+  #awaitedId = ''
   #activeTold: string | undefined
   #reorderTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -96,6 +99,7 @@ export class PanelStore {
       onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#activity.setAgentState(sessionId, state)),
       onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#activity.setAsking(sessionId, asking)),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
+      onShowTerminal((sessionId) => this.#showSoon(sessionId)),
       this.#providerRestarts.start(),
     ]
     void this.#list()
@@ -127,6 +131,12 @@ export class PanelStore {
     if (!this.#pane(sessionId)) return
     if (gridSize !== 0 && !visiblePanes(panes, gridSize, sessionId).includes(sessionId)) this.#set({ gridSize: 0 })
     this.select(sessionId)
+  }
+
+  /** Its notice may still be on its way. */
+  #showSoon(sessionId: string): void {
+    if (this.#pane(sessionId)) this.showPane(sessionId)
+    else this.#awaitedId = sessionId
   }
 
   /** The next or previous of the terminals, in their order; in a grid, of those that it shows. */
@@ -339,6 +349,7 @@ export class PanelStore {
 
   #created(info: TerminalCreated): void {
     this.#set({ panes: addPane(this.#state.panes, this.#paneOf(info)) })
+    if (info.sessionId === this.#awaitedId) this.showPane(info.sessionId)
     if (!info.group || !info.label) return
     const { presets } = this.#state
     const namesake = presets.find(({ name }) => name === info.group)?.sessions.find(({ name }) => name === info.label)

@@ -69,6 +69,7 @@ export function focusableIn(element: Element): HTMLElement[] {
 
 /** Of several radio buttons Tab stops only at the chosen one. */
 function isTabStop(control: HTMLElement, _: number, all: readonly HTMLElement[]): boolean {
+  if (control.tabIndex < 0) return false
   const isRadio = (other: HTMLElement) => other instanceof HTMLInputElement && other.type === 'radio'
   if (!isRadio(control) || control.matches(':checked')) return true
   const name = control.getAttribute('name')
