@@ -53,6 +53,10 @@ export class DeployMainSession implements MainSession {
     return this.#state.folder
   }
 
+  async open(): Promise<void> {
+    await this.#readySession('', undefined)
+  }
+
   async sshExec(command: string, options: CommandOptions = {}): Promise<CommandResult> {
     const problem = untypeable(command)
     if (problem) return { ok: false, output: '', note: problem, isRunning: false }

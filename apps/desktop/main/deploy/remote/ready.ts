@@ -1,14 +1,14 @@
 import { type DeployServer, messageOf, shellPath } from '@kelvaron/shared'
 import { steadyClock, systemClock } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
-import { answerServer } from './answer-server.ts'
+import { answerServer, askToWait } from './answer-server.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ServiceProbe } from './service-probe.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
 import { judgeStart, type ServiceSign } from './start-verdict.ts'
 import { clamp, lastLines } from './text.ts'
-import type { DeployRunContext, LineListener, ReadyResult, ServiceStart } from './transport.ts'
+import type { DeployRunContext, ReadyResult, ServiceStart } from './transport.ts'
 
 const PAUSE_MS = 2000
 const WAITING_LINE_MS = 30_000
@@ -16,28 +16,39 @@ const LOG_LENGTH = 20_000
 const QUOTED_LENGTH = 120
 /** A start script that has failed may still have started something. */
 const AFTER_FAILURE_MS = 20_000
-/** Where nothing can be asked, a start command that ends is the best sign; a service in the foreground doesn't. */
-const WITHOUT_PROBE_MS = 30_000
+/** After that the user is asked whether what runs is the service, where nothing else can tell. */
+const UNCLEAR_MS = 90_000
+const WAIT_AGAIN_MS = 30 * 60_000
 
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {
   log = ''
   end: CommandEnd | undefined
-  /** Since when the user is being asked for what the command wants to know, such as the password of `sudo`. */
+  /** Whoever looks at the service can't tell whether this command is it. */
+  isUnclear = false
+  /** The user says that it is. */
+  isService = false
+  #endedAt = 0
+  #isClosed = false
+  /** Since when the user is being asked, such as for the password of `sudo`. */
   #askingSince: number | undefined
   #askedMs = 0
+  #limitMs: number
   readonly #startedAt = steadyClock.now()
+  readonly #run: DeployRunContext
   readonly #session: SshSession
   readonly #command: string
 
-  constructor(run: DeployRunContext, session: SshSession, command: string, limitMs: number, onLine: LineListener) {
+  constructor(run: DeployRunContext, session: SshSession, command: string, { limitMs, onLine }: ServiceStart) {
+    this.#run = run
     this.#session = session
     this.#command = command
+    this.#limitMs = limitMs
     const listen = (line: string) => {
       this.log = `${this.log}${line}\n`.slice(-LOG_LENGTH)
       onLine(line)
     }
-    void this.#follow(run, session.run(command, limitMs, listen), limitMs)
+    void this.#follow(session.run(command, PAUSE_MS, listen))
   }
 
   get isAsking(): boolean {
@@ -47,6 +58,14 @@ class Launch {
   /** How long the service has had to come up, without the time that the user took. */
   get runningMs(): number {
     return (this.#askingSince ?? steadyClock.now()) - this.#startedAt - this.#askedMs
+  }
+
+  get isOverdue(): boolean {
+    return this.runningMs >= this.#limitMs
+  }
+
+  get endedForMs(): number {
+    return this.end ? steadyClock.now() - this.#endedAt : 0
   }
 
   /** What is known of a start that did not go well. */
@@ -64,19 +83,37 @@ class Launch {
 
   /** A question that is still open needs no answer any more. */
   close(): void {
+    this.#isClosed = true
     this.#session.stopWaiting()
   }
 
-  async #follow(run: DeployRunContext, first: Promise<CommandEnd>, limitMs: number): Promise<void> {
+  async #follow(first: Promise<CommandEnd>): Promise<void> {
     let end = await first
-    while (end.state === 'asks' && end.question !== 'more input') {
-      const since = steadyClock.now()
-      this.#askingSince = since
-      end = await answerServer(run, this.#session, this.#command, end, limitMs)
+    for (;;) {
+      if (end.state === 'asks' && end.question !== 'more input') end = await this.#ask(end)
+      else if (end.state !== 'late') break
+      else if (this.isUnclear && this.runningMs >= UNCLEAR_MS) end = await this.#ask(end)
+      else end = await this.#session.wait(PAUSE_MS)
+      if (this.isService || this.#isClosed) break
+    }
+    this.#endedAt = steadyClock.now()
+    this.end = end
+  }
+
+  async #ask(open: CommandEnd): Promise<CommandEnd> {
+    const since = steadyClock.now()
+    const waitedMs = this.runningMs
+    this.#askingSince = since
+    try {
+      if (open.state === 'asks') return await answerServer(this.#run, this.#session, this.#command, open, PAUSE_MS)
+      const answer = await askToWait(this.#run, this.#session, this.#command, open, { waitedMs, mayBeService: true })
+      this.isService = answer.isLeft
+      this.#limitMs = waitedMs + WAIT_AGAIN_MS
+      return answer.end
+    } finally {
       this.#askedMs += steadyClock.now() - since
       this.#askingSince = undefined
     }
-    this.end = end
   }
 }
 
@@ -102,10 +139,11 @@ export async function startService(
     // what is up before the start is the old service
     const old = await probe.ask()
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
-    launch = new Launch(run, session, command, start.limitMs + WITHOUT_PROBE_MS, onLine)
+    launch = new Launch(run, session, command, start)
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
-    return await (canProbe ? pollReady(run, start, launch, probe, old) : waitForLaunch(run, start, launch))
+    launch.isUnclear = !canProbe
+    return await pollReady(run, start, launch, canProbe ? probe : undefined, old)
   } catch (error) {
     return { ok: false, how: run.signal.aborted ? STOPPED : messageOf(error), output: probe.output }
   } finally {
@@ -119,47 +157,46 @@ function isAtHome(command: string): boolean {
   return !/^\s*cd\s+["']?(?:\/|~)/.test(command)
 }
 
+/** Without a probe the start command itself is all that there is to go by. */
 async function pollReady(
   run: DeployRunContext,
   { limitMs, onLine }: ServiceStart,
   launch: Launch,
-  probe: ServiceProbe,
+  probe: ServiceProbe | undefined,
   old: ServiceSign,
 ): Promise<ReadyResult> {
   const startedOn = systemClock.now()
   let toldAt = steadyClock.now()
-  let failedAt: number | undefined
   let hasBeenDown = false
-  let last: ServiceSign = { state: 'down' }
+  const ready = (how: string): ReadyResult => ({ ok: true, how, output: probe?.output ?? '' })
   for (;;) {
     await pause(run, PAUSE_MS)
-    if (run.signal.aborted) return { ok: false, how: STOPPED, output: probe.output }
-    const now = steadyClock.now()
     const waitedMs = launch.runningMs
     const { failure } = launch
-    if (failure) failedAt ??= now
-    if (failure && now - (failedAt ?? now) >= AFTER_FAILURE_MS) return { ok: false, how: failure, output: launch.log }
-    if (waitedMs >= limitMs) {
-      return { ok: false, how: `等待服务就绪超时（${seconds(limitMs)}s）`, output: probe.output }
+    if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
+    if (launch.isService) return ready('按你的选择：这条命令就是服务，让它继续运行')
+    if (failure && (!probe || launch.endedForMs >= AFTER_FAILURE_MS)) {
+      return { ok: false, how: failure, output: launch.log }
     }
-    if (now - toldAt >= WAITING_LINE_MS && !launch.isAsking) {
-      toldAt = now
+    if (launch.isOverdue) {
+      return { ok: false, how: `等待服务就绪超时（${seconds(waitedMs)}s）`, output: probe?.output || launch.log }
+    }
+    if (steadyClock.now() - toldAt >= WAITING_LINE_MS && !launch.isAsking) {
+      toldAt = steadyClock.now()
       onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
     }
 
-    const sign = await probe.ask()
-    hasBeenDown ||= sign.state === 'down'
-    const command = launch.failure ? 'failed' : launch.hasEndedWell ? 'ended well' : 'runs'
-    const verdict = judgeStart({ sign, old, last, hasBeenDown, command, waitedMs })
-    if (verdict === 'ready') return { ok: true, how: readyText(sign, probe.question), output: probe.output }
-    if (verdict === 'old') {
-      const how = `${launch.failure ?? '启动命令一直没有结束'}，在运行的仍是原来的服务`
-      return { ok: false, how, output: launch.log }
-    }
-    last = sign
+    const sign = await probe?.ask()
+    if (sign) {
+      hasBeenDown ||= sign.state === 'down'
+      const command = failure ? 'failed' : launch.hasEndedWell ? 'ended well' : 'runs'
+      const verdict = judgeStart({ sign, old, hasBeenDown, command, endedForMs: launch.endedForMs })
+      if (verdict === 'ready') return ready(readyText(sign, probe?.question ?? ''))
+      if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
+      launch.isUnclear = verdict === 'unclear'
+    } else if (launch.hasEndedWell) return ready('启动命令已执行完（无探测手段，按已启动处理）')
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
-    if (readyLine)
-      return { ok: true, how: `启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`, output: probe.output }
+    if (readyLine) return ready(`启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`)
   }
 }
 
@@ -167,22 +204,6 @@ function readyText(sign: ServiceSign, question: string): string {
   if (sign.state === 'runs') return `服务进程已就绪（pid ${sign.process}，${question}）`
   if (sign.state === 'answers') return '健康地址持续有响应，内容由「健康与汇总」判读'
   return `健康探测通过（${question}）`
-}
-
-/** Nothing can be asked: the start command itself is all that there is to go by. */
-async function waitForLaunch(run: DeployRunContext, { limitMs }: ServiceStart, launch: Launch): Promise<ReadyResult> {
-  const startedOn = systemClock.now()
-  for (;;) {
-    await pause(run, PAUSE_MS)
-    if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
-    const waitedMs = launch.runningMs
-    if (launch.failure) return { ok: false, how: launch.failure, output: launch.log }
-    if (launch.hasEndedWell) return { ok: true, how: '启动命令已执行完（无探测手段，按已启动处理）', output: '' }
-    const isReady = readyLogMarker(launch.log, startedOn, waitedMs) !== undefined
-    if (isReady || waitedMs >= Math.min(limitMs, WITHOUT_PROBE_MS)) {
-      return { ok: true, how: '启动命令已发出（无探测手段，按已启动处理）', output: '' }
-    }
-  }
 }
 
 const seconds = (ms: number) => Math.round(ms / 1000)

@@ -202,7 +202,8 @@ export class RemoteShell {
     clearTimeout(limit)
     clearTimeout(this.#nextLook)
     this.#finish = undefined
-    this.#answeredTo = this.#output.length
+    // half of a question may stand there when the time is over
+    if (end.state !== 'late') this.#answeredTo = this.#output.length
     return this.#report(end)
   }
 

@@ -23,7 +23,8 @@ export class ServiceProbe {
   readonly #hasHealthCommand: boolean
   readonly #onLine: (line: string) => void
   #session: SshSession | undefined
-  #answersSince: number | undefined
+  /** The state and the process that were seen last, and since when. */
+  #seen = { what: '', since: 0 }
 
   constructor(
     ssh: DeploySsh,
@@ -59,17 +60,21 @@ export class ServiceProbe {
       session.dispose()
       this.#session = undefined
     }
-    const state = this.#hasHealthCommand ? this.#readHealth(end) : undefined
-    if (state !== 'answers') this.#answersSince = undefined
     if (!this.#hasHealthCommand) {
       const process = parseReadyPid(this.output)
-      return process ? { state: 'runs', process } : { state: 'down' }
+      const forMs = this.#seenFor(`runs ${process}`)
+      return process ? { state: 'runs', process, forMs } : { state: 'down' }
     }
+    const state = this.#readHealth(end)
+    const forMs = this.#seenFor(`${state}`)
     if (state === undefined) return { state: 'down' }
     const process = this.#session && (await this.#listenerOf(this.#session))
-    if (state === 'healthy') return { state, process }
-    this.#answersSince ??= steadyClock.now()
-    return { state, process, forMs: steadyClock.now() - this.#answersSince }
+    return state === 'healthy' ? { state, process } : { state, process, forMs }
+  }
+
+  #seenFor(what: string): number {
+    if (this.#seen.what !== what) this.#seen = { what, since: steadyClock.now() }
+    return steadyClock.now() - this.#seen.since
   }
 
   #readHealth(end: CommandEnd): 'healthy' | 'answers' | undefined {

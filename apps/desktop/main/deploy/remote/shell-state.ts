@@ -73,6 +73,9 @@ const READS_FILE = /(?:^|[;&|]\s*)(?:\.|source|eval)\s/
 const PREPARES =
   /(?:^|[;&|({\s])(?:(?:cd|pushd|popd|source|\.|eval|export|set|unset|alias|nvm|conda|su|exec)(?:\s|$)|\w+=)/
 
+/** It can be done again without asking. */
+const ONLY_MOVES = /^\s*cd\s[^;&|`$()]*$/
+
 /** Types what leads into another shell, and sees to what that asks. */
 export type Enter = (session: SshSession, opener: string) => Promise<CommandEnd>
 
@@ -182,11 +185,16 @@ export class ShellState {
       this.#hasMoved ||= folder !== last.folder
       last.folder = folder
     }
+    this.#levels = levels
+    if (this.#lost && ONLY_MOVES.test(this.#lost) && problems.length === 0) {
+      const end = await session.run(this.#lost, LIMIT_MS)
+      if (end.state === 'free' && end.status === 0) await this.keep(session, this.#lost)
+    }
     const open = folder ? this.#open?.replace(/(^|[;&|]\s*)cd\s[^;&|]*/g, '$1') : this.#open
     if (open && this.#open !== next && PREPARES.test(open)) {
-      problems.push(`「${this.#open}」没有执行完：它要改变的目录、变量或用户不在新会话里`)
+      const how = this.#lost ? '执行完时连接断了' : '没有执行完'
+      problems.push(`「${this.#open}」${how}：它要改变的目录、变量或用户不在新会话里`)
     }
-    this.#levels = levels
     return problems
   }
 }

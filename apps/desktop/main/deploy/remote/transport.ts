@@ -64,6 +64,8 @@ export interface CommandOptions {
 export interface MainSession {
   /** Where its commands have led, as the server itself says it. Empty while they run in the home folder. */
   readonly folder: string
+  /** Logs in now, so that what is in the way of it shows before long work is done. */
+  open(): Promise<void>
   sshExec(command: string, options?: CommandOptions): Promise<CommandResult>
   /** Types the command that starts a service, and waits until that is ready. */
   startService(start: ServiceStart): Promise<ReadyResult>

@@ -1,78 +1,25 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
-import { dirname, join } from 'node:path'
-import {
-  type DeployProgressEvent,
-  type DeployResult,
-  type DeployStep,
-  deployStep,
-  deployTarget,
-  read,
-} from '@kelvaron/shared'
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DeployProgressEvent, DeployResult } from '@kelvaron/shared'
 import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
-import { stepParamsToCommands } from '../../../renderer/src/deploy/deploy-model.ts'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import { freePort } from '../../../test/support/real-server/real-server.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
-import { DeployLlm } from '../advice/llm.ts'
-import { DeployRunner } from './runner.ts'
+import { card, isLine, runsOn, write } from './runs.test-support.ts'
 
 beforeAll(() => void vi.spyOn(console, 'log').mockImplementation(() => undefined))
 
 /** A server of its own for each test, and the engine in front of it. */
 async function scene(
   { onTestFinished }: TestContext,
-  watch: (event: DeployProgressEvent, stage: DeployStage) => void = () => {},
+  watch: (event: DeployProgressEvent, stage: DeployStage, run: DeployStage['run']) => void = () => {},
   ...options: Parameters<typeof DeployStage.open>
 ) {
   const stage = await DeployStage.open(...options)
   onTestFinished(() => stage.close())
-  const runner = new DeployRunner({
-    transport: stage.transport,
-    contexts: {
-      newRunCtx(targetId) {
-        const run = stage.newRun(targetId)
-        const emit = run.emit.bind(run)
-        return Object.assign(run, {
-          emit(event: DeployProgressEvent) {
-            emit(event)
-            watch(event, stage)
-          },
-        })
-      },
-    },
-    llm: new DeployLlm(() => {
-      throw new Error('no key')
-    }),
-    trace: () => {},
-  })
-  const order = (fields: object) => ({
-    target: read(deployTarget, { id: 't-1', name: 'shop', ...fields })!,
-    server: stage.server,
-    emit: () => {},
-    questionTimeoutMs: 0,
-  })
-  const andClose = async (run: Promise<DeployResult>) => {
-    const result = await run
-    await stage.allClosed()
-    return result
-  }
   const onServer = (name: string) => join(stage.host.home, name)
-  return {
-    stage,
-    onServer,
-    project: onServer('../project'),
-    publish: (fields: object) => andClose(runner.deployExecute(order(fields))),
-    restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
-    goBack: (fields: object, { backup }: DeployResult) =>
-      andClose(runner.deployRollback(order(fields), { id: 'v', note: '', restores: backup?.restores ?? [] })),
-  }
-}
-
-function write(folder: string, files: Readonly<Record<string, string>>): void {
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true })
-    writeFileSync(join(folder, name), text)
-  }
+  const runs = runsOn(stage, (event, run) => watch(event, stage, run))
+  return { stage, onServer, project: onServer('../project'), ...runs }
 }
 
 /** Each file with its text and its rights. */
@@ -84,12 +31,6 @@ function tree(folder: string): Record<string, string> {
       return [file.slice(folder.length + 1), `${statSync(file).mode.toString(8)} ${readFileSync(file, 'utf8')}`]
     }),
   )
-}
-
-/** A card as the editor saves it. */
-function card(kind: DeployStep['kind'], params: object): DeployStep {
-  const step = read(deployStep, { id: `st_${kind}`, kind, name: kind, params })!
-  return { ...step, ...stepParamsToCommands(step) }
 }
 
 test.concurrent('a static site goes up twice and back twice, every file as it was', async (context) => {
@@ -274,6 +215,18 @@ test.concurrent('a Java archive is put in the place of the old one and found by 
   expect(stage.questions()).toEqual([])
 })
 
+test.concurrent('a login that fails is heard of before the build, and its reason at the end', async (context) => {
+  const { stage, onServer, project, publish } = await scene(context, undefined, {}, { sshPasswordEnc: 'wrong' })
+  write(project, { 'index.html': '' })
+  const steps = [card('upload', { dest: '~/site' })]
+  expect(await publish({ localArtifactDir: project, localBuildCmd: 'touch built', steps })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('密码可能不对'),
+  })
+  expect(stage.questions()).toEqual(['登录服务器失败'])
+  expect(existsSync(onServer('../project/built'))).toBe(false)
+})
+
 test.concurrent('a restart runs what starts and checks, and nothing else', async (context) => {
   const { stage, onServer, restart } = await scene(context)
   const steps = [
@@ -303,7 +256,6 @@ test.concurrent('a connection that is cut while files move never lets the upload
   expect(readFileSync(onServer('app/index.html'), 'utf8')).toBe('old')
 })
 
-const isLine = (event: DeployProgressEvent, begin: string) => event.type === 'line' && event.line.startsWith(begin)
 const isStep = (event: DeployProgressEvent, key: string) => event.type === 'step' && event.key === key
 
 test.concurrent.for([
@@ -312,15 +264,9 @@ test.concurrent.for([
   ['upload', (event: DeployProgressEvent) => isStep(event, 'st_upload')],
   ['service', (event: DeployProgressEvent) => isLine(event, '$ sh start.sh')],
 ] as const)('a stop during the %s ends the run and leaves no login', async ([, isReached], context) => {
-  let run: DeployStage['run'] | undefined
-  const { stage, onServer, project, publish } = await scene(context, (event) => {
-    if (isReached(event)) setTimeout(() => run?.stop(), 100)
+  const { onServer, project, publish } = await scene(context, (event, _stage, run) => {
+    if (isReached(event)) setTimeout(() => run.stop(), 100)
   })
-  const newRun = stage.newRun.bind(stage)
-  stage.newRun = (targetId) => {
-    run = newRun(targetId)
-    return run
-  }
   write(project, { 'index.html': 'new' })
   write(onServer('app'), { 'start.sh': 'sleep 60' })
   const steps = [
@@ -333,15 +279,9 @@ test.concurrent.for([
 })
 
 test.concurrent('a stop while the old files move still says how to get them back', async (context) => {
-  let run: DeployStage['run'] | undefined
-  const { stage, onServer, project, publish, goBack } = await scene(context, (event) => {
-    if (isLine(event, '$ mv')) setTimeout(() => run?.stop(), 20)
+  const { onServer, project, publish, goBack } = await scene(context, (event, _stage, run) => {
+    if (isLine(event, '$ mv')) setTimeout(() => run.stop(), 20)
   })
-  const newRun = stage.newRun.bind(stage)
-  stage.newRun = (targetId) => {
-    run = newRun(targetId)
-    return run
-  }
   write(project, { 'index.html': 'new' })
   write(onServer('site'), { 'index.html': 'old' })
   const steps = [card('backup', { srcDir: '~/site', backupRoot: '~/bak', mode: 'move', scope: 'all' })]
@@ -358,7 +298,7 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7])(
     const { stage, onServer, project, publish, goBack } = await scene(context, (event, { host }) => {
       if ((isLine(event, '$') || isLine(event, '（目录制品')) && ++count === place) setTimeout(() => host.drop(), 40)
     })
-    stage.answer = () => ({ action: 'retry' })
+    stage.answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
     const old = { 'index.html': 'old', 'css/a.css': 'old' }
     write(onServer('site'), old)
     write(project, { 'dist/index.html': 'new', 'dist/css/a.css': 'new' })
@@ -380,12 +320,3 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7])(
     expect(texts()).toEqual(['old', 'old', 'new'])
   },
 )
-
-function freePort(): Promise<number> {
-  return new Promise((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const address = server.address()
-      server.close(() => resolve(typeof address === 'object' && address ? address.port : 0))
-    })
-  })
-}

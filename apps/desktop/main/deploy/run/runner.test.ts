@@ -66,6 +66,7 @@ function shell(): MainSession {
     get folder() {
       return folder === home ? '' : folder
     },
+    open: async () => undefined,
     sshExec: (command, options) =>
       new Promise((resolve) => {
         typed.push(command)

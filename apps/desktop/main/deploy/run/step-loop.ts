@@ -195,7 +195,8 @@ export class StepLoop {
       text: `步骤「${step.name}」：${ready.how}`,
       detail: `$ ${command}\n${lastLines(ready.output)}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令`,
       skipped: `「${step.name}」没有确认服务已启动`,
-      isRunning: false,
+      // half started, it would be in the way of the next try
+      isRunning: true,
     }
   }
 
