@@ -38,5 +38,6 @@ export const COMMON_RULES: ScreenRules = {
 }
 
 function anyOf(patterns: readonly RegExp[]): RegExp {
-  return new RegExp(patterns.map(({ source }) => source).join('|'))
+  // an empty pattern would match everything
+  return new RegExp(patterns.map(({ source }) => source).join('|') || '(?!)')
 }

@@ -111,6 +111,6 @@ export function settingsOfNow(places: Places): JsonObject {
   return { env: Object.fromEntries(names.map((name) => [name, env[name] ?? ''])), [API_KEY_HELPER]: '' }
 }
 
-export function aliasKeysOf(env: Readonly<Record<string, unknown>>): string[] {
+function aliasKeysOf(env: Readonly<Record<string, unknown>>): string[] {
   return Object.keys(env).filter((key) => CLAUDE_ALIAS_RE.test(key))
 }

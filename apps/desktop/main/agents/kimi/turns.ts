@@ -48,7 +48,7 @@ function sessionFile(sessions: string, id: string): string | undefined {
 }
 
 /** `lines` run from the newest to the oldest. */
-export function lastTurn(lines: readonly string[]): EndedTurn {
+function lastTurn(lines: readonly string[]): EndedTurn {
   const said: string[] = []
   let lastStep: string | undefined
   let model: string | undefined
