@@ -8,7 +8,7 @@ const QUOTED_LENGTH = 120
 const WRONG_PASSWORD = '密码可能不对（服务器再次要求输密码）'
 const NO_CREDENTIALS =
   '服务器要求输入密码/密钥口令，这里没有可自动填的凭据——到「服务器管理」编辑该服务器，补存密码或密钥口令后再试'
-const WRONG_PASSPHRASE = '密钥口令可能不对（又问了一次）——到「服务器管理」重新输入口令保存后再试'
+const WRONG_PASSPHRASE = '密钥口令不对——到「服务器管理」重新输入后再试'
 
 export const asksForPassphrase = (output: string) => PASSPHRASE.test(output)
 

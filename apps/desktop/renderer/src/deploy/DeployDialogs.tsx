@@ -108,7 +108,7 @@ function ServerName({ server }: { readonly server: DeployServer | undefined }) {
 const SOURCES = { built: '编译本地项目，再', 'as it is': '取本地项目里现有的产物，' }
 
 function PublishText({ target, server }: { readonly target: DeployTarget; readonly server: DeployServer | undefined }) {
-  const { source, steps, uploadsTo, isCopied } = planPublish(target)
+  const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target)
   const { backupRoot } = target
   const retention = retentionOf(target)
   const place = uploadsTo.length > 0 ? <code>{uploadsTo.join('、')}</code> : '上传目标'
@@ -127,7 +127,13 @@ function PublishText({ target, server }: { readonly target: DeployTarget; readon
         </p>
       ) : backupRoot ? (
         <p>
-          {source ? <>{place} 里原来的内容先备份到 </> : '备份存到 '}
+          {source ? (
+            <>
+              {place} 里原来的内容{isMoved ? '（包括服务自己写的数据）先移到' : '先复制到'}{' '}
+            </>
+          ) : (
+            '备份存到 '
+          )}
           <code>{backupRoot}</code>
           {retention ? `（保留最近 ${retention.replace('版', '个')}，可回滚）。` : '（可回滚）。'}
         </p>

@@ -92,7 +92,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
               label="主机 / IP"
               mono
               value={form.host}
-              placeholder="如 203.0.113.10 或 server.example.com"
+              placeholder="如 203.0.113.10"
               onText={(host) => change({ host })}
             />
             <TextField label="账号" mono value={form.user} placeholder="root" onText={(user) => change({ user })} />

@@ -1,6 +1,7 @@
 import './target-editor.css'
 import type { DeployServer, DeployTarget } from '@kelvaron/shared'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { callBridge } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
@@ -121,12 +122,15 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   })
 
   async function check() {
-    const found = runStructuralCheck(form, { profile, remoteDir: target?.remoteDir })
     const checked = { ...form, verifiedAt: undefined }
     setForm(checked)
+    const dir = build?.dir.trim()
+    // it may have been typed a moment ago
+    const known = profile ?? (dir ? await callBridge('deployProjectProfile', dir) : undefined)
+    const found = runStructuralCheck(form, { profile: known, remoteDir: target?.remoteDir })
     const isShown = await review.run(found, {
-      plan: buildReviewPlanText(form, { server, profile, deployDir, isProven: isFormal }),
-      ...(build?.dir.trim() && { projectDir: build.dir.trim() }),
+      plan: buildReviewPlanText(form, { server, profile: known, deployDir, isProven: isFormal }),
+      ...(dir && { projectDir: dir }),
       ...(build?.cmd.trim() && { buildCmd: build.cmd.trim() }),
       ...(server && { server }),
       ...(deployDir && { dir: deployDir }),

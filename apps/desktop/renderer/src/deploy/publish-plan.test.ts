@@ -26,6 +26,11 @@ test.each<[string, Partial<DeployTarget>, boolean]>([
 test('names the cards that do something, and what becomes of the project', () => {
   const steps = [backup('/srv/app'), upload, card('health', {})]
   const plan = planPublish(targetOf('t', { ...local, localBuildCmd: 'make', steps }))
-  expect(plan).toMatchObject({ source: 'built', steps: ['云端备份', '上传文件'], uploadsTo: ['/srv/app/app.jar'] })
+  expect(plan).toMatchObject({
+    source: 'built',
+    steps: ['云端备份', '上传文件'],
+    uploadsTo: ['/srv/app/app.jar'],
+    isMoved: true,
+  })
   expect(planPublish(targetOf('t', { source: 'none', steps }))).toMatchObject({ source: undefined, uploadsTo: [] })
 })

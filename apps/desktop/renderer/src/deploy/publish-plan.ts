@@ -11,6 +11,8 @@ export interface PublishPlan {
   readonly uploadsTo: readonly string[]
   /** All of it is copied before. */
   readonly isCopied: boolean
+  /** It leaves its place for that, and with it what the service has written there. */
+  readonly isMoved: boolean
 }
 
 export function planPublish(target: DeployTarget): PublishPlan {
@@ -21,6 +23,7 @@ export function planPublish(target: DeployTarget): PublishPlan {
   const hasBuild = isLocal && Boolean(localBuildCmd?.trim())
   // older configurations upload before all else
   const isFirst = isLocal && uploads.length === 0 && uploadPath.trim() !== '' && (hasBuild || localArtifactDir?.trim())
+  const backups = steps.filter(({ kind }) => kind === 'backup')
   const placeOf = (upload: DeployStep) => (upload.uploadPath?.trim() || uploadPath).trim()
   return {
     source: hasBuild ? 'built' : uploads.length > 0 || isFirst ? 'as it is' : undefined,
@@ -29,8 +32,9 @@ export function planPublish(target: DeployTarget): PublishPlan {
     isCopied:
       !isFirst &&
       uploads.every((upload) =>
-        steps.slice(0, steps.indexOf(upload)).some((step) => step.kind === 'backup' && holds(step, placeOf(upload))),
+        backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload))),
       ),
+    isMoved: backups.some(({ commands }) => commands.some((command) => /^\s*mv\s/.test(command))),
   }
 }
 

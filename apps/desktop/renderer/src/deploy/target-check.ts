@@ -1,4 +1,5 @@
 import type { DeployStep, ProjectProfile } from '@kelvaron/shared'
+import { effectiveBackupParams } from './backup-card.ts'
 import { hasUploadStep, stepParamsToCommands } from './deploy-model.ts'
 import { isInside } from './remote-path.ts'
 import {
@@ -55,7 +56,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
     ...checkBuilds(form),
     ...checkArtifact(form, profile),
     ...checkUploadOrder(form.steps),
-    ...checkBackup(form),
+    ...checkBackup(form, profile),
     ...form.steps
       .filter(backsUpIntoItself)
       .map(({ name }) =>
@@ -144,11 +145,23 @@ function checkUploadOrder(steps: readonly DeployStep[]): CheckItem[] {
   })
 }
 
-/** Uploads go over what is there. */
-function checkBackup({ source, steps }: EditorForm): CheckItem[] {
-  const uploads = source === 'local' && steps.some((step) => step.kind === 'upload' && isStepComplete(step))
-  if (!uploads || steps.some((step) => step.kind === 'backup' && isStepComplete(step))) return []
-  return [warn('没有备份：上传会直接覆盖服务器上的同名文件，也无法回滚', '填好「云端备份」卡片')]
+/** Uploads go over what is there. Beside a service's program lie its data, which a site hasn't. */
+function checkBackup({ source, steps }: EditorForm, profile: ProjectProfile | undefined): CheckItem[] {
+  const whole = steps.filter(isStepComplete)
+  if (source !== 'local' || !hasUploadStep(whole)) return []
+  const backups = whole.filter(({ kind }) => kind === 'backup')
+  if (backups.length === 0) {
+    return [warn('没有备份：上传会直接覆盖服务器上的同名文件，也无法回滚', '填好「云端备份」卡片')]
+  }
+  if (profile?.artifactKind === 'dir') return []
+  return backups.flatMap(({ name, params }) =>
+    params?.srcDir && effectiveBackupParams(params).mode === 'move'
+      ? warn(
+          `「${name}」会移走 ${params.srcDir.trim()} 里的全部内容，包括服务自己写的数据（数据库、上传的图片）`,
+          '要让数据留在原处，把「备份说明」里的「移动备份」改成「复制备份」',
+        )
+      : [],
+  )
 }
 
 function backsUpIntoItself({ kind, params }: DeployStep): boolean {
