@@ -6,7 +6,7 @@ import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { useLeaving } from '../widgets/Leaving.tsx'
-import { useEscape, useFocusReturn } from '../widgets/layers.ts'
+import { useFocusReturn } from '../widgets/layers.ts'
 import { Select } from '../widgets/SelectField.tsx'
 import { hasContent } from './block-content.ts'
 import { PlanTaskList } from './PlanTaskList.tsx'
@@ -21,8 +21,6 @@ const IDLE_CHOICES = IDLE_CLOSE_OPTIONS.map(({ ms, short }) => ({
 }))
 
 interface PlanEditorProps {
-  /** Whether the plans' view is the one shown. */
-  readonly active: boolean
   /** Missing for a new one. */
   readonly plan?: ScheduledPlan
   /** Tasks that are to become a plan. */
@@ -35,7 +33,7 @@ interface PlanEditorProps {
 
 /** Writes a plan the way one would say it: what it is called, when, where, and what is to be done. */
 export function PlanEditor(props: PlanEditorProps) {
-  const { active, plan, prefill, hasActiveRun, onClose, onSaved, onRunNow } = props
+  const { plan, prefill, hasActiveRun, onClose, onSaved, onRunNow } = props
   const [editing] = useState(() => new PlanEditing(plan, prefill))
   const { form, choices, isRestored, isSaving, isNaming, error } = useSyncExternalStore(
     editing.subscribe,
@@ -71,7 +69,6 @@ export function PlanEditor(props: PlanEditorProps) {
   const goBack = () => {
     if (!isSaving) leave()
   }
-  useEscape(active, goBack)
   useFocusReturn(true)
 
   return (

@@ -113,7 +113,6 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
       {writing ? (
         <PlanEditor
           key={writing.key}
-          active={active}
           plan={writing.plan}
           prefill={writing.prefill}
           hasActiveRun={plans.some(

@@ -5,6 +5,7 @@ import { Button } from '../widgets/Button.tsx'
 import { ChoiceCards } from '../widgets/Choice.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
+import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { TextAreaField, TextField } from '../widgets/TextField.tsx'
 import { LevelField } from './LevelField.tsx'
 import {
@@ -63,10 +64,12 @@ export function ReleaseUpload({ releases, runningVersion, onBack, onPublished }:
     else setError(answer?.error || failure || '上传失败')
   }
 
+  const { leave, question } = useLeaving({ hasUnsavedWork: () => isEdited(draft, NEW_RELEASE), onLeave: onBack })
+
   return (
     <div className="sheet editor">
-      <EditorHead title="上传新版本" onBack={onBack}>
-        <Button onClick={onBack}>取消</Button>
+      <EditorHead title="上传新版本" onBack={leave}>
+        <Button onClick={leave}>取消</Button>
         <Button
           look="primary"
           icon="upload"
@@ -141,6 +144,7 @@ export function ReleaseUpload({ releases, runningVersion, onBack, onPublished }:
           {error && !isUploading ? <Notice tone="fail">{error}</Notice> : null}
         </footer>
       ) : null}
+      {question}
     </div>
   )
 }

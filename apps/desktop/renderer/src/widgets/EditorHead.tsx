@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from './Button.tsx'
 import { Icon, type IconName } from './Icon.tsx'
 import { useWholeDoubleClick } from './layers.ts'
@@ -15,11 +16,24 @@ interface EditorHeadProps {
   readonly children?: ReactNode
 }
 
-/** The head of a page that takes the place of its view's list until it is left. */
+/** The head of a page that takes the place of its view's list until it is left; Escape leaves it like the way back. */
 export function EditorHead({ title, icon, backTitle, onBack, marks, children }: EditorHeadProps) {
+  const head = useRef<HTMLElement>(null)
+  const goBack = useStableCallback(onBack)
   useWholeDoubleClick()
+  useEffect(() => {
+    // whatever lies over the page, or has the keyboard and a use for the key, has taken it by now
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isShown = (head.current?.getClientRects().length ?? 0) > 0
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !isShown) return
+      event.preventDefault()
+      goBack()
+    }
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [goBack])
   return (
-    <header className="editor__head">
+    <header ref={head} className="editor__head">
       <Button look="quiet" icon="chevron-left" title={backTitle} onClick={onBack}>
         返回
       </Button>

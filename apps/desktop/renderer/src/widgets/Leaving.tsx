@@ -12,7 +12,8 @@ interface LeavingOptions {
   readonly missing?: readonly string[]
   readonly saveTitle?: string
   readonly dropTitle?: string
-  readonly onSave: () => void
+  /** Missing where saving does more than that, as publishing to everybody. */
+  readonly onSave?: () => void
   readonly onLeave: () => void
 }
 
@@ -56,18 +57,20 @@ export function useLeaving(options: LeavingOptions): { readonly leave: () => voi
           >
             放弃保存
           </Button>
-          <Button
-            size="l"
-            look="primary"
-            title={saveTitle}
-            disabled={missing.length > 0}
-            onClick={() => {
-              stay()
-              onSave()
-            }}
-          >
-            保存并返回
-          </Button>
+          {onSave ? (
+            <Button
+              size="l"
+              look="primary"
+              title={saveTitle}
+              disabled={missing.length > 0}
+              onClick={() => {
+                stay()
+                onSave()
+              }}
+            >
+              保存并返回
+            </Button>
+          ) : null}
         </>
       }
     >
