@@ -26,7 +26,7 @@ export async function measurePlans(folder: string): Promise<Result[]> {
     presetGroups: () => [{ id: 'g1', name: 'bench', sessions: [preset] }],
     projectOf: () => undefined,
     mainWindow: () => window,
-    notify: () => undefined,
+    tell: () => undefined,
   })
   queue.setTaskQueueHandlers({ onState: (id, state) => engine.scheduledPlanHandleQueueState(id, state) })
   const detail = '把这个模块的测试补齐，并说明改动的原因。'.repeat(5)

@@ -178,7 +178,7 @@ describe.concurrent('the application', { timeout: 120_000 }, () => {
     }
     await using app = await start({ path: [FAKE_AGENTS] })
     const main = await app.window('/main')
-    await ends(main, '中断（应用重启）')
+    await ends(main, '中断（应用重启），完成 0/1')
     await runNow(main, 'fourth')
     await ends(main, '完成 1/1')
     expect(told()).toEqual(['first', 'second', 'third', 'fourth'])

@@ -71,10 +71,24 @@ export const planRun = record({
   aborted: amountOrZero,
   total: amountOrZero,
   stopped: maybe(flag),
-  /** Pelora wasn't running at that time. */
+  /** It didn't run at that time. */
   missed: maybe(flag),
+  /** The terminal in which it happened. */
+  sessionId: maybe(text),
+  /** The places of the tasks that an interrupted run didn't get done. */
+  left: maybe(listOf(amount)),
 })
 export type PlanRun = ReadBy<typeof planRun>
+
+/** How far a run is that goes on. Kept at each step, so that a crash doesn't hide what was done. */
+export const planProgress = record({
+  state: otherwise(oneOf('starting', 'working', 'asking'), 'working'),
+  /** The places of the tasks that it was to do, and of those that are done. */
+  tasks: otherwise(listOf(amount), []),
+  done: otherwise(listOf(amount), []),
+  aborted: amountOrZero,
+})
+export type PlanProgress = ReadBy<typeof planProgress>
 
 export const scheduledPlan = openRecord({
   id: filledText,
@@ -100,17 +114,11 @@ export const scheduledPlan = openRecord({
   lastRun: maybe(planRun),
   /** The terminal that works on it now. */
   activeRunSessionId: maybe(text),
+  activeRun: maybe(planProgress),
   /** The computer that runs it. */
   deviceId: maybe(text),
 })
 export type ScheduledPlan = ReadBy<typeof scheduledPlan>
-
-export interface PlanNotice {
-  readonly title: string
-  readonly body: string
-  /** The view that explains it. */
-  readonly clickNav: 'schedule' | 'terminal'
-}
 
 /** Milliseconds, or a date as text. */
 const moment = v.union([amount, text])

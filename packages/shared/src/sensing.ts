@@ -45,6 +45,21 @@ export interface CliPermRequest extends CliPermissionEvent {
 }
 
 /** A completion card of the popup window. */
+/** What the user is told, wherever he looks, and where a press on it leads. */
+export interface UserNotice {
+  readonly title: string
+  readonly body: string
+  /** The view that explains it; without one, the terminals. */
+  readonly nav?: string
+  /** The terminal where it happened. */
+  readonly sessionId?: string
+  /** Without it, something is done. */
+  readonly kind?: 'failed' | 'asking'
+  /** Also for whoever comes back hours later: the desktop keeps it. */
+  readonly stays?: boolean
+}
+
+/** Such a notice as a card. */
 export interface TaskDoneNotice {
   readonly id: string
   readonly title: string

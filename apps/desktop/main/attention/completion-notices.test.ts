@@ -1,14 +1,13 @@
 import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { CliIdleState, TaskDoneNotice, TaskItem } from '@kelvaron/shared'
+import type { CliIdleState, TaskItem, UserNotice } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CompletionNotices } from './completion-notices.ts'
 
-function openNotices({ summary = '', doneNotify = true, popupFails = false } = {}) {
-  const cards: TaskDoneNotice[] = []
+function openNotices({ summary = '', doneNotify = true } = {}) {
+  const cards: UserNotice[] = []
   const pushed: unknown[] = []
-  const notify = vi.fn()
   const agent = { state: 'unknown' as CliIdleState, armed: '' }
   const logFile = join(mkdtempSync(join(tmpdir(), 'pelora-notices-')), 'task-done-notify.log')
   const notices = new CompletionNotices({
@@ -19,14 +18,8 @@ function openNotices({ summary = '', doneNotify = true, popupFails = false } = {
     },
     sensing: { getCliIdleState: () => agent.state, getArmedTaskId: () => agent.armed },
     queue: { taskQueuePeek: () => null },
-    popup: {
-      sendTaskDoneToPopup: (card) => {
-        if (popupFails) throw new Error('no window')
-        cards.push(card)
-      },
-    },
     pushIdleState: (event) => pushed.push(event),
-    notify,
+    tell: (notice) => cards.push(notice),
     logFile,
   })
   /** The agent is busy for so many seconds, then idle. */
@@ -37,7 +30,7 @@ function openNotices({ summary = '', doneNotify = true, popupFails = false } = {
     agent.state = 'idle'
     notices.idleStateChanged('t1', 'idle')
   }
-  return { notices, cards, pushed, notify, agent, work, logFile }
+  return { notices, cards, pushed, agent, work, logFile }
 }
 
 const task = { id: 't_1', title: '写测试' } as TaskItem
@@ -89,11 +82,8 @@ test.each([0, 15])('a queued task that is known to be done after %d seconds has 
   expect(JSON.parse(readFileSync(logFile, 'utf8'))).toMatchObject({ source: 'queue', sessionId: 't1' })
 })
 
-test('switched off means silent; without a popup the system tells it', () => {
-  const off = openNotices({ doneNotify: false })
-  off.notices.queuedTaskDone('t1', task, 2)
-  expect(off.cards).toHaveLength(0)
-  const broken = openNotices({ popupFails: true })
-  broken.notices.queuedTaskDone('t1', task, 2)
-  expect(broken.notify).toHaveBeenCalledWith('✅ 后端 · api 任务完成', '「写测试」已完成，队列还剩 2 项')
+test('switched off means silent', () => {
+  const { cards, notices } = openNotices({ doneNotify: false })
+  notices.queuedTaskDone('t1', task, 2)
+  expect(cards).toHaveLength(0)
 })

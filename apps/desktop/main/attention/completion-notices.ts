@@ -1,10 +1,4 @@
-import {
-  type CliIdleState,
-  type CliIdleStateEvent,
-  cutText,
-  type TaskDoneNotice,
-  type TaskItem,
-} from '@kelvaron/shared'
+import type { CliIdleState, CliIdleStateEvent, TaskItem, UserNotice } from '@kelvaron/shared'
 import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine } from '../kit/log-file.ts'
@@ -18,17 +12,14 @@ const log = logOf('TaskDone')
 const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 /** Agents pause between steps; only an idle state that lasts means done. */
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
-const BODY_LENGTH = 200
 const NOT_SAVED_PAUSE_MS = 10 * 60_000
 
 export interface CompletionNoticesDeps {
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
   readonly sensing: Pick<Sensing, 'getCliIdleState' | 'getArmedTaskId'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
-  readonly popup: { sendTaskDoneToPopup(card: TaskDoneNotice): void }
   readonly pushIdleState: (event: CliIdleStateEvent) => void
-  /** The card's stand-in; its click opens the terminal view. */
-  readonly notify: (title: string, body: string) => void
+  readonly tell: (notice: UserNotice) => void
   readonly logFile: string
   readonly clock?: Clock
 }
@@ -42,7 +33,6 @@ export class CompletionNotices {
   readonly #busySince = new Map<string, number>()
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
   readonly #lastQueueDoneAt = new Map<string, number>()
-  #taskDoneToastSeq = 0
   #lastNotSavedAt = Number.NEGATIVE_INFINITY
 
   constructor(deps: CompletionNoticesDeps) {
@@ -111,50 +101,39 @@ export class CompletionNotices {
   }
 
   tasksNotSaved(): void {
-    this.#deps.notify(
-      '任务暂时无法保存',
-      '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
-    )
+    this.#deps.tell({
+      title: '任务暂时无法保存',
+      body: '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
+      kind: 'failed',
+      stays: true,
+    })
   }
 
   /** One full disk stops many files at once. */
   changesNotSaved(): void {
     if (this.#steady.now() - this.#lastNotSavedAt < NOT_SAVED_PAUSE_MS) return
     this.#lastNotSavedAt = this.#steady.now()
-    this.#deps.notify(
-      '改动暂时无法保存',
-      '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。',
-    )
+    this.#deps.tell({
+      title: '改动暂时无法保存',
+      body: '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。',
+      kind: 'failed',
+      stays: true,
+    })
   }
 
   settingsReset(keptAside: string): void {
-    this.#deps.notify('设置已恢复默认', `原来的设置文件已损坏，保留在 ${keptAside}`)
+    this.#deps.tell({
+      title: '设置已恢复默认',
+      body: `原来的设置文件已损坏，保留在 ${keptAside}`,
+      kind: 'failed',
+      stays: true,
+    })
   }
 
   #fire(sessionId: string, body: string, source: 'queue' | 'free-cli'): void {
-    this.fireTaskDoneNotification(
-      sessionId,
-      `✅ ${this.#deps.terminals.describeTermSession(sessionId)} 任务完成`,
-      body,
-      source,
-    )
-  }
-
-  fireTaskDoneNotification(sessionId: string, title: string, body: string, source: 'queue' | 'free-cli'): void {
-    log.info(`通知(${source}): ${title} | ${body}`)
+    const title = `✅ ${this.#deps.terminals.describeTermSession(sessionId)} 任务完成`
     this.#log(sessionId, title, body, source)
-    const short = cutText(body, BODY_LENGTH)
-    try {
-      const id = `td-${this.#clock.now()}-${++this.#taskDoneToastSeq}`
-      this.#deps.popup.sendTaskDoneToPopup({ id, title, body: short, sessionId })
-    } catch (error) {
-      log.warn('弹窗通知失败:', error)
-      try {
-        this.#deps.notify(title, short)
-      } catch (fault) {
-        log.warn('系统通知失败:', fault)
-      }
-    }
+    this.#deps.tell({ title, body, sessionId })
   }
 
   #log(sessionId: string, title: string, body: string, source: string): void {

@@ -11,24 +11,24 @@ export function openAttention(options: {
   readonly screens: PromptRoutingDeps['sensing'] & CompletionNoticesDeps['sensing']
   readonly queue: CompletionNoticesDeps['queue']
   readonly windows: {
-    readonly popup: PromptRoutingDeps['popup'] & CompletionNoticesDeps['popup']
+    readonly popup: PromptRoutingDeps['popup']
     isMainFocused(): boolean
-    reveal(): void
-    /** Brings the main window forward on the terminals. */
-    showView(): void
+    showView(nav?: string, sessionId?: string): void
   }
+  readonly tell: CompletionNoticesDeps['tell']
   readonly phone: PromptRoutingDeps['phone']
   readonly noticeLog: string
 }) {
-  const { host, terminals, screens, queue, windows, phone, noticeLog } = options
+  const { host, terminals, screens, queue, windows, phone, noticeLog, tell } = options
   const { popup } = windows
   const prompts = new PromptRouting({
     terminals,
     sensing: screens,
     popup,
     phone,
-    notifyWhenAway: (title, body) => {
-      if (!windows.isMainFocused()) host.notify({ title, body, onClick: () => windows.reveal() })
+    notifyWhenAway: (title, body, sessionId) => {
+      const onClick = () => windows.showView('terminal', sessionId)
+      if (!windows.isMainFocused()) host.notify({ title, body, onClick })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
     clock: steadyClock,
@@ -37,9 +37,8 @@ export function openAttention(options: {
     terminals,
     sensing: screens,
     queue,
-    popup,
     pushIdleState: (event) => sendToAll(host, 'onCliIdleState', event),
-    notify: (title, body) => host.notify({ title, body, onClick: () => windows.showView() }),
+    tell,
     logFile: noticeLog,
   })
   return {

@@ -57,7 +57,7 @@ export interface PromptRoutingDeps {
   }
   readonly phone: { sendBridgeEvent(event: Readonly<Record<string, unknown>>): void; isBridgeConnected(): boolean }
   /** A system notification, unless the user is looking at the main window. */
-  readonly notifyWhenAway: (title: string, body: string) => void
+  readonly notifyWhenAway: (title: string, body: string, sessionId: string) => void
   /** That terminal's card is void in every window. */
   readonly expireCard: (sessionId: string) => void
   readonly clock: Clock
@@ -137,7 +137,7 @@ export class PromptRouting {
     })
     this.#asked.set(sessionId, { event, expiry, isOnPhone: true })
     try {
-      notifyWhenAway(`${cliKind} 请求权限确认`, cutText(promptText, 120))
+      notifyWhenAway(`${cliKind} 请求权限确认`, cutText(promptText, 120), sessionId)
     } catch {
       // the card tells it as well
     }
@@ -161,7 +161,7 @@ export class PromptRouting {
     const { terminals, notifyWhenAway } = this.#deps
     if (terminals.shellStreamGetPermMode(sessionId) === 'off') return
     const terminal = terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    notifyWhenAway(`${terminal?.label || sessionId.slice(-6)} 等你选择`, cutText(question, 120))
+    notifyWhenAway(`${terminal?.label || sessionId.slice(-6)} 等你选择`, cutText(question, 120), sessionId)
   }
 
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { deployServer, deployTarget, type RemoteDirListing, read, type TaskDoneNotice } from '@kelvaron/shared'
+import { deployServer, deployTarget, type RemoteDirListing, read, type UserNotice } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
 import { deployHandlers } from './deploy-handlers.ts'
@@ -14,13 +14,13 @@ const target = read(deployTarget, { id: 't-1' })!
 const server = read(deployServer, { id: 's-1', host: 'h' })!
 
 let folder: string
-let cards: TaskDoneNotice[]
+let notices: UserNotice[]
 let launch: Launch
 let listing: Promise<RemoteDirListing>
 let reviewed: unknown[]
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'deploy-handlers-'))
-  cards = []
+  notices = []
   reviewed = []
 })
 afterEach(() => {
@@ -35,23 +35,20 @@ const handlers = () =>
     runs: { launchDeployRun: () => launch } as never,
     folders: { sshListRemoteDir: () => listing, sshMkdirRemote: async () => ({ ok: true }) },
     llm: { reviewPlanByLLM: async (...facts: unknown[]) => reviewed.push(facts) && [] } as never,
-    notice: new FinishNotice(
-      (card) => cards.push(card),
-      () => {},
-    ),
+    notice: new FinishNotice((notice) => notices.push(notice)),
     ...({} as { state: never; cloud: never; contexts: never }),
   })
 
-test('whoever has published is told how it went, in a card that fits', async () => {
+test('whoever has published is told how it went', async () => {
   launch = { ok: true, runId: 'r', outcome: Promise.resolve({ ok: true }) }
   expect(await handlers().deployExecute({ target, server }, page)).toEqual({ ok: true })
   launch = { ok: true, runId: 'r', outcome: Promise.reject(new Error('x'.repeat(300))) }
   expect(await handlers().deployExecute({ target, server }, page)).toEqual({ ok: false, error: 'x'.repeat(300) })
   launch = { ok: false, error: 'busy' }
   expect(await handlers().deployExecute({ target, server }, page)).toEqual({ ok: false, error: 'busy' })
-  expect(cards).toMatchObject([
-    { title: '✅ 发布成功：发布目标', body: '已发布到 → h', nav: 'deploy', kind: 'done' },
-    { title: '❌ 发布失败：发布目标', body: 'x'.repeat(200), kind: 'failed' },
+  expect(notices).toMatchObject([
+    { title: '✅ 发布成功：发布目标', body: '已发布到 → h', nav: 'deploy' },
+    { title: '❌ 发布失败：发布目标', body: 'x'.repeat(300), kind: 'failed' },
   ])
 })
 

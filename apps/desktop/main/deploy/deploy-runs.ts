@@ -145,6 +145,20 @@ export class DeployRuns {
     return [...ended.flatMap((run) => retell(run).map((event) => ({ ...event, targetId: run.targetId }))), ...active]
   }
 
+  /** After a lost connection: nobody else may be there to answer, and until then the run stands still. */
+  tellPhoneAgain(): void {
+    for (const { runId, targetId } of this.#active.values()) {
+      for (const question of this.#contexts.openQuestions(targetId)) {
+        this.#tellPhone({
+          type: 'deploy:progress',
+          runId,
+          targetId,
+          event: { type: 'question', ...question, targetId },
+        })
+      }
+    }
+  }
+
   onActiveDeployRunsChange(listener: (count: number) => void): () => void {
     return this.#changed.add(listener)
   }

@@ -1,29 +1,14 @@
-import {
-  cutText,
-  type DeployResult,
-  type DeployRunKind,
-  type DeployServer,
-  type DeployTarget,
-  randomTail,
-  type TaskDoneNotice,
-} from '@kelvaron/shared'
-import { logOf } from '../kit/log.ts'
+import type { DeployResult, DeployRunKind, DeployServer, DeployTarget, UserNotice } from '@kelvaron/shared'
 import type { DeployRunRecord } from './run-record.ts'
 
-const log = logOf('Deploy')
-
-const BODY_LENGTH = 200
 const KINDS: Readonly<Record<DeployRunKind, string>> = { publish: '发布', restart: '重启', rollback: '回滚' }
 
 /** Publishing takes minutes: its user is elsewhere when it ends. */
 export class FinishNotice {
-  readonly #showCard: (card: TaskDoneNotice) => void
-  readonly #notify: (title: string, body: string) => void
+  readonly #tell: (notice: UserNotice) => void
 
-  /** `notify` stands in where no card can be shown. */
-  constructor(showCard: (card: TaskDoneNotice) => void, notify: (title: string, body: string) => void) {
-    this.#showCard = showCard
-    this.#notify = notify
+  constructor(tell: (notice: UserNotice) => void) {
+    this.#tell = tell
   }
 
   published({ name }: DeployTarget, { host }: DeployServer, { ok, error, warnings = [] }: DeployResult): void {
@@ -39,14 +24,7 @@ export class FinishNotice {
     this.#show(`⚠️ ${KINDS[kind]}中断：${targetName}`, error, false)
   }
 
-  #show(title: string, text: string, ok: boolean): void {
-    const body = cutText(text, BODY_LENGTH)
-    const id = `dp-${Date.now()}-${randomTail(5)}`
-    try {
-      this.#showCard({ id, title, body, nav: 'deploy', kind: ok ? 'done' : 'failed' })
-    } catch (fault) {
-      log.warn('应用内提示失败:', fault)
-      this.#notify(title, body)
-    }
+  #show(title: string, body: string, ok: boolean): void {
+    this.#tell({ title, body, nav: 'deploy', stays: true, ...(!ok && { kind: 'failed' }) })
   }
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { TaskDoneNotice } from '@kelvaron/shared'
+import type { UserNotice } from '@kelvaron/shared'
 import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import { CloudClient } from '../cloud/cloud-request.ts'
 import type { Host, HostWindow } from '../host/host.ts'
@@ -39,8 +39,7 @@ export function openDeploy(options: {
   readonly terminals: Terminals
   readonly queue: Pick<TaskQueue, 'taskQueueMarkMachineSession'>
   readonly mainWindow: () => HostWindow | undefined
-  readonly showCard: (card: TaskDoneNotice) => void
-  readonly showDeployments: () => void
+  readonly tell: (notice: UserNotice) => void
 }) {
   const { host, dataFolder, auth, relay, terminals, queue } = options
   const inDataFolder = (name: string) => join(dataFolder, name)
@@ -69,9 +68,10 @@ export function openDeploy(options: {
   })
   relay.afterRegistration(PENDING_RUNS_DELAY_MS, () => void history.flushPendingDeployRuns())
   answerPhone(relay, { state, runs, contexts })
-  const notice = new FinishNotice(options.showCard, (title, body) =>
-    host.notify({ title, body, onClick: options.showDeployments }),
-  )
+  relay.onRegistered(({ isFirstOnConnection }) => {
+    if (isFirstOnConnection) runs.tellPhoneAgain()
+  })
+  const notice = new FinishNotice(options.tell)
 
   return {
     /** The names of the configurations that have a run. */

@@ -32,13 +32,17 @@ test.each([
   expect({ ...outcome, left: (await api.apiListTasks()).map(({ prompt }) => prompt) }).toEqual(result)
 })
 
-test.each([LIST, DELETE])('a reminder stays as it is while %s fails', async (route) => {
+test.each([
+  [LIST, '更新失败，原提醒已保留', 1],
+  [DELETE, '新提醒已保存，但旧的没能删除，请再删除一次', 2],
+])('while %s fails, an edit loses no reminder', async (route, error, count) => {
   const before = await api.apiListTasks()
   const end = cloud.disturb(route, 500)
-  const outcome = await api.changeReminder(before[0]!.id, { cron: morning, prompt: 'new' })
-  expect(outcome).toEqual({ ok: false, error: '删除旧任务失败' })
+  expect(await api.changeReminder(before[0]!.id, { cron: morning, prompt: 'new' })).toEqual({ ok: false, error })
   end()
-  expect(await api.apiListTasks()).toEqual(before)
+  const after = await api.apiListTasks()
+  expect(after).toHaveLength(count)
+  expect(after).toEqual(expect.arrayContaining([...before]))
 })
 
 test('a plan counts as stored only when the cloud says so, and an unreadable list is not an empty one', async () => {

@@ -58,19 +58,12 @@ export class ConversationApi {
     return this.#delete(addressOf(REMINDERS, id))
   }
 
-  /**
-   * The cloud can't change a reminder, so a new one takes its place. Without it the old one comes back: a reminder is
-   * never lost to an edit.
-   */
+  /** The cloud can't change a reminder, so a new one takes its place. The old one stays until that is there. */
   async changeReminder(id: string, { cron, prompt, recurring = true }: ReminderPatch): Promise<Outcome> {
     const before = await this.#reminders()
-    if (!before || !(await this.#isGone(id))) return { ok: false, error: '删除旧任务失败' }
-    if (await this.#create({ cron, prompt, recurring }, before)) return { ok: true }
-    const old = before.find((reminder) => reminder.id === id)
-    if (!old) return { ok: false, error: '更新失败' }
-    return (await this.#create(old, before))
-      ? { ok: false, error: '更新失败，原提醒已保留' }
-      : { ok: false, error: `更新失败，原提醒也没能恢复，请重新创建：${old.cron} ${old.prompt}` }
+    const isSaved = before !== undefined && (await this.#create({ cron, prompt, recurring }, before))
+    if (!isSaved) return { ok: false, error: '更新失败，原提醒已保留' }
+    return (await this.#isGone(id)) ? { ok: true } : { ok: false, error: '新提醒已保存，但旧的没能删除，请再删除一次' }
   }
 
   #reminders(): Promise<readonly CloudReminder[] | undefined> {

@@ -1,9 +1,8 @@
 import { join } from 'node:path'
-import { cutText, filledText, type PlanNotice, read, type TaskQueueState } from '@kelvaron/shared'
+import { filledText, read, type TaskQueueState, type UserNotice } from '@kelvaron/shared'
 import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { LlmChat } from '../llm/llm-chat.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
@@ -19,10 +18,7 @@ import { ProjectStore } from './project-store.ts'
 import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
 
-const log = logOf('ScheduledPlans')
-
 const RECONCILE_DELAY_MS = 3000
-const NOTIFICATION_LENGTH = 200
 
 /** The user's projects, and the plans: work that starts by itself. */
 export function openPlans(options: {
@@ -38,8 +34,7 @@ export function openPlans(options: {
   readonly relay: BridgeClient
   readonly llm: LlmChat
   readonly mainWindow: () => TerminalOwner | undefined
-  /** Brings the main window forward on one of its views. */
-  readonly showView: (view: PlanNotice['clickNav']) => void
+  readonly tell: (notice: UserNotice) => void
 }) {
   const { host, dataFolder, settings, presets, getDeviceId, terminals, screens, queue, auth, relay, llm } = options
   const presetGroups = () => presets.termPresetGroupsGet()
@@ -47,12 +42,6 @@ export function openPlans(options: {
   projects.migrateProjectsFromPresets(presetGroups)
 
   const plans = new ScheduledPlans(join(dataFolder, 'scheduled-plans.json'))
-  const notify = (notice: PlanNotice) => {
-    const { title, body, clickNav } = notice
-    log.info(`通知: ${title} | ${body}`)
-    sendToAll(host, 'onPlanNotify', notice)
-    host.notify({ title, body: cutText(body, NOTIFICATION_LENGTH), onClick: () => options.showView(clickNav) })
-  }
   const engine = new ScheduledPlanEngine({
     plans,
     terminals,
@@ -61,7 +50,7 @@ export function openPlans(options: {
     presetGroups,
     projectOf: (cwd, command) => projects.deriveProjectId(cwd, 'cli', command),
     mainWindow: options.mainWindow,
-    notify,
+    tell: options.tell,
   })
   const api = new ConversationApi(auth)
   const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId(), getDeviceId })

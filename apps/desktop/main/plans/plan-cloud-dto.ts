@@ -22,11 +22,19 @@ const cloudPlan = openRecord({
 })
 
 /** A plan as the cloud and the phone know it: without what only this computer needs to run it. */
-export type PlanCloudDto = Omit<ScheduledPlan, 'presetId' | 'notifyText' | 'nextFireAt' | 'activeRunSessionId'>
+export type PlanCloudDto = Omit<ScheduledPlan, Local>
+type Local = 'presetId' | 'notifyText' | 'nextFireAt' | 'activeRunSessionId' | 'activeRun'
 
 /** `owner` is this computer, which claims a new plan that way. */
 export function toCloudDto(plan: ScheduledPlan, owner: string): PlanCloudDto {
-  const { presetId: _preset, notifyText: _notice, nextFireAt: _next, activeRunSessionId: _run, ...sent } = plan
+  const {
+    presetId: _preset,
+    notifyText: _notice,
+    nextFireAt: _next,
+    activeRunSessionId: _run,
+    activeRun: _progress,
+    ...sent
+  } = plan
   return { ...sent, deviceId: plan.deviceId ?? owner }
 }
 

@@ -17,7 +17,7 @@ export function planHandlers(deps: {
     planUpdate: (id, patch) => ({ plan: plans.scheduledPlanUpdate(id, patch) ?? null }),
     planDelete: (id) => ({ ok: plans.scheduledPlanDelete(id) }),
     planToggle: (id, enabled) => ({ plan: plans.scheduledPlanToggle(id, enabled) ?? null }),
-    planRunNow: (id) => engine.scheduledPlanRunNow(id),
+    planRunNow: (id, onlyLeft) => engine.scheduledPlanRunNow(id, onlyLeft),
     planSuggestName: async (texts) => {
       const tasks = texts.map((text) => text.trim()).filter(Boolean)
       if (tasks.length === 0) return { ok: false, error: '任务清单还是空的，先写点内容再生成' }

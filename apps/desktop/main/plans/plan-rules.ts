@@ -59,12 +59,18 @@ export function patchPlan(plan: ScheduledPlan, patch: PlanPatch, now: number): S
     ...(patch.notifyText !== undefined && { notifyText: filled(patch.notifyText) }),
     ...(patch.permMode && { permMode: patch.permMode }),
     ...(patch.idleTimeoutMs !== undefined && { idleTimeoutMs: patch.idleTimeoutMs }),
-    ...(patch.tasks && { tasks: sanitizeTasks(patch.tasks) }),
+    ...(patch.tasks && withTasks(plan, sanitizeTasks(patch.tasks))),
     ...(patch.enabled !== undefined && { enabled: patch.enabled }),
     // also newer than before when the clock was set back, or the cloud's older copy would win
     updatedAt: Math.max(now, plan.updatedAt + 1),
   }
   return patched.enabled ? { ...patched, nextFireAt: nextTimeOf(patched, plan, now) } : patched
+}
+
+/** What an interrupted run had left to do counts by places in the list: it says nothing of another one. */
+function withTasks(plan: ScheduledPlan, tasks: readonly PlanTask[]): Partial<ScheduledPlan> {
+  const isSame = JSON.stringify(tasks) === JSON.stringify(plan.tasks)
+  return isSame || !plan.lastRun?.left ? { tasks } : { tasks, lastRun: { ...plan.lastRun, left: undefined } }
 }
 
 /** A task of a plan has a title; the same texts and files count as in a task queue. */

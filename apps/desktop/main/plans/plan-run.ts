@@ -1,4 +1,4 @@
-import type { PlanRun, TaskItem, TaskQueueState, TaskStatus } from '@kelvaron/shared'
+import type { PlanProgress, PlanRun, TaskItem, TaskQueueState, TaskStatus } from '@kelvaron/shared'
 
 export type PlanRunEnd = Omit<PlanRun, 'at'>
 
@@ -6,7 +6,9 @@ export type PlanRunEnd = Omit<PlanRun, 'at'>
 export class PlanRunTracker {
   sessionId: string
   readonly #earlier: ReadonlySet<string>
-  /** The run's tasks, as they were last seen. Finished ones may have been cleared away since. */
+  /** The places in the plan of the tasks that this run does. */
+  readonly #places: readonly number[]
+  /** The run's tasks in their order, as they were last seen. Finished ones may have been cleared away since. */
   readonly #seen = new Map<string, TaskStatus>()
   /** Why the agent never got a task, as where it isn't installed. */
   #refusal = ''
@@ -14,9 +16,10 @@ export class PlanRunTracker {
   #hasSeenRunning = false
 
   /** `earlier`: what stood in the queue before the run's tasks. */
-  constructor(sessionId: string, earlier: readonly TaskItem[]) {
+  constructor(sessionId: string, earlier: readonly TaskItem[], places: readonly number[]) {
     this.sessionId = sessionId
     this.#earlier = new Set(earlier.map(({ id }) => id))
+    this.#places = places
   }
 
   /** All tasks of the run are in this queue. What is added from now on is the user's. */
@@ -28,6 +31,20 @@ export class PlanRunTracker {
   /** Whether tasks of this run stand in that queue. */
   isIn({ items }: TaskQueueState): boolean {
     return this.#isQueued && items.some(({ id }) => this.#seen.has(id))
+  }
+
+  holds(taskId: string): boolean {
+    return this.#seen.has(taskId)
+  }
+
+  get progress(): PlanProgress {
+    const statuses = [...this.#seen.values()]
+    return {
+      state: statuses.includes('needs_review') ? 'asking' : 'working',
+      tasks: this.#places,
+      done: this.#places.filter((_, place) => statuses[place] === 'done'),
+      aborted: statuses.filter((status) => status === 'aborted').length,
+    }
   }
 
   /** Answers how the run ended, once it has. */
@@ -64,16 +81,21 @@ export class PlanRunTracker {
   }
 
   #end(total: number, isStopped: boolean): PlanRunEnd {
-    const statuses = [...this.#seen.values()]
-    const done = statuses.filter((status) => status === 'done').length
-    const aborted = statuses.filter((status) => status === 'aborted').length
-    const counts = `${done}/${total}`
+    const { done, aborted } = this.progress
+    const counts = `${done.length}/${total}`
     const rest = aborted > 0 ? `，中止 ${aborted}` : ''
     const reason = this.#refusal && `：${this.#refusal}`
+    const end = { done: done.length, aborted, total, sessionId: this.sessionId }
     return isStopped
-      ? { summary: `已停止（${counts} 完成${rest}）${reason}`, done, aborted, total, stopped: true }
-      : { summary: `完成 ${counts}${rest}`, done, aborted, total }
+      ? { ...end, summary: `已停止（${counts} 完成${rest}）${reason}`, stopped: true, ...leftOf(this.progress) }
+      : { ...end, summary: `完成 ${counts}${rest}` }
   }
+}
+
+/** What is still to be done after an interruption; nothing where all or none of it was done. */
+export function leftOf({ tasks, done }: PlanProgress): { readonly left?: readonly number[] } {
+  const left = tasks.filter((place) => !done.includes(place))
+  return done.length > 0 && left.length > 0 ? { left } : {}
 }
 
 function isFinal(status: TaskStatus): boolean {

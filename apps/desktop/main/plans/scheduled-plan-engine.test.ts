@@ -5,9 +5,9 @@ import {
   DAY_MS,
   HOUR_MS,
   type NewPlanInput,
-  type PlanNotice,
   type TerminalSpawnRequest,
   type TermPresetGroup,
+  type UserNotice,
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { queueStage, type StageTerminal, statuses } from '../tasks/queue-stage.test-support.ts'
@@ -56,7 +56,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const stage = queueStage()
   const open = new Map<string, StageTerminal>()
   const asked: TerminalSpawnRequest[] = []
-  const notices: (PlanNotice & { readonly at: string })[] = []
+  const notices: (UserNotice & { readonly at: string })[] = []
   const window = { id: 1, isDestroyed: () => false, send: () => {}, catchingUp: () => undefined }
   const plans = new ScheduledPlans(join(folder, file))
   const terminal = (id: string, change: StageTerminal) => {
@@ -70,11 +70,16 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const engine = new ScheduledPlanEngine({
     plans,
     queue: stage.queue,
-    screens: { isCliPromptPending: () => false, isMenuOpen: (id) => open.get(id)?.isMenuOpen ?? false },
+    screens: {
+      isCliPromptPending: () => false,
+      isMenuOpen: (id) => open.get(id)?.isMenuOpen ?? false,
+      getCliIdleState: (id) => open.get(id)?.agent ?? 'unknown',
+      hasUnsentInput: () => false,
+    },
     presetGroups: () => groups,
     projectOf: () => 'pj_1',
     mainWindow: () => (hasWindow ? window : undefined),
-    notify: (notice) => notices.push({ ...notice, at: localTime() }),
+    tell: (notice) => notices.push({ ...notice, at: localTime() }),
     terminals: {
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
       spawnFromRequest: (_window, request) => {
@@ -165,9 +170,9 @@ test('a clock that was a year ahead for a moment costs no run', async () => {
 /** The plan is due ten seconds after the start; its terminal is ready some two seconds later. */
 test.each([
   ['before its time', 5 * SECOND, 20 * SECOND, '完成 3/3', 0, 1],
-  ['while its terminal started', 11 * SECOND, 60 * SECOND, '中断（应用重启）', 0, 0],
-  ['just as its tasks were handed over', 13 * SECOND, 60 * SECOND, '中断（应用重启）', 1, 0],
-  ['in the middle of its tasks', 30 * SECOND, 60 * SECOND, '中断（应用重启）', 1, 0],
+  ['while its terminal started', 11 * SECOND, 60 * SECOND, '中断（应用重启），完成 0/3', 0, 0],
+  ['just as its tasks were handed over', 13 * SECOND, 60 * SECOND, '中断（应用重启），完成 0/3', 1, 0],
+  ['in the middle of its tasks', 30 * SECOND, 60 * SECOND, '中断（应用重启），完成 1/3', 1, 0],
   ['before its time, for too long', 5 * SECOND, 3 * MINUTE, '错过（应用未运行，不补跑）', 0, 0],
 ])('a power cut %s', async (_, cutAfter, pause, summary, startsBefore, startsAfter) => {
   const first = pelora()
@@ -193,7 +198,7 @@ test('a power cut right after an open terminal got its tasks does not hand them 
   expect(first.starts()).toHaveLength(1)
   const next = pelora({ file: first.cutOff() })
   await vi.advanceTimersByTimeAsync(MINUTE)
-  expect([next.starts(), next.lastRun(id)]).toEqual([[], '中断（应用重启）'])
+  expect([next.starts(), next.lastRun(id)]).toEqual([[], '中断（应用重启），完成 0/3'])
 })
 
 /** Two tasks of the user stand in the terminal already. */
@@ -321,7 +326,7 @@ test.each([
   const { nextFireAt } = plans.scheduledPlanToggle(id, false)!
   expect(engine.scheduledPlanRunNow(id)).toEqual({ ok: true })
   await vi.advanceTimersByTimeAsync(3 * MINUTE)
-  expect(notices).toMatchObject([{ title: '定时任务失败：nine', body: summary, clickNav: 'schedule' }])
+  expect(notices).toMatchObject([{ title: '定时任务失败：nine', body: summary, nav: 'schedule' }])
   expect(plans.get(id)).toMatchObject({ enabled: false, nextFireAt, lastRun: { summary, done: 0 } })
   expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
 })
@@ -335,13 +340,53 @@ test('an agent that needs the user’s help to start keeps its terminal', async 
   expect([lastRun(id), open.size]).toEqual(['CLI claude 启动超时/失败（120s 未就绪）', 1])
 })
 
-test('an agent that asks whether it may trust the folder is told of', async () => {
-  const { plans, open, terminal, lastRun } = pelora({ boots: false })
+test('an agent that asks whether it may trust the folder is waited for, and the user hears of it at once', async () => {
+  const { plans, notices, terminal, lastRun } = pelora({ boots: false })
   const { id } = plans.scheduledPlanCreate(nine)
-  await vi.advanceTimersByTimeAsync(MINUTE)
+  await vi.advanceTimersByTimeAsync(11 * SECOND)
+  expect(plans.get(id)?.activeRun?.state).toBe('starting')
   terminal('t1', { isMenuOpen: true })
+  await vi.advanceTimersByTimeAsync(10 * SECOND)
+  expect(plans.get(id)).toMatchObject({ activeRunSessionId: 't1', activeRun: { state: 'asking' } })
+  expect(notices).toEqual([expect.objectContaining({ title: '定时任务在等你回答：nine', sessionId: 't1' })])
+  await vi.advanceTimersByTimeAsync(DAY_MS)
+  expect(lastRun(id)).toBe('上一轮在等你回答，本次到点跳过')
+  terminal('t1', { isMenuOpen: false, agent: 'idle' })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
+})
+
+test('what an interrupted run had done is left out if the user wants that', async () => {
+  const first = pelora()
+  const { id } = first.plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(30 * SECOND)
+  const { plans, engine, queue, lastRun } = pelora({ file: first.cutOff() })
+  expect(plans.get(id)?.lastRun).toMatchObject({ done: 1, left: [1, 2], sessionId: 't1' })
+  engine.scheduledPlanRunNow(id, true)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(queue.taskQueuePeek('t1')?.items.map(({ title }) => title)).toEqual(['two', 'three'])
+  expect(lastRun(id)).toBe('完成 2/2')
+})
+
+test('plans that are due together in one saved terminal run in their order, also with the same words', async () => {
+  const { plans, starts, asked, lastRun } = pelora()
+  const same = { ...nine, tasks: tasks.slice(0, 1) }
+  const names = ['first', 'copy', 'last']
+  const ids = names.map((name) => plans.scheduledPlanCreate({ ...same, name }).id)
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
-  expect([lastRun(id), open.size]).toEqual([expect.stringContaining('它在等你确认'), 0])
+  expect(starts()).toEqual(names.map((name) => `Mon 09:00 ${name}`))
+  expect(asked).toHaveLength(1)
+  expect(ids.map(lastRun)).toEqual(['完成 1/1', '完成 1/1', '完成 1/1'])
+})
+
+test('a plan without a saved terminal goes on in what its last run has left, until its user takes that over', async () => {
+  const { plans, asked, terminal } = pelora()
+  plans.scheduledPlanCreate({ ...nine, cwd: folder })
+  await vi.advanceTimersByTimeAsync(2 * DAY_MS)
+  expect(asked).toHaveLength(1)
+  terminal('t1', { types: true })
+  await vi.advanceTimersByTimeAsync(DAY_MS)
+  expect(asked).toHaveLength(2)
 })
 
 test('while its agent starts, a plan is replaced or deleted', async () => {

@@ -3,11 +3,13 @@ import {
   followClock,
   messageOf,
   type Outcome,
-  type PlanNotice,
+  type PlanProgress,
   type PlanRun,
   type ScheduledPlan,
+  sameFolder,
   type TaskQueueState,
   type TermPresetGroup,
+  type UserNotice,
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
@@ -17,7 +19,7 @@ import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { matchPlanPreset, normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
 import { advanceAfterFire, isComplete, isDue } from './plan-rules.ts'
-import { type PlanRunEnd, PlanRunTracker } from './plan-run.ts'
+import { leftOf, type PlanRunEnd, PlanRunTracker } from './plan-run.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
 const log = logOf('ScheduledPlans')
@@ -29,6 +31,13 @@ const START_DELAY_MS = 3000
 /** A plan that came due so shortly before the start still runs; an older one is history. */
 const CATCH_UP_WINDOW_MS = 120_000
 
+/** How long an agent may take to start. While it asks its user something, no time passes. */
+const START_LIMIT_MS = 120_000
+const LOOK_MS = 2000
+/** Most questions of an agent that may answer them itself are gone by then. */
+const ASKING_SETTLE_MS = 5000
+
+const WAITS_FOR_ANSWER = '在等你回答'
 const INCOMPLETE = '计划配置不完整（缺 CLI 或任务为空）'
 
 export interface PlanEngineDeps {
@@ -48,12 +57,12 @@ export interface PlanEngineDeps {
     | 'taskQueueSessionAlive'
     | 'waitCliReady'
   >
-  readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen'>
+  readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen' | 'getCliIdleState' | 'hasUnsentInput'>
   readonly presetGroups: () => readonly TermPresetGroup[]
   readonly projectOf: (cwd: string, command: string) => string | undefined
   /** Terminals belong to the main window. */
   readonly mainWindow: () => TerminalOwner | undefined
-  readonly notify: (notice: PlanNotice) => void
+  readonly tell: (notice: UserNotice) => void
   readonly clock?: Clock
 }
 
@@ -64,6 +73,9 @@ export class ScheduledPlanEngine {
   readonly #clock: Clock
   /** By plan. */
   readonly #runs = new Map<string, PlanRunTracker>()
+  /** By saved terminal: whoever comes second waits until the first has handed over its tasks. */
+  readonly #handovers = new Map<string, Promise<void>>()
+  readonly #askingTimers = new Map<string, NodeJS.Timeout>()
   #timer: NodeJS.Timeout | undefined
   #lastTickAt = 0
   #isOver = false
@@ -85,7 +97,7 @@ export class ScheduledPlanEngine {
       if (missed.length > 0) {
         const names = missed.map(({ name }) => name).join('、')
         const body = `${names} 共 ${missed.length} 个计划在应用关闭期间到点，已跳过（不补跑）`
-        this.#tell('错过的定时计划', body, 'schedule')
+        this.#tell('错过的定时计划', body, { kind: 'failed' })
       }
       this.tick()
     }, START_DELAY_MS).unref()
@@ -94,6 +106,7 @@ export class ScheduledPlanEngine {
   dispose(): void {
     this.#isOver = true
     clearTimeout(this.#timer)
+    for (const timer of this.#askingTimers.values()) clearTimeout(timer)
   }
 
   #waitForNextTick(): void {
@@ -119,18 +132,22 @@ export class ScheduledPlanEngine {
     for (const { id } of starting) this.#plans.setFiring(id, true)
     // from here on a crash must not let them run again
     this.#plans.flush()
-    for (const { id } of due) if (this.#runs.has(id)) this.#skip(id)
+    for (const plan of due) if (!starting.includes(plan)) this.#skip(plan.id)
     for (const { id } of starting) void this.#start(id)
   }
 
-  /** Also for a plan that is switched off. What comes of it is told later. */
-  scheduledPlanRunNow(id: string): Outcome {
-    if (!this.#plans.get(id)) return { ok: false, error: '计划不存在' }
+  /**
+   * Also for a plan that is switched off. What comes of it is told later. `onlyLeft`: without what an interrupted run had
+   * done already.
+   */
+  scheduledPlanRunNow(id: string, onlyLeft = false): Outcome {
+    const plan = this.#plans.get(id)
+    if (!plan) return { ok: false, error: '计划不存在' }
     if (this.#plans.isFiring(id)) return { ok: false, error: '正在触发中，请稍候' }
     this.#endRunsOfClosedTerminals()
     if (this.#runs.has(id)) return { ok: false, error: '上一轮任务还在执行中' }
     this.#plans.setFiring(id, true)
-    void this.#start(id)
+    void this.#start(id, onlyLeft ? plan.lastRun?.left : undefined)
     return { ok: true }
   }
 
@@ -139,8 +156,10 @@ export class ScheduledPlanEngine {
     if (this.#isOver) return
     for (const [planId, run] of this.#runs) {
       this.#followRestart(planId, run, state)
-      const end = run.sessionId === sessionId && run.see(state)
+      if (run.sessionId !== sessionId) continue
+      const end = run.see(state)
       if (end) this.#endRun(planId, end)
+      else this.#showProgress(planId, run)
     }
   }
 
@@ -155,13 +174,17 @@ export class ScheduledPlanEngine {
 
   /** Answers whether the plan's time has passed while Pelora was away. One just missed is left to the first tick. */
   #settleAbsence(plan: ScheduledPlan, now: number): boolean {
-    const { id, name, tasks, nextFireAt = now } = plan
+    const { id, name, tasks, nextFireAt = now, activeRun, activeRunSessionId: sessionId } = plan
     const total = tasks.length
     const wasFiring = this.#plans.isFiring(id)
     let settled = plan
     if (wasFiring || plan.activeRunSessionId) {
-      const lastRun = { at: now, summary: '中断（应用重启）', done: 0, aborted: 0, total, stopped: true }
-      settled = { ...settled, activeRunSessionId: undefined, lastRun }
+      const done = activeRun?.done.length ?? 0
+      const planned = activeRun?.tasks.length || total
+      const summary = `中断（应用重启），完成 ${done}/${planned}`
+      const counts = { done, aborted: activeRun?.aborted ?? 0, total: planned, ...(activeRun && leftOf(activeRun)) }
+      const lastRun = { at: now, summary, ...counts, stopped: true, sessionId }
+      settled = { ...settled, activeRunSessionId: undefined, activeRun: undefined, lastRun }
     }
     const lateMs = now - nextFireAt
     const isMissed = isDue(plan, now) && lateMs > CATCH_UP_WINDOW_MS
@@ -176,17 +199,27 @@ export class ScheduledPlanEngine {
   }
 
   /** Only the plan's id outlives a wait: meanwhile the cloud may replace the plan, or the user delete it. */
-  async #start(id: string): Promise<void> {
-    try {
-      await this.#bringIntoTerminal(id)
-    } catch (error) {
-      this.#fail(id, messageOf(error) || '终端创建失败')
-    }
-    this.#plans.setFiring(id, false)
+  async #start(id: string, places?: readonly number[]): Promise<void> {
+    const plan = this.#plans.get(id)
+    const match = plan && matchPlanPreset(plan, this.#deps.presetGroups())
+    const place = match?.isBound ? match.preset.id : id
+    const before = this.#handovers.get(place) ?? Promise.resolve()
+    const handover = before.then(async () => {
+      try {
+        await this.#bringIntoTerminal(id, places)
+      } catch (error) {
+        this.#fail(id, messageOf(error) || '终端创建失败')
+      }
+      this.#plans.setFiring(id, false)
+    })
+    this.#handovers.set(place, handover)
+    this.#showState(id, 'starting')
+    await handover
+    if (this.#handovers.get(place) === handover) this.#handovers.delete(place)
   }
 
   /** Throws with a text for the user. */
-  async #bringIntoTerminal(id: string): Promise<void> {
+  async #bringIntoTerminal(id: string, places?: readonly number[]): Promise<void> {
     const { queue, presetGroups, mainWindow } = this.#deps
     const plan = this.#planToRun(id)
     if (!plan) return
@@ -196,11 +229,14 @@ export class ScheduledPlanEngine {
     const label = plan.cli.label || plan.cli.cmd
     const open = match?.isBound && this.#openTerminalOf(match, plan.cli.cmd)
     if (open) {
-      this.#enqueue(
-        plan,
-        open,
-        `${label} · ${plan.tasks.length} 项任务，已加入「${match.preset.name || '已建会话'}」的终端清单`,
-      )
+      const where = `，已加入「${match.preset.name || '已建会话'}」的终端清单`
+      this.#enqueue(plan, open, (count) => `${label} · ${count} 项任务${where}`, places)
+      return
+    }
+    const started = (count: number) => `${label} · ${count} 项任务，可到终端查看进度`
+    const left = !match?.isBound && this.#idleTerminalOf(plan)
+    if (left) {
+      this.#enqueue(plan, left, started, places)
       return
     }
 
@@ -208,20 +244,46 @@ export class ScheduledPlanEngine {
     if (match?.isBound) this.#dropEarlierRun(plan, sessionId)
     else queue.taskQueueMarkMachineSession(sessionId)
     try {
-      const isReady = await queue.waitCliReady(sessionId)
+      await this.#waitUntilReady(id, sessionId, label)
       if (this.#isOver) return
-      if (!isReady) {
-        // such as whether it may trust the folder, which nobody but the user can say
-        const reason = isAsking(this.#deps.screens, sessionId) ? '，它在等你确认：请先在这个目录手动打开一次' : ''
-        throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪${reason}）`)
-      }
       const current = this.#planToRun(id)
-      if (current) this.#enqueue(current, sessionId, `${label} · ${current.tasks.length} 项任务，可到终端查看进度`)
+      if (current) this.#enqueue(current, sessionId, started, places)
       else this.#closeUnused(sessionId)
     } catch (error) {
       const isClosed = this.#closeUnused(sessionId)
       throw new Error(`${messageOf(error)}${isClosed ? '，已关闭终端' : ''}`)
     }
+  }
+
+  /** The agent may ask first whether it can trust the folder, which nobody but the user can say. */
+  async #waitUntilReady(planId: string, sessionId: string, label: string): Promise<void> {
+    const { queue, screens } = this.#deps
+    let waitedMs = 0
+    while (!(await queue.waitCliReady(sessionId, LOOK_MS))) {
+      if (this.#isOver) return
+      if (!queue.taskQueueSessionAlive(sessionId)) throw new Error('终端已关闭，任务没有开始')
+      const isWaitingForUser = isAsking(screens, sessionId)
+      this.#showState(planId, isWaitingForUser ? 'asking' : 'starting', sessionId)
+      if (!isWaitingForUser) waitedMs += LOOK_MS
+      if (waitedMs >= START_LIMIT_MS) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)
+    }
+  }
+
+  /** What its last run has left, as long as nobody else has used it: else each night would leave one more. */
+  #idleTerminalOf({ lastRun, cli, cwd = '' }: ScheduledPlan): string | undefined {
+    const { terminals, queue, screens } = this.#deps
+    const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
+    if (!left || normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) || (cwd && !sameFolder(left.cwd, cwd)))
+      return undefined
+    const { sessionId } = left
+    const isFree =
+      screens.getCliIdleState(sessionId) === 'idle' &&
+      !screens.hasUnsentInput(sessionId) &&
+      !isAsking(screens, sessionId) &&
+      terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
+      ![...this.#runs.values()].some((run) => run.sessionId === sessionId) &&
+      (queue.taskQueuePeek(sessionId)?.items ?? []).every(({ status }) => status === 'done' || status === 'aborted')
+    return isFree ? sessionId : undefined
   }
 
   /** The user may have come to help, as with a login that the agent asked for. */
@@ -272,24 +334,27 @@ export class ScheduledPlanEngine {
     return sessionId
   }
 
-  #enqueue(plan: ScheduledPlan, sessionId: string, started: string): void {
+  #enqueue(
+    plan: ScheduledPlan,
+    sessionId: string,
+    started: (count: number) => string,
+    wanted?: readonly number[],
+  ): void {
     const { queue } = this.#deps
     this.#dropEarlierRun(plan, sessionId)
-    const run = new PlanRunTracker(sessionId, queue.taskQueuePeek(sessionId)?.items ?? [])
+    const places = [...plan.tasks.keys()].filter((place) => !wanted || wanted.includes(place))
+    const run = new PlanRunTracker(sessionId, queue.taskQueuePeek(sessionId)?.items ?? [], places)
     this.#runs.set(plan.id, run)
-    this.#plans.put({ ...plan, activeRunSessionId: sessionId })
-    const tasks = plan.tasks.map(({ title, detail, images, parts }) => ({
-      title,
-      detail,
-      images,
-      parts,
-      origin: 'plan',
-    }))
+    this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun: run.progress })
+    const tasks = places.map((place) => {
+      const { title = '', detail = '', images, parts } = plan.tasks[place] ?? {}
+      return { title, detail, images, parts, origin: 'plan' }
+    })
     const state = queue.taskQueueAddBulk(sessionId, tasks)
     // the queue may have stopped at the first task already
     if (this.#runs.get(plan.id) !== run) return
     run.queued(state)
-    this.#tell(`定时任务已开始：${plan.name}`, started, 'terminal')
+    this.#tell(`定时任务已开始：${plan.name}`, started(places.length), { sessionId })
     this.scheduledPlanHandleQueueState(sessionId, queue.taskQueueStart(sessionId))
   }
 
@@ -298,12 +363,14 @@ export class ScheduledPlanEngine {
    * after a crash, is about to be queued anew.
    */
   #dropEarlierRun({ tasks }: ScheduledPlan, sessionId: string): void {
+    // a copy of the plan has the same words, and its run may still be waiting
+    const isHeld = (id: string) => [...this.#runs.values()].some((run) => run.holds(id))
     const { queue } = this.#deps
     queue.taskQueueAdoptForSession(sessionId)
     for (const { id, origin, status, title, detail } of queue.taskQueuePeek(sessionId)?.items ?? []) {
       const isWaiting = status === 'queued' || status === 'paused'
       const isPlanned = tasks.some((task) => task.title.trim() === title && task.detail.trim() === detail)
-      if (origin === 'plan' && isWaiting && isPlanned) queue.taskQueueRemove(sessionId, id)
+      if (origin === 'plan' && isWaiting && isPlanned && !isHeld(id)) queue.taskQueueRemove(sessionId, id)
     }
   }
 
@@ -327,32 +394,75 @@ export class ScheduledPlanEngine {
   #endRun(planId: string, end: PlanRunEnd): void {
     this.#runs.delete(planId)
     const title = end.stopped ? '定时任务已停止' : '定时任务完成'
-    this.#record(planId, end, title, 'terminal')
+    this.#record(planId, end, title)
+  }
+
+  #showProgress(planId: string, { sessionId, progress }: PlanRunTracker): void {
+    const plan = this.#plans.get(planId)
+    if (!plan || JSON.stringify(plan.activeRun) === JSON.stringify(progress)) return
+    const isNew = plan.activeRun?.state !== progress.state
+    this.#plans.put({ ...plan, activeRun: progress })
+    if (isNew) this.#tellOfQuestion(planId, sessionId)
+  }
+
+  /** On its way into the terminal. */
+  #showState(planId: string, state: PlanProgress['state'], sessionId?: string): void {
+    const plan = this.#plans.get(planId)
+    if (!plan || !this.#plans.isFiring(planId) || plan.activeRun?.state === state) return
+    this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun: { state, tasks: [], done: [], aborted: 0 } })
+    if (sessionId) this.#tellOfQuestion(planId, sessionId)
+  }
+
+  /** Nobody may sit before the terminal, and until somebody answers nothing goes on: the phone hears of it as well. */
+  #tellOfQuestion(planId: string, sessionId: string): void {
+    clearTimeout(this.#askingTimers.get(planId))
+    const timer = setTimeout(() => {
+      const plan = this.#plans.get(planId)
+      if (plan?.activeRun?.state !== 'asking') return
+      const { done, aborted, tasks } = plan.activeRun
+      const counts = { done: done.length, aborted, total: tasks.length || plan.tasks.length }
+      const lastRun = { at: this.#clock.now(), summary: WAITS_FOR_ANSWER, ...counts, sessionId }
+      this.#plans.putChanged({ ...plan, lastRun })
+      this.#tell(`定时任务${WAITS_FOR_ANSWER}：${plan.name}`, '到它的终端里回答，之后会自动继续', {
+        sessionId,
+        kind: 'asking',
+      })
+    }, ASKING_SETTLE_MS)
+    this.#askingTimers.set(planId, timer.unref())
   }
 
   #skip(planId: string): void {
     const plan = this.#plans.get(planId)
     if (!plan) return
-    const lastRun = { at: this.#clock.now(), ...nothingDone(plan, '上一轮仍在执行，本次到点跳过') }
+    const sessionId = plan.activeRunSessionId
+    const why = plan.activeRun?.state === 'asking' ? `上一轮${WAITS_FOR_ANSWER}` : '上一轮仍在执行'
+    const lastRun = { at: this.#clock.now(), ...nothingDone(plan, `${why}，本次到点跳过`), missed: true, sessionId }
     this.#plans.putChanged({ ...plan, lastRun })
-    this.#tell(`定时计划跳过：${plan.name}`, '上一轮任务还没跑完，本次到点已跳过', 'terminal')
+    this.#tell(`定时计划跳过：${plan.name}`, `${why}，本次到点已跳过`, { sessionId, kind: 'failed' })
   }
 
   #fail(planId: string, summary: string): void {
     this.#runs.delete(planId)
     const plan = this.#plans.get(planId)
-    if (plan) this.#record(planId, nothingDone(plan, summary), '定时任务失败', 'schedule')
+    if (plan) this.#record(planId, nothingDone(plan, summary), '定时任务失败')
   }
 
-  #record(planId: string, end: Omit<PlanRun, 'at'>, title: string, clickNav: PlanNotice['clickNav']): void {
+  #record(planId: string, end: Omit<PlanRun, 'at'>, title: string): void {
     const plan = this.#plans.get(planId)
     if (!plan) return
-    this.#plans.putChanged({ ...plan, activeRunSessionId: undefined, lastRun: { at: this.#clock.now(), ...end } })
-    this.#tell(`${title}：${plan.name}`, end.summary, clickNav)
+    clearTimeout(this.#askingTimers.get(planId))
+    const lastRun = { at: this.#clock.now(), ...end }
+    this.#plans.putChanged({ ...plan, activeRunSessionId: undefined, activeRun: undefined, lastRun })
+    this.#tell(`${title}：${plan.name}`, end.summary, {
+      sessionId: end.sessionId,
+      ...(end.done < end.total && { kind: 'failed' }),
+    })
   }
 
-  #tell(title: string, body: string, clickNav: PlanNotice['clickNav']): void {
-    if (!this.#isOver) this.#deps.notify({ title, body, clickNav })
+  /** Somebody may look only the next morning. */
+  #tell(title: string, body: string, { sessionId, kind }: Pick<UserNotice, 'sessionId' | 'kind'> = {}): void {
+    if (this.#isOver) return
+    this.#deps.tell({ title, body, nav: sessionId ? 'terminal' : 'schedule', sessionId, kind, stays: true })
   }
 }
 

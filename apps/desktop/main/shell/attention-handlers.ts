@@ -40,6 +40,6 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
     permPopupReady: () => popup.pageReady(),
     permPopupSetVisible: (visible) => popup.setVisible(visible),
     permPopupResize: (contentHeight) => popup.resize(contentHeight),
-    taskDoneClicked: (nav) => windows.showView(nav),
+    taskDoneClicked: (nav, sessionId) => windows.showView(nav, sessionId),
   }
 }

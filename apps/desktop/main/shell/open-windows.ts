@@ -95,10 +95,11 @@ export function openWindows(
     reveal,
     /** The user is looking at the main window. */
     isMainFocused: () => main.window?.isFocused() !== false,
-    /** Brings the main window forward on one of its views. */
-    showView(nav?: string) {
+    /** Brings the main window forward on one of its views, and there on a terminal. */
+    showView(nav?: string, sessionId?: string) {
       reveal()
       sendToAll(host, 'onNavSwitchTo', APP_VIEWS.find((view) => view === nav) ?? 'terminal')
+      if (sessionId) sendTo(main.window, 'onTermFocusSession', { sessionId })
     },
     /** The tray, the main window and the pet. The main window may stay hidden until somebody wants it. */
     show({ showMain }: { showMain: boolean }) {

@@ -2,6 +2,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { openAttachments } from '../attachments/open-attachments.ts'
 import { openAttention } from '../attention/open-attention.ts'
+import { UserNotices } from '../attention/user-notices.ts'
 import { DeviceIdentity, pickHomeDataFolder, protectHomeDataFolder } from '../cloud/device-identity.ts'
 import { openCloud } from '../cloud/open-cloud.ts'
 import { openDeploy } from '../deploy/open-deploy.ts'
@@ -88,13 +89,15 @@ export async function runReadySequence(run: Run): Promise<App> {
   const windows = rooms.add(
     openWindows(run, { settings, screens, terminals, queue, deployments: (): readonly string[] => deploy.active() }),
   )
+  const { popup, showView } = windows
+  const { tell } = new UserNotices({ popup, showView, notify: (notice) => host.notify(notice) })
   const plans = rooms.add(
     openPlans({
       ...run,
       ...{ settings, presets, getDeviceId, terminals, screens, queue, relay, llm },
       auth: cloud.auth,
       mainWindow: () => windows.main.window,
-      showView: (view) => windows.showView(view),
+      tell,
     }),
   )
   const reports = rooms.add(
@@ -112,13 +115,12 @@ export async function runReadySequence(run: Run): Promise<App> {
       ...{ getDeviceId, relay, llm, terminals, queue },
       auth: cloud.auth,
       mainWindow: () => windows.main.window,
-      showCard: (card) => windows.popup.sendTaskDoneToPopup(card),
-      showDeployments: () => windows.showView('deploy'),
+      tell,
     }),
   )
   const noticeLog = inDataFolder('task-done-notify.log')
   const { prompts, notices } = rooms.add(
-    openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog }),
+    openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog, tell }),
   )
 
   const terminalRequests = terminalHandlers({

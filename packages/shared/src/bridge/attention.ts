@@ -26,5 +26,6 @@ export const attentionRows = {
   /** To the height of its content. */
   permPopupResize: message(amount),
   onTaskDoneShow: event<TaskDoneNotice>(),
-  taskDoneClicked: message(maybe(text)),
+  /** Brings a view forward, and a terminal in it. */
+  taskDoneClicked: message(maybe(text), maybe(sessionId)),
 }

@@ -1,12 +1,5 @@
-import {
-  type CloudReminder,
-  newPlanInput,
-  type PlanNotice,
-  planPatch,
-  reminderPatch,
-  type ScheduledPlan,
-} from '../plans.ts'
-import { filledText, flag, listOf, text } from '../readers.ts'
+import { type CloudReminder, newPlanInput, planPatch, reminderPatch, type ScheduledPlan } from '../plans.ts'
+import { filledText, flag, listOf, maybe, text } from '../readers.ts'
 import { event, type Outcome, request } from './rows.ts'
 
 const planId = filledText
@@ -24,12 +17,12 @@ export const planRows = {
   planUpdate: request<PlanAnswer>({ plan: null, error: '更新失败' })(planId, planPatch),
   planDelete: request<Outcome>()(planId),
   planToggle: request<PlanAnswer>()(planId, flag),
-  planRunNow: request<Outcome>()(planId),
+  /** The flag: without what an interrupted run had done already. */
+  planRunNow: request<Outcome>()(planId, maybe(flag)),
   /** From the texts of its tasks. */
   planSuggestName: request<Outcome & { readonly name?: string }>()(listOf(text)),
   planCloudList: request<{ tasks: readonly CloudReminder[] }>()(),
   planCloudDelete: request<Outcome>()(reminderId),
   planCloudUpdate: request<Outcome>()(reminderId, reminderPatch),
   onPlanState: event<readonly ScheduledPlan[]>(),
-  onPlanNotify: event<PlanNotice>(),
 }

@@ -2,7 +2,6 @@ import type { AppView, AuthUser, ScheduleDraft } from '@kelvaron/shared'
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
-import { PlanNoticeHost } from '../plans/PlanNoticeHost.tsx'
 import { UpdateDialogs } from '../updates/UpdateDialogs.tsx'
 import type { UpdateOffers } from '../updates/update-offers.ts'
 import { FrameView } from '../widgets/FrameView.tsx'
@@ -48,7 +47,6 @@ export function Frame({ appearance, user, offers }: FrameProps) {
   const shownView = VIEWS.find((view) => view.id === shown)
   return (
     <div className="frame">
-      <PlanNoticeHost onGoto={setShown} />
       <Sidebar
         activeView={shown}
         onViewChange={choose}

@@ -19,6 +19,7 @@ export function TaskDoneCards({ onCards }: { readonly onCards: (ids: string) => 
 
 function DoneCard({ card, onDone }: { readonly card: TaskDoneNotice; readonly onDone: () => void }) {
   const failed = card.kind === 'failed'
+  const icon = failed ? 'x-circle' : card.kind === 'asking' ? 'alert' : 'check-circle'
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time counts from the card's arrival
   useEffect(() => {
     const timer = setTimeout(onDone, DONE_CARD_MS)
@@ -27,7 +28,7 @@ function DoneCard({ card, onDone }: { readonly card: TaskDoneNotice; readonly on
   return (
     <article className={classNames('popup', 'popup--done', failed && 'popup--failed')}>
       <header className="popup__head">
-        <Icon name={failed ? 'x-circle' : 'check-circle'} />
+        <Icon name={icon} />
         <h2>
           <b>{titleWithoutMark(card.title)}</b>
         </h2>
@@ -39,7 +40,7 @@ function DoneCard({ card, onDone }: { readonly card: TaskDoneNotice; readonly on
         className="popup__open"
         aria-label="查看"
         onClick={() => {
-          void callBridge('taskDoneClicked', card.nav)
+          void callBridge('taskDoneClicked', card.nav, card.sessionId)
           onDone()
         }}
       />

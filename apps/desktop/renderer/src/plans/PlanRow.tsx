@@ -22,7 +22,8 @@ interface PlanRowProps {
 /** One plan: whether it is on, when it runs, and what can be done with it. */
 export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextText, onAction }: PlanRowProps) {
   const { name, enabled, trigger, cli, cwd, tasks, source, lastRun, kind } = plan
-  const isRunning = status === 'running'
+  const isAsking = status === 'asking'
+  const isRunning = status === 'running' || isAsking
   const isOver = status === 'done' || status === 'expired'
   const isResting = status === 'off' || status === 'expired'
   const isBad = status === 'warn' || (status === 'done' && lastRun !== undefined && troubleOf(lastRun) !== undefined)
@@ -36,7 +37,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
       id={plan.id}
       name={name}
       look={classNames(isRunning && 'is-now', isResting && 'is-dim')}
-      dot={isRunning ? 'busy' : isBad ? 'fail' : isResting ? 'off' : 'idle'}
+      dot={isAsking ? 'wait' : isRunning ? 'busy' : isBad ? 'fail' : isResting ? 'off' : 'idle'}
       onOpen={() => act('open')}
       badges={
         <>
@@ -66,15 +67,14 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
       }
       when={
         isRunning ? (
-          <button type="button" className="plan__goto" data-own-press="" onClick={() => act('terminal')}>
-            查看终端 →
-          </button>
+          plan.activeRunSessionId && <GotoTerminal onClick={() => act('terminal')} />
         ) : (
           <>
             {isOver || status === 'off' || next === undefined ? null : (
               <span title={`下次 ${formatShortDateTime(next)}`}>下次 {nextText}</span>
             )}
-            {status === 'wait' && next !== undefined ? null : <LastRun plan={plan} isOver={isOver} />}
+            {status === 'wait' && next !== undefined ? null : <LastRun plan={plan} isOver={isOver} isBad={isBad} />}
+            {isBad && lastRun?.sessionId ? <GotoTerminal onClick={() => act('terminal')} /> : null}
           </>
         )
       }
@@ -118,16 +118,35 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
   )
 })
 
-function LastRun({ plan: { lastRun }, isOver }: { readonly plan: ScheduledPlan; readonly isOver: boolean }) {
+function GotoTerminal({ onClick }: { readonly onClick: () => void }) {
+  return (
+    <button type="button" className="plan__goto" data-own-press="" onClick={onClick}>
+      查看终端 →
+    </button>
+  )
+}
+
+interface LastRunProps {
+  readonly plan: ScheduledPlan
+  readonly isOver: boolean
+  /** Whoever comes back in the morning reads why. */
+  readonly isBad: boolean
+}
+
+function LastRun({ plan: { lastRun }, isOver, isBad }: LastRunProps) {
   if (!lastRun) return isOver ? '未执行' : '尚未执行过'
-  const { at, summary, missed, stopped } = lastRun
-  const look = missed || stopped ? 'is-bad' : undefined
+  const { at, summary } = lastRun
+  const look = isBad ? 'is-bad' : undefined
   return (
     <>
       <span className={look} title={summary}>
         上次 {formatShortDateTime(at)}
       </span>
-      {isOver ? <span className={classNames('cut', look)}>{summary}</span> : null}
+      {isOver || isBad ? (
+        <span className={classNames('cut', look)} title={summary}>
+          {summary}
+        </span>
+      ) : null}
     </>
   )
 }

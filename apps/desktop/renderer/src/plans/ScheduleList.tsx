@@ -27,7 +27,7 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
   const [isHistoryOpen, setIsHistoryOpen] = useState(false)
   const now = useNow(active, plans)
 
-  const entries = planEntries(plans, now)
+  const entries = planEntries(plans)
   const total = plans.length + reminders.length
   const groups = groupPlans(searchPlans(entries, filter, search), filter, now)
   const shownReminders = searchReminders(reminders, filter, search)

@@ -5,7 +5,7 @@ import { callBridge } from '../base/bridge.ts'
 import { writePageValue } from '../base/page-storage.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
-import { ConfirmDialog } from '../widgets/Dialog.tsx'
+import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
 import { showToast, type ToastTone } from '../widgets/toasts.ts'
 import { CloudTaskEditor } from './CloudTaskEditor.tsx'
@@ -28,13 +28,15 @@ interface Writing {
 
 type Question =
   | { readonly kind: 'delete-plan'; readonly plan: ScheduledPlan }
+  /** The last run was interrupted with some of its tasks done. */
+  | { readonly kind: 'run-again'; readonly plan: ScheduledPlan }
   | { readonly kind: 'edit-reminder'; readonly reminder: CloudReminder }
   | { readonly kind: 'delete-reminder'; readonly reminder: CloudReminder }
 
-type SchedulePanelProps = Pick<ViewProps, 'active' | 'onGoto' | 'draft' | 'onDraftConsumed'>
+type SchedulePanelProps = Pick<ViewProps, 'active' | 'draft' | 'onDraftConsumed'>
 
 /** Work that starts by itself: the list of plans, and in its place the editor of one. */
-export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: SchedulePanelProps) {
+export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelProps) {
   const { plans, isLoaded, load, replace } = usePlans()
   const { reminders, load: loadReminders } = useReminders()
   const [writing, setWriting] = useState<Writing>()
@@ -49,10 +51,17 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
     consumed()
   }, [draft, write, consumed])
 
-  async function runNow(id: string) {
-    const answer = await callBridge('planRunNow', id)
+  async function runNow(id: string, onlyLeft = false) {
+    const answer = await callBridge('planRunNow', id, onlyLeft)
     if (answer?.ok) say('已触发真实执行，正在创建终端…（不影响排程，到点仍会再执行一次）')
     else say(answer?.error || '触发失败', 'bad')
+  }
+  async function showTerminal({ activeRunSessionId, lastRun }: ScheduledPlan) {
+    const sessionId = activeRunSessionId ?? lastRun?.sessionId
+    const open = await callBridge('shellList')
+    if (open?.sessions.some((terminal) => terminal.sessionId === sessionId))
+      void callBridge('taskDoneClicked', 'terminal', sessionId)
+    else say('那个终端已经关闭了', 'warn')
   }
   async function copy(plan: ScheduledPlan) {
     const input = copyOfPlan(plan, Date.now())
@@ -68,8 +77,9 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
   }
   const act = useStableCallback((action: PlanAction, plan: ScheduledPlan) => {
     if (action === 'open') write({ plan })
-    else if (action === 'terminal') onGoto('terminal')
+    else if (action === 'terminal') void showTerminal(plan)
     else if (action === 'toggle') void toggle(plan)
+    else if (action === 'run' && plan.lastRun?.left) setQuestion({ kind: 'run-again', plan })
     else if (action === 'run') void runNow(plan.id)
     else if (action === 'copy') void copy(plan)
     else setQuestion({ kind: 'delete-plan', plan })
@@ -79,6 +89,10 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
   )
 
   const close = () => setQuestion(undefined)
+  const again = ({ id }: ScheduledPlan, onlyLeft: boolean) => {
+    close()
+    void runNow(id, onlyLeft)
+  }
   /** Whoever works with the keyboard goes on at the next row. */
   async function withoutRow(id: string, remove: () => Promise<void>) {
     const names = () => [...(sheet.current?.querySelectorAll<HTMLElement>('[data-row] .plan__open') ?? [])]
@@ -152,6 +166,27 @@ export function SchedulePanel({ active, onGoto, draft, onDraftConsumed }: Schedu
             <p>该任务正在执行：删除后本次运行会继续跑完，仅移除任务与记录。</p>
           ) : null}
         </ConfirmDialog>
+      ) : null}
+      {question?.kind === 'run-again' ? (
+        <Dialog
+          title={`「${question.plan.name}」上次只完成了一部分`}
+          onClose={close}
+          footer={
+            <>
+              <Button size="l" onClick={close}>
+                取消
+              </Button>
+              <Button size="l" onClick={() => again(question.plan, false)}>
+                全部重新执行
+              </Button>
+              <Button size="l" look="primary" onClick={() => again(question.plan, true)}>
+                继续剩下的 {question.plan.lastRun?.left?.length} 项
+              </Button>
+            </>
+          }
+        >
+          <p>{question.plan.lastRun?.summary}</p>
+        </Dialog>
       ) : null}
       {question?.kind === 'delete-reminder' ? (
         <ConfirmDialog

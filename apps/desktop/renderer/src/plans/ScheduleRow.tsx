@@ -7,7 +7,7 @@ interface ScheduleRowProps {
   readonly id: string
   readonly name: string
   readonly look?: string
-  readonly dot: 'busy' | 'idle' | 'fail' | 'off'
+  readonly dot: 'wait' | 'busy' | 'idle' | 'fail' | 'off'
   /** Behind the name. */
   readonly badges: ReactNode
   readonly details: ReactNode

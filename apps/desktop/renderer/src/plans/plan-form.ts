@@ -165,5 +165,5 @@ function triggerOf({ triggerKind: kind, time, date }: PlanForm, plan: ScheduledP
 
 /** A plan for one time is switched off once it has run. With a new time it runs again, unless the user had stopped it. */
 export function runsAgain(form: PlanForm, plan: ScheduledPlan, now: number): boolean {
-  return form.triggerKind === 'once' && !isPast(form, now) && planStatusOf(plan, now).key !== 'off'
+  return form.triggerKind === 'once' && !isPast(form, now) && planStatusOf(plan).key !== 'off'
 }

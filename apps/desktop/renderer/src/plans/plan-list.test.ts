@@ -16,7 +16,7 @@ const plans = [
   makePlan({ id: 'off', enabled: false, nextFireAt: at('2026-03-05T11:00'), cwd: '/code/Ledger' }),
   makePlan({ id: 'running', activeRunSessionId: 't' }),
 ]
-const entries = planEntries(plans, NOW)
+const entries = planEntries(plans)
 const shown = (filter: Parameters<typeof groupPlans>[1], search = '') =>
   groupPlans(searchPlans(entries, filter, search), filter, NOW).map(
     (group) => `${group.label}: ${group.entries.map(({ plan }) => plan.id).join(' ')}`,
@@ -38,7 +38,7 @@ test('what happens next stands first, what is over last', () => {
 
 test('filters that would show nothing are not offered, but for the usual ones', () => {
   const reminder = { id: 'r', cron: '0 9 * * *', prompt: '喝水' }
-  const chips = filterChips(planEntries([], NOW), [reminder, { ...reminder, enabled: false }])
+  const chips = filterChips(planEntries([]), [reminder, { ...reminder, enabled: false }])
   expect(chips.map(({ key, count }) => `${key} ${count}`)).toEqual(['all 2', 'wait 1', 'off 1'])
 })
 

@@ -4,7 +4,6 @@ import {
   type DayBucket,
   dayBucketOf,
   isFinished,
-  nextFireOf,
   onceMomentOf,
   PLAN_STATUS_ORDER,
   type PlanStatus,
@@ -17,6 +16,7 @@ export type ScheduleFilter = 'all' | PlanStatusKey
 
 const SCHEDULE_FILTERS: readonly { readonly key: ScheduleFilter; readonly label: string }[] = [
   { key: 'all', label: '全部' },
+  { key: 'asking', label: '等你回答' },
   { key: 'running', label: '执行中' },
   { key: 'wait', label: '待执行' },
   { key: 'warn', label: '上次异常' },
@@ -40,8 +40,8 @@ export interface PlanGroup {
   readonly isHistory?: boolean
 }
 
-export function planEntries(plans: readonly ScheduledPlan[], now: number): readonly PlanEntry[] {
-  return plans.map((plan) => ({ plan, status: planStatusOf(plan, now), next: nextFireOf(plan, now) }))
+export function planEntries(plans: readonly ScheduledPlan[]): readonly PlanEntry[] {
+  return plans.map((plan) => ({ plan, status: planStatusOf(plan), next: plan.nextFireAt }))
 }
 
 /** The filters that lead somewhere, with how much each would show. */
@@ -96,6 +96,7 @@ export function groupPlans(entries: readonly PlanEntry[], filter: ScheduleFilter
   const withStatus = (...keys: PlanStatusKey[]) => sorted.filter(({ status }) => keys.includes(status.key))
   const waiting = withStatus('wait', 'warn')
   const groups: readonly PlanGroup[] = [
+    { label: '等你回答', entries: withStatus('asking') },
     { label: '执行中', entries: withStatus('running') },
     ...DAY_GROUPS.map(([bucket, label]) => ({
       label,

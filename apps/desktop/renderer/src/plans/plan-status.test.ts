@@ -5,11 +5,15 @@ import { at, makePlan, run } from './plans.test-support.ts'
 const NOW = at('2026-03-05T10:00')
 const once = { kind: 'once', time: '09:00', date: '2026-03-04' } as const
 const fired = { trigger: once, enabled: false }
+const progress = { tasks: [], done: [], aborted: 0 }
 const waiting = { nextFireAt: at('2026-03-05T22:00') }
 
 test.each([
   [{ ...waiting }, 'wait', '待执行'],
   [{ ...waiting, enabled: false }, 'off', '已停用'],
+  [{ ...fired, activeRun: { ...progress, state: 'starting' as const } }, 'running', '正在启动'],
+  [{ ...waiting, activeRun: { ...progress, state: 'asking' as const }, lastRun: run }, 'asking', '等你回答'],
+  [{ ...waiting, lastRun: { ...run, done: 0 } }, 'warn', '上次失败'],
   [{ ...waiting, activeRunSessionId: 't', lastRun: { ...run, done: 3 } }, 'running', '执行中'],
   [{ ...waiting, lastRun: run }, 'wait', '待执行'],
   [{ ...waiting, lastRun: { ...run, done: 3 } }, 'warn', '上次部分完成'],
@@ -21,14 +25,7 @@ test.each([
   [{ ...fired, lastRun: { ...run, missed: true } }, 'expired', '已过期'],
   [{ trigger: once }, 'expired', '已过期'],
 ])('%j is %s: %s', (plan, key, label) => {
-  expect(planStatusOf(makePlan(plan), NOW)).toEqual({ key, label })
-})
-
-test('a plan whose agent is still starting is not over', () => {
-  const plan = makePlan({ trigger: { ...once, date: '2026-03-05', time: '10:00' }, enabled: false })
-  expect(planStatusOf(plan, NOW + 90_000).key).toBe('wait')
-  expect(planStatusOf({ ...plan, lastRun: { ...run, at: NOW + 80_000 } }, NOW + 90_000).key).toBe('done')
-  expect(planStatusOf(plan, NOW + 600_000).key).toBe('expired')
+  expect(planStatusOf(makePlan(plan))).toEqual({ key, label })
 })
 
 test.each([

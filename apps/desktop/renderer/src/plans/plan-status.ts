@@ -11,7 +11,7 @@ import {
 
 import { WEEKDAY_NAMES } from './cron.ts'
 
-export type PlanStatusKey = 'running' | 'wait' | 'warn' | 'done' | 'expired' | 'off'
+export type PlanStatusKey = 'asking' | 'running' | 'wait' | 'warn' | 'done' | 'expired' | 'off'
 
 export interface PlanStatus {
   readonly key: PlanStatusKey
@@ -19,24 +19,13 @@ export interface PlanStatus {
 }
 
 export const PLAN_STATUS_ORDER: Readonly<Record<PlanStatusKey, number>> = {
-  running: 0,
-  wait: 1,
-  warn: 2,
-  done: 3,
-  expired: 4,
-  off: 5,
-}
-
-/** From a plan's time until its tasks lie in a terminal: a look at the clock every 30 s, and 120 s for the agent. */
-const START_MS = 3 * MINUTE_MS
-
-/** A plan that has fired has lost its time, but until its terminal stands it is neither at work nor over. */
-export function nextFireOf(plan: ScheduledPlan, now: number): number | undefined {
-  const { trigger, enabled, lastRun, nextFireAt } = plan
-  if (nextFireAt !== undefined || enabled || trigger.kind !== 'once') return nextFireAt
-  const due = onceMomentOf(trigger)
-  const isStarting = due <= now && now - due < START_MS && (lastRun?.at ?? 0) < due
-  return isStarting ? due : undefined
+  asking: 0,
+  running: 1,
+  wait: 2,
+  warn: 3,
+  done: 4,
+  expired: 5,
+  off: 6,
 }
 
 /** NaN when its date or time can't be read. */
@@ -44,17 +33,17 @@ export function onceMomentOf({ date = '', time }: Pick<PlanTrigger, 'date' | 'ti
   return new Date(`${date}T${clockOf(time)}`).getTime()
 }
 
-export function planStatusOf(plan: ScheduledPlan, now = Date.now()): PlanStatus {
-  const { lastRun, trigger, enabled, activeRunSessionId } = plan
+export function planStatusOf(plan: ScheduledPlan): PlanStatus {
+  const { lastRun, trigger, enabled, activeRun, activeRunSessionId, nextFireAt } = plan
+  if (activeRun?.state === 'asking') return { key: 'asking', label: '等你回答' }
+  if (activeRun?.state === 'starting') return { key: 'running', label: '正在启动' }
+  if (activeRun || activeRunSessionId) return { key: 'running', label: '执行中' }
   const trouble = lastRun && troubleOf(lastRun)
-  if (activeRunSessionId) return { key: 'running', label: '执行中' }
-  const next = nextFireOf(plan, now)
-  if (trigger.kind === 'once' && next === undefined) {
+  if (trigger.kind === 'once' && nextFireAt === undefined) {
     if (!lastRun || lastRun.missed) return { key: 'expired', label: '已过期' }
     return { key: 'done', label: trouble ?? '已完成' }
   }
-  const isStarting = next !== plan.nextFireAt
-  if (!enabled && !isStarting) return { key: 'off', label: '已停用' }
+  if (!enabled) return { key: 'off', label: '已停用' }
   return trouble ? { key: 'warn', label: trouble } : { key: 'wait', label: '待执行' }
 }
 
@@ -62,7 +51,8 @@ export function planStatusOf(plan: ScheduledPlan, now = Date.now()): PlanStatus 
 export function troubleOf({ missed, stopped, done, total }: PlanRun): string | undefined {
   if (missed) return '上次错过'
   if (stopped) return '上次中断'
-  return done < total ? '上次部分完成' : undefined
+  if (done >= total) return undefined
+  return done === 0 ? '上次失败' : '上次部分完成'
 }
 
 export function isFinished({ key }: PlanStatus): boolean {
