@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DeployStepParams } from '@kelvaron/shared'
 import { afterEach, describe, expect, test } from 'vitest'
+import { backupPrefix } from '../renderer/src/deploy/backup-card.ts'
 import { gcStepCommands } from '../renderer/src/deploy/cards.ts'
 
 const folders: string[] = []
@@ -27,20 +28,15 @@ function runInShell(folder: string, commands: readonly string[]): void {
 }
 
 describe('cleaning up old versions', () => {
-  test('keeps the newest, whatever their names', () => {
-    const root = tree([
-      'live/index.html',
-      'old versions/v 1/a',
-      'old versions/v 2/a',
-      'old versions/v 3/a',
-      'old versions/1/a',
-    ])
+  test.each([undefined, '订单 (1)'])('keeps the newest, and all that is not a backup of its own (%s)', (prefix) => {
+    const backups = ['0900', '0901-07', '0902', '0903'].map((time) => `${backupPrefix(prefix)}-20260101-${time}`)
+    const others = ['blog-20260101-0900', 'mysql.dump', 'bak-old']
+    const root = tree(['live/index.html', ...[...others, ...backups].map((name) => `old versions/${name}/a`)])
     const old = join(root, 'old versions')
-    for (const [name, age] of Object.entries({ 'v 1': 30, 'v 2': 20, 'v 3': 10, '1': 5 })) {
-      utimesSync(join(old, name), 1_700_000_000 - age, 1_700_000_000 - age)
-    }
-    runInShell(join(root, 'live'), gcStepCommands({ root: old, mode: 'count', count: 2 }).commands)
-    expect(readdirSync(old)).toEqual(['1', 'v 3'])
+    for (const [age, name] of [...others, ...backups].entries()) utimesSync(join(old, name), 1000 + age, 1000 + age)
+    const { commands } = gcStepCommands({ root: old, mode: 'count', count: 2, ...(prefix && { prefix }) })
+    runInShell(join(root, 'live'), commands)
+    expect(readdirSync(old).sort()).toEqual([...others, ...backups.slice(2)].sort())
   })
 
   test.each<DeployStepParams>([

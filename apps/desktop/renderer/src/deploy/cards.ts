@@ -50,28 +50,25 @@ export function parseHealthStep({
 }
 
 /**
- * Deletes old backups of this configuration, by the names that its backup card makes: other things may lie there. Without
- * such a card the folder is all that is known. The
+ * Deletes old backups of this configuration, by the names that its backup card makes: other things may lie there. The
  * deletion enters the folder itself: where that fails, nothing may be deleted, whichever folder the shell is in.
  */
 export function gcStepCommands({ root = '', mode, count, days, prefix }: DeployStepParams): StepCommands {
   const folder = root.trim()
   if (!folder || /^(?:\/|~[^/]*)$/.test(normalizeRemotePath(folder))) return { commands: [], notes: [] }
   const enter = `cd ${shellWord(folder)}`
-  const name = prefix ? backupPrefix(prefix) : ''
-  const own = !name
-    ? 'cat'
-    : `grep -E ${shellWord(`^${name.replace(/[.+()[\]{}^$]/g, '\\$&')}-[0-9]{8}-[0-9]{4}(-[0-9]+)*$`)}`
+  const name = backupPrefix(prefix)
+  const own = `grep -E ${shellWord(`^${name.replace(/[.+()[\]{}^$]/g, '\\$&')}-[0-9]{8}-[0-9]{4}(-[0-9]+)*$`)}`
   const remove = 'while IFS= read -r old; do echo "删除 $old"; rm -rf -- "./$old"; done'
   const [clean, note] =
     mode === 'days'
       ? [
           `find . -maxdepth 1 -mindepth 1 -mtime +${atLeastOne(days)} | cut -c3- | ${own} | ${remove}`,
-          `清理 ${atLeastOne(days)} 天前的旧备份${name && `（只清理这份配置自己的 ${name}-时间）`}`,
+          `清理 ${atLeastOne(days)} 天前的旧备份（只清理这份配置自己的 ${name}-时间）`,
         ]
       : [
           `ls -1t | ${own} | tail -n +${atLeastOne(count) + 1} | ${remove}`,
-          `删除旧备份：只保留最近 ${atLeastOne(count)} 个${name && `（只清理这份配置自己的 ${name}-时间）`}`,
+          `删除旧备份：只保留最近 ${atLeastOne(count)} 个（只清理这份配置自己的 ${name}-时间）`,
         ]
   // entering a relative folder twice would lead elsewhere
   if (!/^[/~$]/.test(folder)) return { commands: [`${enter} && ${clean}`], notes: [note] }

@@ -135,8 +135,8 @@ function withOwnCleanUp(targets: readonly DeployTarget[]): DeployTarget[] {
     const { prefix, place } = placeOf(target)
     const isShared = place !== undefined && places.filter((other) => other === place).length > 1
     const steps = target.steps.map((step): DeployStep => {
-      if (step.kind !== 'gc' || !step.params || step.commands.length === 0 || !prefix) return step
-      const params = { ...step.params, prefix }
+      if (step.kind !== 'gc' || !step.params || step.commands.length === 0) return step
+      const params = { ...step.params, ...(prefix && { prefix }) }
       return { ...step, params, ...(isShared ? { commands: [], notes: [] } : gcStepCommands(params)) }
     })
     return { ...target, steps }

@@ -247,7 +247,9 @@ function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
         '改成只放历史版本的目录，例如「云端备份」的备份目录',
       )
     }
-    return isStepComplete(card) ? good(text) : bad(text)
+    if (!isStepComplete(card)) return bad(text)
+    const hasBackups = form.steps.some((step) => step.kind === 'backup' && isStepComplete(step))
+    return hasBackups ? good(text) : warn(`${text}——只清理「云端备份」留下的备份，而这里没有填好的「云端备份」`)
   })
 }
 
