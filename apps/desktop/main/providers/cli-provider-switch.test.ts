@@ -159,6 +159,15 @@ test('a model of the user’s own comes back, although the provider’s has the 
   expect(home.read('.codex/config.toml')).toBe('model = "gpt-5" # the best one\n\n[new]\na = 1\n')
 })
 
+test('each key comes back to its own line, although the agent has written meanwhile', () => {
+  const own = 'model_provider = "local"\nmodel = "own"\nnotify = ["say"]\n\n[tui]\nstarts = 1\n'
+  home.write('.codex/config.toml', own)
+  for (const name of ['one', 'two']) apply(addProvider(providers, 'codex', { name, model: name }))
+  home.write('.codex/config.toml', home.read('.codex/config.toml').replace('starts = 1', 'starts = 2'))
+  restore('codex')
+  expect(home.read('.codex/config.toml')).toBe(own.replace('starts = 1', 'starts = 2'))
+})
+
 test('what the user adds to a provider’s table stays while that provider is on', () => {
   const [first, second] = [1, 2].map(() => addProvider(providers, 'codex'))
   apply(first!)

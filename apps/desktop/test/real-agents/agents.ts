@@ -21,6 +21,11 @@ interface RealAgent {
   readonly askingCommand?: string
   /** Of the model server's address, where the agent doesn't add it itself. */
   readonly basePath?: string
+  /** Starts it with its last conversation. */
+  readonly continuing: string
+  /** Its files that say which provider it uses, and the key that the user has for his own. */
+  readonly providerFiles: readonly string[]
+  readonly ownKey: string
   /** Its question about a new folder, and the keys that say yes. */
   readonly trust: { readonly question: RegExp; readonly yes: readonly string[] }
 }
@@ -53,6 +58,9 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       DISABLE_AUTOUPDATER: '1',
     }),
     askingCommand: 'claude --permission-mode manual',
+    continuing: 'claude -c',
+    providerFiles: ['.claude/settings.json'],
+    ownKey: KEY,
     trust: { question: /❯ No, exit/, yes: [DOWN, '\r'] },
   },
   codex: {
@@ -73,6 +81,9 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     }),
     environment: () => ({}),
     basePath: '/v1',
+    continuing: 'codex resume --last',
+    providerFiles: ['.codex/config.toml'],
+    ownKey: '',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
   },
   gemini: {
@@ -86,6 +97,9 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       '.gemini/trustedFolders.json': JSON.stringify(eachOf(trusted, 'TRUST_FOLDER')),
     }),
     environment: (modelUrl) => ({ GEMINI_API_KEY: 'dummy', GOOGLE_GEMINI_BASE_URL: modelUrl }),
+    continuing: 'gemini --resume latest',
+    providerFiles: ['.gemini/.env', '.gemini/settings.json'],
+    ownKey: 'dummy',
     trust: { question: /Do you trust the files in this folder\?/, yes: ['\r'] },
   },
   kimi: {
@@ -110,6 +124,9 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       ),
     }),
     environment: () => ({ KIMI_CODE_NO_AUTO_UPDATE: '1' }),
+    continuing: 'kimi --continue',
+    providerFiles: ['.kimi-code/config.toml'],
+    ownKey: 'dummy',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
   },
 }

@@ -8,6 +8,9 @@ import { answerTo, type ModelAnswer, type ModelQuestion } from './model-script.t
 /** A question of the agent's user, or the results of the tools that an answer to it has called. */
 export interface Asked extends ModelQuestion {
   readonly at: number
+  /** With which key, and for which model. */
+  readonly key: string
+  readonly model: string
 }
 
 /** A model for all agents on this machine alone, in the three forms in which they ask. */
@@ -60,7 +63,8 @@ export class ModelServer {
     const aside = { kind: 'text', text: schema ? JSON.stringify(fill(schema)) : 'ok', seconds: 0, silence: 0 } as const
     const answer = isUsers ? answerTo(question) : aside
     if (isUsers) {
-      this.asked.push({ ...question, at: Date.now() })
+      const model = String(body.model ?? /([^/]+):\w+$/.exec(path)?.[1])
+      this.asked.push({ ...question, at: Date.now(), key: keyOf(request), model })
       this.onAnswer(`answering (${answer.kind})`)
       response.on('close', () => this.onAnswer('answer ended'))
     }
@@ -71,6 +75,12 @@ export class ModelServer {
     await form.write(new EventStream(response), answer, String(body.model))
     response.end()
   }
+}
+
+/** In each header that agents use, since they may send several. */
+function keyOf({ headers }: IncomingMessage): string {
+  const bearer = headers.authorization?.replace(/^Bearer /, '')
+  return [bearer, headers['x-api-key'], headers['x-goog-api-key']].filter(Boolean).join(' ')
 }
 
 type Answered = Exclude<ModelAnswer, { kind: 'failure' }>

@@ -1,10 +1,11 @@
 import { deepEqual, equal, match } from 'node:assert/strict'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { AGENT_OF } from '../../main/agents/agents.ts'
 import { waitFor } from '../support/wait-for.ts'
-import { ModelServer } from './model-server.ts'
-import type { TrialStage } from './trial-stage.ts'
+import type { ModelServer } from './model-server.ts'
+import type { TrialStage, TrialTerminal } from './trial-stage.ts'
 
 /** Long enough for whatever Pelora might do by mistake. */
 const A_WHILE_MS = 20_000
@@ -26,6 +27,17 @@ function arrivedOnce({ model }: TrialStage, ...titles: string[]): void {
     arrivals(() => 1),
     'arrivals at the model',
   )
+}
+
+interface Vendor {
+  readonly model: ModelServer
+  readonly key: string
+}
+
+function providerSettings({ home, agent }: TrialStage): string[] {
+  const files = agent.providerFiles.map((name) => join(home, name))
+  // some count in them how often they were started
+  return files.map((file) => (existsSync(file) ? readFileSync(file, 'utf8').replace(/ = \d+$/gm, '') : ''))
 }
 
 /** What the user sees of the real agents in the running application. A scene fails with what went wrong. */
@@ -112,6 +124,44 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(await stage.app.notifications().then((all) => all.filter(({ title }) => title.includes('权限'))), [])
   },
 
+  async provider(stage) {
+    const own = { model: stage.model, key: stage.agent.ownKey }
+    const first = { ...(await stage.addProvider('first')), key: 'sk-first-provider' }
+    const second = { ...(await stage.addProvider('second')), key: 'sk-second-provider' }
+    /** The task comes to this vendor alone, with its key. */
+    const asks = async (terminal: TrialTerminal, title: string, { model, key }: Vendor) => {
+      await terminal.add(title)
+      await waitFor(async () => (await terminal.tasks()).at(-1) === `${title}: done`, `${title}: done`, 90_000)
+      const heard = [own, first, second].flatMap(({ model: vendor }) =>
+        vendor.asked.filter(({ prompt }) => prompt.includes(title)).map(({ key }) => ({ vendor: vendor.url, key })),
+      )
+      deepEqual(heard, [{ vendor: model.url, key }], title)
+    }
+
+    const before = await stage.open()
+    await asks(before, '官方的', own)
+    // some agents bring their own files up to date at their first start
+    const settings = providerSettings(stage)
+
+    const { detail } = await stage.switchProvider(first.id)
+    const goesAlong = AGENT_OF[stage.kind].providers.ownSettings !== undefined
+    equal(/「.*」里正在进行的对话也会跟着切换/.test(detail), goesAlong, detail)
+    await asks(before, '接着问', goesAlong ? first : own)
+    const running = await stage.open()
+    await asks(running, '第一家', first)
+    await stage.switchProvider(second.id)
+    await asks(running, '留在第一家', first)
+
+    await running.close()
+    const continued = await stage.open('known', stage.agent.continuing)
+    await continued.shows(/留在第一家/)
+    await asks(continued, '换到第二家', second)
+    equal((await stage.switchProvider(null)).status, 'off')
+    deepEqual(providerSettings(stage), settings, 'the settings are what they were')
+    await asks(continued, '留在第二家', second)
+    await asks(await stage.open(), '回到官方', own)
+  },
+
   async narrow(stage) {
     const terminal = await stage.open('known', stage.agent.askingCommand)
     await terminal.resize(40, 16)
@@ -138,31 +188,5 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '任务一', '任务三')
     // the agent had it already: whether it comes again depends on what is left of the conversation
     equal(stage.model.arrivals('任务二') <= 2, true, 'the interrupted task comes once more at most')
-  },
-
-  async provider(stage) {
-    const other = await ModelServer.start()
-    const main = await stage.main()
-    const provider = {
-      ...{ cli: stage.kind, name: '另一家', apiKeyPlain: 'sk-other', model: 'other-1', kimiType: 'anthropic' },
-      baseUrl: `${other.url}${stage.agent.basePath ?? ''}`,
-    }
-    const switchTo = (id: string | null) =>
-      main.evaluate((id, cli) => window.kelvaron.cliProviderActivate({ id, cli }), id, stage.kind)
-    try {
-      const saved = await main.evaluate((entry) => window.kelvaron.cliProviderSave(entry), provider)
-      equal((await switchTo(saved.id ?? '')).status, 'active')
-      const switched = await stage.open()
-      await switched.add('换过的')
-      await switched.reach('换过的: done')
-      equal((await switchTo(null)).status, 'off')
-      const restored = await stage.open()
-      await restored.add('原来的')
-      await restored.reach('原来的: done')
-      deepEqual([other.arrivals('换过的'), stage.model.arrivals('换过的')], [1, 0], 'only the new provider was asked')
-      deepEqual([other.arrivals('原来的'), stage.model.arrivals('原来的')], [0, 1], 'the old one is back')
-    } finally {
-      await other.close()
-    }
   },
 }

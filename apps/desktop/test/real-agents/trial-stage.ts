@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
-import type { TaskQueueState } from '@kelvaron/shared'
+import type { ProviderSwitchAnswer, TaskQueueState } from '@kelvaron/shared'
 import xterm from '@xterm/headless'
 import type { AppWindow } from '../support/app-window.ts'
 import { launchApp, type RunningApp } from '../support/launch-app.ts'
@@ -25,6 +25,7 @@ export class TrialStage {
   readonly #cloud: LocalCloud
   #app: RunningApp | undefined
   #terminals: TrialTerminal[] = []
+  readonly #vendors: ModelServer[] = []
 
   private constructor(program: AgentProgram, folder: string, model: ModelServer, cloud: LocalCloud) {
     this.kind = program.kind
@@ -83,19 +84,47 @@ export class TrialStage {
     return terminal
   }
 
+  /** A vendor of its own for the agent, entered in the models view. */
+  async addProvider(name: string): Promise<{ readonly id: string; readonly model: ModelServer }> {
+    const model = await ModelServer.start()
+    this.#vendors.push(model)
+    const baseUrl = `${model.url}${this.agent.basePath ?? ''}`
+    const input = { cli: this.kind, name, baseUrl, model: `model-${name}`, kimiType: 'anthropic' }
+    const main = await this.main()
+    const saved = await main.evaluate((input) => window.kelvaron.cliProviderSave(input), {
+      ...input,
+      apiKeyPlain: `sk-${name}-provider`,
+    })
+    return { id: saved.id ?? '', model }
+  }
+
+  /** As a press on the entry does it; null: back to the agent's own settings. */
+  async switchProvider(id: string | null): Promise<ProviderSwitchAnswer> {
+    const main = await this.main()
+    return main.evaluate(
+      (id, cli) => window.kelvaron.cliProviderActivate({ id, cli, stripAliasModels: true }),
+      id,
+      this.kind,
+    )
+  }
+
   /** Everything that helps to understand a failure. */
   async report(): Promise<string> {
     const parts: string[] = []
     for (const terminal of this.#terminals) {
       parts.push(await terminal.screen().catch(String), JSON.stringify(await terminal.queue().catch(String), null, 2))
     }
-    parts.push(this.model.asked.map(({ at, prompt }) => `${new Date(at).toISOString()} ${prompt}`).join('\n'))
+    for (const { asked } of [this.model, ...this.#vendors]) {
+      parts.push(
+        asked.map(({ at, key, model, prompt }) => `${new Date(at).toISOString()} ${key} ${model} ${prompt}`).join('\n'),
+      )
+    }
     return [...parts, this.app.output()].join(`\n${'='.repeat(120)}\n`)
   }
 
   async close(): Promise<void> {
     await this.#app?.dispose()
-    await this.model.close()
+    for (const model of [this.model, ...this.#vendors]) await model.close()
     await this.#cloud.close()
     await endProgramsOf(this.home)
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
@@ -177,6 +206,10 @@ export class TrialTerminal {
     const { active } = terminal.buffer
     const lines = Array.from({ length: terminal.rows }, (_, row) => active.getLine(active.baseY + row))
     return lines.map((line) => line?.translateToString(true) ?? '').join('\n')
+  }
+
+  async close(): Promise<void> {
+    await this.#main.evaluate((id) => window.kelvaron.shellKill(id), this.#sessionId)
   }
 
   async shows(pattern: RegExp): Promise<void> {

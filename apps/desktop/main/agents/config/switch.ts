@@ -104,8 +104,7 @@ export function switchTo<Open extends OpenSettings>(
     const files = agent.files(tools)
     const found = readAll(files)
     const settings = agent.open(found)
-    // without a record, what is ours was left behind by a crash and is no setting of the user's
-    if (!previous) settings.removeOurs?.()
+    if (!previous) removeLeftovers(settings, pointer)
     const own = settings.texts()
     const { wanted, detail } = write(settings, previous)
     const { changes, ...record } = planSwitch(previous, wanted, pointer, (key) => settings.get(key))
@@ -149,8 +148,8 @@ export function switchBack<Open extends OpenSettings>(
     const files = agent.files(tools)
     const found = readAll(files)
     const settings = agent.open(found)
-    const stuck = settings.removeOurs?.() ?? []
     if (!state) {
+      removeLeftovers(settings, pointer)
       const detail = cleanUp?.(settings) || restoredText()
       const texts = settings.texts()
       if (isSame(texts, found)) return { ok: true, detail: `当前没有激活的供应商（${cli}）`, cli, status: 'off' }
@@ -158,6 +157,7 @@ export function switchBack<Open extends OpenSettings>(
       return { ok: true, detail, cli, status: 'off' }
     }
 
+    const stuck = settings.removeOurs?.() ?? []
     const way = planWayBack(state, pointer, isCredential, (key) => settings.get(key))
     for (const [key, value] of Object.entries(way.changes)) {
       setValue(settings, key, value ?? agent.defaultOf?.(settings, key) ?? null)
@@ -193,6 +193,12 @@ export function switchStatus<Open extends OpenSettings>(
   const settings = agent.open(readAll(agent.files(tools)))
   if (holdsAll(settings, state.writtenKeys)) return 'active'
   return holdsAll(settings, state.priorValues) ? 'off' : 'external'
+}
+
+/** Without a record, what is ours by its name was left behind by a crash and is no setting of the user's. */
+function removeLeftovers(settings: OpenSettings, pointer: string): void {
+  if (isOurName(settings.get(pointer)?.split('/')[0])) settings.set(pointer, null)
+  settings.removeOurs?.()
 }
 
 /** Whatever goes wrong becomes the answer. */

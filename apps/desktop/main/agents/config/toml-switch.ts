@@ -100,7 +100,6 @@ export function tomlFiles(agent: TomlAgent): SettingsFiles<TomlSettings> {
         get,
         set,
         removeOurs() {
-          if (isOurName(get(pointer)?.split('/')[0])) set(pointer, null)
           const stuck: string[] = []
           for (const { path, name: section } of tomlIndex(lines).sections) {
             if (!isOurName(path[1]?.split('/')[0])) continue
