@@ -2,8 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, statsOf } from '../../kit/folder-look.ts'
-import { WEB_OUT_DIRS } from './project.ts'
-import { hasIndexHtml } from './project-folder.ts'
+import { hasIndexHtml, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
 export interface ArtifactLocation {
@@ -33,7 +32,10 @@ export function findArtifact(projectDir: string, profile?: ProjectProfile): Arti
   const { artifactKind, artifactPath = '' } = profile ?? {}
   if (artifactKind === 'dir' && artifactPath === '.' && hasIndexHtml(root)) return { path: root, kind: 'dir' }
 
-  const siteDirs = under(root, [...WEB_OUT_DIRS, artifactKind === 'dir' && artifactPath !== '.' ? artifactPath : ''])
+  const siteDirs = under(root, [
+    ...siteFolders(root),
+    artifactKind === 'dir' && artifactPath !== '.' ? artifactPath : '',
+  ])
   const files = () => newest(filesIn(under(root, [...FILE_DIRS, artifactKind === 'file' ? artifactPath : ''])))
   const sites = () => newest(sitesIn(siteDirs))
   const packages = () => newest(packagesIn(root))

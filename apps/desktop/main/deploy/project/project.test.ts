@@ -53,6 +53,11 @@ describe('the profile of', () => {
     ['yarn', [manifest({ scripts: { 'build:prod': 'x' } }), 'yarn.lock'], { buildCmd: 'yarn run build:prod' }],
     ['a broken manifest', [manifest('{')], { label: 'Node 项目', artifactKind: 'unknown' }],
     ['a site with a manifest', [manifest({}), 'index.html'], { label: '静态站点（无需构建）', artifactPath: '.' }],
+    [
+      'a service with pages of its own',
+      [manifest({ scripts: { start: 'node app.js' } }), 'app.js', 'public/index.html'],
+      { label: 'Node 项目', artifactKind: 'unknown' },
+    ],
     ['Maven beside a manifest', ['pom.xml', manifest(vite)], { kind: 'frontend' }],
     ['Maven', ['pom.xml', 'mvnw', 'build.gradle'], { buildCmd: './mvnw -DskipTests package', artifactPath: 'target' }],
     ['Gradle', ['build.gradle.kts'], { buildCmd: 'gradle bootJar', artifactPath: 'build/libs' }],
@@ -89,6 +94,7 @@ describe('the artefact', () => {
     ['is the whole plain site', ['index.html', 'public/index.html'], ''],
     ['is a package beside the sources', ['deploy_20261020/run.py', 'src/index.html'], 'deploy_20261020'],
     ['is a folder of its own for each build', ['dist/20261020/', 'dist/20261021/'], 'dist/20261021'],
+    ['is not the pages of a service alone', [manifest({ main: 'app.js' }), 'app.js', 'public/index.html'], undefined],
     ['is nowhere', ['dist/assets/', 'readme.md'], undefined],
   ] as const)('%s', (_what, files, path) => {
     project(...files)

@@ -2,10 +2,7 @@ import { join } from 'node:path'
 import type { BuildCmdOption, ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
-import { hasIndexHtml } from './project-folder.ts'
-
-/** Folders that may hold a built static site, the likeliest first. */
-export const WEB_OUT_DIRS = ['dist', 'build', 'out', '.output/public', 'public'] as const
+import { hasIndexHtml, siteFolders } from './project-folder.ts'
 
 /** Where builds leave packages. */
 const PACKAGE_DIRS = ['dist', 'build', 'out', 'target']
@@ -52,7 +49,7 @@ function detectProjectProfileBase(root: string): ProjectProfile {
 }
 
 function findSite(root: string): string | undefined {
-  return WEB_OUT_DIRS.find((folder) => hasIndexHtml(join(root, folder)))
+  return siteFolders(root).find((folder) => hasIndexHtml(join(root, folder)))
 }
 
 function mavenProfile(has: (name: string) => boolean): ProjectProfile {

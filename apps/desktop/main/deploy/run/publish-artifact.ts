@@ -94,7 +94,12 @@ export async function collectArtifact(
   }
 
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
-  const [only, ...others] = found.kind === 'dir' ? entriesOf(found.path) : []
+  const entries = found.kind === 'dir' ? entriesOf(found.path) : []
+  if (entries.some(({ name }) => name === '.git')) {
+    const advice = '放在网站目录里，谁都能下载。可以在「本地编译」卡片里把「产物位置」改成只放成果的目录'
+    report.warn(KEY, `目录里有 .git，整个代码历史会一起传到服务器：${advice}`, '代码历史（.git）也上传了')
+  }
+  const [only, ...others] = entries
   if (only?.isFolder && others.length === 0) {
     say(
       `（提示：该目录下只有子目录 ${only.name}/，上传会把它原样放进目标目录。若产物是 ${only.name}/ 本身，请在构建日志里把「成果物/产物目录」写成完整路径）`,

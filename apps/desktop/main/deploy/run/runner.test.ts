@@ -388,7 +388,11 @@ test('a build that writes elsewhere does not publish what lay there before', asy
 })
 
 test('what a small service uploads is asked once, and known from then on', async () => {
-  write({ 'project/package.json': '{"scripts":{"start":"node server.js"}}', 'project/server.js': 'listen()' })
+  write({
+    'project/package.json': '{"scripts":{"start":"node server.js"}}',
+    'project/server.js': 'listen()',
+    'project/.git/HEAD': 'x',
+  })
   const target = { source: 'local', localArtifactDir: join(root, 'project'), steps: [card('up', 'upload', [])] }
   const publish = (uploadPath: string, fields: object) =>
     runner().deployExecute(order({ ...target, uploadPath: join(root, uploadPath), ...fields }))
@@ -401,6 +405,7 @@ test('what a small service uploads is asked once, and known from then on', async
   // what this very build has written needs no sign such as a start page
   const build = 'mkdir -p dist; cp server.js dist/index.js'
   expect((await publish('three', { localBuildCmd: build })).ok).toBe(true)
+  expect((await publish('four', { artifactPath: '.' })).warnings).toEqual(['代码历史（.git）也上传了'])
   expect(questions()).toEqual([])
   expect([readFileSync(join(root, 'two.js'), 'utf8'), filesIn('three')]).toEqual([
     'listen()',
