@@ -16,7 +16,7 @@ const start = (initialCommand: string) =>
 
 test('a Claude Code terminal keeps the provider with which it was opened', () => {
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
-  expect(start('claude -c')).toMatchObject({ command: 'claude -c', keepsProvider: false, effectiveProviderId: null })
+  expect(start('claude -c')).toMatchObject({ command: 'claude -c', effectiveProviderId: null })
 
   const [first, second] = ['one', 'two'].map((name) =>
     addProvider(providers, 'claude', { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}` }),
@@ -24,7 +24,7 @@ test('a Claude Code terminal keeps the provider with which it was opened', () =>
   const files = [first!, second!].map((id) => {
     providers.providerSwitch.applyProvider(id)
     const { command, ...started } = start('claude -c')
-    expect(started).toMatchObject({ keepsProvider: true, providerId: null, effectiveProviderId: id })
+    expect(started).toMatchObject({ providerId: null, effectiveProviderId: id })
     return /^claude --settings "(.*)" -c$/.exec(command)?.[1] ?? ''
   })
   const [env] = files.map((file) => JSON.parse(readFileSync(file, 'utf8')).env)
@@ -37,7 +37,7 @@ test('a Claude Code terminal keeps the provider with which it was opened', () =>
   })
 
   writeFileSync(home.path('.claude/settings.json'), '{"env": {"ANTHROPIC_BASE_URL": "https://two.test"}}')
-  expect(start('claude')).toMatchObject({ command: 'claude', keepsProvider: false })
+  expect(start('claude')).toMatchObject({ command: 'claude', effectiveProviderId: null })
 })
 
 test('what the shell exports doesn’t mix with the provider that is on', () => {

@@ -18,10 +18,8 @@ export interface ProvidedCommand {
   readonly command: string
   /** Chosen for this terminal alone. */
   readonly providerId: string | null
-  /** In force when the terminal starts. */
+  /** The one that it stays with; null where it goes along with whatever is switched on. */
   readonly effectiveProviderId: string | null
-  /** Whatever is switched on later, its agent stays with its provider. */
-  readonly keepsProvider: boolean
   /** What the agent must not find in its shell. */
   readonly unwantedVariables: readonly string[]
 }
@@ -33,7 +31,7 @@ export function applyProvider(
   settingsFolder: string,
 ): ProvidedCommand {
   const command = options.initialCommand?.trim() ?? ''
-  const plain = { command, providerId: null, effectiveProviderId: null, keepsProvider: false, unwantedVariables: [] }
+  const plain = { command, providerId: null, effectiveProviderId: null, unwantedVariables: [] }
   const cli = options.kind === 'cli' ? cliKeyFromCommand(command) : undefined
   if (!cli) return plain
   if (!hasOwnProvider(command)) {
@@ -45,10 +43,10 @@ export function applyProvider(
   const effectiveProviderId = providerId ?? liveProvider(providers, cli)
   if (effectiveProviderId === null) return plain
   const own = providers.withOwnProvider(command, providerId, settingsFolder)
-  if (own.ok) return { ...plain, command: own.command, providerId, effectiveProviderId, keepsProvider: true }
+  if (own.ok) return { ...plain, command: own.command, providerId, effectiveProviderId }
   if (providerId) throw new Error(own.error || '终端模型配置生成失败')
   // one that nobody has chosen for this terminal also works without being kept
-  return { ...plain, effectiveProviderId }
+  return plain
 }
 
 function liveProvider(providers: SessionProviders, cli: CliKind): string | null {

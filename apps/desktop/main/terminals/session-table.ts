@@ -48,7 +48,6 @@ export interface Session {
   readonly createdAt: number
   readonly providerId: string | null
   readonly effectiveProviderId: string | null
-  readonly keepsProvider: boolean
   label: string
   permMode: PermMode
   idleTimeoutMs: number

@@ -454,8 +454,8 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamFollowersOf(cli: CliKind): string[] {
-    const followers = this.#sessions.live().filter(({ id, keepsProvider, meta }) => {
-      if (keepsProvider) return false
+    const followers = this.#sessions.live().filter(({ id, effectiveProviderId, meta }) => {
+      if (effectiveProviderId !== null) return false
       const inFront = this.shellStreamAgentInFront(id)
       return inFront === cli || (inFront !== 'no' && cliKeyFromCommand(meta?.cmd ?? '') === cli)
     })

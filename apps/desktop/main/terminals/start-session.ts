@@ -40,7 +40,7 @@ export function startSession({ owner, cwd, options, provided, surroundings, now,
   readonly env: Record<string, string>
 } {
   const { home } = surroundings
-  const { command, providerId, effectiveProviderId, keepsProvider } = provided
+  const { command, providerId, effectiveProviderId } = provided
   const id = makeSessionId(now)
   const kind = options.kind ?? 'local'
   // a login on another machine has no folder here
@@ -72,7 +72,6 @@ export function startSession({ owner, cwd, options, provided, surroundings, now,
     createdAt: now,
     providerId,
     effectiveProviderId,
-    keepsProvider,
     label: defaultLabel(options, folder),
     permMode: options.permMode || 'confirm',
     idleTimeoutMs: normalIdleTimeout(options.idleTimeoutMs),

@@ -1,8 +1,9 @@
 import { deepEqual, equal, match } from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AGENT_OF } from '../../main/agents/agents.ts'
+import { NO_KEY } from '../../main/agents/config/write-state.ts'
 import { waitFor } from '../support/wait-for.ts'
 import type { ModelServer } from './model-server.ts'
 import type { TrialStage, TrialTerminal } from './trial-stage.ts'
@@ -20,7 +21,7 @@ async function allow({ app }: TrialStage, command: string): Promise<void> {
 }
 
 /** Each task came to the model once. */
-function arrivedOnce({ model }: TrialStage, ...titles: string[]): void {
+function arrivedOnce({ model }: { readonly model: Pick<ModelServer, 'arrivals'> }, ...titles: string[]): void {
   const arrivals = (count: (title: string) => number) => titles.map((title) => `${title}: ${count(title)}`)
   deepEqual(
     arrivals((title) => model.arrivals(title)),
@@ -122,6 +123,30 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     )
     arrivedOnce(stage, '写说明', '下一个')
     deepEqual(await stage.app.notifications().then((all) => all.filter(({ title }) => title.includes('权限'))), [])
+  },
+
+  async tool(stage) {
+    const { id, model } = await stage.addProvider('first')
+    const other = await stage.addProvider('other')
+    equal((await stage.switchProvider(id)).ok, true)
+    // another program leads the agent elsewhere, and the user then wants his own settings back
+    for (const file of stage.agent.providerFiles.map((name) => join(stage.home, name))) {
+      writeFileSync(file, readFileSync(file, 'utf8').replaceAll(model.url, other.model.url))
+    }
+    equal((await stage.switchProvider(null)).ok, true)
+    const terminal = await stage.open()
+    await terminal.add('整理笔记')
+    await terminal.reach('整理笔记: done')
+    arrivedOnce(
+      { model: { arrivals: (title) => stage.model.arrivals(title) + other.model.arrivals(title) } },
+      '整理笔记',
+    )
+    deepEqual(
+      other.model.asked.filter(({ key }) => key !== NO_KEY),
+      [],
+      'neither the user’s key nor the provider’s goes there',
+    )
+    equal(model.arrivals('整理笔记'), 0)
   },
 
   async provider(stage) {

@@ -258,7 +258,7 @@ function setRecord({ store }: SwitchTools, cli: CliKind, state: ProviderWriteSta
 function wayBackText(cli: CliKind, { elsewhere, kept }: WayBack, skipped: string): string {
   if (elsewhere === '') return restoredText(skipped)
   const own = kept ? '；你自己的密钥先留在 Pelora，不会发给它：删掉该设置后再恢复一次即可写回' : ''
-  return `${factsOf(cli).label} 仍在使用别处写入的 ${elsewhere}${skipped}${own}`
+  return `${factsOf(cli).label} 仍在使用 ${elsewhere}，没有改动这项设置${skipped}${own}`
 }
 
 function restoredText(skipped = ''): string {

@@ -128,7 +128,9 @@ async function restoreAll(clis: readonly CliKind[]): Promise<{ readonly ok: bool
   const results: { ok: boolean; text: string }[] = []
   for (const cli of clis) {
     const { answer, failure } = await askBridge('cliProviderActivate', { id: null, cli })
-    results.push({ ok: answer?.ok ?? false, text: `${labelOf(cli)}：${answer?.detail ?? bridgeErrorText(failure)}` })
+    // somebody else's provider may still stand there
+    const isRestored = answer?.ok === true && answer.status !== 'external'
+    results.push({ ok: isRestored, text: `${labelOf(cli)}：${answer?.detail ?? bridgeErrorText(failure)}` })
   }
   return results
 }

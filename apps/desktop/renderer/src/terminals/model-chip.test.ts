@@ -30,6 +30,7 @@ test.each([
   ['not loaded', undefined, null, null, '模型', '本终端模型：官方模型', false],
   ['follows the default', answer('a'), null, 'a', '甲', '本终端：甲 · m（来自设置里的默认值）', false],
   ['the default has changed', answer('b'), null, 'a', '甲', '设置里的模型已变化', true],
+  ['goes along with the default', answer('b'), null, null, '乙', '本终端：乙 · m（来自设置里的默认值）', false],
   ['runs its own', answer('a'), 'b', 'b', '乙', '本终端：乙 · m', false],
   ['its own comes with the restart', answer('a'), 'b', 'a', '乙', '（当前仍为 甲）', true],
   ['its own replaces the official one', answer(null), 'b', null, '乙', '（当前仍为 原默认值）', true],

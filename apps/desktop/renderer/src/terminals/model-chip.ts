@@ -5,7 +5,7 @@ export interface ChipSource {
   readonly cli: CliKind
   /** Chosen for this terminal; null follows the settings. */
   readonly providerId: string | null
-  /** What the running terminal started with. */
+  /** What the running terminal stays with; null: it goes along with the settings. */
   readonly effectiveProviderId: string | null
   /** Restarts by itself once it is idle. */
   readonly configPending: boolean
@@ -41,7 +41,7 @@ export function describeChip(answer: ProviderListAnswer | undefined, source: Chi
   const find = (id: string | null | undefined) => providers.find((provider) => provider.id === id)
   const live = answer?.liveProviderId[cli] ?? null
   const isChoicePending = chosen !== null && chosen !== effective
-  const isDefaultStale = answer !== undefined && chosen === null && effective !== live
+  const isDefaultStale = answer !== undefined && chosen === null && effective !== null && effective !== live
   const isPending = isChoicePending || isDefaultStale || configPending
   const shown = find(chosen ?? effective ?? live)
 
