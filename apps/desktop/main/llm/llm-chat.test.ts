@@ -53,7 +53,7 @@ describe('summaries', () => {
     expect(await chat().summarizeCliInstruction('x')).toBe('修复登录页"。')
     expect(await chat().summarizePlanName(['x'])).toBe('修复登录页')
     answer = says('长'.repeat(500))
-    expect(await chat().summarizeCodingSession('x')).toHaveLength(80)
+    expect(await chat().summarizeCodingSession('x', 'x')).toHaveLength(80)
     expect(await chat().summarizeRoundCompletion('x')).toHaveLength(400)
   })
 
@@ -73,9 +73,9 @@ describe('summaries', () => {
 
   test('need no server and no key', async () => {
     environment = {}
-    expect(await chat().summarizeCodingSession('a  b')).toBe('a b')
+    expect(await chat().summarizeCodingSession('material', 'a  b')).toBe('a b')
     environment = { QWEN_API_KEY: 'x', QWEN_BASE_URL: 'http://127.0.0.1:1' }
-    expect(await chat().summarizeCodingSession('a  b')).toBe('a b')
+    expect(await chat().summarizeCodingSession('material', 'a  b')).toBe('a b')
   })
 })
 

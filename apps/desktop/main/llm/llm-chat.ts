@@ -72,14 +72,15 @@ export class LlmChat {
     })
   }
 
-  summarizeCodingSession(material: string): Promise<string> {
+  /** `plain`: what stands there without a language model. */
+  summarizeCodingSession(material: string, plain: string): Promise<string> {
     return this.#summarize({
       prompt: CODING_SESSION_SUMMARY_PROMPT,
       input: cutText(material, 4500),
       temperature: 0.2,
       maxTokens: 80,
       maxLength: 80,
-      fallback: cutText(collapseSpace(material), 60),
+      fallback: cutText(collapseSpace(plain), 80),
       failed: ['coding session summary API error', '[Report] coding session summary failed'],
     })
   }

@@ -67,13 +67,13 @@ export function openReports(options: ReportsOptions) {
       distillRequirement: (question, context) => llm.distillRoundRequirement(question, context),
     },
   })
-  const records = new ReportRecords({ recorder, terminals, providerInfoOf })
+  const records = new ReportRecords({ recorder, terminals })
   const push = new ReportPush({
     ...{ recorder, records, terminals, screens, isEnabled },
     uploads: new ReportUploads({ access: auth, getUserId, getDeviceId }),
     running: new UnsentReports(join(dataFolder, 'report-records-running.json')),
     pending: new UnsentReports(join(dataFolder, 'report-records-pending.json')),
-    summarize: (material) => llm.summarizeCodingSession(material),
+    summarize: (material, plain) => llm.summarizeCodingSession(material, plain),
   })
   const config = new ReportConfigPush({ file: join(dataFolder, 'report-config-pending.json'), access: auth, getUserId })
 

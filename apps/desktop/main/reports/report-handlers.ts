@@ -19,7 +19,8 @@ export interface ReportHandlerDeps {
   readonly terminals: Pick<Terminals, 'shellStreamGetStats'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   /** Brings the cloud's record of a running terminal up to date. */
-  readonly pushLiveSessionRecord: (sessionId: string) => Promise<boolean>
+  /** Answers the id of the record that the cloud has now. */
+  readonly pushLiveSessionRecord: (sessionId: string) => Promise<string | undefined>
   /** Adds the user's choices that are still on their way to the cloud. */
   readonly withWaiting: (config: ReportConfig) => ReportConfig
   readonly roundsTodayFor: (cwd: string, cliCmd: string) => number
@@ -66,10 +67,11 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
     reportSessionDoc: async (sessionId, { open = true } = {}) => {
       const stats = terminals.shellStreamGetStats(sessionId)
       if (!stats) return { ok: false, error: '会话已结束（结束后会自动上报，稍后再生成）' }
-      if (!(await deps.pushLiveSessionRecord(sessionId))) {
+      const recordId = await deps.pushLiveSessionRecord(sessionId)
+      if (!recordId) {
         return { ok: false, error: '上报云端失败（离线或未登录），请稍后重试' }
       }
-      const answer = await api.requestSessionDoc(sessionId)
+      const answer = await api.requestSessionDoc(recordId)
       if (!answer.ok) return { ok: false, error: answer.error }
       const { html, url = '', title, project, cli = stats.meta?.cmd, date = dayKeyOf(Date.now()) } = answer
       if (html) {

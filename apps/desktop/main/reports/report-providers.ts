@@ -13,26 +13,28 @@ export interface ProviderInfo {
   readonly model?: string
 }
 
-export type ProviderInfoOf = (sessionId: string, providerId?: string | null, command?: string) => ProviderInfo
+/** What a terminal works with is asked when it opens: what is chosen later counts for later ones. */
+export type ProviderInfoOf = (sessionId: string) => ProviderInfo
 
-/** The model provider that a terminal works with; what can't be told is left out. */
+/** Nobody's but the agent's own. */
+const OFFICIAL = '官方账号'
+
+/** The model provider that is in force for a terminal now; what can't be told is left out. */
 export function providerInfos(
   terminals: Pick<Terminals, 'shellStreamList'>,
   providers: ReportProviders,
 ): ProviderInfoOf {
-  const ofTerminal = (sessionId: string) =>
-    terminals.shellStreamList().find((terminal) => terminal.sessionId === sessionId)?.effectiveProviderId
-  const ofAgent = (command = '') => {
-    const kind = switchableIn(command)
+  return (sessionId) => {
+    const terminal = terminals.shellStreamList().find((other) => other.sessionId === sessionId)
+    const kind = switchableIn(terminal?.meta?.cmd ?? '')
+    if (!kind) return {}
+    let providerId: string | null
     try {
-      return kind && providers.resolveLiveProviderId(kind)
+      providerId = terminal?.effectiveProviderId || providers.resolveLiveProviderId(kind)
     } catch {
-      return undefined // the agent's own files can't be read
+      return {} // the agent's own files can't be read
     }
-  }
-  return (sessionId, givenId, command) => {
-    const providerId = givenId?.trim() || ofTerminal(sessionId) || ofAgent(command)
-    if (!providerId) return {}
+    if (!providerId) return { providerName: OFFICIAL }
     const entry = providers.store.providerGet(providerId)
     const model = splitModelDecl(entry?.model ?? '').base
     return { providerId, ...(entry?.name && { providerName: entry.name }), ...(model && { model }) }

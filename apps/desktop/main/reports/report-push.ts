@@ -1,12 +1,12 @@
 import { setImmediate as pendingEvents } from 'node:timers/promises'
-import { messageOf } from '@kelvaron/shared'
+import { dayKeyOf, messageOf } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
 import { SentEntries } from './report-fingerprints.ts'
 import type { ReportRecorder } from './report-recorder.ts'
-import { isWorthReporting, type OwnedRecord, type ReportRecords } from './report-records.ts'
-import { summaryMaterial } from './report-text.ts'
+import { isWorthReporting, type OwnedRecord, type ReportRecords, terminalOf } from './report-records.ts'
+import { plainSummary, summaryMaterial } from './report-text.ts'
 import type { ReportUploads } from './report-uploads.ts'
 import { type PushOutcome, SendSlots } from './send-slots.ts'
 import type { UnsentReports } from './unsent-reports.ts'
@@ -15,6 +15,8 @@ const log = logOf('Report')
 
 /** Tries again what has failed. Where everything has arrived, it sends nothing. */
 const LIVE_PUSH_INTERVAL_MS = 5 * 60 * 1000
+/** After midnight, so that nobody takes it for the day before. */
+const NEW_DAY_MS = 100
 
 export interface ReportPushDeps {
   readonly recorder: ReportRecorder
@@ -26,7 +28,7 @@ export interface ReportPushDeps {
   readonly pending: UnsentReports
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats' | 'shellStreamGetTaskSummary'>
   readonly screens: Pick<Sensing, 'getCliOutputTail'>
-  readonly summarize: (material: string) => Promise<string>
+  readonly summarize: (material: string, plain: string) => Promise<string>
   readonly isEnabled: () => boolean
 }
 
@@ -42,6 +44,7 @@ export class ReportPush {
   /** How many rounds the last whole record had, where the cloud takes no others. */
   readonly #wholeRounds = new Map<string, number>()
   #loop: NodeJS.Timeout | undefined
+  #day = dayKeyOf(Date.now())
   #isFlushing = false
   #isFlushWanted = false
 
@@ -57,13 +60,26 @@ export class ReportPush {
     pending.flush()
     running.remove(left)
     recorder.changed.add((sessionId, delayMs) => this.scheduleDeltaPush(sessionId, delayMs))
-    this.#loop = setInterval(() => void this.#pushAll(), LIVE_PUSH_INTERVAL_MS).unref()
+    this.#waitForNextPush()
+  }
+
+  /** Also at midnight, when each open terminal begins a new record. */
+  #waitForNextPush(): void {
+    const now = Date.now()
+    const midnight = new Date(now).setHours(24, 0, 0, NEW_DAY_MS)
+    this.#loop = setTimeout(
+      () => {
+        this.#waitForNextPush()
+        void this.#pushAll()
+      },
+      Math.min(LIVE_PUSH_INTERVAL_MS, midnight - now),
+    ).unref()
   }
 
   /** The terminals end with the application, and nobody will be there to tell of it. */
   dispose(): void {
     const { records, running, pending, terminals, isEnabled } = this.#deps
-    clearInterval(this.#loop)
+    clearTimeout(this.#loop)
     for (const timer of this.#timers.values()) clearTimeout(timer)
     this.#timers.clear()
     const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
@@ -90,25 +106,30 @@ export class ReportPush {
     const { recorder, records, isEnabled } = this.#deps
     if (!isEnabled() || recorder.isEnded(sessionId)) return 'skip'
     return this.#slots.enqueueSessionPush(sessionId, 'delta', async () => {
-      const owned = isEnabled() ? records.ofRunning(sessionId) : undefined
-      const isEmpty = !owned?.record.rounds.length && !owned?.record.tasks.length
-      return owned && !isEmpty ? this.#sendChanges(owned) : 'skip'
+      const days = isEnabled() ? records.ofRunning(sessionId) : []
+      const outcomes: PushOutcome[] = []
+      for (const owned of days.filter(({ record }) => record.rounds.length + record.tasks.length > 0)) {
+        outcomes.push(await this.#sendChanges(owned))
+      }
+      return outcomes.find((outcome) => outcome === 'fail' || outcome === 'unsupported') ?? outcomes.at(-1) ?? 'skip'
     })
   }
 
-  /** The whole record with a summary, for a report that is made now. False when the cloud didn't take it. */
-  async pushLiveSessionRecord(sessionId: string): Promise<boolean> {
+  /** The whole record of today with a summary, for a report that is made now. Nothing when the cloud didn't take it. */
+  async pushLiveSessionRecord(sessionId: string): Promise<string | undefined> {
     const { recorder, records, screens } = this.#deps
-    if (recorder.isEnded(sessionId)) return false
+    if (recorder.isEnded(sessionId)) return undefined
+    let recordId: string | undefined
     const outcome = await this.#slots.enqueueSessionPush(sessionId, 'full', async () => {
-      const before = records.ofRunning(sessionId)
+      const before = records.ofRunning(sessionId).at(-1)
       const summary = before && (await this.#summaryOf(before, screens.getCliOutputTail(sessionId)))
       // with the rounds that came meanwhile
-      const owned = records.ofRunning(sessionId)
+      const owned = records.ofRunning(sessionId).at(-1)
       if (!owned || summary === undefined || owned.userId !== before?.userId) return 'skip'
+      recordId = owned.record.sessionId
       return this.#sendWhole({ ...owned, record: { ...owned.record, summary } })
     })
-    return outcome === 'ok'
+    return outcome === 'ok' ? recordId : undefined
   }
 
   async handleSessionEnd(snapshot: TerminalEndSnapshot): Promise<void> {
@@ -132,13 +153,18 @@ export class ReportPush {
     for (const owned of records.sharesOf(snapshot, tasks)) {
       // what stands on the screen is the work of whoever is there now
       const own = owned.userId === recorder.currentUserId() ? { tail, lastTaskSummary } : { tail: '' }
-      summaries.set(owned.userId, await this.#summaryOf(owned, own.tail, own.lastTaskSummary))
+      summaries.set(owned.record.sessionId + owned.userId, await this.#summaryOf(owned, own.tail, own.lastTaskSummary))
     }
     const shares = records.sharesOf(snapshot, tasks).map(({ userId, record }) => {
-      return { userId, record: { ...record, summary: summaries.get(userId) ?? '' } }
+      return { userId, record: { ...record, summary: summaries.get(record.sessionId + userId) ?? '' } }
     })
     recorder.endSession(sessionId)
-    for (const owned of shares) await this.#deliver(owned)
+    const [today] = shares.slice(-1)
+    for (const owned of shares.filter(({ record }) => isWorthReporting(record) || record.rounds.length > 0)) {
+      const isClosed = owned.record.sessionId !== today?.record.sessionId
+      // what the cloud has of the days before stays as it is
+      if (!isClosed || !this.#hasAll(owned)) await this.#deliver(owned)
+    }
     this.#forget(sessionId)
   }
 
@@ -210,6 +236,11 @@ export class ReportPush {
     return 'ok'
   }
 
+  #hasAll(owned: OwnedRecord): boolean {
+    const { rounds, tasks } = this.#sentOf(owned).changedOf(owned.record)
+    return rounds.length + tasks.length === 0
+  }
+
   #sentOf({ record }: OwnedRecord): SentEntries {
     const sent = this.#sent.get(record.sessionId) ?? new SentEntries()
     this.#sent.set(record.sessionId, sent)
@@ -219,18 +250,29 @@ export class ReportPush {
   #summaryOf({ record }: OwnedRecord, outputTail: string, taskLabel?: string): Promise<string> {
     const { terminals, summarize } = this.#deps
     const label = taskLabel ?? terminals.shellStreamGetTaskSummary(record.sessionId)
-    return summarize(summaryMaterial({ ...record, taskLabel: label, outputTail }))
+    const source = { ...record, taskLabel: label, outputTail }
+    return summarize(summaryMaterial(source), plainSummary(source))
   }
 
   /** One terminal after the other. */
   async #pushAll(): Promise<void> {
-    const { recorder, terminals, isEnabled } = this.#deps
+    const { recorder, records, terminals, isEnabled } = this.#deps
     const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
+    const today = dayKeyOf(Date.now())
+    if (today !== this.#day) {
+      this.#day = today
+      // first of all, since what they do from now on belongs to the new day
+      const days = agents.map(({ sessionId }) => records.ofRunning(sessionId))
+      for (const owned of days.flatMap((shares) => shares.slice(-2, -1))) {
+        if (!isWorthReporting(owned.record)) continue
+        await this.#deliver({ ...owned, record: { ...owned.record, summary: await this.#summaryOf(owned, '') } })
+      }
+    }
     for (const { sessionId } of agents) {
       const rounds = recorder.session(sessionId)?.rounds.length
       if (!rounds || (await this.pushSessionDeltaNow(sessionId)) !== 'unsupported') continue
       const isNew = rounds !== this.#wholeRounds.get(sessionId)
-      if (isNew && (await this.pushLiveSessionRecord(sessionId))) this.#wholeRounds.set(sessionId, rounds)
+      if (isNew && (await this.pushLiveSessionRecord(sessionId)) !== undefined) this.#wholeRounds.set(sessionId, rounds)
     }
   }
 
@@ -238,7 +280,7 @@ export class ReportPush {
     const { recorder, running } = this.#deps
     recorder.endSession(sessionId)
     running.removeSession(sessionId)
-    this.#sent.delete(sessionId)
+    for (const id of this.#sent.keys()) if (terminalOf(id) === sessionId) this.#sent.delete(id)
     this.#wholeRounds.delete(sessionId)
     clearTimeout(this.#timers.get(sessionId))
     this.#timers.delete(sessionId)

@@ -1,4 +1,12 @@
-import { collapseSpace, type ReportRound, read, reportSource, splitModelDecl, type TaskItem } from '@kelvaron/shared'
+import {
+  collapseSpace,
+  dayKeyOf,
+  type ReportRound,
+  read,
+  reportSource,
+  splitModelDecl,
+  type TaskItem,
+} from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
@@ -7,7 +15,7 @@ import { textBelowPrompt } from '../tasks/task-prompt.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { type Owner, Owners } from './report-owner.ts'
-import type { ProviderInfoOf } from './report-providers.ts'
+import type { ProviderInfo, ProviderInfoOf } from './report-providers.ts'
 import { timeOfTask } from './report-tasks.ts'
 import {
   cleanQuestionText,
@@ -44,9 +52,20 @@ export interface RecordedSession {
   /** As last seen: the terminal that takes this one's place also takes its queue, before this one has ended. */
   tasks: readonly TaskItem[]
   readonly openedBy: Owner
+  readonly provider: ProviderInfo
+  /** What the terminal had done by the beginning of each local day, and when it was last looked at. */
+  readonly days: Map<string, Activity>
+  activity: Activity
   /** Who was logged in, by the id of the round or task. */
   readonly owners: Map<string, Owner>
 }
+
+export interface Activity {
+  readonly activeMs: number
+  readonly outputBytes: number
+}
+
+const NONE: Activity = { activeMs: 0, outputBytes: 0 }
 
 /** Each answers a text also without a language model. */
 export interface RoundSummaries {
@@ -74,6 +93,8 @@ export class ReportRecorder {
   readonly #sessions = new Map<string, RecordedSession>()
   /** When they ended. */
   readonly #ended = new Map<string, number>()
+  /** Tasks that were done while nothing was to be recorded. They stay in their queue, and never get into a record. */
+  readonly #unrecorded = new Set<string>()
 
   constructor(deps: RecorderDeps) {
     this.#deps = deps
@@ -89,6 +110,9 @@ export class ReportRecorder {
       jobs: new Set(),
       tasks: [],
       openedBy: this.#owners.current(),
+      provider: this.#deps.providerInfoOf(sessionId),
+      days: new Map([[dayKeyOf(this.#clock.now()), NONE]]),
+      activity: NONE,
       owners: new Map(),
     }
     this.#sessions.set(sessionId, session)
@@ -140,8 +164,7 @@ export class ReportRecorder {
     if (!session || answer === '' || isTooShort) return
 
     const typed = session.instructions.shift() ?? ''
-    const command = this.#deps.terminals.shellStreamGetStats(sessionId)?.meta?.cmd
-    const { model, ...provider } = this.#deps.providerInfoOf(sessionId, undefined, command)
+    const { model, ...provider } = session.provider
     const round: HeldRound = {
       roundId,
       at,
@@ -199,6 +222,11 @@ export class ReportRecorder {
   queueChanged(sessionId: string): void {
     const session = this.session(sessionId)
     if (!session) return
+    if (!this.#deps.isEnabled()) {
+      const begun = this.#deps.queue.taskQueuePeek(sessionId)?.items.filter((task) => timeOfTask(task) > 0) ?? []
+      for (const { id } of begun) if (!session.owners.has(id)) this.#unrecorded.add(id)
+      return
+    }
     session.tasks = this.tasksOf(sessionId)
     for (const task of session.tasks) if (timeOfTask(task) > 0) this.ownerOf(session, task.id)
     this.changed.emit(sessionId, QUEUE_CHANGE_DELAY_MS)
@@ -206,7 +234,8 @@ export class ReportRecorder {
 
   /** All that its queue holds, or held when another terminal went on with it. */
   tasksOf(sessionId: string): readonly TaskItem[] {
-    return this.#deps.queue.taskQueuePeek(sessionId)?.items ?? this.#sessions.get(sessionId)?.tasks ?? []
+    const items = this.#deps.queue.taskQueuePeek(sessionId)?.items ?? this.#sessions.get(sessionId)?.tasks ?? []
+    return items.filter(({ id }) => !this.#unrecorded.has(id))
   }
 
   #taskLabel(sessionId: string): string | undefined {

@@ -1,8 +1,8 @@
-import { type ReportRecord, type ReportRound, type ReportTask, sameFolder } from '@kelvaron/shared'
+import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { TerminalEndSnapshot, TerminalSessionStats, Terminals } from '../terminals/terminals.ts'
-import type { ProviderInfoOf } from './report-providers.ts'
-import type { ReportRecorder } from './report-recorder.ts'
+import type { Entries } from './report-fingerprints.ts'
+import type { RecordedSession, ReportRecorder } from './report-recorder.ts'
 import { tasksBetween } from './report-tasks.ts'
 
 /** A terminal that was opened and closed again saw no work. */
@@ -10,6 +10,18 @@ const MIN_ACTIVE_MS = 15_000
 
 /** Of a terminal that hasn't ended, or of which nobody knows how it ended. */
 const NO_EXIT_CODE = -1
+
+/** Stands between a terminal's id and the day of its record, from the second day on. */
+const DAY_MARK = '@'
+
+/** The terminal of a record. */
+export function terminalOf(recordId: string): string {
+  return recordId.split(DAY_MARK)[0] ?? ''
+}
+
+function startOfDay(day: string): number {
+  return new Date(`${day}T00:00`).getTime()
+}
 
 /** Goes to this user's account and to no other. */
 export interface OwnedRecord {
@@ -22,7 +34,6 @@ type Figures = TerminalSessionStats | TerminalEndSnapshot
 export interface ReportRecordsDeps {
   readonly recorder: ReportRecorder
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats'>
-  readonly providerInfoOf: ProviderInfoOf
   readonly clock?: Clock
 }
 
@@ -36,12 +47,12 @@ export class ReportRecords {
     this.#clock = deps.clock ?? systemClock
   }
 
-  /** The part of whoever is logged in. Nothing for a terminal that has ended or has no agent. */
-  ofRunning(sessionId: string): OwnedRecord | undefined {
+  /** The part of whoever is logged in, a record for each day. None for a terminal that has ended or has no agent. */
+  ofRunning(sessionId: string): readonly OwnedRecord[] {
     const { recorder, terminals } = this.#deps
     const stats = recorder.isEnded(sessionId) ? null : terminals.shellStreamGetStats(sessionId)
-    if (stats?.kind !== 'cli') return undefined
-    return this.sharesOf(stats).find(({ userId }) => userId === recorder.currentUserId())
+    if (stats?.kind !== 'cli') return []
+    return this.sharesOf(stats).filter(({ userId }) => userId === recorder.currentUserId())
   }
 
   /** What the terminal's queue worked on while it ran. */
@@ -50,45 +61,63 @@ export class ReportRecords {
     return tasksBetween(items, figures.createdAt, 'endedAt' in figures ? figures.endedAt : figures.now)
   }
 
-  /** Mostly one. Where somebody else has logged in while the terminal ran, everybody's rounds and tasks by themselves. */
+  /**
+   * Mostly one. A terminal that is open for days has a record for each of them, the latest at the end: reports and
+   * figures go by the day on which a record begins. Where somebody else has logged in while it ran, everybody's rounds
+   * and tasks stand by themselves.
+   */
   sharesOf(figures: Figures, tasks = this.tasksOf(figures)): readonly OwnedRecord[] {
     const { recorder } = this.#deps
     const session = recorder.session(figures.sessionId)
     if (!session) return []
+    const today = dayKeyOf('endedAt' in figures ? figures.endedAt : figures.now)
+    const { activeMs, outputBytes } = figures
+    if (!session.days.has(today)) session.days.set(today, session.activity)
+    session.activity = { activeMs, outputBytes }
+
     const { rounds } = session
     const ownerOf = (id: string) => recorder.ownerOf(session, id)
+    const dayOf = (time: number) => [...session.days.keys()].findLast((day) => day <= dayKeyOf(time)) ?? today
     const users = new Set([...tasks.map(({ id }) => ownerOf(id)), ...rounds.map(({ roundId }) => ownerOf(roundId))])
     if (users.size === 0) users.add(session.openedBy.userId)
-    return [...users].map((userId) => ({
-      userId,
-      record: this.#record(
-        figures,
-        tasks.filter(({ id }) => ownerOf(id) === userId),
-        rounds.filter(({ roundId }) => ownerOf(roundId) === userId),
-      ),
-    }))
+    return [...session.days.keys()].flatMap((day) =>
+      [...users].flatMap((userId) => {
+        const own = {
+          tasks: tasks.filter(
+            (task) => ownerOf(task.id) === userId && dayOf(task.finishedAt || task.startedAt || 0) === day,
+          ),
+          rounds: rounds.filter(({ roundId, at }) => ownerOf(roundId) === userId && dayOf(at) === day),
+        }
+        const isEmpty = own.tasks.length === 0 && own.rounds.length === 0
+        // somebody else was there on that day
+        if (isEmpty && users.size > 1) return []
+        return [{ userId, record: this.#record(figures, session, day, own) }]
+      }),
+    )
   }
 
-  #record(figures: Figures, tasks: readonly ReportTask[], rounds: readonly ReportRound[]): ReportRecord {
-    const { sessionId, cwd, label, group, meta, createdAt, activeMs, outputBytes } = figures
-    const end = 'exitCode' in figures ? figures : { endedAt: figures.now, exitCode: NO_EXIT_CODE }
-    const providerId = 'exitCode' in figures ? figures.effectiveProviderId || figures.providerId : undefined
+  #record(figures: Figures, session: RecordedSession, day: string, own: Entries): ReportRecord {
+    const { sessionId, cwd, label, group, meta, createdAt } = figures
+    const days = [...session.days]
+    const place = days.findIndex(([other]) => other === day)
+    const [, before = session.activity] = days[place] ?? []
+    const [nextDay, after = session.activity] = days[place + 1] ?? []
+    const [endedAt, exitCode] =
+      'exitCode' in figures ? [figures.endedAt, figures.exitCode] : [figures.now, NO_EXIT_CODE]
     return {
-      sessionId,
+      sessionId: place === 0 ? sessionId : `${sessionId}${DAY_MARK}${day}`,
       project: cwd.split(/[/\\]/).findLast((segment) => segment !== '') ?? cwd,
       cwd,
       cliCmd: meta?.cmd,
       label,
       group,
-      ...this.#deps.providerInfoOf(sessionId, providerId, meta?.cmd),
-      startedAt: createdAt,
-      endedAt: end.endedAt,
-      activeMs,
-      outputBytes,
-      exitCode: end.exitCode,
+      ...session.provider,
+      startedAt: place === 0 ? createdAt : startOfDay(day),
+      ...(nextDay ? { endedAt: startOfDay(nextDay) - 1, exitCode: NO_EXIT_CODE } : { endedAt, exitCode }),
+      activeMs: after.activeMs - before.activeMs,
+      outputBytes: after.outputBytes - before.outputBytes,
       summary: '',
-      tasks,
-      rounds,
+      ...own,
     }
   }
 

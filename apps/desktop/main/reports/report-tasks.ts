@@ -52,6 +52,9 @@ function taskImageAnchors({ parts = [] }: TaskItem): readonly (ReportFile & { re
   })
 }
 
+/** An attachment is stored with its time and a random part before its name. */
+const STORED_AS = /^\d{13}_[0-9a-f]{8}_/
+
 function fileOf({ name, fileUrl, filePath }: ReportFile): ReportFile {
-  return { name, ...(fileUrl && { fileUrl }), ...(filePath && { filePath }) }
+  return { name: name.replace(STORED_AS, ''), ...(fileUrl && { fileUrl }), ...(filePath && { filePath }) }
 }

@@ -89,3 +89,8 @@ export function summaryMaterial({ tasks, taskLabel, label, outputTail, rounds }:
   ]
   return sections.filter(Boolean).join('\n\n') || label
 }
+
+/** The same in the user's own words. */
+export function plainSummary({ tasks, taskLabel, label }: SummarySource): string {
+  return tasks.map(({ title }) => title).join('；') || taskLabel || label
+}

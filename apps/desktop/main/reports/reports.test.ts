@@ -26,6 +26,7 @@ const WHOLE = 'POST /api/v1/report/records'
 let folder: string
 let cloud: LocalCloud
 let user: string
+let isRecording: boolean
 let open: { dispose(): void }[]
 
 beforeEach(async () => {
@@ -33,6 +34,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'reports-'))
   cloud = await startLocalCloud()
   user = 'anna'
+  isRecording = true
   open = []
 })
 afterEach(async () => {
@@ -60,7 +62,7 @@ function start() {
     home: folder,
     environment: {},
     dataFolder: folder,
-    settings: { getSetting: () => true as never },
+    settings: { getSetting: () => isRecording as never },
     auth: {
       getCloudApiBase: () => cloud.url,
       getEffectiveToken: () => (user === LOCAL_USER_ID ? '' : cloud.loginToken(user)),
@@ -75,7 +77,7 @@ function start() {
     },
     attachments: { taskFileOf: () => undefined },
     llm: {
-      summarizeCodingSession: (material) => llm.summarizeCodingSession(material),
+      summarizeCodingSession: (material, plain) => llm.summarizeCodingSession(material, plain),
       summarizeRoundCompletion: (answer) => llm.summarizeRoundCompletion(answer),
       distillRoundRequirement: (question, context) => llm.distillRoundRequirement(question, context),
     },
@@ -119,6 +121,12 @@ function start() {
       live.set(sessionId, { sessionId, kind: 'cli', ...terminal, ...times })
       figures.set(sessionId, live.get(sessionId)!)
       screens.set(sessionId, 'everything is done')
+    },
+    /** The agent has been at work for so much longer. */
+    works(sessionId: string, ms: number) {
+      const before = figures.get(sessionId)!
+      live.set(sessionId, { ...before, activeMs: before.activeMs + ms, now: Date.now() })
+      figures.set(sessionId, live.get(sessionId)!)
     },
     setTasks(sessionId: string, ...items: Partial<TaskItem>[]) {
       queues.set(
@@ -200,7 +208,7 @@ test('a task’s round and the terminal’s end reach the cloud as one record', 
     expect(records).toMatchObject([
       { exitCode: 0, rounds: [{}, {}, { detail: 'one last answer', summary: 'one last answer' }] },
     ])
-    expect(records[0]?.summary).toContain('【任务清单】 1. mend the login')
+    expect(records[0]?.summary).toBe('mend the login')
   })
 })
 
@@ -334,4 +342,38 @@ test('a cloud that takes whole records only gets those', async () => {
   desktop.endTerminal('tsh_a')
   await eventually(async () => expect(await answersInCloud()).toEqual(['one', 'two']))
   expect(pushes(PARTS)).toHaveLength(1)
+})
+
+test('a terminal that is open for days has a record for each, and none of them has what wasn’t to be recorded', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 3, 22) })
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  desktop.setTasks('tsh_a', { id: 't_1', title: 'on Tuesday' })
+  desktop.round('tsh_a', 1, 'late on Tuesday')
+  await eventually(async () => expect(await answersInCloud()).toHaveLength(1))
+
+  vi.setSystemTime(new Date(2026, 2, 4, 9))
+  desktop.works('tsh_a', 30 * MINUTE_MS)
+  desktop.round('tsh_a', 2, 'early on Wednesday')
+  isRecording = false
+  desktop.setTasks('tsh_a', { id: 't_1', title: 'on Tuesday', startedAt: 1 }, { id: 't_2', title: 'secret' })
+  isRecording = true
+  desktop.setTasks('tsh_a', { id: 't_2', title: 'secret' }, { id: 't_3', title: 'on Wednesday' })
+  desktop.endTerminal('tsh_a')
+  await eventually(async () => {
+    const records = await inCloud()
+    expect(
+      records.map(({ startedAt, activeMs, tasks, rounds }) => [
+        new Date(startedAt).getDate(),
+        activeMs / MINUTE_MS,
+        ...tasks.map(({ title }) => title),
+        ...rounds.map(({ detail }) => detail),
+      ]),
+    ).toEqual([
+      [4, 30, 'on Wednesday', 'early on Wednesday'],
+      [3, 1, 'on Tuesday', 'late on Tuesday'],
+    ])
+    expect(records[0]?.exitCode).toBe(0)
+  })
+  vi.useRealTimers()
 })

@@ -1,7 +1,7 @@
 import { listOf, openRecord, read, reportRecord, textOrEmpty } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
 import { maySendAs } from './report-owner.ts'
-import type { OwnedRecord } from './report-records.ts'
+import { type OwnedRecord, terminalOf } from './report-records.ts'
 
 /** More than a week of work; each may have a megabyte. */
 const MOST_WAITING = 100
@@ -48,7 +48,7 @@ export class UnsentReports {
   }
 
   removeSession(sessionId: string): void {
-    this.#keep(({ record }) => record.sessionId !== sessionId)
+    this.#keep(({ record }) => terminalOf(record.sessionId) !== sessionId)
   }
 
   flush(): void {

@@ -1,4 +1,4 @@
-import { exactClockText } from '@kelvaron/shared'
+import { dayKeyOf, exactClockText } from '@kelvaron/shared'
 import { useMemo, useState } from 'react'
 import { IconButton } from '../widgets/Button.tsx'
 import { Tabs } from '../widgets/Choice.tsx'
@@ -53,7 +53,7 @@ export function UsageDetails({ usage, range, tab, onTab }: UsageDetailsProps) {
       </header>
       <div className="card scroll">
         {tab === 'logs' ? (
-          <LogTable rows={onPage(log)} />
+          <LogTable rows={onPage(log)} hasDays={isOverDays(log)} />
         ) : (
           <GroupTable name={tab === 'providers' ? '供应商' : '模型'} groups={onPage(groups)} />
         )}
@@ -90,7 +90,14 @@ export function UsageDetails({ usage, range, tab, onTab }: UsageDetailsProps) {
   )
 }
 
-function LogTable({ rows }: { readonly rows: readonly LogRow[] }) {
+/** The rows come in the order of their time. */
+function isOverDays(log: readonly LogRow[]): boolean {
+  const [newest, oldest] = [log[0], log.at(-1)]
+  return newest !== undefined && oldest !== undefined && dayKeyOf(newest.at) !== dayKeyOf(oldest.at)
+}
+
+function LogTable({ rows, hasDays }: { readonly rows: readonly LogRow[]; readonly hasDays: boolean }) {
+  const timeText = (at: number) => (hasDays ? `${dayKeyOf(at).slice(5)} ${exactClockText(at)}` : exactClockText(at))
   return (
     <table className="table">
       <thead>
@@ -111,8 +118,10 @@ function LogTable({ rows }: { readonly rows: readonly LogRow[] }) {
         {rows.map((row, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: rounds have nothing that tells them apart, and rows no state
           <tr key={index}>
-            <td>{row.at > 0 ? exactClockText(row.at) : '—'}</td>
-            <td>{applicationText(row.session)}</td>
+            <td>{row.at > 0 ? timeText(row.at) : '—'}</td>
+            <td className="table__name" title={applicationText(row.session)}>
+              {applicationText(row.session)}
+            </td>
             <td>{row.provider}</td>
             <td className="mono">{row.model}</td>
             <td>{row.requests ?? '—'}</td>

@@ -47,7 +47,12 @@ export function tableCount(count: number): string {
 
 /** By what projects are ranked. */
 export const METRICS = [
-  { key: 'active', label: '活跃时长', valueOf: (unit: UnitTotals) => unit.totalActiveMs, format: durationText },
+  {
+    key: 'active',
+    label: '活跃时长',
+    valueOf: (unit: UnitTotals) => Math.round(unit.totalActiveMs / MINUTE_MS) * MINUTE_MS,
+    format: durationText,
+  },
   {
     key: 'sessions',
     label: '场次数',
