@@ -1,4 +1,5 @@
-import { CLI_KINDS, type CliKind } from './agents/agents.ts'
+import { CLI_KINDS, type CliKind, factsOf } from './agents/agents.ts'
+import { splitModelDecl } from './endpoints.ts'
 import {
   amount,
   filledText,
@@ -24,6 +25,11 @@ export const providerSource = record({
   appType: maybe(oneOf('claude', 'codex')),
 })
 export type ProviderSource = ReadBy<typeof providerSource>
+
+/** Only an agent that asks for several models understands a context window behind a name; others would ask for it. */
+export function modelNameFor(cli: CliKind, model: string): string {
+  return factsOf(cli).providers.tiers ? model.trim() : splitModelDecl(model).base
+}
 
 /** What makes or changes an entry. */
 export const providerInput = record({

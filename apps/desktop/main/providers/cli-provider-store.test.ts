@@ -101,4 +101,9 @@ test('a damaged store is kept beside the new one; entries of unknown agents are 
   home.write('data/cli-providers.json', '{"providers": [{"id": "x", "cli": "new"}, {"id": "y", "cli": "kimi"}, null]}')
   providers = await home.open()
   expect(providers.store.providerList().map((entry) => entry.id)).toEqual(['y'])
+
+  const models = ['claude', 'codex'].map((cli) => ({ id: cli, cli, model: 'm[1M]' }))
+  home.write('data/cli-providers.json', JSON.stringify({ providers: models }))
+  providers = await home.open()
+  expect(providers.store.providerList().map((entry) => entry.model)).toEqual(['m[1M]', 'm'])
 })

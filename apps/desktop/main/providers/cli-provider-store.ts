@@ -3,6 +3,7 @@ import {
   listOf,
   maybe,
   messageOf,
+  modelNameFor,
   openRecord,
   otherwise,
   type ProviderInput,
@@ -124,7 +125,7 @@ export class CliProviderStore {
       name,
       baseUrl,
       apiKeyEnc: apiKeyEnc ?? old?.apiKeyEnc ?? '',
-      model,
+      model: modelNameFor(input.cli, model),
       kimiType: input.kimiType,
       kimiMaxContext: input.kimiMaxContext,
       aliasModels: input.aliasModels === undefined ? old?.aliasModels : normalizeAliasModels(input.aliasModels),
@@ -235,7 +236,9 @@ export class CliProviderStore {
 function parseStore(content: unknown): StoreFile {
   const store = read(storeFile, content ?? {})
   if (!store) throw new Error('not a provider store')
-  return store
+  // earlier versions kept what was meant for Claude Code alone
+  const providers = store.providers.map((entry) => ({ ...entry, model: modelNameFor(entry.cli, entry.model) }))
+  return { ...store, providers }
 }
 
 function normalizeAliasModels(map: Readonly<Record<string, string>>): Record<string, string> | undefined {

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
@@ -44,6 +44,18 @@ describe('the file for another machine', () => {
     expect(JSON.parse(home.read('export.json')).providers).toEqual([
       { cli: 'claude', name: 'Deep', baseUrl: 'https://deep.test/v1' },
     ])
+  })
+
+  test('comes whole or not at all', async () => {
+    addProvider(providers, 'claude')
+    home.chosenFile = home.path('in.json')
+    home.write(
+      'in.json',
+      JSON.stringify({ providers: [1, 2].map((n) => ({ cli: 'kimi', name: `${n}`, baseUrl: 'http://a' })) }),
+    )
+    mkdirSync(home.path('data/cli-providers.json.kelvaron-tmp/x'), { recursive: true })
+    expect(await importAgain()).toMatchObject({ ok: false, error: expect.stringContaining('写入失败') })
+    expect(providers.store.providerList()).toHaveLength(1)
   })
 
   test('is read row by row', async () => {

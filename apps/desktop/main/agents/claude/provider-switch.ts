@@ -21,6 +21,7 @@ import {
   CLAUDE_ALIAS_RE,
   CLAUDE_ALIASES,
   claudeTargetEnv,
+  USUAL_WINDOW,
 } from './target-env.ts'
 
 /** What points Claude Code to a provider, whoever has written it. */
@@ -73,7 +74,7 @@ export function applyClaude(
     const detail = [
       '已写入 settings.json —— 新开 claude 会话生效',
       tiers > 0 ? `，含分档模型 ${tiers} 项` : '',
-      `，自动压缩上限 ${Math.round(window / 10_000)} 万`,
+      window > USUAL_WINDOW ? `，自动压缩上限 ${Math.round(window / 10_000)} 万` : '',
       stripAliasModels ? '（已清理其余模型别名键）' : '',
     ]
     return { wanted, detail: detail.join('') }

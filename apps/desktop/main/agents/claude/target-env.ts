@@ -18,7 +18,7 @@ export const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
  */
 const BIG_WINDOW_CAP = 700_000
 /** Of a model that it doesn't know, the agent assumes a window of a million. */
-const USUAL_WINDOW = 200_000
+export const USUAL_WINDOW = 200_000
 
 /** Stands beside `env` and names a program that prints a key: the user's own too. */
 export const API_KEY_HELPER = 'apiKeyHelper'

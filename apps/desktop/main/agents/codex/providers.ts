@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { read, record, splitModelDecl, trimmedText } from '@kelvaron/shared'
+import { read, record, trimmedText } from '@kelvaron/shared'
 import { readJsonObject, readLinesIfExists, tomlFindTopKey, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
@@ -36,7 +36,7 @@ export const providers: AgentProviders = {
 }
 
 function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  const { base: model } = splitModelDecl(entry.model)
+  const { model } = entry
   return applyToml(tools, toml, entry, {
     keys: { model_provider: OUR_NAME, ...(model && { model }) },
     tables: [

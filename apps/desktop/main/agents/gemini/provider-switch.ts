@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { splitModelDecl } from '@kelvaron/shared'
 import { envGetValue, envKeys, envRemoveKeys, envSetKey, joinLines, splitLines } from '../../kit/cli-config-io.ts'
 import { JsonSettings } from '../config/json-settings.ts'
 import {
@@ -90,7 +89,7 @@ function openGemini(texts: Texts): GeminiSettings {
 
 export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
   return switchTo(tools, files, entry, (settings, previous) => {
-    const { base: model } = splitModelDecl(entry.model)
+    const { model } = entry
     const aside = [...settings.managedKeys().map((key) => IN_ENV + key), ...Object.keys(previous?.priorValues ?? {})]
     const values = { [API_KEY]: entry.apiKey, [BASE_URL]: entry.baseUrl, ...(model && { [MODEL]: model }) }
     const broken = Object.entries(values).find(([, value]) => /[\r\n]/.test(value))

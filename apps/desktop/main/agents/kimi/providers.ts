@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { splitModelDecl } from '@kelvaron/shared'
 import { readLinesIfExists, tomlFindSection, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable, rawSectionValue, tablesUnder } from '../config/found.ts'
@@ -46,7 +45,7 @@ export const providers: AgentProviders = {
 }
 
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
-  const { base: model } = splitModelDecl(entry.model)
+  const { model } = entry
   if (!model) {
     const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
     return { ok: false, detail, cli: 'kimi' }

@@ -50,7 +50,6 @@ it('opens tiers that follow the default model empty, so that they follow the nex
 
 it('declares a context window to Claude Code only', () => {
   expect(inputOf(filled, 'codex', undefined).model).toBe('big')
-  expect(formOf(entryOf('old', 'gemini', { model: 'big[1M]' }), []).model).toBe('big')
 })
 
 it('tells an edit that reaches the agent from a new name', () => {

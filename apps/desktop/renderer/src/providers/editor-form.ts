@@ -1,6 +1,7 @@
 import {
   type CliKind,
   factsOf,
+  modelNameFor,
   type ProviderInput,
   type ProviderPublicView,
   type ProviderTemplate,
@@ -46,7 +47,7 @@ const nameKey = (tier: ClaudeTier) => `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`
 
 export function formOf(entry: ProviderPublicView | undefined, templates: readonly ProviderTemplate[]): EditorForm {
   const aliases = entry?.aliasModels ?? {}
-  const model = entry ? modelFor(entry.cli, entry.model) : ''
+  const { model = '' } = entry ?? {}
   // what follows the default model stays empty, so that it also follows the next one
   const tierOf = (tier: ClaudeTier) => {
     const { [modelKey(tier)]: own = '', [nameKey(tier)]: name = '' } = aliases
@@ -63,11 +64,6 @@ export function formOf(entry: ProviderPublicView | undefined, templates: readonl
     templateKey: templates.find(({ baseUrl }) => sameEndpoint(baseUrl, entry?.baseUrl))?.key ?? '',
     filled: undefined,
   }
-}
-
-/** Only an agent that asks for several models understands a context window behind a name. */
-function modelFor(cli: CliKind, model: string): string {
-  return factsOf(cli).providers.tiers ? model.trim() : splitModelDecl(model).base
 }
 
 /** Fills in what the vendor needs, and leaves alone what the user has written. */
@@ -140,7 +136,7 @@ export function inputOf(form: EditorForm, cli: CliKind, id: string | undefined):
   return {
     ...endpointOf(form, cli, id),
     name: form.name.trim(),
-    model: modelFor(cli, form.model),
+    model: modelNameFor(cli, form.model),
     aliasModels: factsOf(cli).providers.tiers ? aliasModelsOf(form) : undefined,
     kimiMaxContext: factsOf(cli).providers.protocols ? (context > 0 ? context : DEFAULT_KIMI_CONTEXT) : undefined,
   }

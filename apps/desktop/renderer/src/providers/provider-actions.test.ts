@@ -39,6 +39,7 @@ it('switches an entry on by itself only when the user has just added it, and it 
   list = answerOf([entryOf('only'), entryOf('k1', 'kimi'), entryOf('k2', 'kimi')])
   const { store, actions } = start()
   await actions.refresh()
+  bridge.cliProviderDelete = vi.fn(async () => ({ ok: true }))
   await actions.remove(entryOf('k2', 'kimi'))
   expect(activated()).toEqual([])
 
