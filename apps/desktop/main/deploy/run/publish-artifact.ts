@@ -23,20 +23,17 @@ export interface FinishedBuild {
   readonly startedAt: number
 }
 
-/** Of a service there is no sign in it, such as a start page: that this very build has written there is sign enough. */
-function justWritten(projectDir: string, since: number): ArtifactLocation | undefined {
-  const isNew = (path: string) => (statsOf(path)?.mtimeMs ?? 0) >= since
-  const folders = projectDir ? ['dist', 'build', 'out'].map((name) => join(projectDir, name)) : []
-  const path = folders.find(
-    (folder) => isFolder(folder) && [folder, ...entriesOf(folder).map(({ name }) => join(folder, name))].some(isNew),
-  )
-  return path ? { path, kind: 'dir' } : undefined
+/** A folder keeps its time while the files in it are written anew. */
+function changedAt({ path }: Pick<ArtifactLocation, 'path'>): number {
+  const files = isFolder(path) ? entriesOf(path).map(({ name }) => join(path, name)) : []
+  return Math.max(...[path, ...files].map((file) => statsOf(file)?.mtimeMs ?? 0))
 }
 
-/** Of a site its start page counts: its folder keeps its time while the files in it change. */
-function changedAt({ path }: ArtifactLocation): number {
-  const times = [path, join(path, 'index.html')].map((file) => statsOf(file)?.mtimeMs ?? 0)
-  return Math.max(...times)
+/** Of a service there is no sign in it, such as a start page: that this very build has written there is sign enough. */
+function justWritten(projectDir: string, since: number): ArtifactLocation | undefined {
+  const folders = projectDir ? ['dist', 'build', 'out'].map((name) => join(projectDir, name)) : []
+  const path = folders.find((folder) => isFolder(folder) && changedAt({ path: folder }) >= since)
+  return path ? { path, kind: 'dir' } : undefined
 }
 
 /** What this run's build has made: at the usual places, where the build said, where a model looks, or from the user. */

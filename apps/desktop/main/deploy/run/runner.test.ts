@@ -402,9 +402,12 @@ test('what a small service uploads is asked once, and known from then on', async
   expect(learnt()).toMatchObject([{ stepId: 'collect', newCmd: 'server.js' }])
   events = []
   expect((await publish('two.js', { artifactPath: 'server.js' })).ok).toBe(true)
-  // what this very build has written needs no sign such as a start page
-  const build = 'mkdir -p dist; cp server.js dist/index.js'
-  expect((await publish('three', { localBuildCmd: build })).ok).toBe(true)
+  // what this very build has written needs no sign such as a start page, also over older files
+  write({ 'project/dist/index.js': 'old' })
+  utimesSync(join(root, 'project/dist'), 1000, 1000)
+  const built = await publish('three', { localBuildCmd: 'cat server.js > dist/index.js' })
+  expect(built).toMatchObject({ ok: true })
+  expect(built.warnings).toBeUndefined()
   expect((await publish('four', { artifactPath: '.' })).warnings).toEqual(['代码历史（.git）也上传了'])
   expect(questions()).toEqual([])
   expect([readFileSync(join(root, 'two.js'), 'utf8'), filesIn('three')]).toEqual([

@@ -6,6 +6,7 @@ import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Empty } from '../widgets/Feedback.tsx'
 import { TitlebarTools, type ViewProps } from '../widgets/FrameView.tsx'
+import { useFocusReturn } from '../widgets/layers.ts'
 import { DeployDialog, type DeployPrompt } from './DeployDialogs.tsx'
 import { DeployRunCard } from './DeployRunCard.tsx'
 import { DeployCenter } from './deploy-center.ts'
@@ -56,6 +57,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const [editorServerId, setEditorServerId] = useState('')
   /** Over the editor: the logins, or the form for a new one. */
   const [managed, setManaged] = useState<'servers' | 'new server'>()
+  useFocusReturn(managed !== undefined)
   const [prompt, setPrompt] = useState<DeployPrompt>()
 
   const selected = targets.find(({ id }) => id === selectedId)

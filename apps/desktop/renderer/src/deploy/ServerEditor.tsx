@@ -2,7 +2,7 @@ import type { DeployServer, ServerTestResult } from '@kelvaron/shared'
 import { useId, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
-import { useLeaving } from '../widgets/Leaving.tsx'
+import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import {
   formOfServer,
@@ -50,8 +50,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
   }
 
   const { leave, question } = useLeaving({
-    hasUnsavedWork: () => JSON.stringify(form) !== JSON.stringify(opened),
-    note: '离开后这些修改不会保留。',
+    hasUnsavedWork: () => isEdited(form, opened),
     missing: isComplete ? [] : ['服务器名称、主机和账号'],
     onSave: () => void save(),
     onLeave: onBack,

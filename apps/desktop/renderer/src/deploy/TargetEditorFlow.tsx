@@ -114,8 +114,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   const { leave, question } = useLeaving({
     hasUnsavedWork: () =>
       seeded || formKey(form) !== formKey(opened) || (target !== undefined && serverId !== target.serverId),
-    note:
-      canSave || isFormal ? '离开后这些修改不会保留。' : '离开后这些修改不会保留；还没有选服务器，保存会先存成草稿。',
+    ...(!canSave && !isFormal && { note: '不保存就离开，刚才填写的内容会丢失。还没有选服务器，保存会先存成草稿。' }),
     missing: [...(isNamed ? [] : ['名称']), ...(isFormal && !server ? ['服务器'] : [])],
     onSave: () => save(!canSave),
     onLeave: onCancel,
@@ -157,10 +156,16 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     card?.scrollIntoView({ behavior: 'smooth', block: 'start' })
     card?.querySelector<HTMLElement>('.form__pair :is(input, textarea, .select)')?.focus({ preventScroll: true })
   })
+  const firstCard = items[0]?.id
+  const hasServer = server !== undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a server that was just made leads on to the cards
+  useEffect(() => {
+    if (hasServer && firstCard && document.activeElement === document.body) openCard(firstCard)
+  }, [hasServer])
   const remove = (id: string) => change((now) => removeCard(now, id))
   const askToRemove = (id: string) => {
-    const name = items.find((item) => item.id === id)
-    if (isCardFilled(form, id)) setDropped({ id, name: (name?.build ?? name?.step)?.name || '本地编译' })
+    const item = items.find((other) => other.id === id)
+    if (isCardFilled(form, id)) setDropped({ id, name: (item?.build ?? item?.step)?.name || '本地编译' })
     else remove(id)
   }
   const rename = (id: string, name: string) => change((now) => changeStep(now, id, (step) => ({ ...step, name })))

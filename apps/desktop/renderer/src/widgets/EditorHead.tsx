@@ -22,6 +22,11 @@ export function EditorHead({ title, icon, backTitle, onBack, marks, children }: 
   const goBack = useStableCallback(onBack)
   useWholeDoubleClick()
   useEffect(() => {
+    // what had the keyboard is out of sight, and no field of this page has taken it
+    const { activeElement, body } = document
+    if (activeElement === body || !activeElement?.checkVisibility()) head.current?.focus({ preventScroll: true })
+  }, [])
+  useEffect(() => {
     // whatever lies over the page, or has the keyboard and a use for the key, has taken it by now
     const onKeyDown = (event: KeyboardEvent) => {
       const isShown = (head.current?.getClientRects().length ?? 0) > 0
@@ -33,7 +38,7 @@ export function EditorHead({ title, icon, backTitle, onBack, marks, children }: 
     return () => window.removeEventListener('keydown', onKeyDown)
   }, [goBack])
   return (
-    <header ref={head} className="editor__head">
+    <header ref={head} className="editor__head" tabIndex={-1}>
       <Button look="quiet" icon="chevron-left" title={backTitle} onClick={onBack}>
         返回
       </Button>
