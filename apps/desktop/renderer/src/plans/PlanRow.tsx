@@ -65,6 +65,17 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
           <span>{tasks.length} 项</span>
         </>
       }
+      why={
+        isBad && lastRun ? (
+          <>
+            <span>{formatShortDateTime(lastRun.at)}</span>
+            <span className="cut" title={lastRun.summary}>
+              {lastRun.summary}
+            </span>
+            {lastRun.sessionId ? <GotoTerminal onClick={() => act('terminal')} /> : null}
+          </>
+        ) : null
+      }
       when={
         isRunning ? (
           plan.activeRunSessionId && <GotoTerminal onClick={() => act('terminal')} />
@@ -73,8 +84,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
             {isOver || status === 'off' || next === undefined ? null : (
               <span title={`下次 ${formatShortDateTime(next)}`}>下次 {nextText}</span>
             )}
-            {status === 'wait' && next !== undefined ? null : <LastRun plan={plan} isOver={isOver} isBad={isBad} />}
-            {isBad && lastRun?.sessionId ? <GotoTerminal onClick={() => act('terminal')} /> : null}
+            {isBad || (status === 'wait' && next !== undefined) ? null : <LastRun plan={plan} isOver={isOver} />}
           </>
         )
       }
@@ -126,27 +136,13 @@ function GotoTerminal({ onClick }: { readonly onClick: () => void }) {
   )
 }
 
-interface LastRunProps {
-  readonly plan: ScheduledPlan
-  readonly isOver: boolean
-  /** Whoever comes back in the morning reads why. */
-  readonly isBad: boolean
-}
-
-function LastRun({ plan: { lastRun }, isOver, isBad }: LastRunProps) {
+function LastRun({ plan: { lastRun }, isOver }: { readonly plan: ScheduledPlan; readonly isOver: boolean }) {
   if (!lastRun) return isOver ? '未执行' : '尚未执行过'
   const { at, summary } = lastRun
-  const look = isBad ? 'is-bad' : undefined
   return (
     <>
-      <span className={look} title={summary}>
-        上次 {formatShortDateTime(at)}
-      </span>
-      {isOver || isBad ? (
-        <span className={classNames('cut', look)} title={summary}>
-          {summary}
-        </span>
-      ) : null}
+      <span title={summary}>上次 {formatShortDateTime(at)}</span>
+      {isOver ? <span className="cut">{summary}</span> : null}
     </>
   )
 }

@@ -11,6 +11,8 @@ interface ScheduleRowProps {
   /** Behind the name. */
   readonly badges: ReactNode
   readonly details: ReactNode
+  /** What went wrong the last time, for whoever comes back the next morning. */
+  readonly why?: ReactNode
   readonly when: ReactNode
   /** Shown while the row is pointed at or has the keyboard. */
   readonly actions: ReactNode
@@ -19,7 +21,19 @@ interface ScheduleRowProps {
 }
 
 /** One line of the plans' view. A press anywhere but on its own buttons opens it. */
-export function ScheduleRow({ id, name, look, dot, badges, details, when, actions, end, onOpen }: ScheduleRowProps) {
+export function ScheduleRow({
+  id,
+  name,
+  look,
+  dot,
+  badges,
+  details,
+  why,
+  when,
+  actions,
+  end,
+  onOpen,
+}: ScheduleRowProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button
     <li
@@ -39,6 +53,7 @@ export function ScheduleRow({ id, name, look, dot, badges, details, when, action
           {badges}
         </div>
         <div className="plan__more">{details}</div>
+        {why ? <div className="plan__why">{why}</div> : null}
       </div>
       <div className="plan__acts" data-own-press="">
         {actions}
