@@ -13,6 +13,7 @@ import { withPermMode } from '../presets/preset-form.ts'
 import { PresetBinds } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
 import { requestForAgent, requestForPane } from './open-requests.ts'
+import { dropProblem, showProblem } from './opening-problem.ts'
 import { PaneActivity } from './pane-activity.ts'
 import { LayoutMemory } from './panel-layout.ts'
 import { keepPresetUses, PanelPresets, rememberedPresets } from './panel-presets.ts'
@@ -30,7 +31,6 @@ import {
 } from './panes.ts'
 import { ProviderRestarts } from './provider-restarts.ts'
 import { SessionOutput } from './session-output.ts'
-import { dropNotice, notify } from './system-notice.ts'
 
 /** Tabs are still on the move: the main process hears the order afterwards. */
 const REORDER_MS = 400
@@ -197,10 +197,10 @@ export class PanelStore {
     const answer = await callBridge('shellSpawn', request.cwd, request.opts)
     if (!answer?.sessionId) {
       console.log('[terminal] spawn failed:', answer?.error)
-      notify('终端创建失败', answer?.error)
+      showProblem('终端创建失败', answer?.error)
       return ''
     }
-    dropNotice()
+    dropProblem()
     this.#opened.set(answer.sessionId, request)
     this.#set({ panes: addPane(this.#state.panes, paneFromAnswer(answer, request.opts)) })
     this.showPane(answer.sessionId)
@@ -216,7 +216,7 @@ export class PanelStore {
     const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId })
     this.#restarting.delete(sessionId)
     if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, keepFocus)
-    else notify('终端重启失败', answer?.error || '未知错误')
+    else showProblem('终端重启失败', answer?.error || '未知错误')
   }
 
   #restarted(old: PaneRecord, answer: TerminalSpawnAnswer, request: OpenRequest, keepFocus: boolean): void {
