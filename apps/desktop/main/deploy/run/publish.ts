@@ -1,7 +1,6 @@
 import { type DeployBackup, type DeployStep, type DeployTarget, messageOf, type ProjectProfile } from '@kelvaron/shared'
 import { detectProjectProfile, profileSummary } from '../project/project.ts'
 import { healthCommandOf } from '../remote/readiness.ts'
-import type { MainSession } from '../remote/transport.ts'
 import { cdTargetOf } from './commands.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { verifyHealth } from './health-verdict.ts'
@@ -53,11 +52,11 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
     try {
       if (hasLocalStage) {
         // a build takes its time, and a login that fails is better known before it
-        await session.sshExec('true')
+        await session.open()
         endIfStopped(tools)
         const summary = profileSummary(profile)
         if (summary) report.line('collect', `（${summary}）`)
-        const finished = localBuildCmd.trim() ? await build(tools, session) : undefined
+        const finished = localBuildCmd.trim() ? await build(tools) : undefined
         loop.artifact = await collectArtifact(tools, profile, finished)
       }
       if (uploadsFirst && loop.artifact) {
@@ -94,13 +93,8 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
   }
 }
 
-async function build(tools: RunTools, session: MainSession): Promise<FinishedBuild> {
+async function build(tools: RunTools): Promise<FinishedBuild> {
   const { run, report, target, transport } = tools
-  report.running('build')
-  // nobody wants to build for minutes and hear then that the password is wrong
-  report.line('build', '（先登录服务器…）')
-  await session.open()
-  endIfStopped(tools)
   const own = target.localBuildCmd ?? ''
   let command = own
   let tail = ''
