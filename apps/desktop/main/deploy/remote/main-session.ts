@@ -204,7 +204,9 @@ export class DeployMainSession implements MainSession {
     const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
     const startedAt = steadyClock.now()
     let until = startedAt + limitMs
-    let end = await session.run(command, Math.min(limitMs, WAITING_LINE_MS), onLine)
+    // what the user isn't shown is none of his commands, and the blank keeps it out of his history
+    const typed = onLine ? command : ` ${command}`
+    let end = await session.run(typed, Math.min(limitMs, WAITING_LINE_MS), onLine)
     for (;;) {
       if (this.#run.signal.aborted || end.state === 'stopped') {
         const moved = kind === 'backup' && /^\s*mv\s/.test(command) && (await session.finish(MOVE_MS))

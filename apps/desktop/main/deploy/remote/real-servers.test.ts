@@ -1,4 +1,5 @@
 import {
+  existsSync,
   lstatSync,
   mkdtempSync,
   readdirSync,
@@ -63,7 +64,7 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   expect(await session.sshExec('where; greet you; echo "$REGION"; umask')).toMatchObject({
     output: expect.stringMatching(/^here\nhello you\nnorth 中\n0?027$/),
   })
-  expect(await session.sshExec('rm -rf ./$APP/*')).toMatchObject({ ok: true })
+  expect(await session.sshExec('rm -rf ./$APP/*', { onLine: () => {} })).toMatchObject({ ok: true })
   expect(lostSince(before, home)).toEqual(['shop/index.html'])
 
   // busybox would run what it has kept of the line
@@ -74,6 +75,11 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   await end()
   expect(stage.questions()).toEqual([])
   await nothingKept(home)
+  if (kind !== 'rhel') return
+  const history = join(home, '.bash_history')
+  await waitFor(() => existsSync(history), 'the history')
+  // of all that was typed, only what the user was shown
+  expect(readFileSync(history, 'utf8')).toBe('rm -rf ./$APP/*\n')
 })
 
 test.concurrent.for(['bash', 'zsh', 'ash'] as const)(

@@ -103,6 +103,8 @@ export function promptRequest(name: string, serial: number): string {
     'setopt promptsubst nopromptcr nopromptsp rmstarsilent histignorespace; ' +
     'pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
   const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
+  // unless the user keeps such lines out as well, this one is in the history by now
+  const history = `case $(history 1) in *${name}*) history -d -1;; esac 2>/dev/null; HISTCONTROL=ignorespace:\${HISTCONTROL-}`
   // a shell inside may have inherited it, and must not call it from itself
   const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
   return [
@@ -110,7 +112,7 @@ export function promptRequest(name: string, serial: number): string {
     "trap '' HUP",
     'pl_ps=$PS1',
     `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
-    `[ "\${BASH_VERSION-}" ] && HISTCONTROL=ignorespace:\${HISTCONTROL-} && case \${PROMPT_COMMAND-} in ${bash}`,
+    `[ "\${BASH_VERSION-}" ] && { ${history}; case \${PROMPT_COMMAND-} in ${bash}; }`,
     // where root's \`cp\` asks about each file, no copy would ever end
     'unalias cp mv rm 2>/dev/null',
     // the status that the prompt shows next must not be that of this line

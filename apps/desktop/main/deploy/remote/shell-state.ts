@@ -25,8 +25,8 @@ const OWN = [
   'SSH_.*|XDG_SESSION_ID|TTY|PS[12]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
   'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|HISTCONTROL|SHLVL|COLUMNS|LINES',
 ].join('|')
-/** Options that can't be set in a running shell. */
-const FIXED = 'interactive|monitor|zle|stdin|restricted|privileged|login|single'
+/** Options that can't be set in a running shell, and one that would write what follows it into the user's history. */
+const FIXED = 'history|interactive|monitor|zle|stdin|restricted|privileged|login|single'
 
 const ZSH_VARIABLES =
   `for pl in \${(ko)parameters}; do [[ $parameters[$pl] = *(readonly|hideval)* || ( $parameters[$pl] = *special* && ` +

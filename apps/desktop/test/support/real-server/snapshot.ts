@@ -11,7 +11,8 @@ export function snapshot(folder: string): Snapshot {
     paths.flatMap((path) => {
       const stats = lstatSync(join(folder, path))
       if (stats.isSymbolicLink()) return [[path, `-> ${readlinkSync(join(folder, path))}`]]
-      if (!stats.isFile()) return []
+      // a shell writes its history anew at its end
+      if (!stats.isFile() || path.endsWith('_history')) return []
       return [
         [
           path,

@@ -1,0 +1,89 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DeployProgressEvent } from '@kelvaron/shared'
+import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
+import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import type { AccountKind } from '../../../test/support/real-server/accounts.ts'
+import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
+import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
+import { card, isLine, runsOn, write } from './runs.test-support.ts'
+
+let server: RealServer
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  if (canServe('bash')) server = await RealServer.start()
+})
+afterAll(() => server?.stop())
+
+/** A site with its backups beside those of others, and a new version of it on this computer. */
+async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext, mode: 'move' | 'copy' = 'move') {
+  skip(!canServe(kind), 'its shell is not installed')
+  const stage = DeployStage.at(await server.account(kind))
+  onTestFinished(() => stage.close())
+  const { home, line } = stage.host
+  const project = join(server.temporary, stage.host.user)
+  write(project, { 'dist/index.html': 'site, new\n', 'dist/new.html': 'new\n' })
+  // the connection is lost shortly after so many things have been done on the server
+  const cut = { countdown: 0 }
+  const isWork = (event: DeployProgressEvent) => isLine(event, '$') || isLine(event, '（目录制品')
+  const runs = runsOn(stage, (event) => {
+    if (isWork(event) && --cut.countdown === 0) setTimeout(() => line.cut(), 30)
+  })
+  const target = {
+    localArtifactDir: project,
+    steps: [
+      card('backup', { srcDir: '~/site', backupRoot: '~/backups', mode, scope: 'all', prefix: 'site' }),
+      card('upload', { dest: '~/site' }),
+      card('update', { dir: '~/site', cmdsText: 'MARK=done\necho $MARK > mark' }),
+      card('gc', { root: '~/backups', mode: 'count', count: 1, prefix: 'site' }),
+    ],
+  }
+  const read = (name: string) => readFileSync(join(home, name), 'utf8')
+  return { ...runs, stage, home, target, cut, read }
+}
+
+const kinds = ['bash', 'rhel', 'zsh', 'dash', 'ash', 'latin'] as const
+
+test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
+  'a publish and the way back, both cut at place %i, lose nothing and come to their end',
+  async (place, context) => {
+    const kind = kinds[place % kinds.length]!
+    const { stage, home, target, cut, read, publish, goBack } = await scene(kind, context, place % 2 ? 'move' : 'copy')
+    // a user who presses Enter at whatever is proposed
+    stage.answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
+    const before = snapshot(home)
+    cut.countdown = place
+    const published = await publish(target)
+    expect(published).toMatchObject({ ok: true })
+    expect([read('site/index.html'), read('site/mark')]).toEqual(['site, new\n', 'done\n'])
+    expect(lostSince(before, home)).toEqual([])
+
+    writeFileSync(join(home, 'site/index.html'), 'changed since\n')
+    const later = snapshot(home)
+    cut.countdown = 1
+    expect(await goBack(target, published)).toMatchObject({ ok: true })
+    expect(read('site/index.html')).toBe('site, live\n')
+    expect([...lostSince(before, home), ...lostSince(later, home)]).toEqual([])
+  },
+)
+
+test.concurrent.for(['abort', 'skip'] as const)(
+  'files of another user that a backup has to leave stay where they are: %s',
+  async (action, context) => {
+    context.skip(!canMakeUsers, 'needs users of its own')
+    const { stage, home, target, read, publish, goBack } = await scene('rhel', context)
+    server.giveAway(join(home, 'site/uploads'))
+    stage.answer = () => ({ action })
+    const before = snapshot(home)
+    const published = await publish(target)
+    expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
+    expect(published.ok).toBe(action === 'skip')
+    expect(lostSince(before, home)).toEqual([])
+    expect(await goBack(target, published)).toMatchObject({ ok: true })
+    expect([read('site/index.html'), read('site/uploads/customer.jpg')]).toEqual([
+      'site, live\n',
+      'a photo that exists only here\n',
+    ])
+    expect(lostSince(before, home)).toEqual([])
+  },
+)
