@@ -18,7 +18,7 @@ export interface ScreenRules {
   readonly panels: readonly RegExp[]
   /** In the bottom line: takes all keys while the box stays beside it. */
   readonly sidePanel?: RegExp
-  /** The line below its menus, where that names neither Esc nor Enter. */
+  /** Lines below its menus, where they name neither Esc nor Enter. */
   readonly keys?: RegExp
   readonly prompts: readonly PromptRule[]
   /** Stands in them where the pane is too low for all that they say, the command included. */

@@ -78,7 +78,9 @@ export class AgentView {
   }
 
   get failure(): string | undefined {
-    return this.#reports.failure ?? this.lastMessage.failure
+    const told = this.#reports.failure
+    // some only tell that they failed, and draw the reason
+    return told || (this.lastMessage.failure ?? told)
   }
 
   /** Its turn ended unfinished. */

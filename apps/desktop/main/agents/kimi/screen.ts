@@ -6,8 +6,9 @@ export const screen: ScreenRules = {
   work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
   cursor: '▶→❯',
   questions: [/^ .*(?:↵ choose|↵ confirm|↵ save)/m, /^ +↑↓ navigate · Enter select · Esc exit/m],
-  panels: [/^ .*· Enter select\b/m, /\besc \/ enter \/ q to cancel\b/i],
-  keys: /↵ confirm/,
+  panels: [/^ .*· (?:Enter select|Esc cancel)\b/m, /\besc \/ enter \/ q to cancel\b/i],
+  // its status line stays there as well
+  keys: /↑\/↓ select · |^ \S+ {2}[~…/]/,
   prompts: [
     {
       cli: 'kimi',
