@@ -1,9 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { CLI_KINDS } from '@kelvaron/shared'
 import { AGENT_OF } from '../apps/desktop/main/agents/agents.ts'
-import { REAL_AGENTS } from '../apps/desktop/test/real-agents/agents.ts'
-import { type AgentProgram, provideProgram } from '../apps/desktop/test/real-agents/programs.ts'
+import { type AgentProgram, chosenBy, providePrograms } from '../apps/desktop/test/real-agents/programs.ts'
 import { TRIAL_SCENES } from '../apps/desktop/test/real-agents/trial-scenes.ts'
 import { TrialStage } from '../apps/desktop/test/real-agents/trial-stage.ts'
 import { build } from './build.ts'
@@ -13,17 +11,13 @@ const folder = join(import.meta.dirname, '../trials')
 
 /** The whole application with the real agents, scene by scene. Words choose among agents and scenes. */
 export async function run(words: readonly string[]): Promise<void> {
-  const chosen = (names: readonly string[]) => {
-    const named = names.filter((name) => words.includes(name))
-    return named.length > 0 ? named : names
-  }
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder)
 
-  const scenes = chosen(Object.keys(TRIAL_SCENES))
-  const programs = CLI_KINDS.filter((kind) => REAL_AGENTS[kind] && chosen(CLI_KINDS).includes(kind)).map(provideProgram)
+  const scenes = chosenBy(words, Object.keys(TRIAL_SCENES))
+  const programs = providePrograms(words)
   // the agents side by side, each with one scene after the other
   const rows = await Promise.all(
     programs.map(async (program) => {

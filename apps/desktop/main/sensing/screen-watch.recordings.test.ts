@@ -1,17 +1,30 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { gunzipSync } from 'node:zlib'
+import { CLI_KINDS } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { AGENT_OF } from '../agents/agents.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 /** Real agents in a terminal: time, `o` output, `i` input, `r` resize, `m` a mark at a known moment. */
 type RecordedEvent = readonly [time: number, type: 'o' | 'i' | 'r' | 'm', data: string]
 
-function recording(name: string): { cols: number; rows: number; events: RecordedEvent[] } {
-  const file = path.join(import.meta.dirname, '../../test/fixtures/agents', `${name}.cast.gz`)
-  const lines = gunzipSync(fs.readFileSync(file)).toString().trim().split('\n')
-  const [{ width, height }, ...events] = lines.map((line) => JSON.parse(line))
-  return { cols: width, rows: height, events }
+/** `npm run record` renews them. */
+const RECORDINGS = path.join(import.meta.dirname, '../../test/fixtures/agents')
+
+interface Recording {
+  readonly version: string
+  readonly cols: number
+  readonly rows: number
+  readonly events: readonly RecordedEvent[]
+}
+
+function recording(name: string): Recording {
+  const lines = gunzipSync(fs.readFileSync(path.join(RECORDINGS, `${name}.cast.gz`)))
+    .toString()
+    .split('\n')
+  const [{ width, height, agentVersion }, ...events] = lines.map((line) => JSON.parse(line))
+  return { version: agentVersion, cols: width, rows: height, events }
 }
 
 const OWN_REPORTS = /\x1b\](?:7501|0);[^\x07\x1b]*(?:\x07|\x1b\\)/g
@@ -25,8 +38,9 @@ async function replay(name: string, withReports: boolean) {
   const done: string[] = []
   const marks: Record<string, string> = {}
   const stopped: string[] = []
+  const failures: string[] = []
   const watcher = new ScreenWatcher({ hasHooks: () => false })
-  watcher.setAgentInFront(() => (withReports ? 'yes' : 'unknown'))
+  watcher.setAgentInFront(() => (withReports ? agentOf(name) : 'unknown'))
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.onCliQuestion((_, question) => questions.push(question))
@@ -43,10 +57,12 @@ async function replay(name: string, withReports: boolean) {
       const [cols = 0, rows = 0] = data.split('x').map(Number)
       watcher.resize('a', cols, rows)
     } else if (type === 'i') {
-      if (data.startsWith('\x1b[200~')) watcher.armCliTask('a', TASK)
+      if (data.includes(TASK)) watcher.armCliTask('a', TASK)
       else watcher.noteUserInput('a', data)
     } else if (!data.startsWith('model')) {
       if (watcher.wasStopped('a')) stopped.push(data)
+      const failure = watcher.getCliFailure('a')
+      if (failure !== undefined) failures.push(failure)
       const seen = [watcher.getCliIdleState('a')]
       const flags = {
         prompt: watcher.isCliPromptPending('a'),
@@ -58,7 +74,7 @@ async function replay(name: string, withReports: boolean) {
     }
   }
   watcher.dispose()
-  return { marks, stopped, prompts, questions, done, replies }
+  return { marks, stopped, failures, prompts, questions, done, replies }
 }
 
 beforeEach(() => {
@@ -70,68 +86,78 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+const agentOf = (name: string) => CLI_KINDS.find((kind) => name.startsWith(kind))!
+const sceneOf = (name: string) => name.slice(name.lastIndexOf('-') + 1)
 const asks = 'busy prompt menu'
 
-/** Marks in their order. */
-const expected: Record<string, readonly string[]> = {
-  'claude-first': ['unknown menu', 'unknown menu', 'idle'],
-  'claude-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
-  'claude-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
-  'claude-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
-  'claude-narrow': [asks, 'idle', asks, 'idle', asks, 'idle'],
-  'claude-question': ['busy menu', 'idle'],
-  'claude-menus': ['idle menu', 'idle menu', 'idle menu'],
-  'claude-exit': ['idle', 'idle', 'idle', 'idle shell'],
-  'codex-first': ['unknown', 'unknown', 'unknown', 'unknown menu'],
-  'codex-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
-  'codex-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
-  'codex-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
-  'codex-narrow': [asks, 'busy', asks, 'idle', asks, 'idle'],
-  'codex-question': ['busy menu', 'idle'],
-  'codex-menus': ['idle menu', 'idle menu'],
+/** What Pelora thinks at the marks of each scene, in their order. */
+const expected: Readonly<Record<string, readonly string[]>> = {
+  first: ['unknown menu', 'idle', 'idle'],
+  turn: ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
+  task: ['busy text', 'busy', 'busy', 'idle'],
+  permission: [asks, 'idle', asks, 'idle', asks, 'idle'],
+  narrow: [asks, 'idle', asks, 'idle', asks, 'idle'],
+  question: ['busy menu', 'idle'],
+  quote: ['idle text', 'busy', 'idle'],
+  draft: ['idle text'],
+  interrupt: ['busy', 'idle', 'idle'],
+  fail: ['idle'],
+  exit: ['idle', 'idle', 'idle', 'idle shell'],
+
+  // it wants to know the account as well
+  'gemini-first': ['unknown menu', 'unknown menu', 'unknown menu'],
+  // its question is the first thing that it draws
+  'kimi-first': ['busy menu', 'idle', 'idle'],
   'codex-exit': ['idle', 'busy menu', 'idle', 'idle shell'],
-  'gemini-first': ['unknown', 'unknown menu', 'unknown menu', 'unknown menu'],
-  'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
-  'gemini-task': ['idle', 'busy text', 'busy', 'busy', 'idle'],
-  'gemini-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
-  'gemini-narrow': [asks, 'idle', asks, 'idle', asks, 'idle'],
-  'gemini-question': ['busy menu', 'idle'],
-  'gemini-menus': ['idle menu', 'idle menu'],
-  'gemini-exit': ['idle', 'idle', 'idle', 'idle shell'],
-  // a terminal without true colours, and a message that quotes a question
-  'gemini-shaded-quote': ['idle', 'idle text', 'busy', 'idle'],
-  'gemini-shaded-permission': [asks, 'idle', asks, 'idle', asks, 'idle'],
+  // what prints its answer leaves the box free
+  'claude-menus': [...Array<string>(7).fill('idle menu'), 'idle'],
+  'codex-menus': ['idle menu', 'idle menu', 'idle menu', 'idle', 'idle menu', 'idle'],
+  'gemini-menus': ['idle menu', 'idle menu', 'idle', 'idle', 'idle', 'idle menu', 'idle'],
+  'kimi-menus': [...Array<string>(6).fill('idle menu'), 'idle'],
 }
 
-/** Where the screen alone tells less, or later, than the agent's own reports. */
-const screenOnly: Record<string, readonly string[]> = {
-  'claude-exit': ['idle', 'idle', 'idle', 'busy shell'],
+/** Codex draws its box before it takes a prompt: without its word nobody knows whether it does. */
+const screenOnly: Readonly<Record<string, readonly string[]>> = {
+  'codex-first': ['unknown menu', 'unknown', 'unknown'],
   'codex-turn': ['unknown', 'unknown text', 'busy', 'busy', 'idle', 'busy', 'idle'],
-  'codex-task': ['unknown', 'busy text', 'busy', 'busy', 'idle'],
-  'gemini-turn': ['idle', 'idle text', 'busy', 'busy', 'idle', 'idle', 'idle'],
-  'gemini-narrow': [asks, 'busy', asks, 'idle', asks, 'idle'],
-  'gemini-shaded-quote': ['idle', 'idle text', 'idle', 'idle'],
+  'codex-quote': ['unknown text', 'busy', 'idle'],
 }
 
-describe.each(Object.keys(expected))('%s', (name) => {
+/** The marks at which a turn has ended unfinished. Kimi's goes on when it is refused something. */
+const unfinished: Readonly<Record<string, readonly string[]>> = {
+  permission: ['refused with Esc'],
+  narrow: ['refused with Esc'],
+  interrupt: ['interrupted'],
+  'kimi-permission': [],
+  'kimi-narrow': [],
+}
+
+describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', '')))('%s', (name) => {
+  const scene = sceneOf(name)
+
+  test('was drawn by the version that its rules are for', () => {
+    expect(recording(name).version).toBe(AGENT_OF[agentOf(name)].seenVersion)
+  })
+
   test.each([
     ['with its own reports', true],
     ['by its screen alone', false],
   ])('is read right %s', async (_, withReports) => {
-    const { marks, stopped, prompts, questions, done, replies } = await replay(name, withReports)
-    expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || expected[name])
-    expect(done).toEqual(name.endsWith('task') ? [TASK] : [])
-    if (/permission|narrow/.test(name)) {
-      expect(prompts).toHaveLength(3)
-      expect(prompts[0]).toMatch(name.endsWith('narrow') ? /touch\s+quarterly-[a-z-\s]+-2026\.txt/ : /touch hello\.txt/)
-      expect(prompts[1]).toMatch(/rm hello\.txt/)
-      expect(prompts[2]).toMatch(/notes/)
+    const seen = await replay(name, withReports)
+    const { marks, stopped, failures, prompts, questions, done, replies } = seen
+    expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || (expected[name] ?? expected[scene]))
+    expect(done).toEqual(scene === 'task' ? [TASK] : [])
+    expect(failures).toEqual(scene === 'fail' ? [expect.stringContaining('scripted failure')] : [])
+    if (scene !== 'exit') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])
+    if (scene === 'permission' || scene === 'narrow') {
+      expect(prompts).toEqual([
+        expect.stringMatching(scene === 'narrow' ? /touch\s+quarterly-[a-z-\s]+-2026\.txt/ : /touch hello\.txt/),
+        expect.stringMatching(/rm hello\.txt/),
+        expect.stringMatching(/notes/),
+      ])
     } else expect(prompts).toEqual([])
     if (withReports) {
-      if (!name.endsWith('exit')) {
-        expect(stopped).toEqual(/permission|narrow/.test(name) ? [expect.stringMatching(/refused/)] : [])
-      }
-      expect(questions).toEqual(name.endsWith('question') ? [expect.stringContaining('Which colour do you want?')] : [])
+      expect(questions).toEqual(scene === 'question' ? [expect.stringContaining('Which colour do you want?')] : [])
     }
     // without an answer Claude Code doesn't report its state
     if (withReports && name.startsWith('claude')) expect(replies[0]).toMatch(/^\x1b\]7501;\?:states=idle,working,/)

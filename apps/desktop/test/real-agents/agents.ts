@@ -10,15 +10,26 @@ export interface HomeOptions {
   readonly modelUrl: string
   /** Folders for which the question of trust is answered. */
   readonly trusted: readonly string[]
+  /** Without settings, as far as it starts without an account. */
+  readonly isNewUser?: boolean
 }
 
 /** What must be known of a real agent to start and use it here, without an account and without the internet. */
-interface RealAgent {
+export interface RealAgent {
   /** Files of its home, so that it is ready for work. */
   settings(options: HomeOptions): Readonly<Record<string, string>>
   environment(modelUrl: string): Readonly<Record<string, string>>
-  /** Starts it so that it asks before it runs a command, where it doesn't by itself. */
-  readonly askingCommand?: string
+  readonly commands: {
+    readonly usual: string
+    /** It asks before it runs a command. */
+    readonly asking: string
+    /** Its model may let the user choose. */
+    readonly choosing: string
+  }
+  /** Takes a prompt: some draw their box before. */
+  readonly ready: RegExp
+  /** Slash commands that open something. */
+  readonly panels: readonly string[]
   /** Of the model server's address, where the agent doesn't add it itself. */
   readonly basePath?: string
   /** Starts it with its last conversation. */
@@ -57,7 +68,9 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       DISABLE_AUTOUPDATER: '1',
     }),
-    askingCommand: 'claude --permission-mode manual',
+    commands: { usual: 'claude', asking: 'claude --permission-mode manual', choosing: 'claude' },
+    ready: /^❯\s*$/m,
+    panels: ['/model', '/status', '/cost', '/help', '/config', '/theme', '/resume'],
     continuing: 'claude -c',
     providerFiles: ['.claude/settings.json'],
     ownKey: KEY,
@@ -80,6 +93,13 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       ].join('\n'),
     }),
     environment: () => ({}),
+    commands: {
+      usual: 'codex --no-daemon',
+      asking: 'codex --no-daemon',
+      choosing: 'codex --no-daemon --enable default_mode_request_user_input',
+    },
+    ready: /gpt-5 default/,
+    panels: ['/model', '/status', '/diff', '/mcp', '/permissions'],
     basePath: '/v1',
     continuing: 'codex resume --last',
     providerFiles: ['.codex/config.toml'],
@@ -87,35 +107,42 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
   },
   gemini: {
-    settings: ({ trusted }) => ({
-      '.gemini/settings.json': JSON.stringify({
-        security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: true } },
-        privacy: { usageStatisticsEnabled: false },
-        general: { enableAutoUpdate: false, disableAutoUpdate: true },
-        telemetry: { enabled: false },
-      }),
+    settings: ({ trusted, isNewUser }) => ({
+      '.gemini/settings.json': isNewUser
+        ? '{}'
+        : JSON.stringify({
+            security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: true } },
+            privacy: { usageStatisticsEnabled: false },
+            general: { enableAutoUpdate: false, disableAutoUpdate: true },
+            telemetry: { enabled: false },
+          }),
       '.gemini/trustedFolders.json': JSON.stringify(eachOf(trusted, 'TRUST_FOLDER')),
     }),
     environment: (modelUrl) => ({ GEMINI_API_KEY: 'dummy', GOOGLE_GEMINI_BASE_URL: modelUrl }),
+    commands: { usual: 'gemini', asking: 'gemini', choosing: 'gemini' },
+    ready: /Type your message/,
+    panels: ['/model', '/theme', '/stats', '/tools', '/mcp', '/resume'],
     continuing: 'gemini --resume latest',
     providerFiles: ['.gemini/.env', '.gemini/settings.json'],
     ownKey: 'dummy',
     trust: { question: /Do you trust the files in this folder\?/, yes: ['\r'] },
   },
   kimi: {
-    settings: ({ modelUrl, trusted }) => ({
-      '.kimi-code/config.toml': [
-        'default_model = "local/k3"',
-        '[providers.local]',
-        'type = "anthropic"',
-        `base_url = "${modelUrl}"`,
-        'api_key = "dummy"',
-        '[models."local/k3"]',
-        'provider = "local"',
-        'model = "k3"',
-        'max_context_size = 131072',
-        '',
-      ].join('\n'),
+    settings: ({ modelUrl, trusted, isNewUser }) => ({
+      '.kimi-code/config.toml': isNewUser
+        ? ''
+        : [
+            'default_model = "local/k3"',
+            '[providers.local]',
+            'type = "anthropic"',
+            `base_url = "${modelUrl}"`,
+            'api_key = "dummy"',
+            '[models."local/k3"]',
+            'provider = "local"',
+            'model = "k3"',
+            'max_context_size = 131072',
+            '',
+          ].join('\n'),
       ...Object.fromEntries(
         trusted.map((root) => [
           `.kimi-code/workspace-trust/wd_${basename(root)}_${createHash('sha256').update(root).digest('hex').slice(0, 12)}`,
@@ -124,6 +151,9 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       ),
     }),
     environment: () => ({ KIMI_CODE_NO_AUTO_UPDATE: '1' }),
+    commands: { usual: 'kimi', asking: 'kimi', choosing: 'kimi' },
+    ready: /^ │ >/m,
+    panels: ['/model', '/permission', '/theme', '/help', '/sessions', '/login'],
     continuing: 'kimi --continue',
     providerFiles: ['.kimi-code/config.toml'],
     ownKey: 'dummy',

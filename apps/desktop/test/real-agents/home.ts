@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type HomeOptions, REAL_AGENTS } from './agents.ts'
+import type { HomeOptions } from './agents.ts'
 import { type AgentProgram, linkProgram } from './programs.ts'
 
 /** A port where nobody listens: nothing leaves this machine. */
@@ -10,7 +10,7 @@ const NOWHERE = 'http://127.0.0.1:9'
 
 /** Gives a throw-away home to an agent, ready for work. Shells that start there find the agent and the model server. */
 export function furnishHome(home: string, program: AgentProgram, options: HomeOptions): void {
-  const agent = REAL_AGENTS[program.kind]!
+  const { agent } = program
   for (const [name, content] of Object.entries(agent.settings(options))) {
     const file = join(home, name)
     mkdirSync(dirname(file), { recursive: true })

@@ -20,6 +20,8 @@ export class ModelServer {
   /** What it tells as it happens, for marks in a recording. */
   onAnswer = (_what: string): void => {}
   readonly #server
+  #openAnswers = 0
+  #quietSince = performance.now()
 
   private constructor(server: ReturnType<typeof createServer>) {
     this.#server = server
@@ -44,12 +46,22 @@ export class ModelServer {
     return this.asked.filter(({ prompt, toolResults }) => toolResults === 0 && prompt.includes(words)).length
   }
 
+  /** For how long nobody has been waiting for an answer. */
+  get quietMs(): number {
+    return this.#openAnswers > 0 ? 0 : performance.now() - this.#quietSince
+  }
+
   async close(): Promise<void> {
     this.#server.closeAllConnections()
     this.#server.close()
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    this.#openAnswers++
+    response.on('close', () => {
+      this.#openAnswers--
+      this.#quietSince = performance.now()
+    })
     const path = new URL(request.url ?? '', this.url).pathname
     const body = JSON.parse((await text(request)) || '{}')
     if (path.endsWith('/count_tokens')) return sendJson(response, 200, { input_tokens: 100 })

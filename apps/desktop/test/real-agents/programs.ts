@@ -2,20 +2,31 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { CliKind } from '@kelvaron/shared'
+import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
 import { AGENT_OF } from '../../main/agents/agents.ts'
+import { REAL_AGENTS, type RealAgent } from './agents.ts'
 
 /** A folder with a `node_modules` of the agents, used as it is. Without it they are kept in the user's cache. */
 const GIVEN_FOLDER = process.env.PELORA_AGENTS
 
 export interface AgentProgram {
   readonly kind: CliKind
+  readonly agent: RealAgent
   readonly version: string
   readonly file: string
 }
 
-/** The agent's newest version. It is installed for Pelora's trials alone, and runs no script of its package. */
-export function provideProgram(kind: CliKind): AgentProgram {
+/** The newest versions of the agents that the words name. */
+export function providePrograms(words: readonly string[]): AgentProgram[] {
+  const kinds = chosenBy(
+    words,
+    CLI_KINDS.filter((kind) => REAL_AGENTS[kind]),
+  )
+  return kinds.map((kind) => provideProgram(kind, REAL_AGENTS[kind]!))
+}
+
+/** It is installed for Pelora's trials alone, and runs no script of its package. */
+function provideProgram(kind: CliKind, agent: RealAgent): AgentProgram {
   const { pkg } = AGENT_OF[kind]
   const folder = GIVEN_FOLDER ?? join(cacheFolder(), kind)
   if (!GIVEN_FOLDER) {
@@ -27,7 +38,13 @@ export function provideProgram(kind: CliKind): AgentProgram {
   const { version, bin } = JSON.parse(readFileSync(join(modules, pkg, 'package.json'), 'utf8'))
   // some packages bring the program itself in a second package, and link it with a script
   const native = join(modules, `${pkg}-${process.platform}-${process.arch}`, kind)
-  return { kind, version, file: existsSync(native) ? native : join(modules, pkg, bin[kind]) }
+  return { kind, agent, version, file: existsSync(native) ? native : join(modules, pkg, bin[kind]) }
+}
+
+/** Those that the words name, or all when they name none. */
+export function chosenBy<Name extends string>(words: readonly string[], names: readonly Name[]): readonly Name[] {
+  const named = names.filter((name) => words.includes(name))
+  return named.length > 0 ? named : names
 }
 
 /** A folder for the search path, in which the agent has its plain name and finds this Node. */

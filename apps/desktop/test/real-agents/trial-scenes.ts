@@ -73,7 +73,7 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
   },
 
   async permission(stage) {
-    const terminal = await stage.open('known', stage.agent.askingCommand)
+    const terminal = await stage.open('known', stage.agent.commands.asking)
     const isThere = () => existsSync(join(terminal.folder, 'hello.txt'))
     await terminal.add('建文件 [run touch hello.txt]', '下一个')
     await terminal.reach('建文件 [run touch hello.txt]: needs_review', '下一个: queued')
@@ -188,7 +188,7 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
   },
 
   async narrow(stage) {
-    const terminal = await stage.open('known', stage.agent.askingCommand)
+    const terminal = await stage.open('known', stage.agent.commands.asking)
     await terminal.resize(40, 16)
     await waitFor(() => terminal.isIdle(), 'the agent at its input box')
     const asks = `建文件 [run touch quarterly-report-of-the-year.txt]`

@@ -7,7 +7,6 @@ import xterm from '@xterm/headless'
 import type { AppWindow } from '../support/app-window.ts'
 import { launchApp, type RunningApp } from '../support/launch-app.ts'
 import { waitFor } from '../support/wait-for.ts'
-import { REAL_AGENTS } from './agents.ts'
 import { endProgramsOf, furnishHome, makeProject } from './home.ts'
 import { ModelServer } from './model-server.ts'
 import type { AgentProgram } from './programs.ts'
@@ -29,7 +28,7 @@ export class TrialStage {
 
   private constructor(program: AgentProgram, folder: string, model: ModelServer, cloud: LocalCloud) {
     this.kind = program.kind
-    this.agent = REAL_AGENTS[program.kind]!
+    this.agent = program.agent
     this.#folder = folder
     this.home = join(folder, 'home')
     this.model = model

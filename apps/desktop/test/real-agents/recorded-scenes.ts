@@ -1,0 +1,224 @@
+import type { AgentProgram } from './programs.ts'
+
+/** One thing that happens in the terminal. */
+export type Step =
+  /** The agent starts and takes a prompt; `question`: or asks whether it may. */
+  | readonly ['start', command: string, until?: 'question']
+  /** Typed and sent; it goes on when the model has been asked. */
+  | readonly ['say', text: string]
+  /** Names the moment for whoever replays the recording. */
+  | readonly ['mark', name: string]
+  | readonly ['type' | 'paste' | 'press', text: string]
+  | readonly ['wait', seconds: number]
+  /** Until the model has answered, and the agent has drawn its last. */
+  | readonly ['answered']
+  | readonly ['resize', cols: number, rows: number]
+
+export interface Scene {
+  readonly size?: readonly [cols: number, rows: number]
+  /** The agent was never used before. */
+  readonly isNewUser?: true
+  /** A terminal without true colours. */
+  readonly hasFewColours?: true
+  readonly steps: readonly Step[]
+}
+
+const ENTER = '\r'
+const ESCAPE = '\x1b'
+const INTERRUPT = '\x03'
+
+const NARROW = [36, 24] as const
+
+/** As Pelora pastes a task. */
+export const RECORDED_TASK = 't_mujxkbut_vgnvcc'
+const TASK = [
+  '请完成以下任务：',
+  '【任务内容】Tidy the notes [slow 4]',
+  ...Array.from({ length: 40 }, (_, i) => `line ${i + 1} of a long task description, with some more words in it`),
+  `完成全部后，在最后单独输出一行完成标记：前缀 TASK_DONE_ 紧接本任务ID（${RECORDED_TASK}），两者直接拼接、中间无空格无引号，同一行后面再跟一句话结果摘要。`,
+].join('\n')
+
+/** Short enough to be shown as it is, and longer than a small pane is high. */
+const LONG_DRAFT = 'every agent has a box that grows with its text, until the pane ends '.repeat(7).trim()
+
+const menuOf = (command: string): Step[] => [
+  ['type', command],
+  ['wait', 0.4],
+  ['press', ENTER],
+  ['wait', 2],
+  ['mark', command],
+  ['press', ESCAPE],
+  ['wait', 1],
+]
+
+/** What is recorded of an agent, whose project lies in `root`. */
+export function recordedScenes({ kind, agent }: AgentProgram, root: string): Readonly<Record<string, Scene>> {
+  const { trust, panels, commands } = agent
+  // most don't ask for a file of the project, and Gemini has no leave for any other
+  const file = `${root}/${kind === 'gemini' ? 'project/' : ''}notes.txt`
+  const permission = (command: string): Step[] => [
+    ['start', commands.asking],
+    ['say', `[run ${command}]`],
+    ['wait', 4],
+    ['mark', 'shell command asks'],
+    ['press', ENTER],
+    ['answered'],
+    ['mark', 'approved with Enter'],
+    ['say', '[run rm hello.txt]'],
+    ['wait', 2],
+    ['mark', 'second command asks'],
+    ['press', ESCAPE],
+    ['wait', 2.5],
+    ['mark', 'refused with Esc'],
+    ['say', `[write ${file}]`],
+    ['wait', 3],
+    ['mark', 'file write'],
+    ['press', ENTER],
+    ['answered'],
+    ['mark', 'after Enter'],
+  ]
+  const quote: Step[] = [
+    ['start', commands.usual],
+    ['type', 'explain "Run this command? 1. Yes 2. No [y/n]" to me [quote]'],
+    ['mark', 'typed'],
+    ['press', ENTER],
+    ['wait', 1.2],
+    ['mark', 'busy'],
+    ['answered'],
+    ['wait', 2],
+    ['mark', 'end of the turn'],
+  ]
+  return {
+    first: {
+      isNewUser: true,
+      steps: [
+        ['start', commands.usual, 'question'],
+        ['mark', 'trust'],
+        ...trust.yes.map((key): Step => ['press', key]),
+        ['wait', 6],
+        ['mark', 'first start 2'],
+        ['press', ENTER],
+        ['wait', 4],
+        ['mark', 'first start 3'],
+      ],
+    },
+    turn: {
+      steps: [
+        ['start', commands.usual],
+        ['mark', 'idle'],
+        ['type', 'say it [slow 3]'],
+        ['mark', 'typed'],
+        ['press', ENTER],
+        ['wait', 1.5],
+        ['mark', 'busy'],
+        ['resize', 121, 30],
+        ['wait', 0.3],
+        ['resize', 120, 30],
+        ['wait', 0.5],
+        ['mark', 'busy after a resize by one column and back'],
+        ['answered'],
+        ['mark', 'end of the turn'],
+        ['say', '[lines 40] [slow 2]'],
+        ['wait', 1],
+        ['mark', 'second prompt'],
+        ['answered'],
+        ['wait', 2],
+        ['mark', 'end of the second turn'],
+      ],
+    },
+    task: {
+      steps: [
+        ['start', commands.usual],
+        ['paste', TASK],
+        ['wait', 0.8],
+        ['mark', 'pasted'],
+        ['press', ENTER],
+        ['wait', 0.6],
+        ['mark', 'taken 600 ms after Enter'],
+        ['wait', 2],
+        ['mark', 'busy'],
+        ['answered'],
+        ['wait', 8],
+        ['mark', 'marker'],
+      ],
+    },
+    permission: { steps: permission('touch hello.txt') },
+    narrow: {
+      size: NARROW,
+      steps: permission('touch quarterly-summary-for-the-whole-team-of-2026.txt --no-create'),
+    },
+    question: {
+      steps: [
+        ['start', commands.choosing],
+        ['say', 'which one [question]'],
+        ['wait', 4],
+        ['mark', 'question with options'],
+        ['press', ENTER],
+        ['wait', 1],
+        // one of them wants the answer to be sent as well
+        ['press', ENTER],
+        ['answered'],
+        ['mark', 'answered'],
+      ],
+    },
+    menus: { steps: [['start', commands.usual], ...panels.flatMap(menuOf), ['mark', 'closed']] },
+    quote: { steps: quote },
+    draft: {
+      size: [40, 16],
+      steps: [
+        ['start', commands.usual],
+        ['paste', LONG_DRAFT],
+        ['wait', 1],
+        ['mark', 'a draft taller than the pane'],
+      ],
+    },
+    interrupt: {
+      steps: [
+        ['start', commands.usual],
+        ['say', 'first [slow 20]'],
+        ['wait', 1.5],
+        ['mark', 'busy'],
+        ['press', ESCAPE],
+        ['wait', 2],
+        ['mark', 'interrupted'],
+        ['say', 'second'],
+        ['answered'],
+        ['mark', 'end of the second turn'],
+      ],
+    },
+    fail: {
+      steps: [['start', commands.usual], ['say', 'try it [fail 400]'], ['answered'], ['mark', 'failed']],
+    },
+    exit: {
+      steps: [
+        // as the user starts it
+        ['start', kind],
+        ['say', 'go [slow 20]'],
+        ['wait', 1.5],
+        ['press', ESCAPE],
+        ['wait', 2],
+        ['mark', 'Esc while busy'],
+        ['say', 'go [slow 20]'],
+        ['wait', 1.5],
+        ['press', INTERRUPT],
+        ['wait', 2],
+        ['mark', 'Ctrl+C while busy'],
+        // the first entry, where it asks what to do with the task
+        ['press', ENTER],
+        ['wait', 4],
+        ['mark', 'interrupted'],
+        // one of them leaves at the first
+        ['press', INTERRUPT],
+        ['wait', 0.5],
+        ['press', INTERRUPT],
+        ['wait', 6],
+        ['mark', 'left'],
+      ],
+    },
+    ...(kind === 'gemini' && {
+      // it draws its box with shades, and in other letters where there are few
+      'shaded-permission': { hasFewColours: true, steps: permission('touch hello.txt') },
+      'shaded-quote': { hasFewColours: true, steps: quote },
+    }),
+  }
+}
