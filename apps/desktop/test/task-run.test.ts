@@ -144,12 +144,13 @@ test('a command runs by itself, between the tasks around it', async () => {
     const sessionId = start(agent)
     queue.taskQueueAdd(sessionId, { title: 'a' })
     await vi.waitFor(() => expect(queue.taskQueueGet(sessionId).currentTaskId).toBeDefined(), 20_000)
-    // the task has been pasted and waits for its Enter
-    expect(await queue.taskQueueRunCommand(sessionId, '/compact')).toEqual({ ok: true })
+    // the task has been pasted and waits for its Enter; most agents refuse this command while they work
+    const answer = await queue.taskQueueRunCommand(sessionId, '/compact')
+    expect(answer.ok).toBe(agent === 'claude')
     queue.taskQueueAdd(sessionId, { title: 'b' })
     await reach(sessionId, 'a:done', 'b:done')
     const prompts = did('took', sessionId).map(({ prompt = '' }) => /【任务内容】(.*)/.exec(prompt)?.[1] ?? prompt)
-    expect(prompts).toEqual(['a', '/compact', 'b'])
+    expect(prompts).toEqual(answer.ok ? ['a', '/compact', 'b'] : ['a', 'b'])
   }
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 }, 90_000)

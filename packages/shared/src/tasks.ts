@@ -27,6 +27,10 @@ export type TaskQueueStatus = ReadBy<typeof taskQueueStatus>
 export const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
 export type TaskBlockedReason = ReadBy<typeof taskBlockedReason>
 
+/** What exactly a queue waits for, so that its user knows what to do. */
+export const taskWaitsFor = oneOf('answer', 'panel', 'draft', 'letters', 'program', 'start', 'work')
+export type TaskWaitsFor = ReadBy<typeof taskWaitsFor>
+
 export const taskImageRef = record({
   name: filledName,
   /** The attachment's address (`kelvaron-file://attachments/…`). */
@@ -114,6 +118,8 @@ export const taskQueueState = openRecord({
   status: otherwise(taskQueueStatus, 'idle'),
   currentTaskId: maybe(text),
   blockedReason: maybe(taskBlockedReason),
+  /** Counts only together with the reason. */
+  waitsFor: maybe(taskWaitsFor),
   updatedAt: amountOrZero,
 })
 export type TaskQueueState = ReadBy<typeof taskQueueState>

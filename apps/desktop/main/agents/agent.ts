@@ -16,6 +16,8 @@ export interface Agent {
   readonly screen: ScreenRules
   readonly providers: AgentProviders
   readonly conversations: Conversations
+  /** The commands of its own that it takes while it works. Without this it takes any, or keeps them for later. */
+  readonly commandsAtWork?: RegExp
   /** Lets each terminal have a process of its own. Without it all share one background server. */
   readonly ownProcessSwitch?: string
   readonly reports?: OwnReports

@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { entriesOf } from '../kit/folder-look.ts'
 import type { Places } from './config/switch.ts'
@@ -24,6 +25,15 @@ export interface Transcript {
   readonly last: number
   /** Empty while no model has answered. */
   readonly model: string
+}
+
+/** Agents know a folder that was reached through a link by its own name. */
+export function realFolder(cwd: string): string {
+  try {
+    return realpathSync(cwd)
+  } catch {
+    return cwd
+  }
 }
 
 const SEARCH_DEPTH = 3

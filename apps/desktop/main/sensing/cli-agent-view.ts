@@ -126,6 +126,16 @@ export class AgentView {
     return this.isWorking || this.isAsking
   }
 
+  /** The question is its own, and not a panel that its user has opened. */
+  get asksItself(): boolean {
+    return this.isAsking && !this.hasMenuOfUser
+  }
+
+  /** Its turn isn't over. */
+  get isInTurn(): boolean {
+    return this.isWorking || this.asksItself
+  }
+
   get hasInputBox(): boolean {
     return findInputBox(this.#screen.view(), this.rules()) !== undefined
   }

@@ -61,6 +61,10 @@ export class ArmedTask {
     this.#oldMarkers = this.#countOnScreen()
   }
 
+  get hasMarker(): boolean {
+    return this.#markerAt > 0
+  }
+
   get sawBusy(): boolean {
     return this.#busySince > 0
   }
@@ -103,22 +107,24 @@ export class ArmedTask {
   /** Nothing has moved on the screen for this long. `hasSaidSo`: the agent itself reports that its turn is over. */
   stillScreen(stillMs: number, isIdle: boolean, hasSaidSo: boolean): void {
     if (!this.sawBusy || (this.#waitsForHooks() && !hasSaidSo)) return
-    if (stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
+    const { wasStopped, failure } = this.#around.agent
+    const hasBrokenOff = this.sawWork && isIdle && (wasStopped || failure !== undefined)
+    if (hasBrokenOff || stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
       this.#around.complete(`freeze ${Math.round(stillMs / 1000)}s`, true)
     }
   }
 
   /** The agent's hooks reported the end of a turn whose last words hold the marker. */
   turnEnded(): void {
-    if (!this.#around.agent.isOccupied) this.#around.complete('l2-stop', true)
-    else {
-      if (isDebugging) {
-        log.info(`[debug] ${this.#around.sessionId} l2-stop vetoed (screen busy/waiting), recheck in 3s`)
-      }
-      this.#later(TURN_END_RECHECK_MS, () => {
-        if (!this.#around.agent.isOccupied) this.#around.complete('l2-stop-recheck', true)
-      })
+    this.#markerAt ||= this.#around.clock.now()
+    if (!this.#around.agent.isInTurn) {
+      this.#around.complete('l2-stop', true)
+      return
     }
+    if (isDebugging) {
+      log.info(`[debug] ${this.#around.sessionId} l2-stop vetoed (screen busy/waiting), recheck in 3s`)
+    }
+    this.#later(TURN_END_RECHECK_MS, () => this.turnEnded())
   }
 
   dispose(): void {
@@ -150,7 +156,7 @@ export class ArmedTask {
     const { clock, sessionId, lastDataAt, agent, complete } = this.#around
     const silence = clock.now() - lastDataAt()
     const isQuiet = silence >= SENTINEL_QUIET_MS
-    if (isQuiet && !agent.isAsking && (silence >= BACKGROUND_ONLY_MS || !agent.isWorking)) {
+    if (isQuiet && !agent.asksItself && (silence >= BACKGROUND_ONLY_MS || !agent.isWorking)) {
       log.info(`sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
       complete('sentinel', false)
       return

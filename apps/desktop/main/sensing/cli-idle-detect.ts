@@ -32,7 +32,7 @@ export interface IdleEvents {
   /** The agent went from working to waiting; the round's text is there. */
   roundEnded(sessionId: string): void
   agentIdle(sessionId: string): void
-  taskDone(sessionId: string, taskId: string): void
+  taskDone(sessionId: string, taskId: string, hasMarker: boolean): void
   /** The agent lets somebody choose, or no longer does. */
   choiceOffered(sessionId: string, isOpen: boolean): void
 }
@@ -208,7 +208,7 @@ export class IdleWatch {
     this.question.look(this.#state === 'busy' || this.#task !== undefined)
     const stillMs = now - this.#lastChangeAt
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
-    if (this.agent.isOccupied) return
+    if (this.agent.isInTurn) return
     if (this.#task) {
       if (this.#isUnsent(this.#task)) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
@@ -297,13 +297,14 @@ export class IdleWatch {
 
   #complete(way: string, reportsIdle: boolean): void {
     const taskId = this.armedTaskId
+    const hasMarker = this.#task?.hasMarker ?? false
     log.info(`${way} completion on ${this.#sessionId} (task ${taskId})`)
     // cleared first: whoever hears of the end may arm the next task at once
     this.#task?.dispose()
     this.#task = undefined
     this.#setState('idle')
     if (reportsIdle) this.#events.agentIdle(this.#sessionId)
-    this.#events.taskDone(this.#sessionId, taskId)
+    this.#events.taskDone(this.#sessionId, taskId, hasMarker)
   }
 
   #setState(state: CliIdleState): void {

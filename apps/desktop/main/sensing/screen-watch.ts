@@ -249,6 +249,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.isMenuOpen ?? false
   }
 
+  isPanelOpen(sessionId: string): boolean {
+    return this.#idle(sessionId)?.agent.hasMenuOfUser ?? false
+  }
+
   hasUnsentInput(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
   }
@@ -341,7 +345,8 @@ export class ScreenWatcher implements Sensing {
           this.#askingListeners.emit(id, isOpen)
           if (isOpen) this.#questionListeners.emit(id, reports.question || questionAbove(screen.view()))
         },
-        taskDone: (id, taskId) => this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId)),
+        taskDone: (id, taskId, hasMarker) =>
+          this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId, hasMarker)),
       },
     })
   }

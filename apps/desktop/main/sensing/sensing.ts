@@ -12,7 +12,8 @@ export interface RoundDelta {
 
 /** The one who feeds tasks and must hear when they end. */
 export interface TaskConsumer {
-  onTaskDone(sessionId: string, taskId: string): void
+  /** `hasMarker`: the agent itself has said that it is done, which may no longer stand on its screen. */
+  onTaskDone(sessionId: string, taskId: string, hasMarker: boolean): void
   onIdle?(sessionId: string): void
 }
 
@@ -75,6 +76,8 @@ export interface Sensing extends ScreenWatch {
 
   /** A menu or question is up: nobody may paste or press Enter now. */
   isMenuOpen(sessionId: string): boolean
+  /** What is up was opened by the agent's user, such as a list of models. */
+  isPanelOpen(sessionId: string): boolean
   /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */
   hasUnsentInput(sessionId: string): boolean
   /** Its input box is known, so what stands in there is certain. */

@@ -8,6 +8,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   agent?: CliIdleState
   isAsking?: boolean
   isMenuOpen?: boolean
+  /** The menu was opened by the user. */
+  isPanelOpen?: boolean
   hasUnsentInput?: boolean
   hasInputBox?: boolean
   hasEmptyInput?: boolean
@@ -19,6 +21,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   isCovered?: boolean
   /** The user types at this moment. */
   types?: boolean
+  /** Letters that he hasn't sent. */
+  typedText?: string
   output?: string
   failure?: string
   permMode?: PermMode
@@ -58,6 +62,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamGetKind: (sessionId) => open.get(sessionId) && (open.get(sessionId)?.kind ?? 'cli'),
     shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
     shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
+    shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
     shellStreamAgentInFront: (sessionId) => ((open.get(sessionId)?.foreground ?? 'claude') === 'claude' ? 'yes' : 'no'),
     shellStreamStdin: (sessionId, data) => {
@@ -81,6 +86,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     wasStopped: () => false,
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
+    isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
@@ -132,13 +138,13 @@ export function queueStage(storePath = '', eventFolder = '') {
       const taskId = armed.get(sessionId)!
       armed.delete(sessionId)
       open.set(sessionId, { ...open.get(sessionId), output: `${output}\nTASK_DONE_${taskId} ok` })
-      consumer?.onTaskDone(sessionId, taskId)
+      consumer?.onTaskDone(sessionId, taskId, true)
     },
     /** The agent looks idle, yet nothing says that it has done the task. */
     looksFinished(sessionId: string): void {
       const taskId = armed.get(sessionId)!
       armed.delete(sessionId)
-      consumer?.onTaskDone(sessionId, taskId)
+      consumer?.onTaskDone(sessionId, taskId, false)
     },
     endRound: (sessionId: string) => onRoundEnd(sessionId),
     prompt: (sessionId: string) =>

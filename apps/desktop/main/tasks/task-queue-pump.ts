@@ -6,6 +6,7 @@ import {
   type TaskBlockedReason,
   type TaskItem,
   type TaskQueueState,
+  type TaskWaitsFor,
 } from '@kelvaron/shared'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
@@ -57,7 +58,7 @@ export type PumpTerminals = SubmissionTerminals &
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
-  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
+  Pick<Sensing, 'isCliQuestionOpen' | 'isPanelOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
 
 export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
 
@@ -164,7 +165,8 @@ export class TaskPump {
     const kind = this.#terminals.shellStreamGetKind(sessionId)
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (isAsking(this.#sensing, sessionId)) {
-      return now >= runtime.autoGraceUntil && this.#markBlocked(state, 'permission')
+      const waitsFor = this.#sensing.isPanelOpen(sessionId) ? 'panel' : 'answer'
+      return now >= runtime.autoGraceUntil && this.#markBlocked(state, 'permission', waitsFor)
     }
     if (now - this.#terminals.shellStreamLastUserStdinAt(sessionId) < USER_TYPE_GUARD_MS) return false
 
@@ -174,20 +176,20 @@ export class TaskPump {
         return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
       }
       runtime.bootWaitSince ??= now
-      if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'cli_busy')
+      if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'cli_busy', 'start')
       return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
     }
     runtime.bootWaitSince = undefined
     // a shell that keeps printing would look busy for ever
     if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
-    if (agent === 'busy') return this.#markBlocked(state, 'cli_busy')
+    if (agent === 'busy') return this.#markBlocked(state, 'cli_busy', 'work')
     if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId))
       return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
-    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'manual')
+    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'manual', 'program')
     const box = this.#submissions.inputBox(sessionId)
-    return box === 'draft' ? this.#markBlocked(state, 'manual') : box === 'free'
+    return box === 'draft' ? this.#markBlocked(state, 'manual', 'draft') : box === 'free'
   }
 
   runCommand(sessionId: string, command: string): Promise<Outcome> {
@@ -195,8 +197,10 @@ export class TaskPump {
   }
 
   /** Answers false, as everything that keeps a task from being written. */
-  #markBlocked(state: TaskQueueState, blockedReason: TaskBlockedReason): false {
-    if (state.blockedReason !== blockedReason) this.#table.emit({ ...state, blockedReason })
+  #markBlocked(state: TaskQueueState, blockedReason: TaskBlockedReason, waitsFor: TaskWaitsFor): false {
+    if (state.blockedReason !== blockedReason || state.waitsFor !== waitsFor) {
+      this.#table.emit({ ...state, blockedReason, waitsFor })
+    }
     return false
   }
 
@@ -263,25 +267,26 @@ export class TaskPump {
     this.#sensing.armCliTask(sessionId, taskId, cliKeyFromCommand(terminal?.meta?.cmd ?? ''))
   }
 
-  /** The agent has finished the task, or has left without a word. */
-  onTaskDone(sessionId: string, taskId: string): void {
+  /** The agent has finished the task, or has only come to rest. */
+  onTaskDone(sessionId: string, taskId: string, hasMarker = false): void {
     const state = this.#table.peek(sessionId)
     const task = state && findTask(state, taskId)
     if (!state || !task || state.currentTaskId !== taskId) return
-    const answer = readAnswer(this.#sensing, this.#table.spoolFolder, sessionId, task)
+    const read = readAnswer(this.#sensing, this.#table.spoolFolder, sessionId, task)
+    const answer = { ...read, isMarked: hasMarker || read.isMarked }
     if (!this.#submissions.isTaken(sessionId, taskId) && !answer.isMarked) {
       // an idle screen is no finished task while the agent hasn't begun
       this.#arm(sessionId, taskId)
       return
     }
     const reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer)
+    const resultDetail = capResultDetail(answer.text)
     if (reason) {
-      this.#abandon(state, task, reason)
+      this.#abandon(state, { ...task, ...(resultDetail && { resultDetail }) }, reason)
       return
     }
     this.#sensing.disarmCliTask(sessionId)
     this.#submissions.forget(sessionId)
-    const resultDetail = capResultDetail(answer.text)
     const done: TaskItem = {
       ...task,
       status: 'done',
@@ -328,7 +333,8 @@ export class TaskPump {
     const now = steadyClock.now()
     const { sessionId } = state
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
-      if (task.status === 'needs_review') {
+      if (this.#submissions.waitsForTyping(sessionId)) this.#markBlocked(state, 'manual', 'letters')
+      else if (state.blockedReason) {
         this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: undefined })
       }
       return
@@ -336,7 +342,11 @@ export class TaskPump {
     if (now < this.#table.runtime(sessionId).autoGraceUntil) return
     if (now - this.#table.runtime(sessionId).taskBegunAt < PERMISSION_GRACE_MS) return
     if (task.status === 'needs_review' && state.blockedReason === 'permission') return
-    this.#table.emit({ ...replaceTask(state, { ...task, status: 'needs_review' }), blockedReason: 'permission' })
+    this.#table.emit({
+      ...replaceTask(state, { ...task, status: 'needs_review' }),
+      blockedReason: 'permission',
+      waitsFor: 'answer',
+    })
   }
 
   /** Ends the running task by the user's wish; `interrupt`: the agent stops working on it too. */

@@ -88,18 +88,20 @@ describe('feeding', () => {
   })
 
   test.each([
-    ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission'],
-    ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission'],
-    ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy'],
-    ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy'],
-    ['a typing user', { types: true }, {}, undefined],
-  ])('waits for %s', async (_what, before, after, reason) => {
+    ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission', 'answer'],
+    ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission', 'answer'],
+    ['the user’s panel', { isMenuOpen: true, isPanelOpen: true }, { isMenuOpen: false }, 'permission', 'panel'],
+    ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy', 'work'],
+    ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
+    ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
+    ['a typing user', { types: true }, {}, undefined, undefined],
+  ])('waits for %s', async (_what, before, after, reason, waitsFor) => {
     const { queue, terminal, written, list } = started()
     terminal(T, before)
     queue.taskQueueAdd(T, { title: 'a' })
     await vi.advanceTimersByTimeAsync(2000)
     expect(written).toEqual([])
-    expect(queue.taskQueueGet(T).blockedReason).toBe(reason)
+    expect(queue.taskQueueGet(T)).toMatchObject({ ...(reason && { blockedReason: reason, waitsFor }) })
     terminal(T, after)
     await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:executing'])
@@ -192,6 +194,18 @@ describe('feeding', () => {
     expect(list()).toEqual(['a:aborted', 'b:done'])
   })
 
+  test('an agent that has only come to rest has not finished its task, and no other follows', async () => {
+    const { queue, terminal, looksFinished, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(2000)
+    terminal(T, { output: 'Shall I delete it?' })
+    looksFinished(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    const { status, items } = queue.taskQueueGet(T)
+    expect(status).toBe('stopped')
+    expect(items[0]).toMatchObject({ result: expect.stringContaining('完成标记'), resultDetail: 'Shall I delete it?' })
+  })
+
   test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
     const { queue, terminal, prompt, list } = started('a')
     await vi.advanceTimersByTimeAsync(2000)
@@ -221,6 +235,19 @@ describe('Enter', () => {
     terminal(T, { isMenuOpen: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(written.slice(1)).toEqual([ENTER])
+  })
+
+  test('waits while the user writes, and until he has taken that back', async () => {
+    const { queue, terminal, written } = started('a')
+    await vi.advanceTimersByTimeAsync(500)
+    terminal(T, { types: true, typedText: 'he', hasUnsentInput: true })
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(written).toHaveLength(1)
+    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'letters' })
+    terminal(T, { types: true, typedText: '' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written.slice(1)).toEqual([ENTER])
+    expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
   })
 
   test('is never pressed into a shell; the text is taken away from its prompt', async () => {
@@ -276,7 +303,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(600_000)
     expect((await queue.taskQueueRunCommand(T, '/clear')).ok).toBe(false)
     expect(written).toEqual([])
-    expect(queue.taskQueueGet(T).blockedReason).toBe('manual')
+    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'draft' })
     terminal(T, { hasUnsentInput: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])

@@ -90,7 +90,9 @@ export class TaskQueue {
     this.#isStarted = true
     this.#table.spoolFolder = eventFolder
     if (storePath) this.#archive.open(storePath)
-    this.#sensing.setCliIdleEvents({ onTaskDone: (sessionId, taskId) => this.#pump.onTaskDone(sessionId, taskId) })
+    this.#sensing.setCliIdleEvents({
+      onTaskDone: (sessionId, taskId, hasMarker) => this.#pump.onTaskDone(sessionId, taskId, hasMarker),
+    })
     this.#unsubscribe = [
       this.#sensing.onCliIdleStateChange((sessionId, state) => this.#pump.onAgentState(sessionId, state)),
       this.#sensing.onCliExecutionComplete((sessionId) => this.#typed.roundEnded(sessionId)),

@@ -1,4 +1,5 @@
 import { type Outcome, PASTE_END, PASTE_START } from '@kelvaron/shared'
+import { knownAgent } from '../agents/agents.ts'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -7,6 +8,8 @@ import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 
 const log = logOf('TaskQueue')
+
+const REFUSED_AT_WORK = 'CLI 工作时不接受这个命令，等它忙完再发'
 
 const ENTER = '\r'
 const ESCAPE = '\x1b'
@@ -42,6 +45,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamRunCommand'
   | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
+  | 'shellStreamTypedText'
   | 'shellStreamForegroundProgram'
   | 'shellStreamAgentInFront'
 >
@@ -68,6 +72,8 @@ interface Submission {
   stage: 'pasted' | 'entered' | 'stopping'
   /** A prompt came up before Enter was pressed. */
   isPostponed: boolean
+  /** What the user had typed before. */
+  readonly typedText: string
   retries: number
   timer?: NodeJS.Timeout
   pasteAgain?: () => void
@@ -147,6 +153,7 @@ export class TaskSubmissions {
         return { ok: false, error: '终端里开着别的程序，先关掉它' }
       }
       const box = this.inputBox(sessionId)
+      if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
       if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
       if (box === 'draft' || this.#clock.now() - since > COMMAND_PATIENCE_MS) {
         return { ok: false, error: '终端的输入框里还有没发送的文字' }
@@ -156,11 +163,24 @@ export class TaskSubmissions {
     return { ok: false }
   }
 
+  /** Some agents take a command at work only to leave it in their input box. */
+  #refuses(sessionId: string, command: string): boolean {
+    if (!command.startsWith('/') || this.#sensing.getCliIdleState(sessionId) !== 'busy') return false
+    const taken = knownAgent(this.#terminals.shellStreamAgentInFront(sessionId))?.commandsAtWork
+    return taken !== undefined && !taken.test(command)
+  }
+
   /** Whether the agent has begun with the text, as far as can be told. */
   isTaken(sessionId: string, taskId: string): boolean {
     const submission = this.#open.get(sessionId)
     if (submission?.taskId !== taskId) return true
     return !this.isUnsent(sessionId, taskId) && this.#hasWorked(sessionId, submission) !== false
+  }
+
+  /** The text waits for its Enter until the user has taken back, or sent, what he wrote behind it. */
+  waitsForTyping(sessionId: string): boolean {
+    const submission = this.#open.get(sessionId)
+    return submission?.stage === 'pasted' && this.#hasLetters(sessionId, submission)
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -204,7 +224,14 @@ export class TaskSubmissions {
   }
 
   #begin(sessionId: string, taskId: string, stage: Submission['stage']): Submission {
-    const submission: Submission = { taskId, startedAt: this.#clock.now(), stage, isPostponed: false, retries: 0 }
+    const submission: Submission = {
+      taskId,
+      startedAt: this.#clock.now(),
+      stage,
+      isPostponed: false,
+      typedText: this.#terminals.shellStreamTypedText(sessionId),
+      retries: 0,
+    }
     this.#open.set(sessionId, submission)
     return submission
   }
@@ -217,7 +244,7 @@ export class TaskSubmissions {
       this.#onAgentGone(sessionId, submission.taskId)
       return
     }
-    if (isAsking(this.#sensing, sessionId) || this.#isAnswering(sessionId, submission)) {
+    if (isAsking(this.#sensing, sessionId) || this.#isTyping(sessionId, submission)) {
       submission.isPostponed = true
       this.#later(sessionId, submission, ENTER_POSTPONE_MS, () => this.#enter(sessionId, submission))
       return
@@ -284,10 +311,19 @@ export class TaskSubmissions {
     return this.#terminals.shellStreamLastUserStdinAt(sessionId) > submission.startedAt
   }
 
-  /** After a prompt came in between, the user may still be busy with it. */
-  #isAnswering(sessionId: string, submission: Submission): boolean {
+  /** The user is still busy with a prompt that came in between, or with a message of his own that Enter would send too. */
+  #isTyping(sessionId: string, submission: Submission): boolean {
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    return submission.isPostponed && this.#clock.now() - typedAt < USER_TYPE_GUARD_MS
+    return (
+      (this.#hasTyped(sessionId, submission) && this.#clock.now() - typedAt < USER_TYPE_GUARD_MS) ||
+      this.#hasLetters(sessionId, submission)
+    )
+  }
+
+  /** Behind the task's text stands something that the user has written since. */
+  #hasLetters(sessionId: string, submission: Submission): boolean {
+    const text = this.#terminals.shellStreamTypedText(sessionId)
+    return text !== '' && text !== submission.typedText && this.#sensing.hasUnsentInput(sessionId)
   }
 
   #later(sessionId: string, submission: Submission, delay: number, run: () => void): void {

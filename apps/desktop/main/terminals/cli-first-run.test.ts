@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -43,6 +43,22 @@ test.each([
 ])('%s with %j starts as %s', (command, files, expected) => {
   for (const [file, text] of Object.entries(files)) put(file, text)
   expect(planInitialCliCommand(command, PROJECT, { home, environment: {} }).cmd).toBe(expected)
+})
+
+test('a conversation is found behind a link, and in a folder whose name is too long for its agent', () => {
+  const places = { home, environment: {} }
+  const start = (folder: string) => planInitialCliCommand('claude -c', folder, places).cmd
+  const link = join(home, 'link')
+  mkdirSync(join(home, 'project'))
+  symlinkSync(join(home, 'project'), link)
+  expect(start(link)).toBe('claude')
+  put(`.claude/projects/${realpathSync(link).replace(/\W/g, '-')}/a.jsonl`)
+  expect(start(link)).toBe('claude -c')
+
+  const long = `/home/dev/${'m'.repeat(191)}`
+  put(`.claude/projects/-home-dev-${'m'.repeat(190)}-4inhua/a.jsonl`)
+  expect(start(long)).toBe('claude -c')
+  expect(start(`${long}m`)).toBe('claude')
 })
 
 describe('an agent that does not come up', () => {

@@ -447,6 +447,10 @@ export class ShellBridge implements Terminals {
     return this.#sessions.get(sessionId)?.lastUserStdinAt ?? 0
   }
 
+  shellStreamTypedText(sessionId: string): string {
+    return this.#typedLines.get(sessionId)?.text ?? ''
+  }
+
   shellStreamForegroundProgram(sessionId: string): string | undefined {
     const session = this.#sessions.get(sessionId)
     // Windows has no notion of it

@@ -116,6 +116,8 @@ export interface Terminals {
   shellStreamGetTaskSummary(sessionId: string): string | undefined
   /** By the steady clock; 0: the user never typed here. */
   shellStreamLastUserStdinAt(sessionId: string): number
+  /** What the user has typed since the last Enter, as far as letters and backspaces tell. */
+  shellStreamTypedText(sessionId: string): string
   /** Linux and macOS name the program in front; elsewhere there is no answer. */
   shellStreamForegroundProgram(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */

@@ -10,6 +10,11 @@ export class TypedLine {
   #text = ''
   #isInPaste = false
 
+  /** The line that isn't finished yet. */
+  get text(): string {
+    return this.#text
+  }
+
   /** Answers the last line that was finished and long enough. */
   add(data: string): string | undefined {
     let instruction: string | undefined

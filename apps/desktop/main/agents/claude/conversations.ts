@@ -1,10 +1,22 @@
 import { join } from 'node:path'
 import type { Places } from '../config/switch.ts'
-import { bySwitches, type Conversations, holdsFile } from '../conversations.ts'
+import { bySwitches, type Conversations, holdsFile, realFolder } from '../conversations.ts'
 import { readTranscript } from './transcript-span.ts'
 
+const LONGEST_NAME = 200
+
 function folder(cwd: string, { home }: Places): string {
-  return join(home, '.claude', 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'))
+  const path = realFolder(cwd)
+  const name = path.replace(/[^A-Za-z0-9]/g, '-')
+  const shown = name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}-${checksum(path)}` : name
+  return join(home, '.claude', 'projects', shown)
+}
+
+/** Tells long names apart whose beginnings are the same. */
+function checksum(path: string): string {
+  let sum = 0
+  for (let index = 0; index < path.length; index++) sum = (sum * 31 + path.charCodeAt(index)) | 0
+  return Math.abs(sum).toString(36)
 }
 
 export const conversations: Conversations = {

@@ -11,6 +11,7 @@ export const codex: Agent = {
   screen,
   providers,
   conversations,
+  commandsAtWork: /^\/(?:model|diff|status|mcp|quit|exit)\b/,
   hooks,
   turns,
   ownProcessSwitch: '--no-daemon',

@@ -32,8 +32,9 @@ export const screen: ScreenRules = {
   ],
   folded: /\[… \d+ lines?\]/,
   sent: /^› \S/,
-  message: /^[•■] /,
-  afterMessage: /^[ ▸] Worked for |^ +└ Tip: /,
+  message: /^(?:• |■ (?!'\/))/,
+  // of a command that it refuses it says so
+  afterMessage: /^[ ▸] Worked for |^ +└ Tip: |^■ '\//,
   stopped: /^■ Conversation interrupted/,
   failed: /^■ (?!Conversation interrupted)(?<reason>[\s\S]+)/,
 }

@@ -9,6 +9,7 @@ export const gemini: Agent = {
   screen,
   providers,
   conversations,
+  commandsAtWork: /^\/(?:about|stats)\b/,
   reports: {
     titles: [
       [/^◇\s+Ready\b/, 'ready'],

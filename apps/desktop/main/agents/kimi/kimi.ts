@@ -11,6 +11,7 @@ export const kimi: Agent = {
   screen,
   providers,
   conversations,
+  commandsAtWork: /^\/(?:plan|model|help)\b/,
   hooks,
   turns,
 }

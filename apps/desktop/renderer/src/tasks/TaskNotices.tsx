@@ -3,7 +3,7 @@ import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { useEscape } from '../widgets/layers.ts'
-import { BLOCKED_REASON_TEXTS } from './task-labels.ts'
+import { WAITS_FOR_USER_TEXTS } from './task-labels.ts'
 import type { queueFacts } from './task-list.ts'
 
 interface DeleteQuestionProps {
@@ -38,12 +38,15 @@ export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQues
   )
 }
 
-export function BlockedNotice({ reason }: { readonly reason: TaskQueueState['blockedReason'] }) {
-  if (reason === 'cli_busy') {
+export function BlockedNotice({ blockedReason, waitsFor }: Pick<TaskQueueState, 'blockedReason' | 'waitsFor'>) {
+  if (waitsFor === 'start') return <Notice tone="busy">CLI 正在启动，队列中的任务将在它准备好后自动开始。</Notice>
+  if (blockedReason === 'cli_busy' || waitsFor === 'work') {
     return <Notice tone="busy">终端正在执行当前任务，队列中的任务将在其完成后自动开始。</Notice>
   }
   return (
-    <Notice tone="wait">队列卡住了：{reason && BLOCKED_REASON_TEXTS[reason]} —— 请到终端处理，处理完自动继续。</Notice>
+    <Notice tone="wait">
+      队列卡住了：{WAITS_FOR_USER_TEXTS[waitsFor ?? 'answer']} —— 请到终端处理，处理完自动继续。
+    </Notice>
   )
 }
 

@@ -255,7 +255,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           />
         ) : null}
         {isAlive ? null : <ClosedNotice />}
-        {facts.blocked && isAlive ? <BlockedNotice reason={queue?.blockedReason} /> : null}
+        {queue && facts.blocked && isAlive ? <BlockedNotice {...queue} /> : null}
       </div>
 
       <ul

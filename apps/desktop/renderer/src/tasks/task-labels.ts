@@ -1,9 +1,9 @@
 import {
   isTypedAtWork,
-  type TaskBlockedReason,
   type TaskItem,
   type TaskQueueStatus,
   type TaskStatus,
+  type TaskWaitsFor,
 } from '@kelvaron/shared'
 import type { IconName } from '../widgets/Icon.tsx'
 
@@ -51,10 +51,13 @@ export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof
   return Object.hasOwn(TASK_ORIGINS, origin) ? (origin as keyof typeof TASK_ORIGINS) : 'manual'
 }
 
-/** What keeps the queue waiting for the user. */
-export const BLOCKED_REASON_TEXTS: Readonly<Partial<Record<TaskBlockedReason, string>>> = {
-  permission: '等待你处理权限提示',
-  manual: '等待你发送或清空终端输入框里的文字，或退出打开的编辑器',
+/** What keeps the queue waiting for the user, and what he can do. */
+export const WAITS_FOR_USER_TEXTS: Readonly<Record<Exclude<TaskWaitsFor, 'start' | 'work'>, string>> = {
+  answer: '等待你处理权限提示，或回答 CLI 的提问',
+  panel: '终端里开着 CLI 的面板（如 /status、/model），按 Esc 关掉它',
+  draft: '等待你发送或清空终端输入框里的文字',
+  letters: '任务已经放进输入框，后面还有你输入的文字：删掉它们，任务就会自动发送',
+  program: '等待你退出终端里打开的编辑器或其他程序',
 }
 
 /** The tooltip of the button that makes a plan of tasks. */
