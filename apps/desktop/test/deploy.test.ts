@@ -11,6 +11,8 @@ import { waitFor } from './support/wait-for.ts'
 /** From the page to a real server and back, as a person does it. */
 
 let app: RunningApp
+/** Its home, data and cloud are those of the one after it. */
+let killed: RunningApp | undefined
 let page: AppWindow
 let server: TestServer
 
@@ -23,6 +25,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await app?.dispose()
+  await killed?.dispose()
   await server?.close()
 })
 
@@ -32,6 +35,22 @@ async function fill(label: string, text: string): Promise<void> {
   await page.click(label)
   await page.press('Control+a')
   await page.type(text)
+}
+
+function card(kind: DeployStep['kind'], params: DeployStepParams): DeployStep {
+  const step = { ...makeDeployStep(kind), params }
+  return { ...step, ...stepParamsToCommands(step) }
+}
+
+/** The centre has this configuration and no other, on the first server. */
+async function configure(target: object): Promise<void> {
+  await page.evaluate((target) => {
+    const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
+    store.targets = [{ ...target, serverId: store.servers[0].id }]
+    localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
+  }, target)
+  await page.reload()
+  await page.click('[data-view="deploy"]')
 }
 
 test('a server is tried before it is saved, with what is typed in the form', async () => {
@@ -183,25 +202,12 @@ test('a site is published, repaired by an answer, published again, and the first
         .filter((entry) => entry.isFile())
         .map(({ parentPath, name }) => [name, readFileSync(join(parentPath, name), 'utf8')]),
     )
-  const card = (kind: DeployStep['kind'], params: DeployStepParams) => {
-    const step = { ...makeDeployStep(kind), params }
-    return { ...step, ...stepParamsToCommands(step) }
-  }
   const steps = [
     card('backup', { srcDir: live, backupRoot: join(server.home, 'old'), scope: 'all', note: '移动备份' }),
     card('upload', { dest: live }),
     card('update', { dir: live, cmdsText: 'test -f index.html && cat mark.txt' }),
   ]
-  await page.evaluate(
-    (target) => {
-      const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
-      store.targets = [{ ...target, serverId: store.servers[0].id }]
-      localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
-    },
-    { id: 't-1', name: '官网', source: 'local', localArtifactDir: site, remoteDir: live, steps },
-  )
-  await page.reload()
-  await page.click('[data-view="deploy"]')
+  await configure({ id: 't-1', name: '官网', source: 'local', localArtifactDir: site, remoteDir: live, steps })
 
   write({ 'index.html': 'one', 'css/site.css': 'red' })
   await page.click('一键发布')
@@ -228,20 +234,40 @@ test('a site is published, repaired by an answer, published again, and the first
   expect(existsSync(join(app.dataFolder, 'deploy-runs.json'))).toBe(true)
 })
 
+test('a crash in the middle of a first publish leaves the way back, and the next start says so', async () => {
+  const live = join(server.home, 'first site')
+  mkdirSync(live)
+  writeFileSync(join(live, 'index.html'), 'customers')
+  const steps = [
+    card('backup', { srcDir: live, backupRoot: join(server.home, 'first'), scope: 'all', note: '移动备份' }),
+    card('upload', { dest: live }),
+    card('update', { dir: live, cmdsText: 'sleep 60' }),
+  ]
+  const localArtifactDir = join(app.home, 'site')
+  await configure({ id: 't-3', name: '新站', source: 'local', localArtifactDir, remoteDir: live, steps })
+  await page.click('一键发布')
+  await page.click('确认发布')
+  await reads('sleep 60')
+  await app.kill()
+
+  const { home, dataFolder, cloud } = app
+  killed = app
+  app = await launchApp({ home, dataFolder, cloud, path: [server.clientFolder()], args: ['--show'] })
+  page = await app.window('/main')
+  await page.click('[data-view="deploy"]')
+  await reads('没有完成')
+  await (await app.window('/perm-popup')).until(() => document.body.textContent.includes('发布中断：新站'))
+  await page.click('还原')
+  await page.click('确认回滚')
+  await reads('回滚至 v')
+  expect(readFileSync(join(live, 'index.html'), 'utf8')).toBe('customers')
+})
+
 test('quitting in the middle of a publish asks, and ends the command on the server', async () => {
   const live = join(server.home, 'service')
   mkdirSync(live)
   const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'touch begun; sleep 4; touch late'] }]
-  await page.evaluate(
-    (target) => {
-      const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
-      store.targets = [{ ...target, serverId: store.servers[0].id }]
-      localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
-    },
-    { id: 't-2', name: '服务', source: 'none', steps },
-  )
-  await page.reload()
-  await page.click('[data-view="deploy"]')
+  await configure({ id: 't-2', name: '服务', source: 'none', steps })
   await page.click('一键发布')
   await page.click('确认发布')
   await waitFor(() => existsSync(join(live, 'begun')), 'the command')

@@ -37,7 +37,7 @@ export const deployRows = {
   deployStatePut: request<Outcome>()(deployState),
   deployExecute: request<DeployResult>()(record(run)),
   deployRollback: request<DeployResult>()(
-    record({ ...run, version: record({ id: text, key: maybe(text), note: textOrEmpty, restores: listOf(text) }) }),
+    record({ ...run, version: record({ id: text, key: maybe(text), restores: listOf(text) }) }),
   ),
   deployRestart: request<DeployResult>()(record(run)),
   /** The question's id, the decision, and a corrected command or path. */

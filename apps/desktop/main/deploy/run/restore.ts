@@ -110,11 +110,15 @@ function withStamp(path: string, stamp: string): string {
   return before === undefined ? `${path}-${stamp}` : before + stamp + after
 }
 
+export interface Keep {
+  readonly command: string
+  readonly restore: string
+  /** For a copy that could not be finished and is not needed. */
+  readonly discard: string
+}
+
 /** Run before a restore: a copy of all that it will write over. With it one can go forward again. */
-export function keepReplaced(
-  restore: string,
-  stamp: string,
-): { readonly command: string; readonly restore: string } | undefined {
+export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const [, folder, isPair, backup = '', live = ''] = SAFE.exec(restore) ?? []
   if (folder === undefined) return undefined
   const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
@@ -124,6 +128,7 @@ export function keepReplaced(
   return {
     command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} + && if [ -e ${kept} ]; then echo kept; fi`,
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
+    discard: `${folder}rm -rf -- ${kept}`,
   }
 }
 

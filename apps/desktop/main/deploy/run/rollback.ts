@@ -5,7 +5,7 @@ import type { MainSession } from '../remote/transport.ts'
 import { isStartCommand, stepWaitMs } from './commands.ts'
 import { verifyHealth } from './health-verdict.ts'
 import { healthContext } from './publish.ts'
-import { COPY_ERROR_RE, clearWayFor, copyIn, keepReplaced, safeRestore, typedRestore } from './restore.ts'
+import { COPY_ERROR_RE, clearWayFor, copyIn, type Keep, keepReplaced, safeRestore, typedRestore } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
@@ -16,10 +16,9 @@ export async function rollback(
   stamp: string,
 ): Promise<DeployBackup | undefined> {
   const { run, report, target, server, transport } = tools
-  const label = version.note || version.id
   const steps = target.steps.filter(({ kind, commands }) => /^(?:restart|health)$/.test(kind) && commands.length > 0)
   report.plan([
-    { key: 'restore', label: `还原备份（${label}）` },
+    { key: 'restore', label: `还原备份（${version.id}）` },
     ...steps.map(({ id, name }) => ({ key: id, label: name })),
     { key: 'verify', label: '健康与汇总' },
   ])
@@ -31,12 +30,11 @@ export async function rollback(
 
   const session = transport.openMainSession(run, server)
   let healthOutput = ''
-  const kept: string[] = []
+  let backup: DeployBackup | undefined
   try {
     const restores = version.restores.map(safeRestore)
     await findCopies(tools, session, restores)
-    // of several, the first may lie where the second will write
-    for (const restore of restores) await keepWhatGoes(tools, session, restore, stamp, kept)
+    backup = await keepWhatGoes(tools, session, restores, stamp)
     await restoreBackups(tools, session, restores)
     for (const step of steps) {
       endIfStopped(tools)
@@ -49,7 +47,7 @@ export async function rollback(
       report.ok(step.id)
     }
   } catch (error) {
-    if (error instanceof RunEnd && kept.length > 0) error.backup = { restores: kept }
+    if (error instanceof RunEnd) error.backup = backup
     throw error
   } finally {
     session.dispose()
@@ -61,11 +59,11 @@ export async function rollback(
     await verifyHealth(tools, {
       output: healthOutput,
       command,
-      context: healthContext(target, server.host, ` 回滚到 ${label} 后的健康检查`, command),
+      context: healthContext(target, server.host, ` 回滚到 ${version.id} 后的健康检查`, command),
     })
   else report.line('verify', steps.length > 0 ? '（没有健康检查步骤，已还原并重启，请手动确认服务）' : '（已还原）')
   report.ok('verify')
-  return kept.length > 0 ? { restores: kept } : undefined
+  return backup
 }
 
 /** Nothing may change before it is sure that all copies are there. */
@@ -84,33 +82,51 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
   }
 }
 
-/** What the service has written since the publish must not be lost with the version that is left. */
+/**
+ * What the service has written since the publish must not be lost with the version that is left. All is kept before the
+ * first restore: of several, one may lie where another will write.
+ */
 async function keepWhatGoes(
   tools: RunTools,
   session: MainSession,
-  restore: string,
+  restores: readonly string[],
   stamp: string,
-  kept: string[],
-): Promise<void> {
+): Promise<DeployBackup | undefined> {
   const { run, report } = tools
-  const keep = keepReplaced(restore, stamp.slice(1))
-  if (!keep) return
+  const made: Keep[] = []
+  for (const restore of restores) {
+    const keep = keepReplaced(restore, stamp.slice(1))
+    const answer = keep && (await makeCopy(tools, session, keep))
+    if (keep && answer === 'made') made.push(keep)
+    if (keep && answer === 'aborted') {
+      // the disk may be full, and nothing is lost with them
+      for (const { discard } of [...made, keep]) await session.sshExec(discard)
+      throw new RunEnd('用户中止：没能保存将被覆盖的文件。没有做任何改动')
+    }
+  }
+  if (made.length === 0) return undefined
+  const backup = { restores: made.map(({ restore }) => restore) }
+  run.emit({ type: 'backup', backup })
+  report.line('restore', '（将被覆盖的文件已另存一份，之后可以再换回来）')
+  return backup
+}
+
+async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Promise<'made' | 'none' | 'aborted'> {
+  const { run, report } = tools
   for (;;) {
     const { ok, output, note = '' } = await session.sshExec(keep.command, { kind: 'backup' })
     endIfStopped(tools)
-    if (ok && !COPY_ERROR_RE.test(output)) {
-      if (output.trim() !== 'kept') return
-      kept.push(keep.restore)
-      run.emit({ type: 'backup', backup: { restores: [...kept] } })
-      report.line('restore', '（将被覆盖的文件已另存一份，之后可以再换回来）')
-      return
-    }
+    if (ok && !COPY_ERROR_RE.test(output)) return output.trim() === 'kept' ? 'made' : 'none'
     report.fail('restore')
     const detail = `${lastLines(output) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
     const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true })
-    if (answer.action === 'abort') throw new RunEnd('用户中止：没能保存将被覆盖的文件。没有做任何改动')
+    endIfStopped(tools)
+    if (answer.action === 'abort') return 'aborted'
     report.running('restore')
-    if (answer.action === 'skip') return report.warn('restore', '被覆盖的文件没有另存')
+    if (answer.action === 'skip') {
+      report.warn('restore', '被覆盖的文件没有另存')
+      return 'none'
+    }
   }
 }
 

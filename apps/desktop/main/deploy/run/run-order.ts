@@ -10,7 +10,7 @@ export interface RunOrder {
   readonly questionTimeoutMs: number
 }
 
-export type RollbackVersion = Pick<DeployVersion, 'id' | 'key' | 'note'> & { readonly restores: readonly string[] }
+export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & { readonly restores: readonly string[] }
 
 export interface DeployExecutors {
   deployExecute(order: RunOrder): Promise<DeployResult>

@@ -197,7 +197,7 @@ test('a site is published over the old one, which comes back with the rollback',
   expect(lines('verify')).toContain('健康检查通过 ✓')
   expect(questions()).toEqual([])
 
-  const version = { id: 'v1', note: '', restores: published.backup?.restores ?? [] }
+  const version = { id: 'v1', restores: published.backup?.restores ?? [] }
   expect(await runner().deployRollback(order(target), version)).toMatchObject({ ok: true })
   expect(filesIn('live site')).toEqual({ ...old, 'css/b.css': 'new\n' })
   expect(openSessions).toBe(0)
@@ -263,7 +263,7 @@ test('what a failed move has brought away comes back, and what has stayed is lef
   const { ok, backup } = await runner().deployExecute(order({ source: 'local', steps }))
   expect(ok).toBe(false)
   expect(existsSync(join(root, 'home/live/a'))).toBe(false)
-  await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })
+  await runner().deployRollback(order({}), { id: 'v', restores: backup!.restores })
   expect(filesIn('home/live')).toMatchObject({ a: 'a', b: 'b' })
 })
 
@@ -357,7 +357,7 @@ test('a publish that ends half-way still says how to go back', async () => {
   })
   write({ 'home/app.jar': 'half' })
 
-  expect(await runner().deployRollback(order({}), { id: 'v', note: '', restores: backup!.restores })).toMatchObject({
+  expect(await runner().deployRollback(order({}), { id: 'v', restores: backup!.restores })).toMatchObject({
     ok: true,
   })
   expect(readFileSync(join(root, 'home/app.jar'), 'utf8')).toBe('old')
@@ -448,7 +448,7 @@ test('a stop ends the run before its next command, and leaves no session', async
 })
 
 test('a rollback asks when something does not come back, and needs something to bring back', async () => {
-  const version = { id: 'v1', note: '', restores: ['cp none live'] }
+  const version = { id: 'v1', restores: ['cp none live'] }
   expect(await runner().deployRollback(order({}), version)).toMatchObject({ ok: false, isBackupGone: true })
   write({ 'home/saved/x': 'old', 'home/live': 'in the way' })
   const restores = ['cp -r saved nowhere/live']

@@ -48,7 +48,7 @@ export class DeployRunner implements DeployExecutors {
   }
 
   deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult> {
-    const to = `${version.note || version.id} restores=${version.restores.length}`
+    const to = `${version.id} restores=${version.restores.length}`
     this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
     return this.#conduct(order, 'rollback ', (tools, stamp) => rollback(tools, version, stamp))
   }

@@ -54,7 +54,7 @@ export function runsOn<Host extends TestServer | Account>(
     publish: (fields: object) => andClose(runner.deployExecute(order(fields))),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
     goBack: (fields: object, { backup }: DeployResult) =>
-      andClose(runner.deployRollback(order(fields), { id: 'v', note: '', restores: backup?.restores ?? [] })),
+      andClose(runner.deployRollback(order(fields), { id: 'v', restores: backup?.restores ?? [] })),
   }
 }
 

@@ -230,7 +230,7 @@ test('gives each question its own text, and answers no other server with it', ()
   expect(center.state().views.questions).toMatchObject([{ qid: 'q-other' }])
   const left = questionFor(center.state().views, 'target')
   if (left) runs.answer({ ...left, answer: '  ' }, 'retry')
-  expect(answers).toEqual([['q-other', 'retry', undefined]])
+  expect(answers).toEqual([['q-other', 'retry', '']])
   expect(center.state().views.questions).toEqual([])
 })
 

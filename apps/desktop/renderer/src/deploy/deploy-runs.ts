@@ -71,9 +71,9 @@ export class DeployRuns {
         '这一版没有可用的还原映射：发布时没有备份步骤成功执行，或备份命令形态认不出来（只认 cp/mv 两操作数命令）。\n\n手动把备份换回去后，再点「发布」即可。',
       )
     }
-    const { id, key, note } = version
+    const { id, key } = version
     await this.#launch('rollback', target, version, () =>
-      askBridge('deployRollback', { target, server, version: { id, ...(key && { key }), note, restores } }),
+      askBridge('deployRollback', { target, server, version: { id, ...(key && { key }), restores } }),
     )
   }
 
@@ -97,8 +97,7 @@ export class DeployRuns {
 
   answer({ qid, answer, reply }: OpenQuestion, action: 'retry' | 'skip' | 'abort'): void {
     // a password may begin with a blank
-    const input = reply ? answer : answer.trim() || undefined
-    void callBridge('deployAnswer', qid, action, input)
+    void callBridge('deployAnswer', qid, action, reply ? answer : answer.trim())
     this.#center.changeViews((views) => ({
       ...views,
       questions: views.questions.filter((question) => question.qid !== qid),

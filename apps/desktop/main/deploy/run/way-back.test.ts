@@ -1,0 +1,89 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
+import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
+import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
+import { waitFor } from '../../../test/support/wait-for.ts'
+import { card, runsOn, write } from './runs.test-support.ts'
+
+/** Whatever goes wrong, of everything that was on the server a copy is left, and the way back leads to it. */
+
+let server: RealServer | undefined
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined)
+  if (canServe('rhel') && canMakeUsers) server = await RealServer.start()
+})
+afterAll(() => server?.stop())
+
+/** An account whose `cp` and `mv` would ask before they overwrite. */
+async function scene(context: TestContext) {
+  context.skip(!server, 'it needs a server with users of its own')
+  const account = await server!.account('rhel')
+  const stage = DeployStage.at(account)
+  context.onTestFinished(() => stage.close())
+  const before = snapshot(account.home)
+  return {
+    ...runsOn(stage),
+    ...{ stage, account, project: `${account.home}.project` },
+    onServer: (name: string) => join(account.home, name),
+    lost: () => lostSince(before, account.home).filter((name) => name !== '.bash_history'),
+  }
+}
+
+const textsIn = (folder: string) => [...snapshot(folder)].toSorted()
+
+const siteWithBackup = (project: string, name: string) => ({
+  localArtifactDir: project,
+  steps: [
+    card('backup', { srcDir: `~/${name}`, backupRoot: '~/backups', note: `移动备份，备份前缀：${name}` }),
+    card('upload', { dest: `~/${name}` }),
+  ],
+})
+
+test.concurrent('files of another user stop the backup, and what had been moved comes back', async (context) => {
+  const { stage, onServer, project, publish, goBack, account, lost } = await scene(context)
+  server?.giveAway(onServer('site/uploads'))
+  const old = textsIn(onServer('site'))
+  write(project, { 'index.html': 'new' })
+  const result = await publish(siteWithBackup(project, 'site'))
+  expect(result).toMatchObject({ ok: false })
+  expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
+  expect(textsIn(onServer('site'))).not.toEqual(old)
+  expect(await goBack({}, result)).toEqual({ ok: true })
+  expect([textsIn(onServer('site')), lost(), account.logins]).toEqual([old, [], 0])
+})
+
+test.concurrent('what a service has written since comes along when one goes back and forward again', async (context) => {
+  const { stage, onServer, project, publish, goBack, lost } = await scene(context)
+  write(project, { 'index.html': 'new', 'data.db': 'empty' })
+  const target = siteWithBackup(project, 'shop')
+  const published = await publish(target)
+  writeFileSync(onServer('shop/data.db'), 'a week of orders')
+  write(onServer('backups'), { 'mine.txt': 'of the user' })
+  const back = await goBack(target, published)
+  expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('shop, live\n')
+  const forward = await goBack(target, back)
+  expect(forward).toMatchObject({ ok: true, backup: { restores: [expect.stringContaining('/backups/shop-')] } })
+  const texts = ['index.html', 'data.db'].map((name) => readFileSync(onServer(`shop/${name}`), 'utf8'))
+  expect(texts).toEqual(['new', 'a week of orders'])
+  expect([stage.questions(), lost()]).toEqual([[], []])
+})
+
+test.concurrent('half an upload is replaced by the old file', async (context) => {
+  const { stage, onServer, project, publish, goBack, account, lost } = await scene(context)
+  write(project, { 'pom.xml': '', 'target/app.jar': 'x'.repeat(4_000_000) })
+  const steps = [
+    card('backup', { srcDir: '~/shop', backupRoot: '~/backups', scope: 'files', files: 'index.html', mode: 'copy' }),
+    card('upload', { dest: '~/shop/index.html' }),
+  ]
+  account.line.bytesPerSecond = 2_000_000
+  const publishing = publish({ localArtifactDir: project, steps })
+  await waitFor(() => statSync(onServer('shop/index.html')).size > 100_000, 'a part of the upload')
+  account.line.cut()
+  const result = await publishing
+  expect([result.ok, stage.questions()]).toEqual([false, ['上传失败']])
+  account.line.bytesPerSecond = Number.POSITIVE_INFINITY
+  expect(await goBack({}, result)).toMatchObject({ ok: true })
+  expect([readFileSync(onServer('shop/index.html'), 'utf8'), lost()]).toEqual(['shop, live\n', []])
+})
