@@ -17,7 +17,7 @@ import { folder } from './providers.ts'
 
 const log = logOf('CliHook')
 
-/** Kimi loads nothing of its configuration when it holds an event that it doesn't know. */
+/** Known since 0.10. An event that Kimi doesn't know keeps its whole configuration from loading. */
 const EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
 
 const configFile = (place: HookPlace) => join(folder(place), 'config.toml')
