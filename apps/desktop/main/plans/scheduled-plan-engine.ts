@@ -13,6 +13,7 @@ import {
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { isAsking } from '../tasks/agent-presence.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
@@ -311,10 +312,11 @@ export class ScheduledPlanEngine {
   }
 
   #openTerminal(
-    { cwd = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
+    { cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
     match: PresetMatch | undefined,
     window: TerminalOwner,
   ): string {
+    const cwd = typedFolder(wanted)
     if (cwd && !existsSync(cwd)) throw new Error(`目录不存在：${cwd}`)
     const cmd = cli?.cmd ?? ''
     log.info(`为「${name}」打开终端: ${cmd} @ ${cwd || '默认目录'}`)

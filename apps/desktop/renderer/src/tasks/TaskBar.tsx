@@ -50,7 +50,9 @@ export function ContinueButton({ sessionId, held, take }: ContinueButtonProps) {
     <Button
       size="s"
       look="quiet"
+      fold
       icon="play"
+      aria-label="继续"
       title={`继续执行停下的 ${held} 条任务`}
       onClick={async () => take(await callBridge('taskStart', sessionId))}
     >
