@@ -290,6 +290,26 @@ test('a new model provider is tested, put into its agent with a press, and taken
   })
   expect(await page.evaluate(() => document.querySelector('.provider.is-live h3')?.textContent)).toBe('网关 · 主力')
 
+  // terminals of before and of now know it at once, and by its newest name
+  await page.click('[data-view="terminal"]')
+  await page.evaluate((folder) => {
+    const options = { kind: 'cli', initialCommand: 'claude', meta: { cmd: 'claude' } } as const
+    return window.kelvaron.shellSpawn(folder, options)
+  }, folder)
+  const chips = (name: string) =>
+    page.until((name) => {
+      const texts = [...document.querySelectorAll('.modelchip')].map((chip) => chip.textContent)
+      return texts.length > 1 && texts.every((text) => text === name)
+    }, name)
+  await chips('网关 · 主力')
+  await page.evaluate(async () => {
+    const { providers } = await window.kelvaron.cliProviderList()
+    const entry = providers.find(({ name }) => name === '网关 · 主力')
+    await window.kelvaron.cliProviderSave({ ...entry!, name: '新名' })
+  })
+  await chips('新名')
+  await page.click('[data-view="model"]')
+
   await page.click('模型设置：恢复官方配置 · 终端编码感知')
   await page.click('选择要恢复的 CLI…')
   await page.click('恢复选中的 1 项')
