@@ -53,45 +53,48 @@ const CASES: readonly Case[] = [
 /** The user and another tool, in any order. */
 const STEPS = ['a', 'b', 'back', 'tool writes its address', 'tool writes its address and key', 'tool goes'] as const
 
-test.each(CASES)('$cli: whoever writes what in between, each key stays with its address', (agent) => {
-  const { cli, file, address, key, others, own, read, write } = agent
-  const [a, b] = ['a', 'b'].map((name) =>
-    addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
-  )
-  const say = (id: string | null) => switchProvider(providers, id, { cli, stripAliasModels: true })
-  const variables = () => read(home.read(file))
-  const change = (changed: Variables) => home.write(file, write({ ...variables(), ...changed }))
-  const steps: Record<(typeof STEPS)[number], () => void> = {
-    a: () => say(a!),
-    b: () => say(b!),
-    back: () => say(null),
-    'tool writes its address': () => change({ [address]: 'https://tool.test' }),
-    'tool writes its address and key': () => change({ [address]: 'https://tool.test', [key]: 'sk-tool' }),
-    'tool goes': () => {
-      const left = Object.entries(variables()).filter(([name, value]) => name !== address && value !== 'sk-tool')
-      home.write(file, write(Object.fromEntries(left)))
-    },
-  }
-
-  for (const [second, third] of STEPS.flatMap((one) => STEPS.map((other) => [one, other] as const))) {
-    for (const last of ['a', 'b', 'back'] as const) {
-      home.write(file, write(own))
-      const order = ['a', second, third, last] as const
-      for (const step of order) {
-        // what stands there before a switch is the user's, whoever has written it
-        if (!step.startsWith('tool') || providers.store.readWriteState(cli)) steps[step]()
-      }
-
-      const now = variables()
-      const owner = /\/\/(\w+)\./.exec(now[address] ?? '')?.[1] ?? 'own'
-      const keys = [key, ...others].flatMap((name) => /sk-\w+/.exec(now[name] ?? '') ?? [])
-      expect(
-        keys.filter((found) => found !== `sk-${owner}`),
-        order.join(', '),
-      ).toEqual([])
-      steps['tool goes']()
-      say(null)
-      expect(variables(), order.join(', ')).toEqual(own)
+test.each([...CASES, { ...CASES[0]!, own: {} }])(
+  '$cli with $own: whoever writes what in between, each key stays with its address',
+  (agent) => {
+    const { cli, file, address, key, others, own, read, write } = agent
+    const [a, b] = ['a', 'b'].map((name) =>
+      addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
+    )
+    const say = (id: string | null) => switchProvider(providers, id, { cli, stripAliasModels: true })
+    const variables = () => read(home.read(file))
+    const change = (changed: Variables) => home.write(file, write({ ...variables(), ...changed }))
+    const steps: Record<(typeof STEPS)[number], () => void> = {
+      a: () => say(a!),
+      b: () => say(b!),
+      back: () => say(null),
+      'tool writes its address': () => change({ [address]: 'https://tool.test' }),
+      'tool writes its address and key': () => change({ [address]: 'https://tool.test', [key]: 'sk-tool' }),
+      'tool goes': () => {
+        const left = Object.entries(variables()).filter(([name, value]) => name !== address && value !== 'sk-tool')
+        home.write(file, write(Object.fromEntries(left)))
+      },
     }
-  }
-})
+
+    for (const [second, third] of STEPS.flatMap((one) => STEPS.map((other) => [one, other] as const))) {
+      for (const last of ['a', 'b', 'back'] as const) {
+        home.write(file, write(own))
+        const order = ['a', second, third, last] as const
+        for (const step of order) {
+          // what stands there before a switch is the user's, whoever has written it
+          if (!step.startsWith('tool') || providers.store.readWriteState(cli)) steps[step]()
+        }
+
+        const now = variables()
+        const owner = /\/\/(\w+)\./.exec(now[address] ?? '')?.[1] ?? 'own'
+        const keys = [key, ...others].flatMap((name) => /sk-\w+/.exec(now[name] ?? '') ?? [])
+        expect(
+          keys.filter((found) => found !== `sk-${owner}`),
+          order.join(', '),
+        ).toEqual([])
+        steps['tool goes']()
+        say(null)
+        expect(variables(), order.join(', ')).toEqual(own)
+      }
+    }
+  },
+)

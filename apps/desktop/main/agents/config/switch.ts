@@ -257,8 +257,8 @@ function setRecord({ store }: SwitchTools, cli: CliKind, state: ProviderWriteSta
 
 function wayBackText(cli: CliKind, { elsewhere, kept }: WayBack, skipped: string): string {
   if (elsewhere === '') return restoredText(skipped)
-  const own = kept ? '；你自己的密钥先留在 Pelora，不会发给它：删掉该设置后再恢复一次即可写回' : ''
-  return `${factsOf(cli).label} 仍在使用 ${elsewhere}，没有改动这项设置${skipped}${own}`
+  const rest = kept ? '；你自己的密钥不会发给它，先留在 Pelora：去掉这个地址后再恢复一次即可写回' : ''
+  return `${factsOf(cli).label} 仍在使用 ${elsewhere}，没有改动这项设置${skipped}${rest}`
 }
 
 function restoredText(skipped = ''): string {

@@ -85,7 +85,7 @@ export interface WayBack {
   readonly changes: Values
   /** Somebody else has changed these. */
   readonly skipped: readonly string[]
-  /** Some of the user's own values have no place in the files yet. So the record stays, with these changes. */
+  /** Not everything has its place in the files yet. So the record stays, with these changes. */
   readonly kept: Pick<ProviderWriteState, 'writtenKeys' | 'replacedKeys'> | undefined
   /** Somebody else's provider, which the agent goes on using. */
   readonly elsewhere: string
@@ -117,7 +117,7 @@ export function planWayBack(
     if (current === prior) continue
     const isReadable = prior === null || typeof prior === 'string'
     const isHidden = isElsewhere && isCredential(key)
-    if (prior !== null && (isHidden || !isReadable)) isKept = true
+    if (isHidden || !isReadable) isKept = true
     if (!isReadable || !isOurs(state, key, current)) skipped.push(key)
     else if (!isHidden) changes[key] = prior
     else if (current) {
