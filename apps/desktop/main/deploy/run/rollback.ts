@@ -7,7 +7,7 @@ import { verifyHealth } from './health-verdict.ts'
 import { healthContext } from './publish.ts'
 import { COPY_ERROR_RE, clearWayFor, copyIn, type Keep, keepReplaced, safeRestore, typedRestore } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
-import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
 export async function rollback(
@@ -73,7 +73,7 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
   for (const restore of restores) {
     const copy = copyIn(restore)
     if (!copy) continue
-    const { ok, output } = await session.sshExec(`${copy.folder}test -e ${copy.path} || echo gone`)
+    const { ok, output } = await runAgainIfLost(session, `${copy.folder}test -e ${copy.path} || echo gone`)
     endIfStopped(tools)
     if (!ok || output.trim() !== 'gone') continue
     const end = new RunEnd('这一版的备份已不在服务器上（可能被「删除历史」清理了）。没有做任何改动')
@@ -100,7 +100,7 @@ async function keepWhatGoes(
     if (keep && answer === 'made') made.push(keep)
     if (keep && answer === 'aborted') {
       // the disk may be full, and nothing is lost with them
-      for (const { discard } of [...made, keep]) await session.sshExec(discard)
+      for (const { discard } of [...made, keep]) await runAgainIfLost(session, discard)
       throw new RunEnd('用户中止：没能保存将被覆盖的文件。没有做任何改动')
     }
   }
@@ -114,7 +114,7 @@ async function keepWhatGoes(
 async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Promise<'made' | 'none' | 'aborted'> {
   const { run, report } = tools
   for (;;) {
-    const { ok, output, note = '' } = await session.sshExec(keep.command, { kind: 'backup' })
+    const { ok, output, note = '' } = await runAgainIfLost(session, keep.command)
     endIfStopped(tools)
     if (ok && !COPY_ERROR_RE.test(output)) return output.trim() === 'kept' ? 'made' : 'none'
     report.fail('restore')
@@ -162,7 +162,7 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
 async function clearWay(tools: RunTools, session: MainSession, restore: string): Promise<void> {
   const command = clearWayFor(restore)
   if (!command) return
-  const { ok, output } = await session.sshExec(command, { kind: 'backup' })
+  const { ok, output } = await runAgainIfLost(session, command)
   endIfStopped(tools)
   // where it can't be done, the restore itself says so
   if (!ok || !output) return

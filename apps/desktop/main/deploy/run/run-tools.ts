@@ -1,6 +1,6 @@
 import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
 import type { DeployLlm } from '../advice/llm.ts'
-import type { DeployRunContext, DeployTransport } from '../remote/transport.ts'
+import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
 
 /** Ends a run. Its message is what the user gets to read. */
 export class RunEnd extends Error {
@@ -77,4 +77,10 @@ export class RunReport {
 export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
   const { aborted, reason } = run.signal
   if (aborted) throw new RunEnd(typeof reason === 'string' ? reason : STOPPED)
+}
+
+/** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */
+export async function runAgainIfLost(session: MainSession, command: string): Promise<CommandResult> {
+  const first = await session.sshExec(command, { kind: 'backup' })
+  return first.isRunning ? session.sshExec(command, { kind: 'backup' }) : first
 }

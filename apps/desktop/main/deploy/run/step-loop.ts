@@ -16,7 +16,7 @@ import {
   stepWaitMs,
 } from './commands.ts'
 import { backupRestoreOf, COPY_ERROR_RE, completeBackup, hasOnlySparedItself, restoreOfHalfMove } from './restore.ts'
-import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { enter } from './work-folder.ts'
 
 export interface LoopOptions {
@@ -320,13 +320,11 @@ export class StepLoop {
 
   async #saveRest(step: DeployStep, command: string): Promise<void> {
     const { run, report } = this.#tools
-    for (let time = 1; ; time++) {
-      const { ok, output, note = '', isRunning } = await this.#session.sshExec(command, { kind: 'backup' })
+    for (;;) {
+      const { ok, output, note = '' } = await runAgainIfLost(this.#session, command)
       endIfStopped(this.#tools)
       // the rest of it only gives the backup its date
       if ((ok && !COPY_ERROR_RE.test(output)) || !command.startsWith('find')) return
-      // a lost connection is soon there again
-      if (isRunning && time === 1) continue
       report.fail(step.id)
       const detail = `${lastLines(output) || note}\n跳过会在没有完整备份的情况下继续覆盖旧文件`
       const answer = await run.askUser({ text: '隐藏文件没有备份完整', detail, canSkip: true })
