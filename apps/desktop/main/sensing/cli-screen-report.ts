@@ -76,7 +76,9 @@ export class AgentReports {
     const field = (name: string) => new RegExp(`(?:^|:)${name}=([^:]*)`).exec(data)?.[1] ?? ''
     const state = field('state')
     const id = field('id')
-    const word = STATES[state]
+    // nobody is asked anything: its turn has ended, as it may not ask its model
+    const isLoggedOut = field('kind') === 'auth'
+    const word = isLoggedOut ? 'ready' : STATES[state]
     // a finished turn is called done first
     if (id === '') this.wasStopped = state === 'idle' && (this.wasStopped || this.#isInTurn)
     if (word) this.#words.set(id, word)
@@ -87,7 +89,7 @@ export class AgentReports {
     this.hasLeft = state === 'clear' && id === ''
     this.agent = this.hasLeft ? undefined : SPEAKERS.find(([, { reports }]) => reports?.app === field('app'))?.[0]
     this.message = Buffer.from(field('msg'), 'base64').toString()
-    if (!id) this.failure = state === 'error' ? this.message : undefined
+    if (!id) this.failure = state === 'error' || isLoggedOut ? this.message : undefined
     this.at = now
     return true
   }

@@ -53,6 +53,14 @@ test.each([
   expect(events.filter((event) => event === 'prompt')).toHaveLength(prompts)
 })
 
+test('an agent that nobody is logged in to has failed, and asks nothing', async () => {
+  const message = 'Not logged in · Please run /login'
+  print(`${IDLE}${report(`state=blocked:app=claude-code:kind=auth:msg=${Buffer.from(message).toString('base64')}`)}`)
+  await wait(1)
+  expect(watcher.isMenuOpen('a')).toBe(false)
+  expect(watcher.getCliFailure('a')).toBe(message)
+})
+
 test('nothing that stands on a screen gets into the log', async () => {
   print(ASKS)
   await wait(1)

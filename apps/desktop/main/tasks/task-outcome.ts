@@ -14,7 +14,8 @@ const SHELL_ANSWER_LINES = 6
 
 const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
 const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
-const UNMARKED = 'CLI 停了下来，但没有给出完成标记，可能在等你回复。看一下它的回答：已经做完就标记完成，否则继续执行。'
+export const UNMARKED =
+  'CLI 停了下来，但没有给出完成标记，可能在等你回复。看一下它的回答：已经做完就标记完成，否则继续执行。'
 const AGENT_GONE =
   'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 const NOT_INSTALLED =
