@@ -43,6 +43,7 @@ test.each([
   ['codex', ['• I will', '', '■ Conversation interrupted - use /feedback'], { wasStopped: true }],
   ['codex', ['■ We’re currently experiencing high demand'], { failure: 'We’re currently experiencing high demand' }],
   ['gemini', ['✦ Look.', `╭${rule}╮`, '│ ✓  Shell ls', `╰${rule}╯`, '', '✦ Done.', '  Bye.'], { text: 'Done.\nBye.' }],
+  ['gemini', ['✦ Done.', '', rule, ' Shift+Tab to accept edits'], { text: 'Done.' }],
   ['gemini', ['✦ I will', '', 'ℹ Request cancelled.'], { wasStopped: true }],
   [
     'gemini',

@@ -28,11 +28,13 @@ export function lastMessage(lines: readonly string[], rules: ScreenRules): LastM
   }
 }
 
-/** The lines below the first are indented like it. */
+/** The lines below the first are indented like it. Others are no longer part of it, such as those of a status or a panel. */
 function withoutSign([first = '', ...others]: readonly string[], message: RegExp): string {
-  const width = message.exec(first)?.[0].length ?? 0
-  const indent = new RegExp(`^ {0,${width}}`)
-  return [first.slice(width), ...others.map((line) => line.replace(indent, ''))]
+  const indent = ' '.repeat(message.exec(first)?.[0].length ?? 0)
+  const end = others.findIndex((line) => line.trim() !== '' && !line.startsWith(indent))
+  const rest = end < 0 ? others : others.slice(0, end)
+  return [first, ...rest]
+    .map((line) => line.slice(indent.length))
     .map((line) => line.trimEnd())
     .join('\n')
     .trim()
