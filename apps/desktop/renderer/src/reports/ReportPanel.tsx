@@ -166,9 +166,8 @@ function NoFigures({ isLoading, hasFailed, isRefreshing, onRetry }: NoFiguresPro
       <Button onClick={onRetry}>重试</Button>
     </Empty>
   ) : (
-    <Empty
-      icon="stats"
-      title="还没有编程会话记录。开一个 CLI 终端（claude / codex）开始编码后， 这里会自动汇聚出本机统计、趋势图和每个项目的日报。"
-    />
+    <Empty icon="stats" title="还没有编程会话记录">
+      <p>开一个 CLI 终端（claude / codex）开始编码后，这里会自动汇聚出本机统计、趋势图和每个项目的日报。</p>
+    </Empty>
   )
 }

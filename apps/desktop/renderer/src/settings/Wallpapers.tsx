@@ -114,7 +114,8 @@ export function Wallpapers({ appearance }: { readonly appearance: Appearance }) 
       </header>
       {list?.length === 0 ? (
         <div className="card" ref={cards}>
-          <Empty icon="image" title="暂无背景图，点击右上角 + 添加">
+          <Empty icon="image" title="暂无背景图">
+            <p>点击右上角 + 添加，或恢复默认壁纸。</p>
             <Button onClick={() => edit((now) => withMissing(DEFAULT_WALLPAPERS, now))}>恢复默认壁纸</Button>
           </Empty>
         </div>

@@ -84,12 +84,9 @@ export function UpdateSection() {
         {hasFailed ? <Notice tone="fail">版本列表加载失败——云端不可达或未部署新版接口</Notice> : null}
         {!releases && !hasFailed ? <Spinner label="正在读取版本列表…" /> : null}
         {releases && !hasFailed && shown.length === 0 ? (
-          <Empty
-            icon="upload"
-            title={
-              releases.length === 0 ? '还没有发布过版本，点「上传新版本」发布第一个安装包' : '该平台还没有发布过版本'
-            }
-          />
+          <Empty icon="upload" title={releases.length === 0 ? '还没有发布过版本' : '该平台还没有发布过版本'}>
+            <p>点「上传新版本」发布第一个安装包。</p>
+          </Empty>
         ) : null}
         {shown.length > 0 ? (
           <ul className="card releases">
