@@ -1,8 +1,8 @@
 import './updates.css'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
-import { askBridge, useBridgeEvent } from '../base/bridge.ts'
+import { askBridge, callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
-import { Dialog } from '../widgets/Dialog.tsx'
+import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { afterDownload, afterInstall, FIRST_STEP, type InstallStep, stepFor } from './install-step.ts'
@@ -23,6 +23,8 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
   const [stored, setStep] = useState<InstallStep>(FIRST_STEP)
   const step = stepFor(stored, latest.version)
   const { phase } = step
+  /** How many agents would be cut off by the restart that is asked about. */
+  const [cutOff, setCutOff] = useState(0)
   const mayClose = !force && phase !== 'downloading' && phase !== 'installing'
 
   useBridgeEvent('onUpdateProgress', (progress) => {
@@ -42,7 +44,14 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
     setStep(afterDownload(latest.version, await askBridge('updateDownload', latest)))
   }
 
+  async function askToInstall() {
+    const busy = (await callBridge('agentsAtWork'))?.length ?? 0
+    if (busy > 0) setCutOff(busy)
+    else await install()
+  }
+
   async function install() {
+    setCutOff(0)
     if (step.phase !== 'downloaded') return
     const { installer } = step
     setStep({ phase: 'installing', installer })
@@ -100,7 +109,7 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
                   <span className="sr">✓ </span>安装包已下载完成
                 </span>
               </output>
-              <Button size="l" look="primary" onClick={install}>
+              <Button size="l" look="primary" onClick={askToInstall}>
                 安装并重启
               </Button>
             </>
@@ -131,6 +140,17 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
           </Notice>
         ) : null}
         {'error' in step && step.error ? <Notice tone="fail">{step.error}</Notice> : null}
+        {cutOff > 0 ? (
+          <ConfirmDialog
+            title="现在安装并重启？"
+            confirm="安装并重启"
+            danger
+            onConfirm={() => void install()}
+            onClose={() => setCutOff(0)}
+          >
+            <p>{cutOff} 个终端里的 Agent 还在执行，重启会中断它们。</p>
+          </ConfirmDialog>
+        ) : null}
       </div>
     </Dialog>
   )
