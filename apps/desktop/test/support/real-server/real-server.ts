@@ -14,6 +14,10 @@ const PLACE = '/tmp'
 const PREFIX = 'real-server-'
 const searchPath = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin', '/sbin']
 
+const SFTP = ['/usr/lib/openssh', '/usr/libexec/openssh', '/usr/lib/ssh']
+  .map((folder) => join(folder, 'sftp-server'))
+  .find((path) => fs.existsSync(path))
+
 function find(program: string): string | undefined {
   return searchPath.map((folder) => join(folder, program)).find((path) => fs.existsSync(path))
 }
@@ -25,7 +29,13 @@ function run(program: string, args: readonly string[], input = ''): void {
 /** Are the programs for these accounts installed? Where nobody may make users, one user plays them all. */
 export function canServe(...kinds: readonly AccountKind[]): boolean {
   const shells = kinds.map((kind) => (ACCOUNTS[kind].shell === 'ash' ? 'busybox' : ACCOUNTS[kind].shell))
-  return process.platform === 'linux' && ['sshd', 'ssh', ...shells].every((program) => find(program) !== undefined)
+  return SFTP !== undefined && canLogIn() && ['sshd', 'ssh', ...shells].every((program) => find(program) !== undefined)
+}
+
+/** Started by an ordinary user, the server can't give a login its terminal where the system doesn't do it by itself. */
+function canLogIn(): boolean {
+  if (process.platform !== 'linux') return false
+  return isRoot || /^devpts .*\bgid=/m.test(fs.readFileSync('/proc/mounts', 'utf8'))
 }
 
 /** Other users can be had: such as one for `su`, and the owner of files that the login can't move. */
@@ -143,7 +153,7 @@ function writeSettings(folder: string, port: number): void {
   const environment = `REAL_SERVER=${folder} TMPDIR=${join(folder, 'tmp')}`
   const settings = [
     ...[`ListenAddress 127.0.0.1:${port}`, `HostKey ${hostKey}`, 'PidFile none', 'UsePAM no', 'PrintMotd no'],
-    ...['StrictModes no', `AuthorizedKeysFile ${join(folder, 'authorized-%u')}`, 'Subsystem sftp internal-sftp'],
+    ...['StrictModes no', `AuthorizedKeysFile ${join(folder, 'authorized-%u')}`, `Subsystem sftp ${SFTP}`],
     ...['MaxStartups 100', `Match User latin-*`, `SetEnv LANG=C ${environment}`],
     ...['Match all', `SetEnv LANG=C.UTF-8 ${environment}`],
   ]
