@@ -102,13 +102,16 @@ export function isSameButForDates(commands: readonly string[], own: readonly str
 
 const SCRIPT = /^[\w./~-]+\.(?:sh|py|js|mjs|jar)$/
 
-/** The file that is started instead, where that alone makes the difference to the user's own command. */
-export function isWithOtherScript(command: string, own: string): string | undefined {
+/** The file that is started instead of the user's own, where that alone makes the difference between the commands. */
+export function otherScript(
+  command: string,
+  own: string,
+): { readonly script: string; readonly ownScript: string } | undefined {
   const [theirs, ours] = [command.trim().split(/\s+/), own.trim().split(/\s+/)]
-  const changed = theirs.filter((word, place) => word !== ours[place])
-  const [script = ''] = changed
-  const isScript = SCRIPT.test(script) && SCRIPT.test(ours[theirs.indexOf(script)] ?? '')
-  return theirs.length === ours.length && changed.length === 1 && isScript ? script : undefined
+  const place = theirs.findIndex((word, at) => word !== ours[at])
+  const [script = '', ownScript = ''] = [theirs[place], ours[place]]
+  const isOnlyThat = theirs.length === ours.length && theirs.with(place, ownScript).join(' ') === ours.join(' ')
+  return place >= 0 && isOnlyThat && SCRIPT.test(script) && SCRIPT.test(ownScript) ? { script, ownScript } : undefined
 }
 
 /** Names the version and the backups of each run. */

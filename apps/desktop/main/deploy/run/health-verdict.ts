@@ -42,6 +42,9 @@ export async function verifyHealth(tools: RunTools, check: HealthCheck): Promise
       output = await ask(check.command)
     }
     if (isHealthy(output)) return say('健康检查通过 ✓')
+    if (PLAIN_CURL.test(check.command)) status = (await ask(`${check.command} -o /dev/null -w '%{http_code}'`)).trim()
+    // whatever a model reads in the page of an error
+    if (/^[45]\d\d$/.test(status)) continue
     if (output.trim()) {
       const verdict = await llm.analyzeStepByLLM('health check', output, check.context, MODEL_RETRIES)
       endIfStopped(tools)
@@ -49,7 +52,6 @@ export async function verifyHealth(tools: RunTools, check: HealthCheck): Promise
       if (verdict?.ok) return say('健康检查通过 ✓')
       if (verdict) continue
     }
-    if (PLAIN_CURL.test(check.command)) status = (await ask(`${check.command} -o /dev/null -w '%{http_code}'`)).trim()
     if (/^[23]\d\d$/.test(status) && isAnswering(output)) return say(`服务有响应（HTTP ${status}）✓`)
   }
   const failure = /^[45]\d\d$/.test(status)

@@ -235,6 +235,15 @@ test('a start command whose file has another name is mended unasked, where that 
   expect(learnt()).toMatchObject([{ newCmd: 'sh start.sh' }])
 })
 
+test('a script that fails is not replaced by another one that lies beside it', async () => {
+  write({ 'home/app.sh': 'exit 1', 'home/reset.sh': 'touch reset' })
+  results['sh app.sh'] = { ok: false, output: 'port in use' }
+  verdicts['sh app.sh'] = { ok: false, reason: 'busy', fixedCmd: 'sh reset.sh' }
+  await runner().deployRestartExecute(order({ steps: [card('a', 'restart', ['sh app.sh'])] }))
+  expect(questions()).toHaveLength(1)
+  expect(existsSync(join(root, 'home/reset'))).toBe(false)
+})
+
 test('a command that still runs is never taken for done, nor started twice', async () => {
   results['tar x'] = { ok: false, isRunning: true, output: 'file 1\nfile 2' }
   verdicts['tar x'] = { ok: true, reason: 'looks fine', fixedCmd: 'tar xf x' }

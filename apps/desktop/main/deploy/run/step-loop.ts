@@ -11,7 +11,7 @@ import {
   hasNoSource,
   isSameButForDates,
   isStartCommand,
-  isWithOtherScript,
+  otherScript,
   stampFromNotes,
   stepWaitMs,
 } from './commands.ts'
@@ -291,18 +291,20 @@ export class StepLoop {
     verdict: StepVerdict | undefined,
   ): Promise<string | undefined> {
     const { report } = this.#tools
-    const script = step.kind === 'restart' && verdict?.fixedCmd && isWithOtherScript(verdict.fixedCmd, command)
-    if (
-      script &&
-      verdict.fixedCmd &&
-      (await this.#session.sshExec(`test -f ${shellWord(script)} && echo there`)).output
-    ) {
-      report.warn(step.id, `AI 修正文件名：${command} → ${verdict.fixedCmd}`, `启动命令已改为 ${verdict.fixedCmd}`)
+    const other = step.kind === 'restart' && verdict?.fixedCmd && otherScript(verdict.fixedCmd, command)
+    if (other && (await this.#hasOnly(other.script, other.ownScript))) {
+      report.line(step.id, `# AI 修正文件名：${verdict.fixedCmd}`)
       return verdict.fixedCmd
     }
     const withFolder = suggestMkdirFix(command, output)
     if (withFolder) report.line(step.id, '# 自动修复：目标目录不存在，补建目录后重试')
     return withFolder
+  }
+
+  /** A name is mistaken only where there is no such file: another script than the user's does who knows what. */
+  async #hasOnly(file: string, missing: string): Promise<boolean> {
+    const look = `test -f ${shellWord(file)} && ! test -e ${shellWord(missing)} && echo there`
+    return (await this.#session.sshExec(look)).output.trim() === 'there'
   }
 
   /** Remembers how to undo it. */
