@@ -1,4 +1,4 @@
-import { type DeployServer, messageOf, shellPath } from '@kelvaron/shared'
+import { type DeployServer, messageOf, randomTail, shellPath } from '@kelvaron/shared'
 import { steadyClock, systemClock } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
@@ -16,6 +16,9 @@ const LOG_LENGTH = 20_000
 const QUOTED_LENGTH = 120
 /** A start script that has failed may still have started something. */
 const AFTER_FAILURE_MS = 20_000
+/** Many services fall over only when they have read their settings, or found their port taken. */
+const SETTLED_MS = 10_000
+const LOOK_MS = 15_000
 /** After that the user is asked whether what runs is the service, where nothing else can tell. */
 const UNCLEAR_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
@@ -28,6 +31,8 @@ class Launch {
   isUnclear = false
   /** The user says that it is. */
   isService = false
+  /** It has left something running when it ended. */
+  hasLeftProcess = false
   #endedAt = 0
   #isClosed = false
   /** Since when the user is being asked, such as for the password of `sudo`. */
@@ -49,6 +54,13 @@ class Launch {
       onLine(line)
     }
     void this.#follow(session.run(command, PAUSE_MS, listen))
+  }
+
+  /** Is anything still there that the command has started? Where it is unclear, all of that carries a mark. */
+  async hasProcess(): Promise<boolean> {
+    const look = ` (unset pl_start; grep -ls "pl_start=$pl_start" /proc/[0-9]*/environ)`
+    const end = await this.#session.run(look, LOOK_MS)
+    return end.state === 'free' && end.output !== ''
   }
 
   get isAsking(): boolean {
@@ -97,6 +109,8 @@ class Launch {
       if (this.isService || this.#isClosed) break
     }
     this.#endedAt = steadyClock.now()
+    const mayLook = this.isUnclear && end.state === 'free' && isFine(end, this.#command)
+    if (mayLook) this.hasLeftProcess = await this.hasProcess()
     this.end = end
   }
 
@@ -139,9 +153,10 @@ export async function startService(
     // what is up before the start is the old service
     const old = await probe.ask()
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
+    const canProbe = plan.probeCmd !== '' && !probe.lacksTool
+    if (!canProbe) await session.run(` export pl_start=${randomTail(8)}`, LOOK_MS)
     launch = new Launch(run, session, command, start)
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
-    const canProbe = plan.probeCmd !== '' && !probe.lacksTool
     launch.isUnclear = !canProbe
     return await pollReady(run, start, launch, canProbe ? probe : undefined, old)
   } catch (error) {
@@ -194,7 +209,12 @@ async function pollReady(
       if (verdict === 'ready') return ready(readyText(sign, probe?.question ?? ''))
       if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
       launch.isUnclear = verdict === 'unclear'
-    } else if (launch.hasEndedWell) return ready('启动命令已执行完（无探测手段，按已启动处理）')
+    } else if (launch.hasEndedWell) {
+      if (!launch.hasLeftProcess) return ready('启动命令已执行完（无探测手段，按已启动处理）')
+      if (launch.endedForMs < SETTLED_MS) continue
+      if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
+      return { ok: false, how: '启动的进程几秒内就退出了', output: launch.log }
+    }
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
     if (readyLine) return ready(`启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`)
   }

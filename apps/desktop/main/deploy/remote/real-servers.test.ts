@@ -122,6 +122,31 @@ test.concurrent.for(['bash', 'zsh', 'ash'] as const)(
   },
 )
 
+test.concurrent.for(['bash', 'ash'] as const)(
+  '%s: a service that falls over at once has not started',
+  async (kind, context) => {
+    const { session, home, end } = await scene(kind, context)
+    const start = async (seconds: number) => {
+      writeFileSync(join(home, 'start.sh'), `nohup sh -c 'sleep ${seconds}' >/dev/null 2>&1 &\n`)
+      const target = read(deployTarget, { id: 't-1', steps: [] })!
+      return await session.startService({
+        target,
+        command: 'sh start.sh',
+        folder: '',
+        limitMs: 30_000,
+        onLine: () => {},
+      })
+    }
+    const [dies, stays] = [await start(4), await start(60)]
+    expect(dies).toMatchObject({ ok: false, how: '启动的进程几秒内就退出了' })
+    expect(stays).toMatchObject({ ok: true, how: expect.stringContaining('在运行') })
+    // left to a service that keeps its login, the state goes all the same
+    await session.sshExec('sleep 20', { limitMs: 300 })
+    await end()
+    await nothingKept(home)
+  },
+)
+
 test('a shell of another kind is named at once', async (context) => {
   const { stage, session, end } = await scene('fish', context)
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false })
