@@ -39,18 +39,30 @@ beforeEach(() => {
   posts = []
   running = []
   state = { servers: [server], targets: [target('t-1'), target('t-2')] }
-  history = new RunHistory({
+  history = openHistory()
+  runs = openRuns()
+})
+afterEach(() => {
+  history.dispose()
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const openHistory = () =>
+  new RunHistory({
     file: join(folder, 'deploy-runs.json'),
     openFile: join(folder, 'deploy-open-runs.json'),
     cloud: { postRun: (run) => new Promise((answer) => posts.push({ run, answer })) },
     tellPhone: (frame) => toPhone.push(frame),
   })
+
+function openRuns(): DeployRuns {
   const execute = (order: RunOrder) => {
     const { promise, resolve: end, reject: fail } = Promise.withResolvers<DeployResult>()
     running.push({ order, end, fail })
     return promise
   }
-  runs = new DeployRuns({
+  return new DeployRuns({
     executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
     contexts: { deployReleaseRuns: () => {}, openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }] },
     state: { getLocalDeployState: () => state },
@@ -58,12 +70,7 @@ beforeEach(() => {
     tellPhone: (frame) => toPhone.push(frame),
     mainWindow: () => window,
   })
-})
-afterEach(() => {
-  history.dispose()
-  vi.useRealTimers()
-  rmSync(folder, { recursive: true, force: true })
-})
+}
 
 const stored = () => JSON.parse(readFileSync(join(folder, 'deploy-runs.json'), 'utf8'))
 const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id)
@@ -138,6 +145,44 @@ test('a run that breaks down ends for everybody, and frees its target', async ()
   expect(window.sent.at(-1)?.value).toMatchObject({ type: 'done', ok: false, error: 'broken', targetId: 't-1' })
   expect(stored().recent).toMatchObject([{ ok: false, error: 'broken' }])
   publish('t-1')
+})
+
+describe('after a crash', () => {
+  const plan = { type: 'plan', steps: [{ key: 'st_1', label: '上传' }], stamp: 'v1' } as const
+  const begin = (backup: readonly string[]) => {
+    publish('t-1')
+    const { order } = running.at(-1)!
+    order.emit(plan)
+    order.emit({ type: 'step', key: 'st_1', status: 'running' })
+    order.emit({ type: 'backup', backup: { restores: backup } })
+    return order
+  }
+  const startAgain = () => {
+    history.dispose()
+    history = openHistory()
+    runs = openRuns()
+    return history.addCutOff()
+  }
+
+  test('the next start knows what was cut off, and tells a page until that has noted it', () => {
+    begin(['cp old live'])
+    const [cut, ...others] = startAgain()
+    expect(others).toEqual([])
+    expect(cut).toMatchObject({ ok: false, hasChanged: true, error: expect.stringContaining('做到「上传」时中断') })
+    vi.advanceTimersByTime(60_000)
+    const end = { type: 'done', targetId: 't-1', runId: cut?.id, ok: false, backup: { restores: ['cp old live'] } }
+    expect(runs.retellRuns([])).toMatchObject([plan, {}, end])
+    expect(runs.retellRuns([cut!.id])).toEqual([])
+    expect(startAgain()).toEqual([])
+  })
+
+  test('a run knows how the last whole version comes back, however many have failed since', () => {
+    for (const restore of ['cp whole live', 'cp ruin live']) {
+      begin([restore])
+      startAgain()
+    }
+    expect(begin([]).lastWhole).toEqual(['cp whole live'])
+  })
 })
 
 test('records reach the cloud in the end, also those that came meanwhile', async () => {

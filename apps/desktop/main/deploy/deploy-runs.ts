@@ -163,6 +163,14 @@ export class DeployRuns {
     return this.#changed.add(listener)
   }
 
+  /** The first run that has failed since has put it aside. */
+  #lastWhole(targetId: string): readonly string[] {
+    const changes = this.#history.recent.filter((run) => run.targetId === targetId && run.hasChanged)
+    const whole = changes.findIndex(({ ok }) => ok)
+    const failed = whole < 0 ? changes : changes.slice(0, whole)
+    return failed.at(-1)?.backup?.restores ?? []
+  }
+
   #busyText(targetId: string): string | undefined {
     const run = [...this.#active.values()].find((active) => active.targetId === targetId)
     return run && `「${run.targetName}」正在发布中，等它结束（其它配置不受影响，可同时发）`
@@ -213,8 +221,8 @@ export class DeployRuns {
       this.#tellPhone({ type: 'deploy:progress', runId, targetId, event: told })
     }
     try {
-      const order = { target, server, emit, questionTimeoutMs: origin === 'mobile' ? PHONE_QUESTION_MS : 0 }
-      const result = await execute(order)
+      const questionTimeoutMs = origin === 'mobile' ? PHONE_QUESTION_MS : 0
+      const result = await execute({ target, server, emit, questionTimeoutMs, lastWhole: this.#lastWhole(targetId) })
       const { hasChanged } = recorder.record(this.#clock.now())
       return hasChanged ? { ...result, hasChanged } : result
     } catch (error) {

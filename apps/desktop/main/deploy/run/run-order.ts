@@ -8,6 +8,8 @@ export interface RunOrder {
   readonly emit: (event: DeployProgressEvent) => void
   /** 0: questions stay open for ever. */
   readonly questionTimeoutMs: number
+  /** How the last whole version comes back, where what is on the server has failed half-way since. */
+  readonly lastWhole?: readonly string[]
 }
 
 export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & { readonly restores: readonly string[] }

@@ -20,6 +20,8 @@ export interface RunTools {
   readonly server: DeployServer
   readonly transport: DeployTransport
   readonly llm: DeployLlm
+  /** How the last whole version comes back, where runs have failed since. */
+  readonly lastWhole: readonly string[]
 }
 
 /** Tells how far a run is. Everything that is said belongs to one step of its plan. */

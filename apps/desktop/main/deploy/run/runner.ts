@@ -60,7 +60,7 @@ export class DeployRunner implements DeployExecutors {
   }
 
   async #conduct(
-    { target: given, server, emit, questionTimeoutMs }: RunOrder,
+    { target: given, server, emit, questionTimeoutMs, lastWhole = [] }: RunOrder,
     kind: string,
     work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
   ): Promise<DeployResult> {
@@ -73,7 +73,10 @@ export class DeployRunner implements DeployExecutors {
     const stamp = this.#stamps.next(this.#clock.now())
     const report = new RunReport(run, stamp)
     try {
-      const backup = await work({ run, report, target, server, transport: this.#transport, llm: this.#llm }, stamp)
+      const backup = await work(
+        { ...{ run, report, target, server, lastWhole }, transport: this.#transport, llm: this.#llm },
+        stamp,
+      )
       const { warnings } = report
       const result = {
         ok: true,

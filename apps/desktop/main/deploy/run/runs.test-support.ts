@@ -51,7 +51,8 @@ export function runsOn<Host extends TestServer | Account>(
     return result
   }
   return {
-    publish: (fields: object) => andClose(runner.deployExecute(order(fields))),
+    publish: (fields: object, lastWhole?: readonly string[]) =>
+      andClose(runner.deployExecute({ ...order(fields), ...(lastWhole && { lastWhole }) })),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
     goBack: (fields: object, { backup }: DeployResult) =>
       andClose(runner.deployRollback(order(fields), { id: 'v', restores: backup?.restores ?? [] })),

@@ -17,6 +17,7 @@ import {
 } from './commands.ts'
 import { backupRestoreOf, COPY_ERROR_RE, completeBackup, hasOnlySparedItself, restoreOfHalfMove } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { renewLastWhole } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'
 
 export interface LoopOptions {
@@ -81,6 +82,7 @@ export class StepLoop {
     const { report } = this.#tools
     endIfStopped(this.#tools)
     report.running(step.id)
+    if (step.kind === 'gc') await renewLastWhole(this.#tools, this.#session)
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)

@@ -1,6 +1,7 @@
-import { type DeployTarget, shellPath, shq } from '@kelvaron/shared'
+import { type DeployTarget, readShellWords, shellPath, shq } from '@kelvaron/shared'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
+import { copyIn, safeRestore } from './restore.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 import { holdsAny } from './work-folder.ts'
 
@@ -33,6 +34,20 @@ function ownBackups({ steps }: Pick<DeployTarget, 'steps'>): (name: string) => b
     )
 }
 
+/**
+ * A clean-up keeps the newest copies. After some failed runs those are copies of ruins, so the one of the last whole
+ * version is made the newest of all.
+ */
+export async function renewLastWhole({ lastWhole }: RunTools, session: MainSession): Promise<void> {
+  for (const restore of lastWhole) {
+    const copy = copyIn(safeRestore(restore))
+    const [path] = readShellWords(copy?.path ?? '') ?? []
+    if (!copy || !path) continue
+    const entry = /^.*-20\d{6}-\d{4}(?:-\d+)*(?=\/|$)/.exec(path.text)?.[0] ?? path.text
+    await session.sshExec(`(${copy.folder}touch -c ${shellPath(entry)})`)
+  }
+}
+
 /** Deletes old entries of the backup folder by the names that the server has listed. */
 export async function cleanUpVersions(tools: RunTools, session: MainSession): Promise<void> {
   const { report, target, server } = tools
@@ -40,6 +55,7 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession): Pr
   const root = backupRoot.trim()
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
+  await renewLastWhole(tools, session)
   if (holdsAny(root, liveFolders(target), server.user)) {
     report.warn(KEY, `备份目录 ${root} 包含部署目录，已跳过版本清理`)
     report.ok(KEY)

@@ -70,6 +70,19 @@ test.concurrent('what a service has written since comes along when one goes back
   expect([stage.questions(), lost()]).toEqual([[], []])
 })
 
+test.concurrent('a clean-up after failed runs leaves the copy of the last whole version', async (context) => {
+  const { onServer, project, publish, lost } = await scene(context)
+  const target = siteWithBackup(project, 'shop')
+  write(project, { 'index.html': 'ruin' })
+  const { backup } = await publish(target)
+  write(project, { 'index.html': 'new' })
+  const cleanUp = card('gc', { root: '~/backups', mode: 'count', count: 1, prefix: 'shop' })
+  const order = { ...target, steps: [...target.steps, cleanUp] }
+  expect(await publish(order, backup?.restores)).toMatchObject({ ok: true, removed: { length: 2 } })
+  expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('new')
+  expect(lost()).toEqual(['backups/shop-20260101-0900/index.html'])
+})
+
 test.concurrent('half an upload is replaced by the old file', async (context) => {
   const { stage, onServer, project, publish, goBack, account, lost } = await scene(context)
   write(project, { 'pom.xml': '', 'target/app.jar': 'x'.repeat(4_000_000) })
