@@ -21,10 +21,11 @@ const STALE_WORD_MS = 10_000
 const FIRST_WORD_MS = 15_000
 /** A longer answer is cut off at its beginning. */
 const MESSAGE_LINES = 200
-/** An agent that ends is gone by then. */
-const LEAVING_MS = 3000
+/** An agent that ends is gone by then. Until its shell is back, its input box may stand there and take nothing. */
+const LEAVING_MS = 5000
 
 const TAKES_PASTES = '\x1b[?2004h'
+const TAKES_NO_PASTES = '\x1b[?2004l'
 
 /** What the agent of one terminal is doing right now, by its own word and by its screen. */
 export class AgentView {
@@ -35,6 +36,7 @@ export class AgentView {
   #workShownAt = 0
   /** A shell took pastes here, so a program that doesn't is still loading. */
   #hadPastes = false
+  #pastesEndedAt = Number.NEGATIVE_INFINITY
   /** From when on an agent is ready that shows its input box early and says nothing. */
   #silentReadyAt: number | undefined
 
@@ -57,6 +59,7 @@ export class AgentView {
   /** The start command follows its shell's prompt too soon for a look at the screen in between. */
   outputComes(data: string): void {
     this.#hadPastes ||= data.includes(TAKES_PASTES)
+    if (data.includes(TAKES_NO_PASTES)) this.#pastesEndedAt = this.#clock.now()
   }
 
   /** The agent's own word on what it does, as long as it can be believed. */
@@ -122,6 +125,11 @@ export class AgentView {
     return this.isMenuOpen && !this.offersChoice && !this.#prompts.isPending
   }
 
+  /** The same by its look: at the start some agents call themselves ready, and ask then. */
+  get hasPanel(): boolean {
+    return this.hasMenuOfUser && !hasQuestion(this.#screen.view(), this.rules())
+  }
+
   get isOccupied(): boolean {
     return this.isWorking || this.isAsking
   }
@@ -182,8 +190,12 @@ export class AgentView {
     return this.#silentReadyAt !== undefined
   }
 
-  /** It has said good-bye, and its shell isn't back yet. */
+  /** It has said good-bye, or has given the keyboard back, and its shell isn't there yet. */
   get isLeaving(): boolean {
-    return this.#reports.hasLeft && this.#clock.now() - this.#reports.at < LEAVING_MS
+    const leftAt = Math.max(
+      this.#reports.hasLeft ? this.#reports.at : Number.NEGATIVE_INFINITY,
+      this.isLoading ? this.#pastesEndedAt : Number.NEGATIVE_INFINITY,
+    )
+    return this.#clock.now() - leftAt < LEAVING_MS
   }
 }

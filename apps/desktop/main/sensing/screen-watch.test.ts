@@ -61,6 +61,15 @@ test('an agent that nobody is logged in to has failed, and asks nothing', async 
   expect(watcher.getCliFailure('a')).toBe(message)
 })
 
+test('an agent that has given the keyboard back is about to end, whatever its screen still shows', async () => {
+  print(`\x1b[?2004h${IDLE}`)
+  await wait(1)
+  expect(watcher.isAgentLeaving('a')).toBe(false)
+  print('\x1b[?2004l')
+  await wait(3)
+  expect(watcher.isAgentLeaving('a')).toBe(true)
+})
+
 test('nothing that stands on a screen gets into the log', async () => {
   print(ASKS)
   await wait(1)

@@ -250,7 +250,11 @@ export class ScreenWatcher implements Sensing {
   }
 
   isPanelOpen(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.hasMenuOfUser ?? false
+    return this.#idle(sessionId)?.agent.hasPanel ?? false
+  }
+
+  isAgentLeaving(sessionId: string): boolean {
+    return this.#idle(sessionId)?.agent.isLeaving ?? false
   }
 
   hasUnsentInput(sessionId: string): boolean {

@@ -76,8 +76,10 @@ export interface Sensing extends ScreenWatch {
 
   /** A menu or question is up: nobody may paste or press Enter now. */
   isMenuOpen(sessionId: string): boolean
-  /** What is up was opened by the agent's user, such as a list of models. */
+  /** What is up is no question of the agent's: it was opened by the agent's user, such as a list of models. */
   isPanelOpen(sessionId: string): boolean
+  /** The agent is about to end: what is written now reaches its shell. */
+  isAgentLeaving(sessionId: string): boolean
   /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */
   hasUnsentInput(sessionId: string): boolean
   /** Its input box is known, so what stands in there is certain. */

@@ -8,6 +8,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   agent?: CliIdleState
   isAsking?: boolean
   isMenuOpen?: boolean
+  isLeaving?: boolean
   /** The menu was opened by the user. */
   isPanelOpen?: boolean
   hasUnsentInput?: boolean
@@ -86,6 +87,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     wasStopped: () => false,
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
+    isAgentLeaving: (sessionId) => open.get(sessionId)?.isLeaving ?? false,
     isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,

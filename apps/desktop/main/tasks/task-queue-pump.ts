@@ -183,6 +183,7 @@ export class TaskPump {
     // a shell that keeps printing would look busy for ever
     if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     if (agent === 'busy') return this.#markBlocked(state, 'cli_busy', 'work')
+    if (this.#sensing.isAgentLeaving(sessionId)) return false
     if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId))

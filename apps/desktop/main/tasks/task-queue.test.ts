@@ -94,6 +94,7 @@ describe('feeding', () => {
     ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy', 'work'],
     ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
+    ['an agent that is about to end', { isLeaving: true }, { isLeaving: false }, undefined, undefined],
     ['a typing user', { types: true }, {}, undefined, undefined],
   ])('waits for %s', async (_what, before, after, reason, waitsFor) => {
     const { queue, terminal, written, list } = started()

@@ -53,6 +53,7 @@ export type SubmissionSensing = Pick<
   Sensing,
   | 'isCliPromptPending'
   | 'isMenuOpen'
+  | 'isAgentLeaving'
   | 'hasUnsentInput'
   | 'hasInputBox'
   | 'isInputCovered'
@@ -244,7 +245,8 @@ export class TaskSubmissions {
       this.#onAgentGone(sessionId, submission.taskId)
       return
     }
-    if (isAsking(this.#sensing, sessionId) || this.#isTyping(sessionId, submission)) {
+    const mustWait = isAsking(this.#sensing, sessionId) || this.#sensing.isAgentLeaving(sessionId)
+    if (mustWait || this.#isTyping(sessionId, submission)) {
       submission.isPostponed = true
       this.#later(sessionId, submission, ENTER_POSTPONE_MS, () => this.#enter(sessionId, submission))
       return
