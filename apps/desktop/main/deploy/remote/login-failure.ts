@@ -6,9 +6,18 @@ const PRIVATE_ADDRESS = /^(?:10\.|172\.(?:1[6-9]|2\d|3[01])\.|192\.168\.)/
 const QUOTED_LENGTH = 120
 
 const WRONG_PASSWORD = '密码可能不对（服务器再次要求输密码）'
+const WRONG_PASSWORD_AT_ONCE = '密码可能不对（服务器不让再试）'
 const NO_CREDENTIALS =
   '服务器要求输入密码/密钥口令，这里没有可自动填的凭据——到「服务器管理」编辑该服务器，补存密码或密钥口令后再试'
 const WRONG_PASSPHRASE = '密钥口令不对——到「服务器管理」重新输入后再试'
+
+const TOO_MANY = /Too many authentication failures/
+
+/** Another password may help: the server asks again, or would have let somebody in with one. */
+export function mayWantPassword({ state, output, ...end }: CommandEnd): boolean {
+  if (state === 'gone') return TOO_MANY.test(output) || /Permission denied \([^)]*(?:password|keyboard)/.test(output)
+  return 'question' in end && end.question === 'password'
+}
 
 export const asksForPassphrase = (output: string) => PASSPHRASE.test(output)
 
@@ -41,6 +50,10 @@ function reasonIn(output: string, host: string, hasPassword: boolean): string {
   }
   if (says(/REMOTE HOST IDENTIFICATION HAS CHANGED|Host key verification failed/)) {
     return '服务器的主机密钥和上次不一样——确认服务器重装过或换过之后，用 ssh-keygen -R 删掉旧记录再试'
+  }
+  if (says(TOO_MANY)) return `${WRONG_PASSWORD_AT_ONCE}——到「服务器管理」重新输入密码保存后再试`
+  if (hasPassword && says(/Permission denied \(publickey\)/i)) {
+    return '这台服务器不接受密码，只接受密钥登录——到「服务器管理」把登录方式改成密钥'
   }
   if (says(/Permission denied/i)) {
     return hasPassword ? '账号或密码不对（服务器拒绝登录）' : '服务器拒绝登录——没有可用的登录凭据'

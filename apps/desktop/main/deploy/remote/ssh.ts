@@ -2,7 +2,7 @@ import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
 import { logOf } from '../../kit/log.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
-import { asksForPassphrase, loginFailure } from './login-failure.ts'
+import { asksForPassphrase, loginFailure, mayWantPassword } from './login-failure.ts'
 import { type CommandEnd, RemoteShell } from './remote-shell.ts'
 import { CMD_ERR_RE } from './text.ts'
 import type { LineListener, OneShotResult } from './transport.ts'
@@ -243,7 +243,7 @@ export class DeploySsh {
     if (end.state === 'stopped') return { error: STOPPED }
     return {
       error: loginFailure(end, { host: server.host, hasPassword, exitCode }),
-      wantsPassword: end.state === 'asks' && end.question === 'password' && (!isKey || asksForPassphrase(end.output)),
+      wantsPassword: mayWantPassword(end) && (!isKey || asksForPassphrase(end.output)),
     }
   }
 
