@@ -101,7 +101,7 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
 const KEEP = [
   `b=$1 s=$2 n=$3; shift 3; for f; do r=\${f#"$b"}; t=$s$r`,
   '[ -e "$t" ] || [ -L "$t" ] || continue',
-  `{ [ -z "$r" ] || mkdir -p "$n\${r%/*}"; } && cp -a "$t" "$n$r" || exit 1; done`,
+  'mkdir -p "$(dirname "$n$r")" && cp -a "$t" "$n$r" || exit 1; done',
 ].join('; ')
 
 /** `…/shop-20261020-1103` → `…/shop-20261021-0900`: a backup like the others, which ages with them. */

@@ -70,6 +70,23 @@ test.concurrent('what a service has written since comes along when one goes back
   expect([stage.questions(), lost()]).toEqual([[], []])
 })
 
+test.concurrent('single files that were moved away come back, and so does what took their place', async (context) => {
+  const { stage, onServer, project, publish, goBack, lost } = await scene(context)
+  const texts = () =>
+    ['index.html', 'uploads/customer.jpg'].map((name) => readFileSync(onServer(`site/${name}`), 'utf8'))
+  const old = texts()
+  const files = { scope: 'files', files: 'index.html, uploads/customer.jpg', mode: 'move', prefix: 'site' }
+  const steps = [
+    card('backup', { srcDir: '~/site', backupRoot: '~/backups', ...files }),
+    card('upload', { dest: '~/site' }),
+  ]
+  write(project, { 'index.html': 'new', 'uploads/customer.jpg': 'new' })
+  const back = await goBack({}, await publish({ localArtifactDir: project, steps }))
+  expect(texts()).toEqual(old)
+  await goBack({}, back)
+  expect([texts(), stage.questions(), lost()]).toEqual([['new', 'new'], [], []])
+})
+
 test.concurrent('a clean-up after failed runs leaves the copy of the last whole version', async (context) => {
   const { onServer, project, publish, lost } = await scene(context)
   const target = siteWithBackup(project, 'shop')

@@ -4,6 +4,7 @@ import { Icon } from '../widgets/Icon.tsx'
 import {
   canRestartTarget,
   DEPLOY_SOURCE_LABELS,
+  dotOf,
   formatDeployAgo,
   formatDeployTime,
   hostLabel,
@@ -53,7 +54,7 @@ export function HeroCard(props: HeroCardProps) {
         <div className="hero__text">
           <p className="hint">{version ? '当前版本' : '尚未发布'}</p>
           <div className="hero__id">
-            <span className={lookOfDot(version)} />
+            <span className={dotOf(version)} />
             {version?.id ?? '（未发布）'}
             {version ? (
               <span className="hero__ago" title={formatDeployTime(version.at)}>
@@ -181,9 +182,4 @@ function TargetFacts({ target }: { readonly target: DeployTarget }) {
       ))}
     </dl>
   )
-}
-
-function lookOfDot(version: DeployVersion | undefined): string {
-  if (!version) return 'dot'
-  return version.ok ? 'dot dot--idle' : 'dot dot--fail'
 }

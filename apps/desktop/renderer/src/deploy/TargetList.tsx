@@ -5,7 +5,7 @@ import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Empty } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { DEPLOY_SOURCE_LABELS, formatDeployAgo, hostLabel } from './deploy-words.ts'
+import { DEPLOY_SOURCE_LABELS, dotOf, formatDeployAgo, hostLabel, troubleOf } from './deploy-words.ts'
 import { groupTargets } from './target-groups.ts'
 
 const COLLAPSED_KEY = 'deploy-collapsed-groups'
@@ -102,6 +102,7 @@ interface DeployTargetRowProps extends TargetActions {
 const DeployTargetRow = memo(function DeployTargetRow(props: DeployTargetRowProps) {
   const { target, host, version, isSelected, activity, onSelect, onPublish, onExport, onDelete } = props
   const { name, draft } = target
+  const trouble = version && troubleOf(version)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: its name is the button for the keyboard
     // biome-ignore lint/a11y/useKeyWithClickEvents: its name is the button for the keyboard
@@ -129,8 +130,9 @@ const DeployTargetRow = memo(function DeployTargetRow(props: DeployTargetRowProp
         {host}
       </div>
       <div className="target__foot">
-        <span className={classNames('dot', version && 'dot--idle')} />
-        <span className="num cut">
+        <span className={dotOf(version)} />
+        <span className="num cut" title={trouble}>
+          {trouble ? '⚠ ' : ''}
           {version?.id ?? '未发布过'}
           {version ? <span className="target__ago"> · {formatDeployAgo(version.at)}</span> : null}
         </span>

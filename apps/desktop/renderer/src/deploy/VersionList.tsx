@@ -2,7 +2,7 @@ import type { DeployVersion } from '@kelvaron/shared'
 import { memo, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { DEPLOY_VIA_LABELS, formatDeployAgo, formatDeployTime } from './deploy-words.ts'
+import { DEPLOY_VIA_LABELS, dotOf, formatDeployAgo, formatDeployTime } from './deploy-words.ts'
 import { StepList } from './StepList.tsx'
 import { copyOf, restoresOf } from './version-history.ts'
 
@@ -70,7 +70,7 @@ interface DeployVersionCardProps {
 
 function DeployVersionCard(props: DeployVersionCardProps) {
   const { version, isLive, isGone, hasMapping, isRunning, isOpen, isLogOpen, onToggle, onToggleLog, onRollback } = props
-  const { id, at, ok, via, note, warnings = [], steps } = version
+  const { id, at, via, note, warnings = [], steps } = version
   return (
     <li className="version">
       <div className="version__head">
@@ -82,7 +82,7 @@ function DeployVersionCard(props: DeployVersionCardProps) {
           onClick={onToggle}
         >
           <Icon name={isOpen ? 'chevron-down' : 'chevron-right'} size={12} />
-          <span className={ok ? 'dot dot--idle' : 'dot dot--fail'} />
+          <span className={dotOf(version)} />
           <strong className="num">{id}</strong>
           {isLive ? <span className="badge badge--accent">当前</span> : null}
           <span className="badge badge--line version__via">{DEPLOY_VIA_LABELS[via]}</span>

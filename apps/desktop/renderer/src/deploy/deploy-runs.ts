@@ -186,7 +186,7 @@ export class DeployRuns {
       targetId,
       at,
       note,
-      via: target?.source === 'git' ? 'git' : 'local',
+      via: version?.via ?? (target?.source === 'git' ? 'git' : 'local'),
       ok,
       steps: steps.map(({ startedAt: _, ...step }) => step),
       ...(backup && { backup }),

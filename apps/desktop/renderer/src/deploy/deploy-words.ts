@@ -19,6 +19,18 @@ export const DEPLOY_VIA_LABELS: Readonly<Record<DeployVersion['via'], string>> =
   manual: '手动接管',
 }
 
+/** Green only where nothing is wrong with it. */
+export function dotOf(version: Pick<DeployVersion, 'ok' | 'warnings'> | undefined): string {
+  if (!version) return 'dot'
+  if (!version.ok) return 'dot dot--fail'
+  return version.warnings?.length ? 'dot' : 'dot dot--idle'
+}
+
+/** What has to be known of it before anything else. */
+export function troubleOf({ ok, warnings = [] }: Pick<DeployVersion, 'ok' | 'warnings'>): string {
+  return ok ? warnings.join(' · ') : '没有完成'
+}
+
 export function formatDeployAgo(at: number, now = Date.now()): string {
   const seconds = Math.floor((now - at) / 1000)
   if (seconds < 60) return '刚刚'
