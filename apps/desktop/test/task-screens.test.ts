@@ -116,6 +116,11 @@ test('an unsaved edit survives Escape and the list of another terminal', { timeo
   const show = async (terminal: string, label: string) => {
     await tasks.evaluate((id) => window.kelvaron.taskWindowSelectSession(id), terminal)
     await tasks.until((name) => document.querySelector('.picker')?.textContent?.includes(name), label)
+    // the main window follows, and says so to the task window
+    await main.until(
+      (name) => document.querySelector('[role="tab"][aria-selected="true"]')?.textContent?.includes(name),
+      label,
+    )
   }
   await show(sessionId, '天气服务')
   await main.evaluate(async (id) => {
@@ -182,6 +187,25 @@ test('a corrected task says only the new words, and what was stopped waits for �
   )
   await tasks.click('删除')
   await waitFor(async () => (await storedTitles()).length === 0, 'the cleared list')
+
+  // its turn came, and was over, while it was being corrected
+  for (const title of ['先做 [slow 3]', '后做']) {
+    await tasks.click('.compose__text')
+    await tasks.type(title)
+    await tasks.press('Enter')
+  }
+  await tasks.until(() => document.querySelectorAll('.task').length === 2)
+  await tasks.click('li:last-child .task__more')
+  await tasks.click('编辑')
+  await tasks.until(() => document.activeElement?.matches('.task-edit'))
+  await tasks.type('，慢一点')
+  await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
+  await tasks.click('保存')
+  await tasks.until(() => document.querySelector('.toast')?.textContent?.includes('已经执行完，改动没有生效'))
+  expect(await tasks.evaluate(() => document.querySelector('.task-edit')?.textContent)).toBe('后做，慢一点')
+  expect(await storedTitles()).toEqual(['先做 [slow 3]', '后做'])
+  await tasks.click('取消')
+  await tasks.click('放弃保存')
 })
 
 test('a list that was scrolled stays where it is when a task ends', { timeout: 60_000 }, async () => {

@@ -1,4 +1,5 @@
 import { ATTACHMENT_URL, type TaskDraft, type TaskImageRef, type TaskPatch } from '@kelvaron/shared'
+import { netErrText } from '../cloud/cloud-auth.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { TaskQueue } from './task-queue.ts'
 
@@ -48,7 +49,7 @@ async function parseContent(
   try {
     return { drafts: await parseTaskList(text) }
   } catch (error) {
-    return { drafts: [], error: (error instanceof Error && error.message) || '解析失败' }
+    return { drafts: [], error: netErrText(error) }
   }
 }
 

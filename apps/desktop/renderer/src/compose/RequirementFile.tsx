@@ -39,7 +39,8 @@ export function RequirementFile({ children, onDrafts, onError }: RequirementFile
     const answer = content === undefined ? undefined : await callBridge('taskParseContent', content)
     setParsing(false)
     if (!answer || answer.error) onError(answer?.error ?? '文件读取失败')
-    else if (answer.drafts.length === 0) onError('没有从文件里拆出任务，可以直接把内容粘贴到输入框')
+    else if (answer.drafts.length === 0)
+      onError('没有拆出任务：文件里没有待办，或语言模型没有回答。可以把内容直接粘贴到输入框')
     else onDrafts(answer.drafts)
   }
 
