@@ -206,7 +206,7 @@ test('of many questions only those are shown that can be read whole', { timeout:
         .map((card) => card.getBoundingClientRect().top),
     )
   await popup.until(() => document.querySelectorAll('.popup').length === 4)
-  await waitFor(async () => (await tops()).length === 3, 'the last card that has no room')
+  await waitFor(async () => (await tops()).length === 2, 'the last cards that have no room')
   expect(Math.min(...(await tops()))).toBeGreaterThanOrEqual(0)
   for (const _ of agents) await popup.click('拒绝')
   await isGone(popup)
@@ -224,8 +224,8 @@ test('a task whose agent lets somebody choose waits, and the user hears of it on
   }
   await waitFor(async () => (await status()) === 'needs_review', 'the waiting task')
   const heard = async () => (await app.notifications()).filter(({ title }) => title === 'choice 等你选择')
-  expect(await heard()).toEqual([{ title: 'choice 等你选择', body: 'Which colour?' }])
-  expect(await popup.text()).not.toContain('Which colour?')
+  expect(await heard()).toEqual([{ title: 'choice 等你选择', body: 'Which colour do you want?' }])
+  expect(await popup.text()).not.toContain('Which colour do you want?')
   await agent.type('1')
   await waitFor(async () => (await status()) === 'done', 'the end of the task')
   expect(await heard()).toHaveLength(1)

@@ -162,9 +162,9 @@ test('a task that fails is not done, and none that would fail as well follows it
     await reach(sessionId, 'a [fail]:aborted', 'b:queued')
     const { status, items } = queue.taskQueueGet(sessionId)
     expect(status).toBe('stopped')
-    expect(items[0]!.result).toContain('500 the model is not available')
+    expect(items[0]!.result).toContain('scripted failure')
   }
-  await Promise.all(['claude', 'codex', 'gemini'].map(run))
+  await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 }, 90_000)
 
 test('a task for an agent that is not installed says so', async () => {

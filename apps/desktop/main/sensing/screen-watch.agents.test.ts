@@ -82,14 +82,17 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
   },
 )
 
-test.each(['claude', 'codex', 'gemini'])('%s isn’t ready while it asks whether to trust the folder', async (agent) => {
-  start(agent, 'start [trust 1]')
-  await vi.waitFor(() => expect(watcher.isMenuOpen('a')).toBe(true), { timeout: 10_000 })
-  await new Promise((resolve) => setTimeout(resolve, 4000))
-  expect(watcher.isMenuOpen('a')).toBe(true)
-  expect(watcher.getCliIdleState('a')).toBe('unknown')
-  expect(prompts).toEqual([])
-})
+test.each(['claude', 'codex', 'gemini', 'kimi'])(
+  '%s isn’t ready while it asks whether to trust the folder',
+  async (agent) => {
+    start(agent, 'start [trust 1]')
+    await vi.waitFor(() => expect(watcher.isMenuOpen('a')).toBe(true), { timeout: 10_000 })
+    await new Promise((resolve) => setTimeout(resolve, 4000))
+    expect(watcher.isMenuOpen('a')).toBe(true)
+    expect(watcher.getCliIdleState('a')).toBe('unknown')
+    expect(prompts).toEqual([])
+  },
+)
 
 test.each(['claude', 'codex', 'gemini', 'kimi'])(
   '%s isn’t asked what a message in its input box quotes',

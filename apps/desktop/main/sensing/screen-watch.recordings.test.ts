@@ -100,7 +100,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   question: ['busy menu', 'idle'],
   quote: ['idle text', 'busy', 'idle'],
   draft: ['idle text'],
-  interrupt: ['busy', 'idle', 'idle'],
+  interrupt: ['busy', 'idle', 'idle', 'idle menu'],
   fail: ['idle'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 

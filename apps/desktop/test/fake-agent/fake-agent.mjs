@@ -56,7 +56,7 @@ let partial
 let box = ''
 /** What stands behind the placeholders of collapsed pastes. */
 let pastes = []
-let menu
+let dialog
 let turn
 const waiting = []
 let reportsState = kind === 'codex'
@@ -65,7 +65,7 @@ let isStarted = false
 function paint() {
   const { columns: cols } = process.stdout
   const busy = turn && { frame: turn.frame, seconds: Math.floor((Date.now() - turn.startedAt) / 1000) }
-  const below = menu ? look.menu(cols, menu) : look.box(cols, box, busy)
+  const below = dialog ? dialog.draw(cols, dialog.entries, dialog.cursor) : look.box(cols, box, busy, cwd)
   const live = [...(partial === undefined ? [] : [partial, '']), ...below].flatMap((line) => wrap(line, cols))
   painter.paint(history, live)
 }
@@ -90,31 +90,45 @@ function report(state) {
 function choose(question, state = 'blocked kind=permission') {
   report(state)
   return new Promise((resolve) => {
-    menu = { cursor: 0, ...question, resolve }
+    dialog = { ...question, cursor: 0, resolve }
     paint()
   }).finally(() => {
-    menu = undefined
+    dialog = undefined
     paint()
   })
 }
 
-async function permission(what, count) {
-  const answer = await choose(look.permission(what, count))
+async function permission(what) {
+  print(look.answer('I will do that now.', true), '')
+  const answer = await choose(look.permission(what, cwd))
   const runs = answer?.does === 'run'
-  log({ did: runs ? 'ran' : 'refused', what: what.command ?? what.file, entry: answer?.label, autoMode: answer?.auto })
-  if (!runs) throw new Error('refused')
+  log({ did: runs ? 'ran' : 'refused', what: what.command ?? what.file, entry: answer?.label })
+  const lines = runs ? look.ran : look.refused
+  print(...lines(what, process.stdout.columns))
+  if (!runs && !look.goesOnWhenRefused) throw new Error('refused')
   report('working')
+  if (!runs) return
   if (what.file) fs.writeFileSync(path.resolve(cwd, what.file), 'hello\nworld\n')
-  else if (what.command) execFileSync('sh', ['-c', what.command], { stdio: 'ignore' })
+  else execFileSync('sh', ['-c', what.command], { stdio: 'ignore' })
+}
+
+async function question() {
+  print(look.answer('I will do that now.', true), '')
+  for (const asked of look.questions) {
+    const answer = await choose(asked, 'blocked kind=question')
+    log({ did: 'answered', entry: answer?.label })
+  }
+  report('working')
 }
 
 async function say(lines, seconds, signal) {
   let first = true
   for (const line of lines) {
     const words = seconds ? line.split(/(?<= )/) : [line]
-    partial = look.answer('', first)
+    let written = ''
     for (const word of words) {
-      partial += word
+      written += word
+      partial = look.answer(written, first)
       if (seconds) {
         paint()
         await sleep((seconds * 1000) / lines.length / words.length, undefined, { signal })
@@ -131,6 +145,8 @@ async function say(lines, seconds, signal) {
   }
 }
 
+const ANSWER = 'This is a scripted answer. It has a few sentences so that the stream can be seen. The work is finished.'
+
 async function work(prompt, steps, signal) {
   const value = (name) => steps.find((step) => step.name === name)?.value
   const has = (name) => steps.some((step) => step.name === name)
@@ -138,43 +154,17 @@ async function work(prompt, steps, signal) {
   for (const step of steps) {
     if (step.name === 'run') await permission({ command: step.value ?? 'touch hello.txt' })
     if (step.name === 'write') await permission({ file: step.value ?? 'notes.txt' })
-    if (step.name === 'ask')
-      await permission({ command: `true step-${steps.indexOf(step)}` }, step.value && Number(step.value))
-    if (step.name === 'notice') {
-      await choose(
-        {
-          above: ["We've changed auto mode to no longer charge for classifier requests.", ''],
-          question: '',
-          entries: [],
-          footer: ' Enter to continue',
-        },
-        'blocked kind=question',
-      )
-      log({ did: 'went on' })
-    }
-    if (step.name === 'question') {
-      const colours = ['Red', 'Blue'].map((label) => ({ label, does: 'run' }))
-      const answer = await choose(
-        {
-          above: [],
-          question: 'Which colour?',
-          entries: colours,
-          footer: '  ↑/↓ to navigate · enter to select · esc to cancel',
-        },
-        'blocked kind=question',
-      )
-      log({ did: 'answered', entry: answer?.label })
-      report('working')
-    }
+    if (step.name === 'ask') await permission({ command: `true step-${steps.indexOf(step)}` })
+    if (step.name === 'question') await question()
   }
-  if (has('fail')) throw new Error('API Error: 500 the model is not available')
+  if (has('fail')) throw new Error('scripted failure')
   const text =
     has('print') || has('lines')
       ? Array.from(
           { length: Number(value('print') ?? value('lines')) },
           (_, i) => `${i + 1}. numbered line of the answer`,
         )
-      : ['This is a scripted answer.', 'The work is finished.']
+      : [ANSWER]
   const id = /TASK_DONE_ 紧接本任务ID（([^）]+)）/.exec(prompt)?.[1]
   if (id && !has('no-marker')) text.push('', `TASK_DONE_${id} everything asked for is done`)
   await say(text, has('print') ? 0 : Number(value('slow') ?? 0.5), signal)
@@ -190,7 +180,7 @@ async function take(prompt, hadPastes) {
   report('working')
   const spinner = setInterval(() => {
     turn.frame++
-    if (!menu) paint()
+    if (!dialog) paint()
   }, 100)
   let answer = ''
   let stopped = false
@@ -200,15 +190,12 @@ async function take(prompt, hadPastes) {
     answer = await work(prompt, directives(`${prompt} ${script.shift() ?? ''}`), abort.signal)
     print(...look.ended(Math.round((Date.now() - startedAt) / 1000)))
   } catch (error) {
-    stopped = abort.signal.aborted || error.message === 'refused'
+    const isRefused = error.message === 'refused'
+    stopped = abort.signal.aborted || isRefused
     if (!stopped) failure = error.message
-    if (failure && kind === 'gemini') {
-      print(
-        `✕ [API Error: {"error":{"code":500,"message":"${failure}"}}]`,
-        '',
-        'ℹ This request failed. Press F12 for diagnostics.',
-      )
-    } else print(partial ?? '', stopped ? '  ⎿  Interrupted · What should it do instead?' : `  ⎿  ${error.message}`)
+    if (partial) print(partial)
+    if (failure) print(...look.failed(failure, process.stdout.columns))
+    else if (!isRefused) print(...look.interrupted)
     partial = undefined
   }
   // an interrupted turn ends without a word to the hooks
@@ -242,7 +229,7 @@ function submit() {
 }
 
 function paste(text) {
-  if (menu) return
+  if (dialog) return
   if (look.collapses(text)) {
     const label = look.collapsed(text, pastes.length + 1)
     pastes.push({ label, text })
@@ -251,20 +238,17 @@ function paste(text) {
   lastTextAt = receivedAt
 }
 
-function menuKey(key) {
-  const { entries, cursor, resolve } = menu
+function dialogKey(key) {
+  const { entries, cursor, resolve, isUnnumbered, spaceAccepts, hasLetters } = dialog
   const pick = (index) => entries[index] && resolve(entries[index])
   if (key === '\x1b') resolve(undefined)
   else if (key === '\x1b[A' || key === '\x1b[B') {
-    menu.cursor = Math.min(entries.length - 1, Math.max(0, cursor + (key === '\x1b[A' ? -1 : 1)))
+    dialog.cursor = Math.min(entries.length - 1, Math.max(0, cursor + (key === '\x1b[A' ? -1 : 1)))
     paint()
-  } else if (key === '\r' || (menu.spaceAccepts && (key === '\n' || key === ' '))) resolve(entries[cursor])
-  else if (menu.digitsMove && /[1-9]/.test(key)) {
-    menu.cursor = Math.min(entries.length, Number(key)) - 1
-    paint()
-  } else if (!menu.plain && /^[1-9]$/.test(key)) pick(Number(key) - 1)
-  else if (menu.letters && key === 'y') pick(0)
-  else if (menu.letters && key === 'n') pick(entries.length - 1)
+  } else if (key === '\r' || (spaceAccepts && (key === '\n' || key === ' '))) resolve(entries[cursor])
+  else if (!isUnnumbered && /^[1-9]$/.test(key)) pick(Number(key) - 1)
+  else if (hasLetters && key === 'y') pick(0)
+  else if (hasLetters && key === 'n') pick(entries.length - 1)
 }
 
 function quit(code = 0) {
@@ -275,11 +259,10 @@ function quit(code = 0) {
 }
 
 async function interrupt() {
-  if (turn && kind === 'codex') {
-    const entries = ['Cancel task', 'Run in background', 'Exit'].map((label) => ({ label }))
-    const answer = await choose({ above: [], question: '', entries, footer: '  enter select · esc back' }, 'working')
-    if (answer === entries[0]) turn?.abort.abort()
-    if (answer === entries[2]) quit()
+  if (turn && look.leave) {
+    const answer = await choose(look.leave, 'working')
+    if (answer?.does === 'cancel') turn?.abort.abort()
+    if (answer?.does === 'exit') quit()
   } else if (turn) turn.abort.abort()
   else if (box) box = ''
   else if (Date.now() - lastInterruptAt < 1000) quit()
@@ -289,24 +272,14 @@ async function interrupt() {
 
 function key(text) {
   if (text === '\x03') interrupt()
-  else if (menu) menuKey(text)
+  else if (dialog) dialogKey(text)
   else if (text === '\r') {
     // an Enter right behind the text counts as part of what was pasted
     if (receivedAt - lastTextAt < 30) box += '\n'
     else submit()
   } else if (text === '\x1b') {
     if (turn) turn.abort.abort()
-    else if (Date.now() - lastEscapeAt < 1000) {
-      choose(
-        {
-          above: [' Rewind', ''],
-          question: '',
-          entries: [{ label: '(current)' }],
-          footer: ' Enter to continue · Esc to exit',
-        },
-        'idle',
-      )
-    }
+    else if (look.rewind && Date.now() - lastEscapeAt < 1000) choose(look.rewind, 'idle')
     lastEscapeAt = Date.now()
   } else if (text === '\x04' && !box) quit()
   else if (text === '\x7f') box = box.slice(0, -1)
@@ -326,7 +299,7 @@ function receive(chunk) {
   clearTimeout(lonelyEscape)
   pending += chunk
   takeKeys()
-  if (isStarted && !menu) paint()
+  if (isStarted && !dialog) paint()
 }
 
 function takeKeys() {
@@ -341,7 +314,7 @@ function takeKeys() {
     const reply = /^\x1b[\]P_]([^\x07\x1b]*)(?:\x07|\x1b\\)/.exec(pending)
     if (reply?.[1].startsWith('7501;?:')) {
       reportsState = true
-      if (menu) report('blocked kind=permission')
+      if (dialog) report('blocked kind=permission')
       else if (isStarted) report(turn ? 'working' : 'idle')
     }
     const sequence = reply ?? /^\x1b(?:\[[0-9;?<>$]*[A-Za-z~]|O.)/.exec(pending)
@@ -351,7 +324,7 @@ function takeKeys() {
         const rest = pending.slice(1)
         pending = ''
         if (rest) receive(rest)
-        else if (!menu) paint()
+        else if (!dialog) paint()
       }, 30)
       return
     }
@@ -393,7 +366,7 @@ for (const { name, value } of atStart) {
     if (answer?.does !== 'run') quit(1)
     if (kind === 'gemini') {
       // it starts again, without what stood in its box
-      print('Gemini CLI is restarting to apply the trust changes...')
+      print(' Gemini CLI is restarting to apply the trust changes...')
       painter.paint(history, [])
       await sleep(3000)
       box = ''

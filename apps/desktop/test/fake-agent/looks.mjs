@@ -1,25 +1,46 @@
-/** What each coding agent draws today, as plain lines. */
+/**
+ * What each coding agent draws, as plain lines. All of it stands in the recordings, `../fixtures/agents`: a test looks.
+ * A dialog has its entries, and draws them with the cursor at one of them.
+ */
 
 const BRAILLE = '⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏'
 const STARS = '✻✽✶✢*'
+const COLOUR = 'Which colour do you want?'
 const rule = (cols, char = '─') => char.repeat(cols)
-const entries = (menu, cursor, other) =>
-  menu.entries.map((entry, i) => `${i === menu.cursor ? cursor : other}${menu.plain ? '' : `${i + 1}. `}${entry.label}`)
 
 const yes = (label, more) => ({ label, does: 'run', ...more })
 const no = (label) => ({ label, does: 'refuse' })
+const colours = (...labels) => labels.map((label) => yes(label))
 
-/** Permission menus with two, three and four entries; without a number the one that the agent shows today. */
-const CLAUDE_ENTRIES = {
-  2: [yes('Yes'), no('No')],
-  3: [yes('Yes'), yes('Yes, and switch to accept edits for this session (shift+tab)', { always: true }), no('No')],
-  4: [
-    yes('Yes'),
-    yes('Yes, and always allow access to this project from this project', { always: true }),
-    yes('Yes, and switch to auto mode · auto mode handles these prompts for you', { always: true, auto: true }),
-    no('No'),
-  ],
+/** Each entry after the cursor or blanks, with its number as the agent writes it; `more` are lines below it. */
+const list = (entries, at, cursor, number = (n) => `${n}. `) =>
+  entries.flatMap(({ label, more = [] }, i) => [
+    `${i === at ? cursor : ' '.repeat(cursor.length)}${number(i + 1)}${label}`,
+    ...more,
+  ])
+const unnumbered = () => ''
+
+/** Broken between words, as agents do with what they explain. */
+function fold(text, cols, indent) {
+  const lines = []
+  for (const word of text.split(' ')) {
+    const last = lines.at(-1)
+    if (last !== undefined && last.length + 1 + word.length <= cols) lines[lines.length - 1] = `${last} ${word}`
+    else lines.push(indent + word)
+  }
+  return lines
 }
+
+function frame(lines, cols, indent = '') {
+  const room = cols - indent.length - 4
+  return [
+    `${indent}╭${rule(room + 2)}╮`,
+    ...lines.map((line) => `${indent}│ ${line.slice(0, room).padEnd(room)} │`),
+    `${indent}╰${rule(room + 2)}╯`,
+  ]
+}
+
+const nameOf = (file) => file.slice(file.lastIndexOf('/') + 1)
 
 export const LOOKS = {
   claude: {
@@ -33,37 +54,87 @@ export const LOOKS = {
     ],
     said: (text) => ['', ...text.split('\n').map((line, i) => (i ? `  ${line}` : `❯ ${line}`)), ''],
     answer: (line, first) => `${first ? '● ' : '  '}${line}`,
-    ended: (seconds) => ['', `✻ Crunched for ${seconds}s · done 6:42 AM`],
+    ended: (seconds) => ['', `✻ Crunched for ${seconds}s · done 6:42 PM`],
     collapsed: (text, n) => `[Pasted text #${n} +${text.split('\n').length - 1} lines]`,
     collapses: (text) => text.length > 800 || text.split('\n').length > 3,
     box: (cols, text, busy) => [
-      ...(busy ? [`${STARS[busy.frame % 5]} Misting… (${busy.seconds}s · ↓ ${busy.frame} tokens)`] : []),
+      ...(busy ? [`${STARS[busy.frame % 5]} Vibing… (${busy.seconds}s · ↓ ${busy.frame} tokens)`] : []),
       rule(cols),
       ...`❯\u00a0${text}`.split('\n'),
       rule(cols),
-      `  ⏵⏵ auto mode on (shift+tab to cycle)${busy ? ' · esc to interrupt' : text ? '' : ' · ← for agents'}`,
+      `  ⏵⏵ auto mode on (shift+tab to cycle)${busy ? ' · esc to interrupt' : ''}${text ? '' : ' · ← for agents'}`,
     ],
-    permission: (what, count = what.file ? 3 : 4) => ({
-      above: [what.file ? ' Create file' : ' Bash command', ` ${what.file ?? what.command}`, ''],
-      question: what.file ? `Do you want to create ${what.file}?` : 'Do you want to proceed?',
-      entries: CLAUDE_ENTRIES[count],
-      footer: count === 2 ? ' Esc to cancel · Tab to amend' : ' tab to amend · esc to cancel',
+    permission: ({ file, command }, cwd) => ({
+      entries: file
+        ? [yes('Yes'), yes('Yes, and switch to accept edits'), no('No')]
+        : [
+            yes('Yes'),
+            yes(`Yes, and always allow access to ${cwd} from this project`),
+            yes('Yes, and switch to auto mode · auto mode handles these prompts for you'),
+            no('No'),
+          ],
+      draw: (cols, entries, at) => [
+        rule(cols),
+        ...(file ? [' Create file', ` ../${nameOf(file)}`] : [' Bash command', ' Run the requested command']),
+        '',
+        rule(cols, '╌'),
+        ...(file ? ['  1 hello', '  2 world'] : [` ${command}`]),
+        rule(cols, '╌'),
+        '',
+        file ? ` Do you want to create ${nameOf(file)}?` : ' Do you want to proceed?',
+        ...list(entries, at, ' ❯ '),
+        '',
+        ' tab to amend · esc to cancel',
+      ],
     }),
+    ran: ({ file }) => [file ? `● Write(${file})` : '  Ran 1 shell command', ''],
+    refused: () => ['  Did not run 1 call', '  ⎿ \u00a0Interrupted · What should Claude do instead?'],
+    interrupted: ['', '∷ Interrupted · What should Claude do instead?'],
+    failed: (reason) => [`∷ API Error: 400 ${reason}`],
+    questions: [
+      {
+        entries: colours('Red', 'Blue', 'Type something else'),
+        draw: (cols, entries, at) => [
+          rule(cols),
+          '  Ask · Colour',
+          '',
+          `  ${COLOUR}`,
+          ...list(entries, at, '  ❯ '),
+          '',
+          '  ↑/↓ to navigate · enter to select · esc to cancel',
+        ],
+      },
+    ],
     trust: (cwd) => ({
-      above: [' Trust this folder?', ` ${cwd}`, '', ' Files here can run code without asking.', ''],
-      question: '',
-      plain: true,
+      isUnnumbered: true,
       entries: [{ label: 'No, exit', does: 'exit' }, yes('Yes, I trust this folder')],
-      footer: ' enter to confirm · esc to cancel',
+      draw: (cols, entries, at) => [
+        rule(cols),
+        ' Trust this folder?',
+        '',
+        ` ${cwd}`,
+        '',
+        ' Files here can run code without asking. Learn more: https://code.claude.com/docs/en/permissions',
+        '',
+        ...list(entries, at, ' ❯ ', unnumbered),
+        '',
+        ' enter to confirm · esc to cancel',
+      ],
     }),
-    menu: (cols, menu) => [
-      rule(cols),
-      ...menu.above,
-      ...(menu.question ? [` ${menu.question}`] : []),
-      ...entries(menu, ' ❯ ', '   '),
-      '',
-      menu.footer,
-    ],
+    rewind: {
+      isUnnumbered: true,
+      entries: [{ label: '(current)' }],
+      draw: (cols, entries, at) => [
+        rule(cols, '▔'),
+        '  Rewind',
+        '',
+        '  Restore the code and/or conversation to the point before…',
+        '',
+        ...list(entries, at, '  ❯ ', unnumbered),
+        '',
+        '  ↑/↓ to navigate · enter to continue · esc to cancel',
+      ],
+    },
   },
 
   codex: {
@@ -75,35 +146,101 @@ export const LOOKS = {
     ended: (seconds) => ['', `  Worked for ${seconds}s • 06:42`],
     collapsed: (text) => `[Pasted Content ${text.length} chars]`,
     collapses: (text) => text.length > 1000,
-    box: (cols, text, busy) => [
+    box: (cols, text, busy, cwd) => [
       '',
       rule(cols),
       ...`› ${text || 'Ask Codex to do anything'}`.split('\n'),
       rule(cols),
-      '  gpt-5 default',
+      `  gpt-5 default · ${cwd}`,
       busy ? '  ← for agents · esc to interrupt' : text ? ' ' : '  ← for agents · ? for shortcuts',
     ],
-    permission: (what, count = 3) => ({
-      above: what.file
-        ? ['  Would you like to make the following edits?', '', `  Destination: ${what.file}`, '']
-        : ['  Would you like to run the following command?', '', `  $ ${what.command}`, ''],
-      question: '',
-      letters: true,
+    permission: ({ file, command }) => ({
+      hasLetters: true,
       entries: [
         yes('Yes, proceed (y)'),
-        ...(count > 2 ? [yes("Yes, and don't ask again (p)", { always: true })] : []),
-        ...(count > 3 ? [yes('Yes, and allow this host for this conversation (a)', { always: true })] : []),
+        yes(`Yes, and don't ask again for ${file ? 'these files (a)' : `commands that start with \`${command}\` (p)`}`),
         no('No, and tell Codex what to do differently (esc)'),
       ],
-      footer: '  Press enter to confirm or esc to cancel',
+      draw: (_, entries, at) => [
+        '',
+        ...(file
+          ? [
+              '  Would you like to make the following edits?',
+              '',
+              '  Description: Apply proposed file edits',
+              `  Destination: ${file}`,
+            ]
+          : [
+              '  Would you like to run the following command?',
+              '',
+              '  Environment: local',
+              '  Reason: May I run this outside the sandbox?',
+              '',
+              `  $ ${command}`,
+            ]),
+        '',
+        ...list(entries, at, '› '),
+        '',
+        '  Press enter to confirm or esc to cancel',
+      ],
     }),
+    ran: ({ command }) => (command ? [`✔ You approved codex to run ${command} this time`, ''] : []),
+    refused: ({ command }) => [
+      ...(command ? [`✗ You canceled the request to run ${command}`, ''] : []),
+      '■ Conversation interrupted - use /feedback if something went wrong',
+    ],
+    interrupted: ['', '■ Conversation interrupted - use /feedback if something went wrong'],
+    failed: (reason) => [`■ {"error":{"type":"api_error","message":"${reason}"}}`],
+    questions: [
+      {
+        entries: colours('Red                a warm colour', 'Blue               a cold colour', 'None of the above'),
+        draw: (_, entries, at) => [
+          '',
+          '  Question 1/1 (1 unanswered)',
+          `  ${COLOUR}`,
+          '',
+          ...list(entries, at, '  › '),
+          '',
+          '  tab to add notes | enter to submit answer | esc to interrupt',
+        ],
+      },
+    ],
     trust: (cwd) => ({
-      above: ['  Folder access', `  ${cwd}`, '', '  Trust this folder? Codex can read, edit, and run files here.', ''],
-      question: '',
       entries: [yes('Trust and continue'), { label: 'Back to Agent Command Center', does: 'exit' }],
-      footer: '  enter continue · esc back · ^c quit',
+      draw: (cols, entries, at) => [
+        '',
+        '  Folder access',
+        `  ${cwd}`,
+        '',
+        ...fold(
+          'Trust this folder? Codex can read, edit, and run files here, subject to your permission settings. Folder ' +
+            'settings can run code automatically, even without a model request. Continue only if you trust these files. ' +
+            'Your trust decision will be saved.',
+          cols - 2,
+          '  ',
+        ),
+        '',
+        ...list(entries, at, '› '),
+        '',
+        '  enter continue · esc back · ^c quit',
+      ],
     }),
-    menu: (_cols, menu) => ['', ...menu.above, ...entries(menu, '› ', '  '), '', menu.footer],
+    /** What Ctrl+C asks while it works. */
+    leave: {
+      entries: [
+        { label: 'Cancel task        Stop the current task and stay in Codex', does: 'cancel' },
+        { label: 'Run in background  Exit Codex and leave the task running' },
+        { label: 'Exit               Stop the current task and exit Codex', does: 'exit' },
+      ],
+      draw: (_, entries, at) => [
+        '  Task is still running',
+        '  Choose what happens to the current task.',
+        '',
+        ...list(entries, at, '› '),
+        '',
+        '  enter select · esc back',
+      ],
+    },
   },
 
   gemini: {
@@ -117,93 +254,226 @@ export const LOOKS = {
       '',
     ],
     said: (text, cols) => [
-      rule(cols - 1, '▄'),
+      rule(cols, '▄'),
       ...text.split('\n').map((line, i) => (i ? `   ${line}` : ` > ${line}`)),
-      rule(cols - 1, '▀'),
+      rule(cols, '▀'),
     ],
-    answer: (line, first) => `${first ? '✦ ' : '  '}${line}`,
+    answer: (line, first) => `${first ? '✦ ' : '  '}${/^\d/.test(line) ? ' ' : ''}${line}`,
     ended: () => [],
     collapsed: (text) => `[Pasted Text: ${text.split('\n').length} lines]`,
     collapses: (text) => text.length > 500 || text.split('\n').length > 5,
-    box: (cols, text, busy) => [
+    box: (cols, text, busy, cwd) => [
       '',
       busy
         ? ` ${BRAILLE[busy.frame % 10]} Thinking... (esc to cancel, ${busy.seconds}s)`
-        : `${' '.repeat(Math.max(0, cols - 16))}? for shortcuts`,
-      rule(cols - 1),
+        : text
+          ? ''
+          : `${' '.repeat(Math.max(0, cols - 16))}? for shortcuts`,
+      rule(cols),
       ' Shift+Tab to accept edits',
-      rule(cols - 1, '▄'),
+      rule(cols, '▄'),
       ...` > ${text || '  Type your message or @path/to/file'}`.split('\n'),
-      rule(cols - 1, '▀'),
-      ' workspace (/directory)          sandbox           /model',
-      ' ~/project                       no sandbox         Auto',
+      rule(cols, '▀'),
+      ' workspace (/directory)',
+      ` ${cwd}`,
     ],
-    permission: (what, count = what.file ? 4 : 3) => ({
-      above: [what.file ? `? WriteFile  Writing to ${what.file}` : `? Shell  ${what.command}`],
-      question: what.file ? 'Apply this change?' : 'Allow execution of [Shell]?',
+    permission: ({ file, command }) => ({
       spaceAccepts: true,
       entries: [
         yes('Allow once'),
-        ...(count > 2 ? [yes('Allow for this session', { always: true })] : []),
-        ...(count > 3 ? [yes('Modify with external editor')] : []),
+        yes('Allow for this session'),
+        ...(file ? [yes('Modify with external editor')] : []),
         no('No, suggest changes (esc)'),
       ],
+      draw: (cols, entries, at) =>
+        frame(
+          [
+            file ? `? WriteFile  Writing to ${nameOf(file)}` : `? Shell  ${command}`,
+            ...frame(file ? ['1 hello', '2 world'] : [command], cols - 4),
+            file ? 'Apply this change?' : 'Allow execution of [Shell]?',
+            '',
+            ...list(entries, at, '● '),
+          ],
+          cols,
+        ),
     }),
-    trust: () => ({
-      above: [],
-      question: 'Do you trust the files in this folder?',
-      entries: [yes('Trust folder (project)'), yes('Trust parent folder'), no("Don't trust")],
+    ran: ({ file, command }, cols) =>
+      file ? [`  ✓  WriteFile  ${nameOf(file)} → Accepted (+2, -0)`, ''] : frame([`✓  Shell ${command}`, ''], cols - 4),
+    refused: ({ command }, cols) => [
+      ...(command ? frame([`-  Shell ${command}`, ''], cols - 4) : []),
+      '',
+      'ℹ Request cancelled.',
+    ],
+    interrupted: ['', 'ℹ Request cancelled.'],
+    failed: (reason, cols) => [
+      `✕ [API Error: {"error":{"type":"api_error","message":"${reason}","status":"INTERNAL"}}]`,
+      '',
+      ...fold(
+        'ℹ This request failed. Press F12 for diagnostics, or run /settings and change "Error Verbosity" to full for full',
+        cols,
+        '',
+      ),
+      '  details.',
+    ],
+    questions: [
+      {
+        entries: colours(' Red', ' Blue', ' Enter a custom value'),
+        draw: (cols, entries, at) =>
+          frame(
+            [
+              'Answer Questions',
+              '',
+              COLOUR,
+              '',
+              ...list(entries, at, '● '),
+              '',
+              'Enter to select · ↑/↓ to navigate · Esc to cancel',
+            ],
+            cols,
+          ),
+      },
+    ],
+    trust: (cwd) => ({
+      entries: [
+        yes(`Trust folder (${nameOf(cwd)})`),
+        yes(`Trust parent folder (${nameOf(cwd.slice(0, cwd.lastIndexOf('/')))})`),
+        no("Don't trust"),
+      ],
+      draw: (cols, entries, at) =>
+        frame(['', 'Do you trust the files in this folder?', '', ...list(entries, at, '● '), ''], cols - 1, ' '),
     }),
-    menu: (cols, menu) => {
-      const inside = [...menu.above, menu.question, '', ...entries(menu, '● ', '  ')]
-      const room = cols - 5
-      return [
-        `╭${rule(room + 2)}╮`,
-        ...inside.map((line) => `│ ${line.slice(0, room).padEnd(room)} │`),
-        `╰${rule(room + 2)}╯`,
-      ]
+    rewind: {
+      isUnnumbered: true,
+      entries: [{ label: 'Stay at current position' }],
+      draw: (cols, entries, at) =>
+        frame(
+          [
+            '',
+            '> Rewind',
+            '',
+            ...list(entries, at, '● ', unnumbered),
+            '  Cancel rewind and stay here',
+            '',
+            '(Use Enter to select a message, Esc to close, Right/Left to expand/collapse)',
+            '',
+          ],
+          cols,
+        ),
     },
   },
 
   kimi: {
     fullScreen: false,
-    header: (cwd) => ['', '  Welcome to Kimi Code!', `  Directory: ${cwd}`, ''],
-    said: (text) => ['', ...text.split('\n').map((line, i) => (i ? `    ${line}` : ` ✨ ${line}`))],
+    header: () => ['   No session yet — one will be created on your first message.', ''],
+    said: (text) => ['', ...text.split('\n').map((line, i) => (i ? `    ${line}` : ` ✨ ${line}`)), ''],
     answer: (line, first) => `${first ? ' ● ' : '   '}${line}`,
     ended: () => [],
     collapsed: (text, n) => `[paste #${n} +${text.split('\n').length} lines]`,
     collapses: (text) => text.split('\n').length > 15,
-    box: (cols, text, busy) => [
+    box: (cols, text, busy, cwd) => [
       busy ? `  ${BRAILLE[busy.frame % 10]} Working…` : '',
       ` ╭${rule(cols - 4)}╮`,
       ...text.split('\n').map((line, i) => ` │ ${i ? ' ' : '>'} ${line.padEnd(cols - 8)} │`),
       ` ╰${rule(cols - 4)}╯`,
-      ' k3  ~/project',
-      '   context: 1% (13/128k)',
+      ` k3  ${cwd}  master [±]`,
+      'context: 1% (30/128k)'.padStart(cols - 1),
     ],
-    permission: (what) => ({
-      above: [
-        what.file ? '   ▶ Write this file?' : '   ▶ Run this command?',
+    permission: ({ file, command }, cwd) => ({
+      entries: [yes('Approve once'), yes('Approve for this session'), no('Reject'), no('Reject with feedback')],
+      draw: (cols, entries, at) => [
+        ` ${rule(cols - 2)}`,
+        file ? '   ▶ Write this file?' : '   ▶ Run this command?',
         '',
-        `   $ ${what.command ?? what.file}`,
+        ...(file
+          ? [`   ${file}`, '      1  hello', '      2  world']
+          : [`   cwd: ${cwd}`, `   $ ${command}`, '     Run the requested command']),
         '',
+        ...list(entries, at, '   ▶ '),
+        '',
+        '   ↑/↓ select · 1/2/3/4 choose · ↵ confirm',
+        ` ${rule(cols - 2)}`,
+        ` k3  ${cwd}  master [±]`,
+        'context: 1% (30/128k)'.padStart(cols - 1),
       ],
-      question: '',
-      entries: [
-        yes('Approve once'),
-        yes('Approve for this session', { always: true }),
-        no('Reject'),
-        no('Reject with feedback'),
-      ],
-      footer: '   ↑/↓ select · 1/2/3/4 choose · ↵ confirm',
     }),
-    menu: (cols, menu) => [
-      ` ${rule(cols - 2)}`,
-      ...menu.above,
-      ...entries(menu, '   ▶ ', '     '),
+    ran: ({ file, command }) => [
+      ...(file ? [` ● Used Write (${file}) · 2 lines`] : [` ● Ran a command · $ ${command}`]),
+      file ? `   Approved: Writing ${file}` : `   Approved: Running: ${command}`,
       '',
-      menu.footer,
-      ` ${rule(cols - 2)}`,
     ],
+    refused: ({ file, command }) => [
+      ...(file ? [] : [` ✗ Ran a command · $ ${command}`]),
+      file ? `   Rejected: Writing ${file}` : `   Rejected: Running: ${command}`,
+      '',
+    ],
+    /** The model hears of it and answers. */
+    goesOnWhenRefused: true,
+    interrupted: ['   Interrupted by user'],
+    failed: (reason) => [
+      `   Error: [provider.api_error] 400 {"type":"error","error":{"type":"api_error","message":"${reason}"}}`,
+    ],
+    questions: [
+      {
+        entries: colours('Red', 'Blue', 'Other'),
+        draw: (cols, entries, at) => [
+          ` ${rule(cols - 2)}`,
+          '  question',
+          '',
+          '   Colour    Submit',
+          '',
+          `  ? ${COLOUR}`,
+          '',
+          ...list(entries, at, '   → ', (n) => `[${n}] `),
+          '',
+          '   ↑↓ select  1-3 / ↵ choose  ←/→/tab switch  esc cancel',
+          ` ${rule(cols - 2)}`,
+        ],
+      },
+      {
+        entries: colours('Submit', 'Cancel'),
+        draw: (cols, entries, at) => [
+          ` ${rule(cols - 2)}`,
+          '  Review your answer before submit',
+          '',
+          '  Ready to submit your answers?',
+          '',
+          ...list(entries, at, '   → ', (n) => `[${n}] `),
+          '',
+          '   ↑↓ select  1/2 choose  ↵ confirm  ←/→/tab switch  esc cancel',
+          ` ${rule(cols - 2)}`,
+        ],
+      },
+    ],
+    trust: (cwd) => ({
+      isUnnumbered: true,
+      entries: [
+        yes('Trust this folder', { more: ['     Enable project MCP servers. Remembered for this folder.', ''] }),
+        { label: "Don't trust", does: 'exit', more: ['     Exit Kimi Code. Asked again next launch.'] },
+      ],
+      draw: (cols, entries, at) => [
+        ` ${rule(cols - 2)}`,
+        '  Trust this folder?',
+        '  ↑↓ navigate · Enter select · Esc exit',
+        '',
+        `  ${cwd}`,
+        '',
+        ...list(entries, at, '   ❯ ', unnumbered),
+        '',
+        ` ${rule(cols - 2)}`,
+      ],
+    }),
+    rewind: {
+      isUnnumbered: true,
+      entries: [{ label: 'second' }],
+      draw: (cols, entries, at) => [
+        ` ${rule(cols - 2)}`,
+        '  Select messages to undo',
+        '  ↑↓ navigate · Enter select · Esc cancel',
+        '',
+        ...list(entries, at, '   ❯ ', unnumbered),
+        '',
+        ` ${rule(cols - 2)}`,
+      ],
+    },
   },
 }

@@ -52,7 +52,10 @@ const menuOf = (command: string): Step[] => [
 ]
 
 /** What is recorded of an agent, whose project lies in `root`. */
-export function recordedScenes({ kind, agent }: AgentProgram, root: string): Readonly<Record<string, Scene>> {
+export function recordedScenes(
+  { kind, agent }: Pick<AgentProgram, 'kind' | 'agent'>,
+  root: string,
+): Readonly<Record<string, Scene>> {
   const { trust, panels, commands } = agent
   // most don't ask for a file of the project, and Gemini has no leave for any other
   const file = `${root}/${kind === 'gemini' ? 'project/' : ''}notes.txt`
@@ -184,6 +187,10 @@ export function recordedScenes({ kind, agent }: AgentProgram, root: string): Rea
         ['say', 'second'],
         ['answered'],
         ['mark', 'end of the second turn'],
+        ['press', ESCAPE],
+        ['press', ESCAPE],
+        ['wait', 1],
+        ['mark', 'Esc twice'],
       ],
     },
     fail: {

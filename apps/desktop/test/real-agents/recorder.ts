@@ -5,7 +5,6 @@ import { spawn } from '@lydell/node-pty'
 import xterm from '@xterm/headless'
 import { STATE_REPORT_ANSWER } from '../../main/sensing/cli-screen-report.ts'
 import { waitFor } from '../support/wait-for.ts'
-import type { ModelServer } from './model-server.ts'
 import type { Step } from './recorded-scenes.ts'
 
 /** Agents take an Enter within some 30 ms of the last letter for part of a paste. */
@@ -15,11 +14,18 @@ const BEFORE_ENTER_MS = 150
 /** Agents draw an answer's end, and some ask the model once more, within this time. */
 const QUIET_MS = 2000
 
+/** What a scene waits for. */
+export interface RecordedModel {
+  readonly asked: { readonly length: number }
+  readonly quietMs: number
+  onAnswer(what: string): void
+}
+
 interface RecorderOptions {
   readonly cwd: string
   readonly env: Readonly<Record<string, string>>
   readonly size: readonly [cols: number, rows: number]
-  readonly model: ModelServer
+  readonly model: RecordedModel
   readonly ready: RegExp
   readonly question: RegExp
 }

@@ -18,7 +18,7 @@ export const screen: ScreenRules = {
     /^\s*›\s*1\. Yes/m,
   ],
   panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
-  sidePanel: /│ esc close · /,
+  sidePanel: /│ esc close · |^ {2}Browsing transcript · /,
   prompts: [
     {
       cli: 'codex',
