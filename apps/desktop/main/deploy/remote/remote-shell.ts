@@ -68,6 +68,36 @@ export function untypeable(command: string, mostBytes = MOST_BYTES): string | un
   return isTooLong ? `命令太长（超过 ${mostBytes} 字节）：请写成服务器上的脚本再执行` : undefined
 }
 
+/** All that is known of one command, from its typing to the prompt behind it. */
+class Turn {
+  readonly command: string
+  readonly output: CommandOutput
+  readonly lines: LineFeed | undefined
+  /** Prompts up to there have been seen. */
+  readTo = 0
+  /** The shell's prompt has come back. */
+  back: Prompt | undefined
+  /** Only a prompt with this serial shows that the shell has read everything. */
+  awaited = 0
+  /** Answers were typed that the command may have left to the shell. */
+  hasTypedAhead = false
+  /** How many were given in the user's name. */
+  answers = 0
+  /** What was printed up to here has had its answer, or was shown to the user. */
+  answeredTo = 0
+  /** What may be the prompt of a shell that the command has opened. */
+  innerPrompt: { readonly line: string; readonly place: number } | undefined
+  /** How often our prompt was asked for, and when last. */
+  requests = 0
+  requestedAt = 0
+
+  constructor(command: string, onLine: LineListener | undefined) {
+    this.command = command
+    this.output = new CommandOutput(command)
+    this.lines = onLine && new LineFeed(onLine)
+  }
+}
+
 /**
  * A shell behind an SSH client in a terminal. It gets a prompt of our own, which no program can print by accident: the
  * command has ended when it comes back, and it says how. Nothing is typed before, but answers to what a command asks.
@@ -80,32 +110,15 @@ export class RemoteShell {
   #serial = 0
   /** The serial in the prompt of each shell, the inner ones last. */
   #levels: readonly number[] = []
-  #isFree = false
-  #isGone = false
+  #state: 'busy' | 'free' | 'gone' = 'busy'
+  #turn = new Turn('', undefined)
   #mostBytes = MOST_BYTES
+  /** When anything was typed or printed last. */
+  #changedAt = 0
+  /** Of whoever waits. */
   #finish: ((end: End) => void) | undefined
   #look: () => number | undefined = () => undefined
   #nextLook: NodeJS.Timeout | undefined
-
-  // since the command was typed
-  #command = ''
-  #output = new CommandOutput('')
-  #lines: LineFeed | undefined
-  /** Prompts up to there have been seen. */
-  #readTo = 0
-  #changedAt = 0
-  /** The shell's prompt has come back. */
-  #back: Prompt | undefined
-  /** Only a prompt with this serial shows that the shell has read everything. */
-  #awaited = 0
-  /** Answers were typed that the command may have left to the shell. */
-  #hasTypedAhead = false
-  #answers = 0
-  /** What was printed up to here has had its answer, or was shown to the user. */
-  #answeredTo = 0
-  #innerPrompt: { readonly line: string; readonly place: number } | undefined
-  #requestedAt = 0
-  #requests = 0
 
   constructor(write: (keys: string) => boolean) {
     this.#write = write
@@ -129,7 +142,7 @@ export class RemoteShell {
 
   /** Throws when the last command may still run: it would get these keys. */
   run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
-    if (!this.#isFree && !this.#isGone) throw new Error('The shell is not known to wait for a command')
+    if (this.#state === 'busy') throw new Error('The shell is not known to wait for a command')
     const problem = this.untypeable(command)
     if (problem) throw new Error(problem)
     this.#begin(command, onLine)
@@ -145,9 +158,10 @@ export class RemoteShell {
 
   /** For the command that still runs: an answer with its Enter, or Ctrl-C. */
   press(keys: string): void {
-    if (this.#isFree) return
-    this.#hasTypedAhead = true
-    this.#answeredTo = this.#output.length
+    const turn = this.#turn
+    if (this.#state === 'free') return
+    turn.hasTypedAhead = true
+    turn.answeredTo = turn.output.length
     this.#type(keys)
   }
 
@@ -157,41 +171,36 @@ export class RemoteShell {
 
   /** The terminal has ended. */
   end(): void {
-    this.#isGone = true
-    this.#isFree = false
+    this.#state = 'gone'
     this.#finish?.({ state: 'gone' })
   }
 
   /** Everything that the terminal prints. */
   feed(chunk: string): void {
+    const turn = this.#turn
     this.#changedAt = steadyClock.now()
-    const output = this.#output.add(chunk)
+    const output = turn.output.add(chunk)
     this.#findPrompts()
     // quick commands bring their output and the prompt at once
-    const ownLength = Math.max(0, output.length - this.#output.lengthBehindEnd)
-    if (this.#requests === 0) this.#lines?.add(output.slice(0, ownLength))
+    const ownLength = Math.max(0, output.length - turn.output.lengthBehindEnd)
+    if (turn.requests === 0) turn.lines?.add(output.slice(0, ownLength))
     this.#lookAgain()
   }
 
   #begin(command: string, onLine?: LineListener): void {
-    this.#isFree = false
-    this.#command = command
-    this.#output = new CommandOutput(command)
-    this.#lines = onLine && new LineFeed(onLine)
+    this.#state = 'busy'
+    this.#turn = new Turn(command, onLine)
     this.#changedAt = steadyClock.now()
-    this.#back = this.#innerPrompt = undefined
-    this.#readTo = this.#awaited = this.#answers = this.#answeredTo = this.#requests = this.#requestedAt = 0
-    this.#hasTypedAhead = false
   }
 
   #type(keys: string): void {
     this.#changedAt = steadyClock.now()
-    if (!this.#isGone && !this.#write(keys)) this.end()
+    if (this.#state !== 'gone' && !this.#write(keys)) this.end()
   }
 
   async #wait(limitMs: number, look: () => number | undefined): Promise<CommandEnd> {
-    if (this.#isGone) return this.#report({ state: 'gone' })
-    if (this.#isFree) return this.#report({ state: 'free', status: this.#back?.status ?? 0 })
+    if (this.#state === 'gone') return this.#report({ state: 'gone' })
+    if (this.#state === 'free') return this.#report({ state: 'free', status: this.#turn.back?.status ?? 0 })
     let limit: NodeJS.Timeout | undefined
     const end = await new Promise<End>((resolve) => {
       this.#finish = resolve
@@ -203,18 +212,19 @@ export class RemoteShell {
     clearTimeout(this.#nextLook)
     this.#finish = undefined
     // half of a question may stand there when the time is over
-    if (end.state !== 'late') this.#answeredTo = this.#output.length
+    if (end.state !== 'late') this.#turn.answeredTo = this.#turn.output.length
     return this.#report(end)
   }
 
   #signOfLife(): 'prints' | 'runs' | 'silent' {
-    if (this.#output.length === 0) return 'silent'
+    if (this.#turn.output.length === 0) return 'silent'
     return steadyClock.now() - this.#changedAt < PRINTING_MS ? 'prints' : 'runs'
   }
 
   #report(end: End): CommandEnd {
-    this.#lines?.end(this.#output.lastLine())
-    return { ...end, output: this.#output.text() }
+    const turn = this.#turn
+    turn.lines?.end(turn.output.lastLine())
+    return { ...end, output: turn.output.text() }
   }
 
   /** After everything that is printed, and when the silence behind it has lasted long enough to mean something. */
@@ -225,53 +235,56 @@ export class RemoteShell {
   }
 
   #findPrompts(): void {
-    const { tail, length } = this.#output
+    const turn = this.#turn
+    const { tail, length } = turn.output
     for (const { 0: prompt, 1: serial, 2: status, 3: busybox, index } of tail.matchAll(this.#prompt)) {
       const place = length - tail.length + index
       // a shell may draw its prompt anew while a line is typed, such as when a job in the background has ended
-      if (place < this.#readTo || this.#output.start < 0 || place < this.#output.start) continue
-      this.#readTo = place + prompt.length
+      if (place < turn.readTo || turn.output.start < 0 || place < turn.output.start) continue
+      turn.readTo = place + prompt.length
       this.#mostBytes = busybox ? MOST_BYTES_IN_BUSYBOX : MOST_BYTES
       // a shell that was only left the look of the prompt has no serial
       const level = serial ? Number(serial) : Number.POSITIVE_INFINITY
       this.#levels = [...this.#levels.filter((outer) => outer < level), level]
-      if (level === this.#awaited) this.#awaited = 0
-      if (this.#back) continue
-      this.#back = { at: steadyClock.now(), status: Number(status) }
-      this.#output.endAt(this.#innerPrompt?.place ?? place)
+      if (level === turn.awaited) turn.awaited = 0
+      if (turn.back) continue
+      turn.back = { at: steadyClock.now(), status: Number(status) }
+      turn.output.endAt(turn.innerPrompt?.place ?? place)
     }
   }
 
   /** Each look answers after how long it wants to look again, if nothing is printed before. */
   #lookAtPrompt({ at, status }: Prompt): number | undefined {
+    const turn = this.#turn
     const now = steadyClock.now()
     if (now - this.#changedAt < SETTLE_MS && now - at < LONGEST_SETTLE_MS) return SETTLE_MS
-    if (this.#hasTypedAhead) {
+    if (turn.hasTypedAhead) {
       // the shell may still have to read what the command has left; this line comes after that
-      this.#hasTypedAhead = false
-      this.#awaited = ++this.#serial
+      turn.hasTypedAhead = false
+      turn.awaited = ++this.#serial
       this.#levels = this.#levels.slice(0, -1)
       this.#type(` pl=${this.#serial}\r`)
     }
-    if (this.#awaited > 0) return undefined
-    this.#isFree = true
+    if (turn.awaited > 0) return undefined
+    this.#state = 'free'
     this.#finish?.({ state: 'free', status })
     return undefined
   }
 
   #lookAtLogin(secret: 'password' | 'passphrase' | undefined): number | undefined {
-    if (this.#back) return this.#lookAtPrompt(this.#back)
+    const turn = this.#turn
+    if (turn.back) return this.#lookAtPrompt(turn.back)
     const now = steadyClock.now()
     // it names itself in what it doesn't understand
-    if (this.#requests > 0 && /^fish: /m.test(this.#output.tail)) {
+    if (turn.requests > 0 && /^fish: /m.test(turn.output.tail)) {
       this.#finish?.({ state: 'asks', question: 'more input' })
       return undefined
     }
-    if (this.#requests > 0 && now - this.#requestedAt < PROMPT_AGAIN_MS) {
-      return PROMPT_AGAIN_MS - (now - this.#requestedAt)
+    if (turn.requests > 0 && now - turn.requestedAt < PROMPT_AGAIN_MS) {
+      return PROMPT_AGAIN_MS - (now - turn.requestedAt)
     }
-    const line = this.#output.lineSince(this.#answeredTo)
-    const asked = passwordQuestionsIn(this.#output.text())
+    const line = turn.output.lineSince(turn.answeredTo)
+    const asked = passwordQuestionsIn(turn.output.text())
     const question = questionIn(line)
     if (question === 'password' && secret && asked < 2) return undefined
     if (question) return this.#whenQuiet(QUESTION_MS, () => this.#finish?.({ state: 'asks', question }))
@@ -286,21 +299,22 @@ export class RemoteShell {
   }
 
   #lookAtCommand(): number | undefined {
-    if (this.#back) return this.#lookAtPrompt(this.#back)
-    const line = this.#output.lineSince(this.#answeredTo)
+    const turn = this.#turn
+    if (turn.back) return this.#lookAtPrompt(turn.back)
+    const line = turn.output.lineSince(turn.answeredTo)
     // half an echo may look like a question
-    if (this.#output.start < 0) {
-      return this.#output.length > 0 ? this.#whenQuiet(NO_ECHO_MS, () => this.#skipEcho()) : undefined
+    if (turn.output.start < 0) {
+      return turn.output.length > 0 ? this.#whenQuiet(NO_ECHO_MS, () => this.#skipEcho()) : undefined
     }
     // what was asked for our prompt shows it soon, or is no shell
     const hasMorePrompt = line.trimEnd().endsWith(`[${this.#name}]>`)
-    if (hasMorePrompt || this.#requests > 0) {
-      const afterMs = this.#requests > 0 ? PROMPT_AGAIN_MS : SETTLE_MS
+    if (hasMorePrompt || turn.requests > 0) {
+      const afterMs = turn.requests > 0 ? PROMPT_AGAIN_MS : SETTLE_MS
       return this.#whenQuiet(afterMs, () => this.#finish?.({ state: 'asks', question: 'more input' }))
     }
     const question = questionIn(line)
     if (question) return this.#whenQuiet(QUESTION_MS, () => this.#answer(line, question))
-    if (looksLikePrompt(line) !== 'no' && mayOpenShell(this.#command)) {
+    if (looksLikePrompt(line) !== 'no' && mayOpenShell(turn.command)) {
       return this.#whenQuiet(INNER_PROMPT_MS, () => this.#tryInnerShell(line))
     }
     if (!mayAsk(line)) return undefined
@@ -308,9 +322,9 @@ export class RemoteShell {
   }
 
   #skipEcho(): void {
-    if (!this.#output.skipEcho()) return
+    if (!this.#turn.output.skipEcho()) return
     // a prompt that is found now may be from before the command: only one that is asked for anew will do
-    this.#hasTypedAhead = true
+    this.#turn.hasTypedAhead = true
     this.#findPrompts()
     this.#lookAgain()
   }
@@ -323,33 +337,36 @@ export class RemoteShell {
   }
 
   #answer(line: string, question: Question): void {
-    if (question === 'choice' && isAboutOwnFile(line) && this.#answers < MOST_ANSWERS) {
-      this.#answers += 1
-      this.#lines?.add('\n（已自动回答 y）\n')
+    const turn = this.#turn
+    if (question === 'choice' && isAboutOwnFile(line) && turn.answers < MOST_ANSWERS) {
+      turn.answers += 1
+      turn.lines?.add('\n（已自动回答 y）\n')
       this.press('y\r')
     } else this.#finish?.({ state: 'asks', question })
   }
 
   /** A shell answers an empty line with its prompt, a running program doesn't. Only then is it asked for ours. */
   #tryInnerShell(line: string): void {
+    const turn = this.#turn
     const withoutNumbers = (text = '') => text.replace(/\d+/g, '0').trim()
-    if (withoutNumbers(this.#innerPrompt?.line) === withoutNumbers(line)) this.#requestPrompt()
+    if (withoutNumbers(turn.innerPrompt?.line) === withoutNumbers(line)) this.#requestPrompt()
     else {
-      this.#innerPrompt = { line, place: this.#output.length - line.length }
+      turn.innerPrompt = { line, place: turn.output.length - line.length }
       this.press('\r')
     }
   }
 
   #requestPrompt(): void {
-    if (this.#requests >= MOST_PROMPT_REQUESTS) {
+    const turn = this.#turn
+    if (turn.requests >= MOST_PROMPT_REQUESTS) {
       this.#finish?.({ state: 'asks', question: 'more input' })
       return
     }
-    this.#requests += 1
-    this.#requestedAt = steadyClock.now()
-    this.#answeredTo = this.#output.length
-    this.#hasTypedAhead = false
-    this.#awaited = ++this.#serial
+    turn.requests += 1
+    turn.requestedAt = steadyClock.now()
+    turn.answeredTo = turn.output.length
+    turn.hasTypedAhead = false
+    turn.awaited = ++this.#serial
     this.#type(`${promptRequest(this.#name, this.#serial)}\r`)
   }
 }
