@@ -176,6 +176,17 @@ describe('after a crash', () => {
     expect(startAgain()).toEqual([])
   })
 
+  test.each([
+    ['cp -af /bak/. /app/', undefined],
+    ["cd '/my app' && mv bak/* .", true],
+  ])('an old version that %s would bring back has left its place: %s', (restore, hasChanged) => {
+    publish('t-1')
+    const { order } = running.at(-1)!
+    order.emit(plan)
+    order.emit({ type: 'backup', backup: { restores: [restore] } })
+    expect(startAgain()[0]?.hasChanged).toBe(hasChanged)
+  })
+
   test('a run knows how the last whole version comes back, however many have failed since', () => {
     for (const restore of ['cp whole live', 'cp ruin live']) {
       begin([restore])

@@ -54,6 +54,9 @@ export interface ActiveDeployRun {
 /** Whatever a step prints, so much stays. */
 const KEPT_LINES = 200
 
+/** A restore that undoes a move. After a mere copy everything is still in its place. */
+const TAKEN_AWAY = /^(?:cd .* && )?(?:mv|cp -an)\s/
+
 interface RecordedStep {
   readonly key: string
   readonly label: string
@@ -134,8 +137,8 @@ export class RunRecorder {
     const { runId, ...run } = this.#run
     const { type: _, ...end } = this.#end ?? { type: 'done', ok: false }
     const backup = end.backup ?? this.#backup
-    const hasSaved = Boolean(backup?.restores.length)
-    const hasChanged = run.kind !== 'restart' && (end.ok || hasSaved || this.#hasWorkedOnServer())
+    const hasTaken = backup?.restores.some((restore) => run.kind === 'rollback' || TAKEN_AWAY.test(restore))
+    const hasChanged = run.kind !== 'restart' && (end.ok || hasTaken || this.#hasWorkedOnServer())
     const steps = this.#steps.map(({ key, label, lines, status, ms }): DeployRunStep => {
       return { key, label, lines: [...lines], status, ...(ms !== undefined && { ms }) }
     })
