@@ -146,7 +146,12 @@ export class FloatingWindow {
   /** The task window has come, gone or moved. A pet that the user has put somewhere stays there. */
   makeRoom(): void {
     const window = this.#window
-    if (!this.#isPlaced && isAlive(window)) quietly(() => window.setBounds(this.#position()))
+    if (this.#isPlaced || !isAlive(window)) return
+    quietly(() => {
+      const place = this.#firstPlace()
+      const { x, y } = window.bounds()
+      if (place.x !== x || place.y !== y) window.setBounds(place)
+    })
   }
 
   #position(): { x: number; y: number } {
@@ -157,6 +162,10 @@ export class FloatingWindow {
       const { x, y } = restoreFloatingBounds(rect, this.#workAreas())
       return { x, y }
     }
+    return this.#firstPlace()
+  }
+
+  #firstPlace(): { x: number; y: number } {
     const { host, taskWindow } = this.#deps
     const panel = taskWindow()
     const size = { width: floatingIconSize, height: floatingIconSize, margin: MARGIN }

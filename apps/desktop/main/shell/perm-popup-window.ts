@@ -105,7 +105,11 @@ export class PermPopupWindow {
   /** The task window has come, gone or moved. */
   makeRoom(): void {
     const window = this.#window
-    if (isShown(window)) quietly(() => window.setBounds(this.#anchored(this.#height)))
+    if (!isShown(window)) return
+    quietly(() => {
+      const place = this.#anchored(this.#height)
+      if (place.x !== window.bounds().x) window.setBounds(place)
+    })
   }
 
   /** What ends with the application still tells of its end: a window made for that would hold up the quit. */

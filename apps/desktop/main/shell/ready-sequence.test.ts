@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { CliRuntimesAnswer } from '@kelvaron/shared'
@@ -110,8 +110,13 @@ test('shutting down twice is harmless', async () => {
   expect(() => app?.shutDown()).not.toThrow()
 })
 
-test('a damaged settings store ends the start and stays as it is', async () => {
-  mkdirSync(join(folder, 'data'))
-  writeFileSync(join(folder, 'data', 'kelvaron-memory.sqlite'), 'this is no database, but it may be rescued')
-  await expect(open()).rejects.toThrow('设置文件已损坏')
+test('damaged settings are kept aside, and the start goes on', async () => {
+  const data = join(folder, 'data')
+  const damaged = 'this is no database, but it may be rescued'
+  mkdirSync(data)
+  writeFileSync(join(data, 'kelvaron-memory.sqlite'), damaged)
+  const { ask } = await open()
+  expect(await ask('getSetting', 'ui.closeBehavior')).toBeNull()
+  const kept = readdirSync(data).filter((name) => name.startsWith('kelvaron-memory'))
+  expect(kept.map((name) => readFileSync(join(data, name), 'latin1'))).toContain(damaged)
 })

@@ -183,6 +183,26 @@ test('the pet stands where it was left, and only once', async () => {
   expect(host.windowOf('/floating')!.bounds()).toMatchObject({ x: 1700, y: 920 })
 })
 
+test('the pet makes room for a task window in its corner, until the user has put it somewhere', () => {
+  const host = new MemoryHost()
+  const panel = host.createWindow({ title: '', frame: false, x: 1460, y: 0, width: 460, height: 1040, show: true })
+  const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
+  const pet = new FloatingWindow({
+    ...{ host, state: new AppState(), settings: testSettings(), windowState },
+    taskWindow: () => panel,
+  })
+  pet.createFloatingWindow()
+  const place = () => host.windowOf('/floating')!.bounds().x
+  expect(place()).toBe(1460 - 24 - 96)
+  panel.hide()
+  pet.makeRoom()
+  expect(place()).toBe(1800)
+  pet.move(-20, 0)
+  panel.show()
+  pet.makeRoom()
+  expect(place()).toBe(1780)
+})
+
 test('the second task shows in the window that is open', async () => {
   const host = new MemoryHost()
   const deps = { host, lifecycleLog: () => undefined, devServer: false }
