@@ -87,3 +87,15 @@ test.concurrent.for(['abort', 'skip'] as const)(
     expect(lostSince(before, home)).toEqual([])
   },
 )
+
+test('a way back that can not write over files of another user brings back all others', async (context) => {
+  context.skip(!canMakeUsers, 'needs users of its own')
+  const { stage, home, target, read, publish, goBack } = await scene('bash', context, 'copy')
+  server.giveAway(join(home, 'site/uploads'))
+  stage.answer = () => ({ action: 'skip' })
+  const before = snapshot(home)
+  const back = await goBack(target, await publish(target))
+  expect(back).toMatchObject({ ok: true, warnings: ['有文件没有还原'] })
+  expect(read('site/index.html')).toBe('site, live\n')
+  expect(lostSince(before, home)).toEqual([])
+})

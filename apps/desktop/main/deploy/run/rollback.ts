@@ -147,9 +147,15 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
       const reason = [result.note, lastLines(result.output)].filter(Boolean).join('\n')
-      const detail = `$ ${command}\n${reason}${errors}\n可输入修正后的命令重试（如备份路径不同），或中止`
-      const answer = await run.askUser({ text: '还原命令执行失败', detail, canSkip: false })
+      const detail = `$ ${command}\n${reason}${errors}\n可输入修正后的命令重试（如备份路径不同）；跳过就让没能还原的文件保持现在的样子`
+      const answer = await run.askUser({ text: '还原命令执行失败', detail, canSkip: true })
       if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
+      if (answer.action === 'skip') {
+        // such as what belongs to the web server, and has never been touched
+        report.running('restore')
+        report.warn('restore', '有文件没有还原')
+        break
+      }
       if (result.isRunning) await session.interrupt()
       command = answer.input?.trim() || command
       report.running('restore')

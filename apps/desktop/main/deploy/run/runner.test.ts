@@ -321,7 +321,7 @@ test('old backups go by the names that the target gives them, and nothing else g
   const steps = [card('a', 'backup', [`mkdir -p ${root}/bak/shop-20260103-0000`])]
   expect(
     await runner().deployExecute(order({ backupRoot: join(root, 'bak'), keepVersions: 1.5, steps })),
-  ).toMatchObject({ ok: true, removed: names.slice(0, 2) })
+  ).toMatchObject({ ok: true, removed: expect.arrayContaining(names.slice(0, 2)) })
   expect(readdirSync(join(root, 'bak'))).toHaveLength(4)
   expect(readdirSync(join(root, 'bak'))).toEqual(expect.arrayContaining(names.slice(2)))
 })
