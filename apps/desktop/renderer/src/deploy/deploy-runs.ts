@@ -141,9 +141,9 @@ export class DeployRuns {
     if (now && !run.isOver) this.#end(target.id, now, answer ?? { ok: false, error: failure })
   }
 
-  #begin(targetId: string, run: KnownRun): void {
+  #begin(targetId: string, run: KnownRun, startedAt = Date.now()): void {
     this.#known.set(targetId, run)
-    this.#center.changeViews((views) => startRun(views, targetId, run.kind, Date.now()))
+    this.#center.changeViews((views) => startRun(views, targetId, run.kind, startedAt))
   }
 
   /** A run tells what it will do: one that was started here, or on the phone, or before this page was loaded anew. */
@@ -159,7 +159,8 @@ export class DeployRuns {
     if (!isWithAnother) this.#center.change({ selectedId: targetId, areDetailsShown: false })
     const version = versionsOf(versions, targetId).find(({ key }) => info?.versionKey && key === info.versionKey)
     const target = this.#center.target(targetId)
-    this.#begin(targetId, { kind: info?.kind ?? 'publish', target, version, runId: info?.runId, stamp, isOver: false })
+    const run = { kind: info?.kind ?? 'publish', target, version, runId: info?.runId, stamp, isOver: false }
+    this.#begin(targetId, run, info?.startedAt)
   }
 
   /** The run tells that it is done, and a little later its call comes back. Whichever is first counts. */
