@@ -89,11 +89,11 @@ test('the card allows what the agent wants, and the phone hears of it', { timeou
   await main.evaluate(() => window.kelvaron.hideMainWindow())
   const agent = await askingAgent('card')
   const popup = await popupWithCard('card')
-  expect(await popup.text()).toMatch(/^终端 card（cli） · claude 请求权限确认\s/)
+  expect(await popup.text()).toMatch(/^card · Claude Code 请求权限确认\s/)
   await waitFor(async () => (await popup.state()).visible, 'the popup')
   expect(await popup.state()).toMatchObject({ focused: false, alwaysOnTop: true })
   expect(await app.notifications()).toEqual([
-    { title: 'claude 请求权限确认', body: expect.stringContaining('touch done-card') },
+    { title: 'Claude Code 请求权限确认', body: expect.stringContaining('touch done-card') },
   ])
   await phoneHears('perm:request', agent)
 

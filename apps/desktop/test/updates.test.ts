@@ -64,7 +64,7 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   expect(await main.evaluate(() => document.activeElement?.closest('[role="dialog"]') !== null)).toBe(true)
 
   for (const [fault, message] of [
-    [503, '下载失败 HTTP 503'],
+    [503, '下载失败（HTTP 503），请稍后重试'],
     ['refuse', '网络连接失败'],
     [{ status: 200, body: 'another file' }, '安装包未通过校验'],
   ] as const) {

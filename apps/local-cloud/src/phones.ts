@@ -119,7 +119,7 @@ export class Phones {
       .desktopsOf(phone.user.id)
       .find(({ registration }) => wanted && registration.pairCode.toUpperCase() === wanted)
     if (!found) {
-      phone.socket.send(JSON.stringify({ type: 'error', message: '没有找到这个配对码的电脑' }))
+      phone.socket.send(JSON.stringify({ type: 'error', message: '没有找到使用这个配对码的电脑' }))
       return
     }
     const { deviceId, name } = found.registration

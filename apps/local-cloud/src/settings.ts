@@ -9,7 +9,7 @@ export function settingsSection({ file }: Ground): Section {
       'PUT /api/v1/user-settings': (user, { body }) => {
         const { settings: sent, baseUpdatedAt } = recordOf(body)
         const current = copies[user.id]?.updatedAt ?? 0
-        if (baseUpdatedAt !== current) throw new Refusal(409, '云端有更新的设置')
+        if (baseUpdatedAt !== current) throw new Refusal(409, '云端的设置已在另一台电脑上改过')
         const texts = Object.entries(recordOf(sent)).filter(
           (entry): entry is [string, string] => typeof entry[1] === 'string',
         )

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { messageOf, type Outcome } from '@kelvaron/shared'
+import type { Outcome } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import type { AttachmentStore } from './attachment-store.ts'
 
@@ -22,9 +23,9 @@ export function attachmentHandlers({ store, host }: AttachmentDeps): Handlers<'a
       const path = findPath()
       if (!existsSync(path)) return { ok: false, error: GONE }
       const failure = await host.openPath(path)
-      return failure ? { ok: false, error: `打开失败: ${failure}` } : { ok: true }
+      return failure ? { ok: false, error: `打开失败：${failure}` } : { ok: true }
     } catch (error) {
-      return { ok: false, error: `打开失败: ${messageOf(error)}` }
+      return { ok: false, error: `打开失败：${faultText(error)}` }
     }
   }
 
@@ -60,7 +61,7 @@ export function attachmentHandlers({ store, host }: AttachmentDeps): Handlers<'a
         host.showInFolder(path)
         return { ok: true }
       } catch (error) {
-        return { ok: false, error: `打开所在文件夹失败: ${messageOf(error)}` }
+        return { ok: false, error: `打开所在文件夹失败：${faultText(error)}` }
       }
     },
 
@@ -79,7 +80,7 @@ export function attachmentHandlers({ store, host }: AttachmentDeps): Handlers<'a
         await copyFile(path, savedPath)
         return { ok: true, savedPath }
       } catch (error) {
-        return { ok: false, error: `保存失败: ${messageOf(error)}` }
+        return { ok: false, error: `保存失败：${faultText(error)}` }
       }
     },
   }

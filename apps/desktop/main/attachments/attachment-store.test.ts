@@ -129,7 +129,7 @@ test('pages open, show, copy and delete attachments', async () => {
   openPath.mockResolvedValueOnce('no application')
   expect(await pages.openPath(` ${filePath} `, from)).toEqual({
     ok: false,
-    error: '打开失败: no application',
+    error: '打开失败：no application',
   })
   expect(await pages.openPath(' ', from)).toEqual({ ok: false, error: '未指定文件路径' })
   expect(await pages.revealFile(`/home/u/${fileName}`, from)).toEqual({ ok: true })

@@ -1,4 +1,5 @@
 import {
+  agentLabel,
   approvingKey,
   type CliPermissionEvent,
   type CliPermRequest,
@@ -36,7 +37,7 @@ const EXHAUSTED_CHECK_MS = 3900
 const EXHAUSTED_CONFIRM_MS = 1000
 const DUMP_AFTER_MS = 3400
 
-const ALREADY_ANSWERED = '这个请求已经有结果了'
+const ALREADY_ANSWERED = '这个请求已经处理过了'
 
 export interface PromptRoutingDeps {
   readonly terminals: Pick<
@@ -137,7 +138,7 @@ export class PromptRouting {
     })
     this.#asked.set(sessionId, { event, expiry, isOnPhone: true })
     try {
-      notifyWhenAway(`${cliKind} 请求权限确认`, cutText(promptText, 120), sessionId)
+      notifyWhenAway(`${agentLabel(cliKind)} 请求权限确认`, cutText(promptText, 120), sessionId)
     } catch {
       // the card tells it as well
     }
@@ -169,7 +170,8 @@ export class PromptRouting {
     const { terminals, sensing, clock } = this.#deps
     const { event } = this.#asked.get(sessionId) ?? {}
     if (!event || (promptId && promptId !== event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
-    if (!event.options.some((option) => option.key === key)) return { ok: false, error: '这个请求没有这个选项' }
+    if (!event.options.some((option) => option.key === key))
+      return { ok: false, error: '这个选项已失效，请到终端里选择' }
     this.#withdraw(sessionId)
     this.#asked.delete(sessionId)
     if (!sensing.isPromptOpen(sessionId, event.promptId)) return { ok: false, error: ALREADY_ANSWERED }

@@ -1,5 +1,6 @@
 import { cutText, messageOf } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import type { AuthSession } from './auth-session.ts'
 import type { CloudAuth } from './cloud-auth.ts'
@@ -27,7 +28,7 @@ export function accountHandlers(deps: AccountDeps): Handlers<'account'> {
     try {
       save()
     } catch (error) {
-      return `保存失败：${messageOf(error)}`
+      return `保存失败：${faultText(error)}`
     }
     onDeviceChanged()
     return undefined

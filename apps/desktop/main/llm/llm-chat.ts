@@ -36,7 +36,7 @@ interface Summary {
 }
 
 /** Many users have none, so it is no fault. */
-class MissingKeyError extends Error {}
+export class MissingKeyError extends Error {}
 
 /**
  * Short texts made by a language model, one request each. A summary always comes: without the model it is cut from the

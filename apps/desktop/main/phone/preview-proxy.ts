@@ -157,7 +157,7 @@ async function fetchLocal(
     try {
       return await fetchFrom(host, asked, signal, hold)
     } catch (error) {
-      if (signal.aborted) throw new Error(`本机端口 ${asked.port} 在 ${Math.round(timeoutMs / 1000)} 秒内没有答完`)
+      if (signal.aborted) throw new Error(`本机端口 ${asked.port} 在 ${Math.round(timeoutMs / 1000)} 秒内没有响应完`)
       fault = faultOf(error)
       if (!NO_CONNECTION.test(fault)) throw error
     }

@@ -88,7 +88,7 @@ describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
     expect(JSON.stringify(parseAs(cli, home.read(FILES[cli])))).toContain(JSON.stringify('sk "1" \\'))
     expect(providerSwitch.applyProvider(second, options)).toMatchObject({ ok: true, status: 'active' })
     meanwhile()
-    expect(providerSwitch.applyProvider(null, { cli }).detail).toBe('已恢复官方默认 —— 新开会话生效')
+    expect(providerSwitch.applyProvider(null, { cli }).detail).toBe('已恢复官方默认 —— 新打开的终端生效')
   }
 
   test.each(forms)('%s: comes back word for word', (_form, before) => {

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { cliKeyFromCommand, factsOf, messageOf, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, factsOf, withSwitch } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 import type { CliProviderSwitch } from './cli-provider-switch.ts'
@@ -33,7 +34,7 @@ export function withOwnProvider(
   const { name, cli, model } = entry
   const { label, shortLabel = label } = factsOf(wanted)
   if (cli !== wanted) return refuse(`「${name}」不是 ${label} 供应商（${cli}）`)
-  if (entry.apiKey === '') return refuse(`「${name}」还没有配置 API Key，请先在「设置 › 模型」里填写`)
+  if (entry.apiKey === '') return refuse(`「${name}」还没有配置 API Key，请先在左侧「模型」里填写`)
   if (model === '') {
     const reason = `单终端覆盖必须写模型，否则 CLI 会把内置 ${shortLabel} 模型名发到第三方端点并报 model not found`
     return refuse(`「${name}」没有填写模型名。${reason}`)
@@ -69,7 +70,7 @@ function withSettings(
     const quoted = platform === 'win32' ? file.replace(/[`$"]/g, '`$&') : file.replace(/[\\`$"]/g, '\\$&')
     return { ok: true, command: withSwitch(command, `${option} "${quoted}"`) }
   } catch (error) {
-    return { ok: false, error: `写入终端模型配置失败：${messageOf(error)}` }
+    return { ok: false, error: `写入终端模型配置失败：${faultText(error)}` }
   }
 }
 

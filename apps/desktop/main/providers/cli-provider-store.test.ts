@@ -44,7 +44,7 @@ describe('saving', () => {
     [{ ...valid, name: ' ' }, '名称必填'],
     [{ ...valid, baseUrl: 'HTTPS://a.test' }, 'Base URL 必须以 http(s):// 开头'],
     [{ ...valid, baseUrl: 'https://' }, 'Base URL 必须以 http(s):// 开头'],
-    [{ ...valid, id: 'p-gone' }, '条目不存在'],
+    [{ ...valid, id: 'p-gone' }, '供应商不存在'],
   ])('refuses %j', (input, error) =>
     expect(providers.store.providerUpsert(read(providerInput, input)!)).toEqual({ ok: false, error }),
   )

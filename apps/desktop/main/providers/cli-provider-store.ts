@@ -20,6 +20,7 @@ import {
 import type { ProviderWriteState } from '../agents/config/write-state.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -117,7 +118,7 @@ export class CliProviderStore {
     }
 
     const old = input.id ? this.providerGet(input.id) : null
-    if (input.id && !old) return refuse('条目不存在')
+    if (input.id && !old) return refuse('供应商不存在')
     const now = new Date(this.#clock.now()).toISOString()
     const entry: ProviderEntry = withoutUnset({
       id: old?.id ?? this.#newId(),
@@ -142,7 +143,7 @@ export class CliProviderStore {
   /** The copy stands behind the original, with the same key. */
   providerDuplicate(id: string): ProviderResult {
     const original = this.providerGet(id)
-    if (!original) return refuse('条目不存在')
+    if (!original) return refuse('供应商不存在')
     const { source: _source, ...fields } = original
     const now = new Date(this.#clock.now()).toISOString()
     const entry = { ...fields, id: this.#newId(), name: `${original.name}（复制）`, createdAt: now, updatedAt: now }
@@ -224,7 +225,7 @@ export class CliProviderStore {
     } catch (error) {
       log.warn('persist failed:', error)
       this.#file.set(before)
-      return refuse(`写入失败：${messageOf(error)}`)
+      return refuse(`写入失败：${faultText(error)}`)
     }
   }
 

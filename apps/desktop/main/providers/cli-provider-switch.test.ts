@@ -72,7 +72,7 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
     expect(providers.localConfigs.detectLiveConfig(cli)?.baseUrl).toBe('https://other.test')
     for (const name of names) expect(home.read(name)).not.toContain('sk-deep')
 
-    expect(restore(cli)).toEqual({ ok: true, cli, status: 'off', detail: '已恢复官方默认 —— 新开会话生效' })
+    expect(restore(cli)).toEqual({ ok: true, cli, status: 'off', detail: '已恢复官方默认 —— 新打开的终端生效' })
     for (const [name, text] of Object.entries(files)) expect(sortEnv(home.read(name))).toEqual(sortEnv(text))
   })
 
@@ -249,7 +249,7 @@ test.each<[Cli, string, string, string]>([
 })
 
 test('what can’t be applied at all', () => {
-  expect(apply('p-gone').detail).toMatch(/^条目不存在/)
+  expect(apply('p-gone').detail).toMatch(/^供应商不存在/)
   expect(apply(addProvider(providers, 'codex', { apiKeyPlain: '' })).detail).toMatch(/^该供应商未配置 API Key/)
   expect(apply(addProvider(providers, 'kimi')).detail).toMatch(/^Kimi CLI 必须指定模型名/)
   expect(providers.providerSwitch.applyProvider(null).ok).toBe(false)

@@ -50,8 +50,8 @@ export class CliProviderSwitch {
   #use(id: string, options: ApplyOptions): ProviderSwitchResult {
     const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
-      const reason = '（换机/系统用户变更后 DPAPI blob 解不开——请重新编辑该条目输入 API Key）'
-      return { ok: false, detail: `条目不存在，或密钥无法解密${reason}` }
+      const reason = '（这台电脑解不开保存的密钥，请重新填写 API Key）'
+      return { ok: false, detail: `供应商不存在，或保存的密钥无法解密${reason}` }
     }
     if (entry.apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli: entry.cli }
     return AGENT_OF[entry.cli].providers.apply(this.#tools, entry, {

@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
-import { type CliKind, messageOf, type ProviderExportResult, type ProviderImportResult } from '@kelvaron/shared'
+import type { CliKind, ProviderExportResult, ProviderImportResult } from '@kelvaron/shared'
 import type { HostDialogs, HostWindow } from '../host/host.ts'
 import { isAlive } from '../host/window-common.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { faultText } from '../kit/fault-text.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 import { importRefusal, providersExport, providersImport } from './provider-export.ts'
 
@@ -29,7 +30,7 @@ export async function exportToFile(
     atomicWrite(filePath, file, OWNER_ONLY)
     return { ok: true, canceled: false, filePath, count, unreadableKeys }
   } catch (error) {
-    return refuse(`写入失败：${messageOf(error)}`)
+    return refuse(`写入失败：${faultText(error)}`)
   }
 }
 
@@ -43,6 +44,6 @@ export async function importFromFile(
     const path = await dialogs.openFile(from, { title: '导入模型配置', filters: FILTERS })
     return path === '' ? importRefusal() : providersImport(store, await readFile(path, 'utf8'))
   } catch (error) {
-    return importRefusal(`读取失败：${messageOf(error)}`)
+    return importRefusal(`读取失败：${faultText(error)}`)
   }
 }

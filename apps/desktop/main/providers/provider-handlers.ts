@@ -109,7 +109,7 @@ async function askModel(
 /** An agent that uses the entry gets its own settings back first; where that fails, the entry stays. */
 function deleteProvider({ store, providerSwitch, localConfigs }: ProviderServices, id: string) {
   const entry = store.providerGet(id)
-  if (!entry) return { ok: false, error: '条目不存在' }
+  if (!entry) return { ok: false, error: '供应商不存在' }
   const { cli } = entry
   if (localConfigs.resolveLiveProviderId(cli) === id || store.readWriteState(cli)?.activeId === id) {
     const restored = providerSwitch.applyProvider(null, { cli })
@@ -122,7 +122,7 @@ function revealKey(store: CliProviderStore, id: string): { ok: boolean; apiKey?:
   const refuse = (error: string) => ({ ok: false, error })
   if (!store.providerCryptoAvailable()) return refuse('系统安全存储不可用：本机存的密钥读不出来')
   const entry = store.providerGetDecrypted(id)
-  if (!entry) return refuse('密钥解密失败（DPAPI 换机/换用户？）——重新填写一次即可')
+  if (!entry) return refuse('这台电脑解不开保存的密钥，请重新填写 API Key。')
   return entry.apiKey === '' ? refuse('这条没有保存密钥') : { ok: true, apiKey: entry.apiKey }
 }
 

@@ -65,8 +65,8 @@ test.each<[name: string, Fault, error: string]>([
     '没有记录',
   ],
   ['a failure without a word', { status: 502, body: 'Bad Gateway' }, 'HTTP 502'],
-  ['an older cloud', 404, '云端还没有日报 HTML 接口，请先部署最新 cloud-api'],
-  ['a page without content', { status: 200, body: { ok: true } }, '云端未返回日报 HTML（请部署最新 cloud-api）'],
+  ['an older cloud', 404, '云服务还不支持日报页面，请联系它的管理员升级。'],
+  ['a page without content', { status: 200, body: { ok: true } }, '云服务还不支持日报页面，请联系它的管理员升级。'],
   ['no connection', 'refuse', '网络连接失败（ECONNRESET）'],
 ])('%s is told in the user’s words', async (_name, fault, error) => {
   cloud.disturb(day, fault)

@@ -128,7 +128,7 @@ export class ReportApi {
     if (!answer.ok) return answer
     const { html, url } = answer.value
     if (html) return { ok: true, ...answer.value }
-    return url ? { ok: true, url } : { ok: false, error: '云端未返回日报 HTML（请部署最新 cloud-api）' }
+    return url ? { ok: true, url } : { ok: false, error: '云服务还不支持日报页面，请联系它的管理员升级。' }
   }
 
   async requestDayHtml(cwd: string, cliCmd: string, date: string): Promise<({ ok: true } & ReportPage) | Refused> {
@@ -141,9 +141,9 @@ export class ReportApi {
     })
     if (!answer.ok) {
       const isTooOld = answer.status === 404
-      return isTooOld ? { ok: false, error: '云端还没有日报 HTML 接口，请先部署最新 cloud-api' } : answer
+      return isTooOld ? { ok: false, error: '云服务还不支持日报页面，请联系它的管理员升级。' } : answer
     }
-    if (!answer.value.html) return { ok: false, error: '云端未返回日报 HTML（请部署最新 cloud-api）' }
+    if (!answer.value.html) return { ok: false, error: '云服务还不支持日报页面，请联系它的管理员升级。' }
     return { ok: true, ...answer.value }
   }
 

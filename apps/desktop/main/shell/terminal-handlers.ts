@@ -9,6 +9,7 @@ import type { Handlers } from '../host/handlers.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { isAlive } from '../host/window-common.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { isFolder } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
@@ -181,8 +182,8 @@ async function openSavedPassword(
 async function outcomeOf(action: () => Promise<unknown>): Promise<{ ok: boolean; error?: string }> {
   try {
     const fault = await action()
-    return typeof fault === 'string' && fault ? { ok: false, error: `打开失败: ${fault}` } : { ok: true }
+    return typeof fault === 'string' && fault ? { ok: false, error: `打开失败：${fault}` } : { ok: true }
   } catch (error) {
-    return { ok: false, error: `打开失败: ${messageOf(error)}` }
+    return { ok: false, error: `打开失败：${faultText(error)}` }
   }
 }

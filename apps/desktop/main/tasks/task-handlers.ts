@@ -1,6 +1,7 @@
 import { ATTACHMENT_URL, type TaskDraft, type TaskImageRef, type TaskPatch } from '@kelvaron/shared'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import type { Handlers } from '../host/handlers.ts'
+import { MissingKeyError } from '../llm/llm-chat.ts'
 import type { TaskQueue } from './task-queue.ts'
 
 /** The model reads the beginning only, and nobody reviews a list made of more. */
@@ -49,7 +50,8 @@ async function parseContent(
   try {
     return { drafts: await parseTaskList(text) }
   } catch (error) {
-    return { drafts: [], error: netErrText(error) }
+    const noKey = '还没有配置语言模型的密钥，不能自动拆解。请设置 DASHSCOPE_API_KEY，再上传一次。'
+    return { drafts: [], error: error instanceof MissingKeyError ? noKey : netErrText(error) }
   }
 }
 

@@ -81,7 +81,7 @@ async function openDownload(
   response.destroy()
   const { location } = response.headers
   if (statusCode < 300 || statusCode > 399 || !location || redirects === 0) {
-    throw new Error(`下载失败 HTTP ${statusCode}`)
+    throw new Error(`下载失败（HTTP ${statusCode}），请稍后重试`)
   }
   return openDownload(access, new URL(location, url), signal, redirects - 1)
 }
@@ -100,7 +100,7 @@ async function* counted(response: IncomingMessage, { total, limit, onData, onPro
     onData()
     received += chunk.length
     // an answer without an end would fill the disk
-    if (limit > 0 && received > limit) throw new Error('下载的文件比发布的安装包大，已停止')
+    if (limit > 0 && received > limit) throw new Error('下载的文件与发布的安装包不符，已停止。请联系发布者')
     const pct = total > 0 ? Math.min(99, Math.round((received / total) * 100)) : told
     if (pct !== told) onProgress(pct)
     told = pct

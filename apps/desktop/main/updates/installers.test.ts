@@ -109,11 +109,11 @@ test.each<[string, typeof answer, Partial<AppVersionRecord>, RegExp]>([
       response.on('close', () => clearInterval(timer))
     },
     {},
-    /大/,
+    /不符/,
   ],
   ['is another file', (_, response) => response.end(Buffer.alloc(300_000, 'x')), {}, /未通过校验/],
-  ['has no digest', whole, { sha256: '' }, /未通过校验/],
-  ['is refused', (_, response) => response.writeHead(503).end('later'), {}, /^下载失败 HTTP 503$/],
+  ['has no digest', whole, { sha256: '' }, /缺少校验码/],
+  ['is refused', (_, response) => response.writeHead(503).end('later'), {}, /^下载失败（HTTP 503），请稍后重试$/],
   ['lies on another server', whole, { downloadUrl: '@127.0.0.1:1/a.exe' }, /不是云服务的地址/],
   ['has an address of its own', whole, { downloadUrl: 'http://127.0.0.1:1/a.exe' }, /不是云服务的地址/],
 ])('leaves nothing to start when the download %s', async (_, given, fields, error) => {

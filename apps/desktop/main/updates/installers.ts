@@ -91,7 +91,7 @@ export class Installers {
     const { access, folder } = this.#deps
     await this.#prune(async () => true)
     const published = version.sha256.trim().toLowerCase()
-    if (!published) throw new Error('安装包未通过校验：该版本没有登记 SHA-256')
+    if (!published) throw new Error('这个版本缺少校验码，不能安装。请联系发布者重新上传')
     const address = version.downloadUrl || `/api/v1/app-versions/${encodeURIComponent(version.id)}/download`
     const url = cloudUrl(access.getCloudApiBase(), address)
     const path = join(folder, installerName(version))

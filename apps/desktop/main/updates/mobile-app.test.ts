@@ -62,7 +62,7 @@ test.each([
   [{ url: 'HERE/app.apk' }, { ok: false, canceled: true }],
   [
     { url: 'HERE/gone.apk', path: '/tmp/pelora-never.apk' },
-    { ok: false, error: '下载失败 HTTP 410' },
+    { ok: false, error: '下载失败（HTTP 410），请稍后重试' },
   ],
 ])('%o answers %o', async (request, answer) => {
   const { handlers, window } = open()

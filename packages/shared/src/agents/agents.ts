@@ -26,6 +26,11 @@ export function perAgent<Value>(make: (cli: CliKind) => Value): Record<CliKind, 
   return Object.fromEntries(CLI_KINDS.map((cli) => [cli, make(cli)])) as Record<CliKind, Value>
 }
 
+/** How users know an agent; some that ask have no rules here. */
+export function agentLabel(cli: string): string {
+  return AGENTS.find(({ key }) => key === cli)?.label ?? 'AI CLI'
+}
+
 export function factsOf(cli: CliKind): SwitchableFacts {
   return SWITCHABLE_AGENTS.find(({ key }) => key === cli)!
 }

@@ -1,15 +1,9 @@
 import { basename } from 'node:path'
-import {
-  type CliKind,
-  factsOf,
-  messageOf,
-  type ProviderSwitchStatus,
-  type providerFacts,
-  type ReadBy,
-} from '@kelvaron/shared'
+import { type CliKind, factsOf, type ProviderSwitchStatus, type providerFacts, type ReadBy } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../../kit/atomic-write.ts'
 import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import type { Clock } from '../../kit/clock.ts'
+import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
 import {
   keepFile,
@@ -207,7 +201,7 @@ function attempt(cli: CliKind, failure: string, run: () => ProviderSwitchResult)
     return run()
   } catch (error) {
     if (error instanceof SwitchRefusal) return { ok: false, detail: error.message, cli }
-    return { ok: false, detail: `${failure}：${messageOf(error)}`, cli }
+    return { ok: false, detail: `${failure}：${faultText(error)}`, cli }
   }
 }
 
@@ -262,7 +256,7 @@ function wayBackText(cli: CliKind, { elsewhere, kept }: WayBack, skipped: string
 }
 
 function restoredText(skipped = ''): string {
-  return `已恢复官方默认${skipped} —— 新开会话生效`
+  return `已恢复官方默认${skipped} —— 新打开的终端生效`
 }
 
 /** Names what is ours in an agent's TOML file. Conversations keep it, so it is the same for every entry. */

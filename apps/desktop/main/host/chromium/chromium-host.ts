@@ -192,7 +192,7 @@ export class ChromiumHost implements Host {
       crashDumpsFolder: () => join(this.#needDataFolder(), 'browser', 'Crash Reports'),
       setUserModelId: () => {},
       startCrashReporter: () => {
-        throw new Error('本机浏览器窗口模式没有崩溃转储')
+        throw new Error('用浏览器显示窗口时没有崩溃记录')
       },
       takeInstanceLock: async () => {
         this.#lock = new InstanceLock(this.#needDataFolder(), () => life.laterStart.emit())

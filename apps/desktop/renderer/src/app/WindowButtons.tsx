@@ -38,7 +38,7 @@ export function WindowButtons() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
     <div className="titlebar__win" onMouseDown={keepKeyboard}>
-      <span title={isOff ? '先打开一个 AI CLI 终端，才有任务面板' : undefined}>
+      <span title={isOff ? '先打开一个 AI CLI 终端，再使用编程任务面板' : undefined}>
         <IconButton
           icon="panel-tasks"
           label="编程任务面板"

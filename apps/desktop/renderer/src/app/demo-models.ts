@@ -75,7 +75,7 @@ export function demoModels(scene: URLSearchParams): DemoAnswers {
       activeId = id
       return later({
         ok: true,
-        detail: id ? '已写入配置' : '已恢复官方默认 —— 新开会话生效',
+        detail: id ? '已写入配置' : '已恢复官方默认 —— 新打开的终端生效',
         preflight: id ? { ok: true, model: 'quessaai/auto', detail: '', transient: false } : undefined,
       })
     },

@@ -1,4 +1,4 @@
-import { approvingKey, type CliPermRequest } from '@kelvaron/shared'
+import { agentLabel, approvingKey, type CliPermRequest } from '@kelvaron/shared'
 import { useLayoutEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -22,7 +22,7 @@ export function CliPermissionPrompt({ onCards }: CardListProps) {
 }
 
 function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; readonly onDone: () => void }) {
-  const { sessionId, promptId, cliKind, promptText, options, terminalLabel, terminalKind } = card
+  const { sessionId, promptId, cliKind, promptText, options, terminalLabel } = card
   const decide = (key: string) => {
     void callBridge('cliPermDecide', sessionId, key, promptId)
     onDone()
@@ -34,11 +34,10 @@ function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; reado
         <h2>
           {terminalLabel ? (
             <>
-              终端 <b>{terminalLabel}</b>
-              {terminalKind ? `（${terminalKind}）` : ''} ·{' '}
+              <b>{terminalLabel}</b> ·{' '}
             </>
           ) : null}
-          {cliKind} 请求权限确认
+          {agentLabel(cliKind)} 请求权限确认
         </h2>
         <IconButton
           icon="close"
@@ -56,7 +55,7 @@ function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; reado
         <Button
           look="quiet"
           icon="shield-check"
-          title="本会话以后自动确认，不再询问"
+          title="这个终端以后自动确认，不再询问"
           onClick={() => {
             void callBridge('shellPermMode', sessionId, 'auto')
             decide(approvingKey(card))

@@ -25,7 +25,7 @@ export function CoachPasswordBar({ server, onSaved }: CoachPasswordBarProps) {
     const sshPasswordEnc = (await callBridge('safeEncrypt', password))?.data
     setIsSaving(false)
     if (!sshPasswordEnc) {
-      setMessage('加密保存失败：系统加密（系统钥匙串 / DPAPI）不可用——请检查主进程日志')
+      setMessage('系统的密钥保护当前不可用，密码没有保存')
       return
     }
     setPassword('')

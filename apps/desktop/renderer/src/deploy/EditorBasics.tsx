@@ -64,7 +64,7 @@ export function EditorBasics(props: EditorBasicsProps) {
                 }))}
                 onChange={props.onServerIdChange}
               />
-              <Button size="l" title="管理服务器登录清单（新建/密钥/连通测试）" onClick={props.onManageServers}>
+              <Button size="l" title="管理服务器登录清单（新建/密钥/测试连接）" onClick={props.onManageServers}>
                 管理
               </Button>
             </div>

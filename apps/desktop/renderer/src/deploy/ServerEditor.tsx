@@ -163,7 +163,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
         </section>
         <div className="line group--near">
           <Button size="l" icon="pulse" busy={isTesting} disabled={!isComplete} onClick={() => void test()}>
-            {isTesting ? '测试中…' : '测试连通'}
+            {isTesting ? '测试中…' : '测试连接'}
           </Button>
           {result ? <TestOutcome result={result} advice="检查账号/密码/端口/防火墙" /> : null}
           {result || isTesting ? null : (

@@ -145,7 +145,7 @@ function ServerRow({ server, isActive, onSelect, onTest, onEdit, onDelete }: Ser
       </button>
       <span className={classNames('row__acts', isTesting && 'is-shown')}>
         <Button look="quiet" icon="pulse" busy={isTesting} onClick={() => void test()}>
-          {isTesting ? '测试中…' : '测试连通'}
+          {isTesting ? '测试中…' : '测试连接'}
         </Button>
         <Button look="quiet" icon="pencil" fold title="编辑" onClick={onEdit}>
           编辑

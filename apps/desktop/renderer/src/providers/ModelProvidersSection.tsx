@@ -66,7 +66,7 @@ export function ModelProvidersSection({ active, onGoto }: Pick<ViewProps, 'activ
       <div className="page models">
         {answer && !answer.safeStorageAvailable ? (
           <Notice tone="busy" icon="alert">
-            系统安全存储（DPAPI）当前不可用，无法保存/解密 API Key。
+            系统的密钥保护当前不可用，无法保存或读取 API Key。
           </Notice>
         ) : null}
         <ProviderImportNews providers={providers} answer={answer} />

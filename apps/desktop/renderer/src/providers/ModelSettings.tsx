@@ -154,7 +154,9 @@ function SenseSwitch() {
           终端编码感知
         </Heading>
         <p className="hint">
-          {isOn ? `${states.join(' · ')}（新开会话生效）` : '已关闭：退回终端画面推导（日报缺提问原文/完成总结/token）'}
+          {isOn
+            ? `${states.join(' · ')}（新打开的终端生效）`
+            : '已关闭：退回终端画面推导（日报缺提问原文/完成总结/token）'}
         </p>
       </div>
       <button

@@ -112,7 +112,7 @@ export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps)
           title={
             isLive
               ? '该 CLI 的配置文件现在用的就是它；要换只需在别的条目上点「启用」'
-              : '写入该 CLI 的配置文件，并用条目主模型发一次真实请求做预检（新开会话生效）'
+              : '写入该 CLI 的配置文件，并用条目主模型发一次真实请求做预检（新打开的终端生效）'
           }
           onClick={() => {
             if (!isLive) onAction('activate', entry)
@@ -149,7 +149,7 @@ export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps)
         </Button>
         <IconButton
           icon="more"
-          label="更多：复制 / 连通测试 / 删除"
+          label="更多：复制 / 测试连接 / 删除"
           busy={testing === 'this'}
           disabled={busy || testing !== undefined}
           {...more.button}
@@ -160,7 +160,7 @@ export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps)
               复制
             </MenuItem>
             <MenuItem icon="plug" disabled={busy || testing !== undefined} onSelect={() => onAction('test', entry)}>
-              连通测试
+              测试连接
             </MenuItem>
             <hr />
             <MenuItem icon="trash" danger disabled={busy} onSelect={() => onAction('delete', entry)}>

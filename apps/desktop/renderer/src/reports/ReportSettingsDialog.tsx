@@ -95,7 +95,7 @@ function SecrecyNotice({ onLabelled }: { readonly onLabelled: () => void }) {
     else if (answer.resolved) onLabelled()
     else if (answer.needLogin) {
       const reason = answer.reason || '凭证缺失'
-      setOutcome(`——${reason}：设置 → 退出飞书账号重新登录一次（这是最后一次，之后自动续）`)
+      setOutcome(`——${reason}：请从左下角「更多」退出登录，再登录一次`)
     } else setOutcome(`——${answer.reason || '未解析到'}`)
   }
 

@@ -113,7 +113,7 @@ export function SessionReportDialog({ sessionId, onClose, onGotoStats }: Session
             <>
               {ticked.length > 0 ? (
                 <Button size="l" icon="trash" onClick={() => setAsked('ticked')}>
-                  批量删除 ({ticked.length})
+                  批量删除（{ticked.length}）
                 </Button>
               ) : null}
               <Button size="l" look="primary" data-first-focus onClick={onClose}>
@@ -125,7 +125,7 @@ export function SessionReportDialog({ sessionId, onClose, onGotoStats }: Session
       }
     >
       {unit === null ? (
-        <p className="empty">会话已结束。结束后会自动上报，可在设置 → 编程报告的历史目录里查看。</p>
+        <p className="empty">会话已结束。结束后会自动上报，之后可在「统计 › 编程统计」里查看。</p>
       ) : unit === undefined ? (
         <div className="empty">
           <Spinner label="读取中…" />

@@ -20,5 +20,6 @@ export function versionLine(info: { readonly version: string; readonly fileSize?
 export function downloadMessage({ answer, failure }: BridgeResult<PhoneAppSaved>): string {
   if (answer?.canceled) return ''
   if (answer?.ok) return `已保存：${answer.path ?? ''}`
-  return `下载失败：${answer?.error || failure || '未知错误'}`
+  const reason = answer?.error || failure || '未知错误'
+  return reason.startsWith('下载失败') ? reason : `下载失败：${reason}`
 }

@@ -115,7 +115,7 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'> & { readonly cli: C
           ) : null}
           {providers.length === 0 && !isLoading ? (
             <p className="menu__head">
-              还没有 {factsOf(cli).label} 供应商。到「设置 › 模型」添加后，这里就能按终端切换。
+              还没有 {factsOf(cli).label} 供应商。到左侧「模型」里添加后，这里就能按终端切换。
             </p>
           ) : null}
           <p className="quick__hint">只影响这个终端；其它终端继续使用各自模型</p>
@@ -174,7 +174,7 @@ function ProviderItem({ provider, isChosen, onChoose }: ProviderItemProps) {
       checked={isChosen}
       disabled={fault !== ''}
       note={[model, fault].filter(Boolean).join(' · ')}
-      title={fault ? `${name}：${fault}（请先在「设置 › 模型」补全）` : `${name} · ${model}`}
+      title={fault ? `${name}：${fault}（请先在左侧「模型」里补全）` : `${name} · ${model}`}
       onSelect={() => onChoose(provider)}
     >
       {name}

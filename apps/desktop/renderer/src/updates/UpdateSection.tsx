@@ -81,7 +81,7 @@ export function UpdateSection() {
             上传新版本
           </Button>
         </div>
-        {hasFailed ? <Notice tone="fail">版本列表加载失败——云端不可达或未部署新版接口</Notice> : null}
+        {hasFailed ? <Notice tone="fail">版本列表加载失败：云服务连不上，或还不支持版本管理</Notice> : null}
         {!releases && !hasFailed ? <Spinner label="正在读取版本列表…" /> : null}
         {releases && !hasFailed && shown.length === 0 ? (
           <Empty icon="upload" title={releases.length === 0 ? '还没有发布过版本' : '该平台还没有发布过版本'}>

@@ -1,4 +1,4 @@
-import { type AppPlatform, type AppVersionRecord, compareVersions } from '@kelvaron/shared'
+import { type AppPlatform, type AppVersionRecord, clockText, compareVersions, dayKeyOf } from '@kelvaron/shared'
 
 /** They raise the version, and build what an installer is packed from. */
 const VERSION_COMMAND = 'npm version patch -w apps/desktop'
@@ -21,7 +21,7 @@ export function sizeText(bytes: number): string {
 /** The cloud sends milliseconds or a date as text. */
 export function timeText(createdAt: unknown): string {
   const date = typeof createdAt === 'number' || typeof createdAt === 'string' ? new Date(createdAt) : undefined
-  return createdAt && date && !Number.isNaN(date.getTime()) ? date.toLocaleString('zh-CN') : '—'
+  return createdAt && date && !Number.isNaN(date.getTime()) ? `${dayKeyOf(date)} ${clockText(date)}` : '—'
 }
 
 export interface PickedFile {
