@@ -187,6 +187,18 @@ test('a program that reads the mouse copies what was selected in it; printed tex
   await enter(`printf '\\e[?1000l'; stty sane; clear`)
 })
 
+test('a program that asks without listening leaves few answers to its shell; the next one hears its own', async () => {
+  /** How many letters the terminal answers to that many questions after the cursor's place. */
+  const answersTo = async (questions: number) => {
+    const ask = `stty -echo -icanon min 0 time 10; printf '\\e[6n%.0s' {1..${questions}}; wc -c > ~/answers`
+    await enter(`clear; ${ask}; stty sane; echo =$((${questions}+1))=`)
+    await shows(`=${questions + 1}=`)
+    return Number(readFileSync(join(folder, 'answers'), 'utf8'))
+  }
+  expect(await answersTo(20_000)).toBeLessThan(20_000)
+  expect(await answersTo(1)).toBeGreaterThan(3)
+})
+
 test('an agent with a question is marked until it has its answer', async () => {
   await openTerminal('Claude Code', 'five')
   await shows('❯')

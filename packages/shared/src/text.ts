@@ -16,6 +16,14 @@ export function shorten(text: string, length: number): string {
   return text.length > length ? `${cutText(text, length)}…` : text
 }
 
+/** Beginning and end, with a note between them that says how much is missing: not longer than `length` altogether. */
+export function cutMiddle(text: string, length: number, noteOn: (hidden: number) => string): string {
+  if (text.length <= length) return text
+  const half = Math.floor((length - noteOn(text.length).length) / 2)
+  const [begin, end] = [cutText(text, half), text.slice(-half).replace(/^[\udc00-\udfff]/, '')]
+  return begin + noteOn(text.length - begin.length - end.length) + end
+}
+
 /** Runs of white space become one blank; none at the ends. */
 export function collapseSpace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()

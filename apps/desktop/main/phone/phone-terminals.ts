@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import {
   amountOrZero,
+  cutMiddle,
   maybe,
   nameInPath,
   type Outcome,
@@ -29,6 +30,8 @@ const log = logOf('BridgeClient')
 /** Larger screens than any, and small enough to be kept in memory. */
 const LARGEST_SIZE = 1000
 const LOGGED_LENGTH = 60
+/** What a message to the phone has room for, whatever letters it is made of. */
+const LONGEST_OUTPUT = 100_000
 /** How Windows says that a folder can't be worked in. */
 const UNUSABLE_FOLDER = /error code:\s*267/
 
@@ -65,7 +68,10 @@ export function serveTerminals(relay: Pick<BridgeClient, 'onRequest'>, deps: Pho
 
   relay.onRequest('term:list', record({}), () => ({ sessions: listForPhone(terminals, shells) }))
   relay.onRequest('term:create', newTerminal, (request) => createTerminal(deps, request))
-  relay.onRequest('term:exec', commandFor, ({ sessionId, command }) => runCommand(deps, sessionId, command))
+  relay.onRequest('term:exec', commandFor, async ({ sessionId, command }) => {
+    const answer = await runCommand(deps, sessionId, command)
+    return { ...answer, output: forPhone(answer.output) }
+  })
   relay.onRequest('term:input', record({ sessionId: text, data: text }), ({ sessionId, data }) => ({
     ok: terminals.shellStreamUserInput(sessionId, data),
   }))
@@ -98,8 +104,12 @@ export function serveTerminals(relay: Pick<BridgeClient, 'onRequest'>, deps: Pho
   relay.onRequest('fs:dirs', record({ path: textOrEmpty }), ({ path }) => listDirsForPicker(path))
   relay.onRequest('agent:exec', record({ command: textOrEmpty }), async ({ command }) => {
     const { success: ok, output, error } = await shells.run(AGENT_SHELL, command)
-    return { ok, output, error }
+    return { ok, output: forPhone(output), error }
   })
+}
+
+function forPhone(output: string): string {
+  return cutMiddle(output, LONGEST_OUTPUT, (hidden) => `\n…（省略 ${hidden} 字）…\n`)
 }
 
 interface CommandOutcome extends Outcome {

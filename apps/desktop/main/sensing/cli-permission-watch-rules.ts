@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, stripControlSequences } from '@kelvaron/shared'
+import { collapseSpace, cutMiddle, stripControlSequences } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
 import { findInputBox, hasBusyHint, isBareShell } from './cli-screen-reading.ts'
 
@@ -172,16 +172,10 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
     .trim()
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
   const hints = shown.some((line) => hit.rules.folded?.test(line)) ? [FOLDED_HINT] : []
-  return cutMiddle([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim()) || '(权限确认)'
-}
-
-/** Whoever allows a command has to know that there is more of it, and how it ends. */
-function cutMiddle(text: string): string {
-  if (text.length <= EXCERPT_LENGTH) return text
-  const note = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
-  const half = Math.floor((EXCERPT_LENGTH - note(text.length).length) / 2)
-  const [begin, end] = [cutText(text, half), text.slice(-half).replace(/^[\udc00-\udfff]/, '')]
-  return begin + note(text.length - begin.length - end.length) + end
+  const text = [...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim()
+  // whoever allows a command has to know that there is more of it, and how it ends
+  const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
+  return cutMiddle(text, EXCERPT_LENGTH, noteOn) || '(权限确认)'
 }
 
 function dialogRows(lines: readonly string[], rules: ScreenRules): string[] {

@@ -45,6 +45,11 @@ const WAITING_KEPT = 2 * 1024 * 1024
 const HIDDEN_PAUSE_MS = 100
 /** Between pieces of this size the emulator lets keys, scrolling and other terminals have their turn. */
 const PIECE = 64 * 1024
+/**
+ * Programs wait for the answers to their questions, or ask for all 256 colours at once. One that asks more in one go
+ * doesn't listen, and would leave thousands of answers to its shell.
+ */
+const MOST_QUESTIONS = 300
 
 Terminal.strings.promptLabel = '终端输入'
 Terminal.strings.tooMuchOutput = '输出太多，读屏程序跟不上，请在终端里查看'
@@ -84,6 +89,10 @@ export class TerminalView {
   #isReplaying = false
   #waiting = ''
   #isWriting = false
+  /** In what is being drawn. */
+  #questions = 0
+  /** There were too many in what was drawn before. */
+  #isFlooded = false
   #fittedAt = Number.NEGATIVE_INFINITY
   #pastedAt = Number.NEGATIVE_INFINITY
   #mouseFreeAt = Number.NEGATIVE_INFINITY
@@ -120,7 +129,9 @@ export class TerminalView {
     this.#terminal.loadAddon(new Unicode11Addon())
     this.#terminal.unicode.activeVersion = '11'
     this.#terminal.onData((data) => {
-      if (!this.#isReplaying || !isTerminalReport(data)) options.send(data, false)
+      const isAnswer = this.#isWriting && isTerminalReport(data)
+      if (isAnswer && (++this.#questions > MOST_QUESTIONS || this.#isFlooded || this.#isReplaying)) return
+      options.send(data, false)
     })
     this.#terminal.parser.registerOscHandler(52, (data) => this.#onProgramCopies(data))
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
@@ -218,6 +229,8 @@ export class TerminalView {
   #draw(data: string, whenDrawn?: () => void): void {
     this.#waiting = ''
     this.#isWriting = true
+    this.#isFlooded = this.#questions > MOST_QUESTIONS
+    this.#questions = 0
     for (let at = 0; at < data.length; at += PIECE) this.#terminal.write(data.slice(at, at + PIECE))
     this.#terminal.write('', () => {
       whenDrawn?.()
