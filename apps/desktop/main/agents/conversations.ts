@@ -10,6 +10,11 @@ export interface Conversations {
   /** Where its transcripts name the model: they tell what worked in a folder before Pelora kept reports. */
   readonly transcripts?: Transcripts
   continuesOne(words: readonly string[]): boolean
+  /**
+   * What the command needs besides, so that the conversation asks its provider for a model of now and not for the one with
+   * which it began.
+   */
+  continuedWith?(words: readonly string[], cwd: string, places: Places): Promise<string>
   /** The same words for a fresh conversation. */
   fresh(words: readonly string[]): readonly string[]
 }

@@ -67,11 +67,15 @@ function withSettings(
 ): OwnProviderCommand {
   try {
     atomicWrite(file, content, OWNER_ONLY)
-    const quoted = platform === 'win32' ? file.replace(/[`$"]/g, '`$&') : file.replace(/[\\`$"]/g, '\\$&')
-    return { ok: true, command: withSwitch(command, `${option} "${quoted}"`) }
+    return { ok: true, command: withSwitch(command, `${option} ${quoted(file, platform)}`) }
   } catch (error) {
     return { ok: false, error: `写入终端模型配置失败：${faultText(error)}` }
   }
+}
+
+/** One word for the terminal's shell. */
+function quoted(text: string, platform = process.platform): string {
+  return `"${platform === 'win32' ? text.replace(/[`$"]/g, '`$&') : text.replace(/[\\`$"]/g, '\\$&')}"`
 }
 
 /** A deleted entry's key would stay in its file. Comes at the start, when no terminal runs with it any more. */

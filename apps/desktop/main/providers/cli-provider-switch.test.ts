@@ -151,6 +151,33 @@ test('conversations keep the provider’s name, so it is the same for every entr
   }
 })
 
+test.each([false, true])(
+  'a switch of an earlier version is undone (after another one: %s)',
+  async (isSwitchedAgain) => {
+    const own = 'model = "gpt-5"\nmodel_provider = "local"\n\n[model_providers.local]\nbase_url = "http://a"\n'
+    const written = own.replace('gpt-5', 'm').replace('"local"', '"kelvaron-p1"')
+    home.write(
+      '.codex/config.toml',
+      `${written}\n[model_providers.kelvaron-p1]\nexperimental_bearer_token = "sk-old"\n`,
+    )
+    const state = {
+      activeId: 'p1',
+      writtenKeys: { model_provider: 'kelvaron-p1', model: 'm' },
+      priorValues: { model_provider: 'local', model: 'gpt-5' },
+      sections: ['model_providers.kelvaron-p1'],
+      at: '',
+    }
+    home.write('data/cli-providers.json', JSON.stringify({ providers: [], state: { codex: state } }))
+    providers = await home.open()
+    if (isSwitchedAgain) {
+      expect(apply(addProvider(providers, 'codex')).ok).toBe(true)
+      expect(home.read('.codex/config.toml')).not.toContain('sk-old')
+    }
+    expect(restore('codex').detail).toBe('已恢复官方默认 —— 新开会话生效')
+    expect(home.read('.codex/config.toml').trim()).toBe(own.trim())
+  },
+)
+
 test('a model of the user’s own comes back, although the provider’s has the same name', () => {
   home.write('.codex/config.toml', 'model = "gpt-5" # the best one\n')
   apply(addProvider(providers, 'codex', { model: 'gpt-5[1M]' }))

@@ -1,5 +1,5 @@
 import { logOf } from '../kit/log.ts'
-import { toBareCommand } from './agent-command.ts'
+import { continuedWith, toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
 import { ownProcessSwitch } from './own-process.ts'
 import type { Session } from './session-table.ts'
@@ -47,9 +47,11 @@ async function planAgentStart(
   { home, isAtShell, fallbacks }: InitialCommandServices,
 ): Promise<string> {
   const { id, cwd, writer } = session
-  const plan = planInitialCliCommand(command, cwd, { home, environment: env })
+  const places = { home, environment: env }
+  const plan = planInitialCliCommand(command, cwd, places)
   const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
-  const cmd = withOwnProcess(plan.cmd)
+  const besides = plan.downgraded ? '' : await continuedWith(plan.cmd, cwd, places)
+  const cmd = [withOwnProcess(plan.cmd), besides].filter(Boolean).join(' ')
   if (plan.downgraded) {
     log.info(`${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
     return cmd

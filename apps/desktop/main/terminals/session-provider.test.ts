@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from '../providers/home.test-support.ts'
 import type { Providers } from '../providers/open-providers.ts'
+import { continuedWith } from './agent-command.ts'
 import { applyProvider } from './session-provider.ts'
 
 let home: TestHome
@@ -38,6 +39,23 @@ test('a Claude Code terminal keeps the provider with which it was opened', () =>
 
   writeFileSync(home.path('.claude/settings.json'), '{"env": {"ANTHROPIC_BASE_URL": "https://two.test"}}')
   expect(start('claude')).toMatchObject({ command: 'claude', effectiveProviderId: null })
+})
+
+test('a conversation of Codex goes on with a model that the provider of now has, unless it belongs to another one', async () => {
+  const talk = (name: string, cwd: string, provider: string) =>
+    home.write(
+      `.codex/sessions/2026/01/02/${name}.jsonl`,
+      `{"payload": {"cwd": "${cwd}", "model_provider": "${provider}"}}\n`,
+    )
+  const besides = (command: string, cwd = '/a') => continuedWith(command, cwd, { home: home.folder, environment: {} })
+  talk('a', '/a', 'kelvaron')
+  talk('b', '/b', 'openai')
+  expect(await besides('codex resume --last')).toBe('')
+  providers.providerSwitch.applyProvider(addProvider(providers, 'codex', { model: 'new/1' }))
+  expect(await besides('codex resume --last')).toBe('--model new/1')
+  expect(await besides('codex resume --last -m mine')).toBe('')
+  expect(await besides('codex resume --last', '/b')).toBe('')
+  expect(await besides('codex')).toBe('')
 })
 
 test('what the shell exports doesn’t mix with the provider that is on', () => {

@@ -34,19 +34,16 @@ export function applyProvider(
   const plain = { command, providerId: null, effectiveProviderId: null, unwantedVariables: [] }
   const cli = options.kind === 'cli' ? cliKeyFromCommand(command) : undefined
   if (!cli) return plain
-  if (!hasOwnProvider(command)) {
-    const { shellVariables = [] } = AGENT_OF[cli].providers
-    const isOn = shellVariables.length > 0 && liveProvider(providers, cli) !== null
-    return isOn ? { ...plain, unwantedVariables: shellVariables } : plain
-  }
-  const providerId = options.providerId || null
+  const hasOwn = hasOwnProvider(command)
+  const providerId = (hasOwn && options.providerId) || null
   const effectiveProviderId = providerId ?? liveProvider(providers, cli)
   if (effectiveProviderId === null) return plain
   const own = providers.withOwnProvider(command, providerId, settingsFolder)
-  if (own.ok) return { ...plain, command: own.command, providerId, effectiveProviderId }
-  if (providerId) throw new Error(own.error || '终端模型配置生成失败')
-  // one that nobody has chosen for this terminal also works without being kept
-  return plain
+  if (!own.ok && providerId) throw new Error(own.error || '终端模型配置生成失败')
+  // what nobody has chosen for this terminal also works without being kept
+  const { shellVariables: unwantedVariables = [] } = AGENT_OF[cli].providers
+  if (!own.ok) return { ...plain, unwantedVariables }
+  return { ...plain, command: own.command, unwantedVariables, ...(hasOwn && { providerId, effectiveProviderId }) }
 }
 
 function liveProvider(providers: SessionProviders, cli: CliKind): string | null {

@@ -153,14 +153,18 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     const own = { model: stage.model, key: stage.agent.ownKey }
     const first = { ...(await stage.addProvider('first')), key: 'sk-first-provider' }
     const second = { ...(await stage.addProvider('second')), key: 'sk-second-provider' }
-    /** The task comes to this vendor alone, with its key. */
+    /** The task comes to this vendor alone, with its key and for its own model. */
     const asks = async (terminal: TrialTerminal, title: string, { model, key }: Vendor) => {
       await terminal.add(title)
       await waitFor(async () => (await terminal.tasks()).at(-1) === `${title}: done`, `${title}: done`, 90_000)
       const heard = [own, first, second].flatMap(({ model: vendor }) =>
-        vendor.asked.filter(({ prompt }) => prompt.includes(title)).map(({ key }) => ({ vendor: vendor.url, key })),
+        vendor.asked.filter(({ prompt }) => prompt.includes(title)).map((asked) => ({ vendor, ...asked })),
       )
-      deepEqual(heard, [{ vendor: model.url, key }], title)
+      const seen = heard.map(
+        ({ vendor, key, model }) => `${vendor.url} ${key} ${/^model-/.exec(model)?.input ?? 'own'}`,
+      )
+      const name = /^sk-(\w+)-provider$/.exec(key)?.[1]
+      deepEqual(seen, [`${model.url} ${key} ${name ? `model-${name}` : 'own'}`], title)
     }
 
     const before = await stage.open()

@@ -1,5 +1,9 @@
 import { join } from 'node:path'
+import { readLinesIfExists, tomlGetTopKey } from '../../kit/cli-config-io.ts'
+import { OUR_NAME, type Places } from '../config/switch.ts'
 import { type Conversations, holdsFile, isArgument } from '../conversations.ts'
+import { configFile } from './providers.ts'
+import { lastCodexProvider } from './rollout.ts'
 
 /** Switches that only `codex resume` knows. */
 const CODEX_RESUME_SWITCHES = new Set(['--last', '--all'])
@@ -7,7 +11,20 @@ const CODEX_RESUME_SWITCHES = new Set(['--last', '--all'])
 export const conversations: Conversations = {
   has: (_cwd, { home }) => holdsFile(join(home, '.codex', 'sessions'), /\.jsonl$/),
   continuesOne: ([first]) => first?.toLowerCase() === 'resume',
+  continuedWith: modelOfNow,
   fresh: withoutCodexResume,
+}
+
+/** Our providers share one name, so a conversation goes on with any of them, but each has models of its own. */
+async function modelOfNow(words: readonly string[], cwd: string, places: Places): Promise<string> {
+  if (!words.includes('--last') || words.some((word) => /^(?:-m|--model)\b/.test(word))) return ''
+  const lines = readLinesIfExists(configFile(places))
+  const model = tomlGetTopKey(lines, 'model')?.value ?? ''
+  const isOurs = tomlGetTopKey(lines, 'model_provider')?.value === OUR_NAME
+  // what a shell would read otherwise is no model's name
+  if (!isOurs || !/^[\w./:@+-]+$/.test(model)) return ''
+  const provider = await lastCodexProvider(join(places.home, '.codex', 'sessions'), cwd)
+  return provider === OUR_NAME ? `--model ${model}` : ''
 }
 
 function withoutCodexResume(words: readonly string[]): readonly string[] {

@@ -9,7 +9,7 @@ const TAIL_BYTES = 256 * 1024
 /** The first line holds the session's instructions too. */
 const FIRST_LINE_BYTES = 256 * 1024
 
-const firstEntry = record({ payload: record({ cwd: text }) })
+const firstEntry = record({ payload: record({ cwd: text, model_provider: maybe(text) }) })
 
 /** Versions of Codex differ in the names. */
 const counts = record({
@@ -86,8 +86,26 @@ function datePath(date: Date): [string, string, string] {
 async function isSessionOf(file: string, cwd: string, at: number): Promise<boolean> {
   const { mtimeMs } = await stat(file)
   if (Math.abs(mtimeMs - at) > MTIME_WINDOW_MS) return false
-  const first = readJson(firstEntry, (await readFirstLine(file, FIRST_LINE_BYTES)) ?? '')
+  const first = await firstOf(file)
   return first !== undefined && sameFolder(first.payload.cwd, cwd)
+}
+
+/** The provider of the session in that folder which was written to last: `codex resume --last` goes on with it. */
+export async function lastCodexProvider(sessionsFolder: string, cwd: string): Promise<string | undefined> {
+  const days = await dayFolders(sessionsFolder)
+  const files = await Promise.all(days.map(async (day) => (await list(day)).map((name) => join(day, name))))
+  const dated = await Promise.all(
+    files.flat().map(async (file) => ({ file, at: (await stat(file).catch(() => undefined))?.mtimeMs ?? 0 })),
+  )
+  for (const { file } of dated.sort((a, b) => b.at - a.at)) {
+    const first = await firstOf(file).catch(() => undefined)
+    if (first && sameFolder(first.payload.cwd, cwd)) return first.payload.model_provider
+  }
+  return undefined
+}
+
+async function firstOf(file: string) {
+  return readJson(firstEntry, (await readFirstLine(file, FIRST_LINE_BYTES)) ?? '')
 }
 
 /** What the session has used since it began. */
