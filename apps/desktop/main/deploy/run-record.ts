@@ -194,7 +194,7 @@ function meaningOf({ kind, hasChanged, backup }: DeployRunRecord): string {
   if (kind === 'restart') return '服务可能已停止，请再重启一次'
   if (!hasChanged) return '服务器上的文件没有改动'
   const way = backup?.restores.length ? '可以「还原」，也可以重新发布' : '请重新发布'
-  return `服务器上可能一半是新的、一半是旧的：${way}`
+  return `服务器上的文件可能不全，或新旧混在一起，网站可能打不开：${way}`
 }
 
 /** The events of a run in short: its plan first, its end last. */

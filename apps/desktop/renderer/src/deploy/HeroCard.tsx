@@ -65,7 +65,7 @@ export function HeroCard(props: HeroCardProps) {
             {version && !version.ok && !isBusy ? (
               <span
                 className="badge badge--busy"
-                title="服务器上可能一半是新的、一半是旧的：可以重新发布，或回滚上一版"
+                title="服务器上的文件可能不全，或新旧混在一起：可以重新发布，或回滚上一版"
               >
                 没有完成
               </span>
