@@ -33,6 +33,7 @@ class Launch {
   isService = false
   /** It has left something running when it ended. */
   hasLeftProcess = false
+  readonly #mark: string
   #endedAt = 0
   #isClosed = false
   /** Since when the user is being asked, such as for the password of `sudo`. */
@@ -44,8 +45,14 @@ class Launch {
   readonly #session: SshSession
   readonly #command: string
 
-  constructor(run: DeployRunContext, session: SshSession, command: string, { limitMs, onLine }: ServiceStart) {
+  constructor(
+    run: DeployRunContext,
+    session: SshSession,
+    command: string,
+    { limitMs, onLine, mark }: ServiceStart & { readonly mark: string },
+  ) {
     this.#run = run
+    this.#mark = mark
     this.#session = session
     this.#command = command
     this.#limitMs = limitMs
@@ -56,9 +63,9 @@ class Launch {
     void this.#follow(session.run(command, PAUSE_MS, listen))
   }
 
-  /** Is anything still there that the command has started? Where it is unclear, all of that carries a mark. */
+  /** Is anything still there that the command has started? All of that has inherited the mark. */
   async hasProcess(): Promise<boolean> {
-    const look = ` (unset pl_start; grep -ls "pl_start=$pl_start" /proc/[0-9]*/environ)`
+    const look = ` (unset pl_start; grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
     const end = await this.#session.run(look, LOOK_MS)
     return end.state === 'free' && end.output !== ''
   }
@@ -154,8 +161,9 @@ export async function startService(
     const old = await probe.ask()
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
-    if (!canProbe) await session.run(` export pl_start=${randomTail(8)}`, LOOK_MS)
-    launch = new Launch(run, session, command, start)
+    const mark = randomTail(8)
+    if (!canProbe) await session.run(` export pl_start=${mark}`, LOOK_MS)
+    launch = new Launch(run, session, command, { ...start, mark })
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     launch.isUnclear = !canProbe
     return await pollReady(run, start, launch, canProbe ? probe : undefined, old)

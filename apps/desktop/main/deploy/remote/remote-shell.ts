@@ -314,8 +314,10 @@ export class RemoteShell {
     }
     const question = questionIn(line)
     if (question) return this.#whenQuiet(QUESTION_MS, () => this.#answer(line, question))
-    if (looksLikePrompt(line) !== 'no' && mayOpenShell(turn.command)) {
-      return this.#whenQuiet(INNER_PROMPT_MS, () => this.#tryInnerShell(line))
+    const look = looksLikePrompt(line)
+    if (look !== 'no' && mayOpenShell(turn.command)) {
+      const afterMs = look === 'certainly' ? LIKELY_PROMPT_MS : INNER_PROMPT_MS
+      return this.#whenQuiet(afterMs, () => this.#tryInnerShell(line))
     }
     if (!mayAsk(line)) return undefined
     return this.#whenQuiet(DOUBTFUL_QUESTION_MS, () => this.#finish?.({ state: 'asks', question: 'choice' }))
