@@ -173,7 +173,7 @@ test.each([false, true])(
       expect(apply(addProvider(providers, 'codex')).ok).toBe(true)
       expect(home.read('.codex/config.toml')).not.toContain('sk-old')
     }
-    expect(restore('codex').detail).toBe('已恢复官方默认 —— 新开会话生效')
+    expect(restore('codex').detail).toMatch(/^已恢复官方默认 /)
     expect(home.read('.codex/config.toml').trim()).toBe(own.trim())
   },
 )

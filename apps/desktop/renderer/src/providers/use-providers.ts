@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { ModelsStore } from './models-state.ts'
@@ -23,6 +24,11 @@ export function useProviders(active: boolean, onGotoTerminal: () => void) {
     void imports.start()
     return () => programs.stop()
   }, [store, actions, imports, programs])
+
+  // the phone switches providers too
+  useBridgeEvent('onProvidersChanged', () => {
+    if (active) void actions.refresh()
+  })
 
   // What other programs and windows did meanwhile shows when the user comes back.
   const wasActive = useRef(active)
