@@ -253,6 +253,10 @@ test('agents get their switches, their provider and the way to report back', asy
   }
   const path = `${bin}:${process.env.PATH}`
   const bridge = makeBridge({ providers, environment: { PATH: path, HOME: home, MY_API_KEY: 'secret' } })
+  const toldOf: unknown[] = []
+  bridge.sessionCreatedSubscribers.add(({ sessionId }) => {
+    toldOf.push(bridge.shellStreamList().find((info) => info.sessionId === sessionId)?.effectiveProviderId)
+  })
   const start = (initialCommand: string, providerId: string, replaces?: string) =>
     bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand, providerId, ...(replaces && { replaces }) })
   const codex = start('codex resume --last', 'good')
@@ -268,6 +272,7 @@ test('agents get their switches, their provider and the way to report back', asy
     [null, null],
     ['good', 'good'],
   ])
+  expect(toldOf).toEqual([null, 'good', 'good'])
   bridge.shellStreamUserInput(codex.sessionId, 'echo "key=[$MY_API_KEY]"\r')
   await until(() => expect(outputOf(codex.sessionId)).toContain('key=[]'))
 })

@@ -172,8 +172,9 @@ export class ShellBridge implements Terminals {
       output.end()
       this.#exited(session, exitCodeOf(exitCode, signal))
     })
-    if (!session.hidden) this.#announce(session)
+    // whoever hears of it asks for more at once
     this.#sessions.add(session)
+    if (!session.hidden) this.#announce(session)
     const settings = `permMode=${session.permMode} idleTimeoutMs=${session.idleTimeoutMs}`
     const provider = `provider=${providerId ?? '-'} effective=${effectiveProviderId ?? '-'}`
     log.info(`spawned ${id} kind=${kind} ${settings} ${provider} in ${folder}`)
