@@ -258,11 +258,11 @@ export class ReportPush {
   async #pushAll(): Promise<void> {
     const { recorder, records, terminals, isEnabled } = this.#deps
     const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
+    // first of all, and also where nothing has happened: that is how far they are when a new day begins
+    const days = agents.map(({ sessionId }) => records.ofRunning(sessionId))
     const today = dayKeyOf(Date.now())
     if (today !== this.#day) {
       this.#day = today
-      // first of all, since what they do from now on belongs to the new day
-      const days = agents.map(({ sessionId }) => records.ofRunning(sessionId))
       for (const owned of days.flatMap((shares) => shares.slice(-2, -1))) {
         if (!isWorthReporting(owned.record)) continue
         await this.#deliver({ ...owned, record: { ...owned.record, summary: await this.#summaryOf(owned, '') } })

@@ -61,11 +61,11 @@ export interface RecordedSession {
 }
 
 export interface Activity {
+  /** When it was looked at. */
+  readonly at: number
   readonly activeMs: number
   readonly outputBytes: number
 }
-
-const NONE: Activity = { activeMs: 0, outputBytes: 0 }
 
 /** Each answers a text also without a language model. */
 export interface RoundSummaries {
@@ -104,6 +104,7 @@ export class ReportRecorder {
 
   /** After a restart agents' reports are read again: those of terminals that were never opened here are not kept. */
   openSession(sessionId: string): RecordedSession {
+    const none = { at: this.#clock.now(), activeMs: 0, outputBytes: 0 }
     const session: RecordedSession = {
       rounds: [],
       instructions: [],
@@ -111,8 +112,8 @@ export class ReportRecorder {
       tasks: [],
       openedBy: this.#owners.current(),
       provider: this.#deps.providerInfoOf(sessionId),
-      days: new Map([[dayKeyOf(this.#clock.now()), NONE]]),
-      activity: NONE,
+      days: new Map([[dayKeyOf(none.at), none]]),
+      activity: none,
       owners: new Map(),
     }
     this.#sessions.set(sessionId, session)

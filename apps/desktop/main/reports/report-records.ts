@@ -2,7 +2,7 @@ import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder } from '@kelva
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { TerminalEndSnapshot, TerminalSessionStats, Terminals } from '../terminals/terminals.ts'
 import type { Entries } from './report-fingerprints.ts'
-import type { RecordedSession, ReportRecorder } from './report-recorder.ts'
+import type { Activity, RecordedSession, ReportRecorder } from './report-recorder.ts'
 import { tasksBetween } from './report-tasks.ts'
 
 /** A terminal that was opened and closed again saw no work. */
@@ -70,10 +70,13 @@ export class ReportRecords {
     const { recorder } = this.#deps
     const session = recorder.session(figures.sessionId)
     if (!session) return []
-    const today = dayKeyOf('endedAt' in figures ? figures.endedAt : figures.now)
     const { activeMs, outputBytes } = figures
-    if (!session.days.has(today)) session.days.set(today, session.activity)
-    session.activity = { activeMs, outputBytes }
+    const activity = { at: 'endedAt' in figures ? figures.endedAt : figures.now, activeMs, outputBytes }
+    const today = dayKeyOf(activity.at)
+    const before = session.days.get(today) ?? nearest(startOfDay(today), session.activity, activity)
+    // a pause counts as work until it has become too long for that
+    session.days.set(today, { ...before, activeMs: Math.min(before.activeMs, activeMs) })
+    session.activity = activity
 
     const { rounds } = session
     const ownerOf = (id: string) => recorder.ownerOf(session, id)
@@ -132,6 +135,11 @@ export class ReportRecords {
       .flatMap(({ sessionId }) => recorder.session(sessionId)?.rounds ?? [])
       .filter(({ at }) => at >= midnight).length
   }
+}
+
+/** The computer may have slept at midnight. */
+function nearest(time: number, before: Activity, after: Activity): Activity {
+  return after.at - time < time - before.at ? after : before
 }
 
 export function isWorthReporting({ tasks, activeMs }: ReportRecord): boolean {

@@ -344,6 +344,27 @@ test('a cloud that takes whole records only gets those', async () => {
   expect(pushes(PARTS)).toHaveLength(1)
 })
 
+test.each([
+  ['awake', 1, 0],
+  ['asleep', 9 * 60, 30],
+])('what a terminal had done by midnight is no work of the new day: %s', async (_, minutes, wanted) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 3, 22) })
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  desktop.round('tsh_a', 1, 'Tuesday')
+  await eventually(async () => expect(await answersInCloud()).toHaveLength(1))
+  vi.setSystemTime(new Date(2026, 2, 4, 0, minutes))
+  desktop.works('tsh_a', 30 * MINUTE_MS)
+  desktop.round('tsh_a', 2, 'Wednesday')
+  await eventually(async () => expect(await answersInCloud()).toHaveLength(2))
+  desktop.endTerminal('tsh_a')
+  await eventually(async () => {
+    const [today] = await inCloud()
+    expect(today).toMatchObject({ activeMs: wanted * MINUTE_MS, exitCode: 0 })
+  })
+  vi.useRealTimers()
+})
+
 test('a terminal that is open for days has a record for each, and none of them has what wasn’t to be recorded', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 3, 22) })
   const desktop = start()
