@@ -84,8 +84,10 @@ export class PlanRunTracker {
     const { done, aborted } = this.progress
     const counts = `${done.length}/${total}`
     const rest = aborted > 0 ? `，中止 ${aborted}` : ''
-    const reason = this.#refusal && `：${this.#refusal}`
     const end = { done: done.length, aborted, total, sessionId: this.sessionId }
+    // nobody has stopped what could never begin
+    if (this.#refusal && done.length === 0) return { ...end, summary: this.#refusal }
+    const reason = this.#refusal && `：${this.#refusal}`
     return isStopped
       ? { ...end, summary: `已停止（${counts} 完成${rest}）${reason}`, stopped: true, ...leftOf(this.progress) }
       : { ...end, summary: `完成 ${counts}${rest}` }

@@ -249,7 +249,7 @@ test('an open terminal whose agent has left stops the run at once, and nothing s
   terminal('u1', { isBareShell: true })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(MINUTE)
-  expect(lastRun(id)).toMatch(/^已停止（0\/3 完成，中止 1）：CLI 已经退出/)
+  expect(lastRun(id)).toMatch(/^CLI 已经退出/)
   expect(statuses(queue.taskQueueGet('u1'))).toEqual(['mine:done', 'one:aborted', 'two:queued', 'three:queued'])
 })
 
@@ -361,7 +361,9 @@ test('what an interrupted run had done is left out if the user wants that', asyn
   const { id } = first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(30 * SECOND)
   const { plans, engine, queue, lastRun } = pelora({ file: first.cutOff() })
-  expect(plans.get(id)?.lastRun).toMatchObject({ done: 1, left: [1, 2], sessionId: 't1' })
+  expect(plans.get(id)?.lastRun).toMatchObject({ done: 1, left: [1, 2] })
+  // its terminal is gone, and nobody is sent there
+  expect(plans.get(id)?.lastRun?.sessionId).toBeUndefined()
   engine.scheduledPlanRunNow(id, true)
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(queue.taskQueuePeek('t1')?.items.map(({ title }) => title)).toEqual(['two', 'three'])

@@ -123,6 +123,7 @@ export class ScheduledPlanEngine {
     if (now < this.#lastTickAt) this.#followClock(now)
     this.#lastTickAt = now
     this.#endRunsOfClosedTerminals()
+    this.#forgetClosedTerminals()
     const due = this.#plans.scheduledPlanList().filter((plan) => isDue(plan, now))
     if (due.length === 0) return
     for (const plan of due) {
@@ -175,16 +176,16 @@ export class ScheduledPlanEngine {
 
   /** Answers whether the plan's time has passed while Pelora was away. One just missed is left to the first tick. */
   #settleAbsence(plan: ScheduledPlan, now: number): boolean {
-    const { id, name, tasks, nextFireAt = now, activeRun, activeRunSessionId: sessionId } = plan
+    const { id, name, tasks, nextFireAt = now, activeRun, activeRunSessionId } = plan
     const total = tasks.length
     const wasFiring = this.#plans.isFiring(id)
     let settled = plan
-    if (wasFiring || plan.activeRunSessionId) {
+    if (wasFiring || activeRunSessionId) {
       const done = activeRun?.done.length ?? 0
       const planned = activeRun?.tasks.length || total
       const summary = `中断（应用重启），完成 ${done}/${planned}`
       const counts = { done, aborted: activeRun?.aborted ?? 0, total: planned, ...(activeRun && leftOf(activeRun)) }
-      const lastRun = { at: now, summary, ...counts, stopped: true, sessionId }
+      const lastRun = { at: now, summary, ...counts, stopped: true }
       settled = { ...settled, activeRunSessionId: undefined, activeRun: undefined, lastRun }
     }
     const lateMs = now - nextFireAt
@@ -274,7 +275,12 @@ export class ScheduledPlanEngine {
   #idleTerminalOf({ lastRun, cli, cwd = '' }: ScheduledPlan): string | undefined {
     const { terminals, queue, screens } = this.#deps
     const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
-    if (!left || normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) || (cwd && !sameFolder(left.cwd, cwd)))
+    if (
+      !left ||
+      !hasFolder(left) ||
+      normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) ||
+      (cwd && !sameFolder(left.cwd, cwd))
+    )
       return undefined
     const { sessionId } = left
     const isFree =
@@ -306,8 +312,11 @@ export class ScheduledPlanEngine {
     return this.#deps.terminals
       .shellStreamList()
       .find(
-        ({ kind, presetId, meta }) =>
-          kind === 'cli' && presetId === preset.id && normPresetCmd(meta?.cmd) === normPresetCmd(command),
+        (terminal) =>
+          terminal.kind === 'cli' &&
+          terminal.presetId === preset.id &&
+          normPresetCmd(terminal.meta?.cmd) === normPresetCmd(command) &&
+          hasFolder(terminal),
       )?.sessionId
   }
 
@@ -393,10 +402,22 @@ export class ScheduledPlanEngine {
     }
   }
 
+  /** Whoever comes back is led only to what is still there. */
+  #forgetClosedTerminals(): void {
+    for (const plan of this.#plans.scheduledPlanList()) {
+      const { lastRun } = plan
+      if (!lastRun?.sessionId || this.#openOne(lastRun.sessionId)) continue
+      this.#plans.put({ ...plan, lastRun: { ...lastRun, sessionId: undefined } })
+    }
+  }
+
+  #openOne(sessionId: string | undefined): string | undefined {
+    return sessionId && this.#deps.queue.taskQueueSessionAlive(sessionId) ? sessionId : undefined
+  }
+
   #endRun(planId: string, end: PlanRunEnd): void {
     this.#runs.delete(planId)
-    const title = end.stopped ? '定时任务已停止' : '定时任务完成'
-    this.#record(planId, end, title)
+    this.#record(planId, end, titleOf(end))
   }
 
   #showProgress(planId: string, { sessionId, progress }: PlanRunTracker): void {
@@ -410,7 +431,8 @@ export class ScheduledPlanEngine {
   /** On its way into the terminal. */
   #showState(planId: string, state: PlanProgress['state'], sessionId?: string): void {
     const plan = this.#plans.get(planId)
-    if (!plan || !this.#plans.isFiring(planId) || plan.activeRun?.state === state) return
+    if (!plan || !this.#plans.isFiring(planId)) return
+    if (plan.activeRun?.state === state && plan.activeRunSessionId === sessionId) return
     this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun: { state, tasks: [], done: [], aborted: 0 } })
     if (sessionId) this.#tellOfQuestion(planId, sessionId)
   }
@@ -446,7 +468,9 @@ export class ScheduledPlanEngine {
   #fail(planId: string, summary: string): void {
     this.#runs.delete(planId)
     const plan = this.#plans.get(planId)
-    if (plan) this.#record(planId, nothingDone(plan, summary), '定时任务失败')
+    if (!plan) return
+    const sessionId = this.#openOne(plan.activeRunSessionId)
+    this.#record(planId, { ...nothingDone(plan, summary), sessionId }, '定时任务失败')
   }
 
   #record(planId: string, end: Omit<PlanRun, 'at'>, title: string): void {
@@ -470,4 +494,15 @@ export class ScheduledPlanEngine {
 
 function nothingDone({ tasks }: ScheduledPlan, summary: string): PlanRunEnd {
   return { summary, done: 0, aborted: 0, total: tasks.length }
+}
+
+function titleOf({ stopped, done, total }: PlanRunEnd): string {
+  if (stopped) return '定时任务已停止'
+  if (done >= total) return '定时任务完成'
+  return done > 0 ? '定时任务部分完成' : '定时任务失败'
+}
+
+/** An agent stays open where its folder was moved or deleted, and would work in a place that nobody sees. */
+function hasFolder({ cwd }: { readonly cwd: string }): boolean {
+  return !cwd || existsSync(cwd)
 }

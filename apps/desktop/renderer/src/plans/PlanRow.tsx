@@ -84,7 +84,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
             {isOver || status === 'off' || next === undefined ? null : (
               <span title={`下次 ${formatShortDateTime(next)}`}>下次 {nextText}</span>
             )}
-            {isBad || (status === 'wait' && next !== undefined) ? null : <LastRun plan={plan} isOver={isOver} />}
+            {isBad || (next !== undefined && !lastRun) ? null : <LastRun plan={plan} isOver={isOver} />}
           </>
         )
       }
@@ -141,7 +141,9 @@ function LastRun({ plan: { lastRun }, isOver }: { readonly plan: ScheduledPlan; 
   const { at, summary } = lastRun
   return (
     <>
-      <span title={summary}>上次 {formatShortDateTime(at)}</span>
+      <span title={summary}>
+        {isOver || troubleOf(lastRun) ? '上次' : '上次完成'} {formatShortDateTime(at)}
+      </span>
       {isOver ? <span className="cut">{summary}</span> : null}
     </>
   )

@@ -4,7 +4,15 @@ import { Button, IconButton } from '../widgets/Button.tsx'
 import { Empty } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { type PlanAction, PlanRow } from './PlanRow.tsx'
-import { filterChips, groupPlans, planEntries, type ScheduleFilter, searchPlans, searchReminders } from './plan-list.ts'
+import {
+  filterChips,
+  groupPlans,
+  hasRecentHistory,
+  planEntries,
+  type ScheduleFilter,
+  searchPlans,
+  searchReminders,
+} from './plan-list.ts'
 import { formatNextFire, momentOf } from './plan-status.ts'
 import { ReminderRow } from './ReminderRow.tsx'
 import { useNow } from './use-schedule.ts'
@@ -24,12 +32,14 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
   const [typed, setTyped] = useState('')
   // A long list follows what is typed, and never holds it up.
   const search = useDeferredValue(typed)
-  const [isHistoryOpen, setIsHistoryOpen] = useState(false)
+  /** Not said yet: it is open while there is something new in it. */
+  const [isHistoryWanted, setIsHistoryWanted] = useState<boolean>()
   const now = useNow(active, plans)
 
   const entries = planEntries(plans)
   const total = plans.length + reminders.length
   const groups = groupPlans(searchPlans(entries, filter, search), filter, now)
+  const isHistoryOpen = isHistoryWanted ?? hasRecentHistory(groups, now)
   const shownReminders = searchReminders(reminders, filter, search)
 
   return (
@@ -72,7 +82,7 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
                   type="button"
                   className="fold--form"
                   aria-expanded={isHistoryOpen}
-                  onClick={() => setIsHistoryOpen(!isHistoryOpen)}
+                  onClick={() => setIsHistoryWanted(!isHistoryOpen)}
                 >
                   {label}
                   <span className="count">{members.length}</span>

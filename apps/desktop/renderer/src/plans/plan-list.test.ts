@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { copyOfPlan, filterChips, groupPlans, planEntries, searchPlans } from './plan-list.ts'
+import { copyOfPlan, filterChips, groupPlans, hasRecentHistory, planEntries, searchPlans } from './plan-list.ts'
 import { at, makePlan, run } from './plans.test-support.ts'
 
 const NOW = at('2026-03-05T10:00')
@@ -40,6 +40,15 @@ test('filters that would show nothing are not offered, but for the usual ones', 
   const reminder = { id: 'r', cron: '0 9 * * *', prompt: '喝水' }
   const chips = filterChips(planEntries([]), [reminder, { ...reminder, enabled: false }])
   expect(chips.map(({ key, count }) => `${key} ${count}`)).toEqual(['all 2', 'wait 1', 'off 1'])
+})
+
+test('what ran for one time only while nobody looked is found the next morning', () => {
+  const failed = makePlan({ id: 'failed', ...fired, lastRun: { ...run, done: 0 } })
+  const night = planEntries([failed, makePlan({ id: 'good', ...fired, lastRun: run })])
+  expect(searchPlans(night, 'warn', '').map(({ plan }) => plan.id)).toEqual(['failed'])
+  expect(searchPlans(night, 'done', '').map(({ plan }) => plan.id)).toEqual(['good'])
+  expect(hasRecentHistory(groupPlans(night, 'all', NOW), NOW)).toBe(true)
+  expect(hasRecentHistory(groupPlans(night, 'all', NOW), NOW + 24 * 3_600_000)).toBe(false)
 })
 
 test('the copy of a plan that is over is for tomorrow, and bound to no saved terminal', () => {

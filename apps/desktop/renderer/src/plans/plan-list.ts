@@ -1,4 +1,11 @@
-import { type CloudReminder, dayKeyOf, type NewPlanInput, type PlanTrigger, type ScheduledPlan } from '@kelvaron/shared'
+import {
+  type CloudReminder,
+  DAY_MS,
+  dayKeyOf,
+  type NewPlanInput,
+  type PlanTrigger,
+  type ScheduledPlan,
+} from '@kelvaron/shared'
 
 import {
   type DayBucket,
@@ -10,6 +17,7 @@ import {
   type PlanStatusKey,
   planStatusOf,
   reminderStatusOf,
+  troubleOf,
 } from './plan-status.ts'
 
 export type ScheduleFilter = 'all' | PlanStatusKey
@@ -44,22 +52,27 @@ export function planEntries(plans: readonly ScheduledPlan[]): readonly PlanEntry
   return plans.map((plan) => ({ plan, status: planStatusOf(plan), next: plan.nextFireAt }))
 }
 
+/** What went wrong is found in one place, also where it was for one time only. */
+function filterOf({ plan: { lastRun }, status: { key } }: PlanEntry): ScheduleFilter {
+  return key === 'done' && lastRun && troubleOf(lastRun) ? 'warn' : key
+}
+
 /** The filters that lead somewhere, with how much each would show. */
 export function filterChips(entries: readonly PlanEntry[], reminders: readonly CloudReminder[]) {
-  const statuses = [...entries.map(({ status }) => status), ...reminders.map(reminderStatusOf)]
+  const shownBy = [...entries.map(filterOf), ...reminders.map((reminder) => reminderStatusOf(reminder).key)]
   return SCHEDULE_FILTERS.map(({ key, label }) => ({
     key,
     label,
-    count: key === 'all' ? statuses.length : statuses.filter((status) => status.key === key).length,
+    count: key === 'all' ? shownBy.length : shownBy.filter((filter) => filter === key).length,
   })).filter(({ key, count }) => count > 0 || ALWAYS_OFFERED.includes(key))
 }
 
 export function searchPlans(entries: readonly PlanEntry[], filter: ScheduleFilter, search: string) {
   const wanted = search.trim().toLowerCase()
-  return entries.filter(({ plan, status }) => {
-    if (filter !== 'all' && status.key !== filter) return false
+  return entries.filter((entry) => {
+    if (filter !== 'all' && filterOf(entry) !== filter) return false
     if (!wanted) return true
-    const { name, cwd, cli, tasks } = plan
+    const { name, cwd, cli, tasks } = entry.plan
     const texts = [name, cwd, cli?.cmd, cli?.label, ...tasks.flatMap(({ title, detail }) => [title, detail])]
     return texts.join('\n').toLowerCase().includes(wanted)
   })
@@ -72,6 +85,12 @@ export function searchReminders(reminders: readonly CloudReminder[], filter: Sch
       (filter === 'all' || reminderStatusOf(reminder).key === filter) &&
       `${reminder.prompt} ${reminder.cron}`.toLowerCase().includes(wanted),
   )
+}
+
+/** Whoever comes back in the morning looks for what ran while he was away. */
+export function hasRecentHistory(groups: readonly PlanGroup[], now: number): boolean {
+  const history = groups.find(({ isHistory }) => isHistory)?.entries ?? []
+  return history.some(({ plan: { lastRun } }) => lastRun !== undefined && lastRun.at > now - DAY_MS)
 }
 
 const DAY_GROUPS: readonly (readonly [DayBucket, string])[] = [
