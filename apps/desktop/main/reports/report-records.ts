@@ -115,7 +115,7 @@ export class ReportRecords {
       label,
       group,
       ...session.provider,
-      startedAt: place === 0 ? createdAt : startOfDay(day),
+      startedAt: place === 0 ? createdAt : beginOfWork(startOfDay(day), own),
       ...(nextDay ? { endedAt: startOfDay(nextDay) - 1, exitCode: NO_EXIT_CODE } : { endedAt, exitCode }),
       activeMs: after.activeMs - before.activeMs,
       outputBytes: after.outputBytes - before.outputBytes,
@@ -135,6 +135,15 @@ export class ReportRecords {
       .flatMap(({ sessionId }) => recorder.session(sessionId)?.rounds ?? [])
       .filter(({ at }) => at >= midnight).length
   }
+}
+
+/** Statistics show the work of a day at the hour at which it began, and hardly anybody begins at midnight. */
+function beginOfWork(midnight: number, { rounds, tasks }: Entries): number {
+  const times = [
+    ...rounds.map(({ at }) => at),
+    ...tasks.map(({ startedAt, finishedAt }) => startedAt || finishedAt || 0),
+  ]
+  return times.length > 0 ? Math.max(midnight, Math.min(...times)) : midnight
 }
 
 /** The computer may have slept at midnight. */
