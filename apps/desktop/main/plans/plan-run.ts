@@ -13,6 +13,7 @@ export class PlanRunTracker {
   /** Why the agent never got a task, as where it isn't installed. */
   #refusal = ''
   #isQueued = false
+  #waitsForUser = false
   #hasSeenRunning = false
 
   /** `earlier`: what stood in the queue before the run's tasks. */
@@ -40,7 +41,7 @@ export class PlanRunTracker {
   get progress(): PlanProgress {
     const statuses = [...this.#seen.values()]
     return {
-      state: statuses.includes('needs_review') ? 'asking' : 'working',
+      state: this.#waitsForUser || statuses.includes('needs_review') ? 'asking' : 'working',
       tasks: this.#places,
       done: this.#places.filter((_, place) => statuses[place] === 'done'),
       aborted: statuses.filter((status) => status === 'aborted').length,
@@ -72,6 +73,7 @@ export class PlanRunTracker {
   }
 
   #note(state: TaskQueueState): readonly TaskItem[] {
+    this.#waitsForUser = waitsForUser(state)
     const own = state.items.filter(({ id }) => (this.#isQueued ? this.#seen.has(id) : !this.#earlier.has(id)))
     for (const { id, status, startedAt, result } of own) {
       this.#seen.set(id, status)
@@ -98,6 +100,12 @@ export class PlanRunTracker {
 export function leftOf({ tasks, done }: PlanProgress): { readonly left?: readonly number[] } {
   const left = tasks.filter((place) => !done.includes(place))
   return done.length > 0 && left.length > 0 ? { left } : {}
+}
+
+/** A question, but also a text in the agent's box that nobody has sent: until he comes nothing goes on. */
+function waitsForUser({ status, blockedReason, waitsFor }: TaskQueueState): boolean {
+  const isAtWork = blockedReason === 'cli_busy' || waitsFor === 'work' || waitsFor === 'start'
+  return status === 'running' && blockedReason !== undefined && !isAtWork
 }
 
 function isFinal(status: TaskStatus): boolean {

@@ -356,6 +356,18 @@ test('an agent that asks whether it may trust the folder is waited for, and the 
   expect(lastRun(id)).toBe('完成 3/3')
 })
 
+test('a plan that can’t begin before its user has dealt with the terminal says so', async () => {
+  const { plans, terminal, notices, lastRun } = pelora()
+  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' }, isMenuOpen: true })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(plans.get(id)?.activeRun).toMatchObject({ state: 'asking', done: [] })
+  expect(notices.at(-1)).toMatchObject({ title: '定时任务在等你回答：nine', sessionId: 'u1' })
+  terminal('u1', { isMenuOpen: false })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
+})
+
 test('what an interrupted run had done is left out if the user wants that', async () => {
   const first = pelora()
   const { id } = first.plans.scheduledPlanCreate(nine)

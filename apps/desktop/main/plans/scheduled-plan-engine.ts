@@ -447,7 +447,7 @@ export class ScheduledPlanEngine {
       const counts = { done: done.length, aborted, total: tasks.length || plan.tasks.length }
       const lastRun = { at: this.#clock.now(), summary: WAITS_FOR_ANSWER, ...counts, sessionId }
       this.#plans.putChanged({ ...plan, lastRun })
-      this.#tell(`定时任务${WAITS_FOR_ANSWER}：${plan.name}`, '到它的终端里回答，之后会自动继续', {
+      this.#tell(`定时任务${WAITS_FOR_ANSWER}：${plan.name}`, '到它的终端里处理，之后会自动继续', {
         sessionId,
         kind: 'asking',
       })

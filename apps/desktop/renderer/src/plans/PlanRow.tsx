@@ -27,6 +27,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
   const isOver = status === 'done' || status === 'expired'
   const isResting = status === 'off' || status === 'expired'
   const isBad = status === 'warn' || (status === 'done' && lastRun !== undefined && troubleOf(lastRun) !== undefined)
+  const hasWhy = lastRun !== undefined && (isBad || status === 'expired')
   // A plan for one time that has begun has nothing left to switch off.
   const canSwitch = !isOver && (trigger.kind !== 'once' || plan.nextFireAt !== undefined)
   const canCopy = kind === 'cli_run'
@@ -66,7 +67,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
         </>
       }
       why={
-        isBad && lastRun ? (
+        hasWhy ? (
           <>
             <span>{formatShortDateTime(lastRun.at)}</span>
             <span className="cut" title={lastRun.summary}>
@@ -84,7 +85,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
             {isOver || status === 'off' || next === undefined ? null : (
               <span title={`下次 ${formatShortDateTime(next)}`}>下次 {nextText}</span>
             )}
-            {isBad || (next !== undefined && !lastRun) ? null : <LastRun plan={plan} isOver={isOver} />}
+            {hasWhy || (next !== undefined && !lastRun) ? null : <LastRun plan={plan} isOver={isOver} />}
           </>
         )
       }
