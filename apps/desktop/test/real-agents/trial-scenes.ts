@@ -51,6 +51,8 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await wait(A_WHILE_MS)
     match(await terminal.screen(), question, 'nobody has answered the question of trust')
     deepEqual(await terminal.tasks(), ['整理笔记: queued'])
+    equal((await terminal.queue()).waitsFor, 'answer')
+    deepEqual(stage.writtenKeys(), [], 'Pelora has pressed no key')
     await terminal.press(...yes)
     await terminal.reach('整理笔记: done')
     arrivedOnce(stage, '整理笔记')
@@ -122,7 +124,56 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
       90_000,
     )
     arrivedOnce(stage, '写说明', '下一个')
+    equal(stage.writtenKeys().length, 4, 'a paste and an Enter for each task, and no other key')
     deepEqual(await stage.app.notifications().then((all) => all.filter(({ title }) => title.includes('权限'))), [])
+  },
+
+  /** What the user opens in the middle of a task holds back the next one only. */
+  async panel(stage) {
+    const terminal = await stage.open()
+    await terminal.add('长任务 [slow 10]', '下一个')
+    await waitFor(() => stage.model.arrivals('长任务') > 0, 'the task at the model')
+    await wait(3000)
+    const isOpen = (await terminal.command('/model')).ok
+    if (isOpen) {
+      await terminal.reach('长任务 [slow 10]: done', '下一个: queued')
+      await waitFor(async () => (await terminal.queue()).waitsFor === 'panel', 'what the queue waits for')
+      await terminal.press(ESCAPE)
+    }
+    await terminal.reach('长任务 [slow 10]: done', '下一个: done')
+    arrivedOnce(stage, '长任务', '下一个')
+  },
+
+  async letters(stage) {
+    const terminal = await stage.open()
+    await terminal.add('整理笔记')
+    await terminal.reach('整理笔记: executing')
+    await terminal.press('h', 'e')
+    await wait(A_WHILE_MS)
+    equal(stage.model.arrivals('整理笔记'), 0, 'the task waits for the user who writes behind it')
+    equal((await terminal.queue()).waitsFor, 'letters')
+    await terminal.press('\x7f', '\x7f')
+    await terminal.reach('整理笔记: done')
+    arrivedOnce(stage, '整理笔记')
+  },
+
+  async rest(stage) {
+    const terminal = await stage.open()
+    await terminal.add('问一句 [no-marker]', '下一个')
+    await terminal.reach('问一句 [no-marker]: aborted', '下一个: queued')
+    const { status, items } = await terminal.queue()
+    equal(status, 'stopped')
+    match(items[0]?.resultDetail ?? '', /^This is a scripted answer/)
+  },
+
+  async leaving(stage) {
+    const terminal = await stage.open()
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    await wait(2000)
+    await terminal.press('\x03', '\x03')
+    await terminal.add('整理笔记')
+    await terminal.reach('整理笔记: aborted')
+    deepEqual(stage.writtenKeys(), [], 'nothing is written into the shell')
   },
 
   async tool(stage) {

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
-import type { ProviderSwitchAnswer, TaskQueueState } from '@kelvaron/shared'
+import type { Outcome, ProviderSwitchAnswer, TaskQueueState } from '@kelvaron/shared'
 import xterm from '@xterm/headless'
 import type { AppWindow } from '../support/app-window.ts'
 import { launchApp, type RunningApp } from '../support/launch-app.ts'
@@ -61,8 +61,14 @@ export class TrialStage {
       dataFolder: join(this.#folder, 'data'),
       cloud: this.#cloud,
       path: [join(this.home, '.programs')],
-      env: { SHELL: '/bin/bash' },
+      env: { SHELL: '/bin/bash', CLIPERM_DEBUG: '1' },
     })
+  }
+
+  /** Why Pelora itself has pressed keys since it was started, oldest first. */
+  writtenKeys(): string[] {
+    const reasons = [...this.app.output().matchAll(/^\[Keys\] \S+ ".*": (.*)$/gm)].map(([, reason = '']) => reason)
+    return reasons.filter((reason) => !['start command', 'the terminal’s answer'].includes(reason))
   }
 
   /** A terminal with the agent, as the user opens it. */
@@ -166,6 +172,11 @@ export class TrialTerminal {
       () => `„${wanted.join(', ')}“; it is „${tasks.join(', ')}“`,
       PATIENCE_MS,
     )
+  }
+
+  /** A line for the agent itself, as the user sends it from the compose box. */
+  command(line: string): Promise<Outcome> {
+    return this.#main.evaluate((id, line) => window.kelvaron.taskRunCommand(id, line), this.#sessionId, line)
   }
 
   /** The user's own keys. */
