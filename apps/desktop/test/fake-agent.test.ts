@@ -8,6 +8,7 @@ import { expect, test } from 'vitest'
 import { REAL_AGENTS } from './real-agents/agents.ts'
 import { recordedScenes } from './real-agents/recorded-scenes.ts'
 import { Recorder } from './real-agents/recorder.ts'
+import { screenLines } from './real-agents/screen-lines.ts'
 import { FAKE_AGENTS } from './support/launch-app.ts'
 
 const SIZE = [120, 30] as const
@@ -38,10 +39,7 @@ async function recordedLines(kind: CliKind): Promise<string[]> {
     for (const [, type, data] of events) {
       if (type !== 'o') continue
       await new Promise<void>((resolve) => terminal.write(data, resolve))
-      const { active } = terminal.buffer
-      for (let row = active.baseY; row < active.length; row++) {
-        lines.add(plain(active.getLine(row)!.translateToString(true)))
-      }
+      for (const line of screenLines(terminal)) lines.add(plain(line))
     }
   }
   return [...lines]

@@ -6,6 +6,7 @@ import xterm from '@xterm/headless'
 import { STATE_REPORT_ANSWER } from '../../main/sensing/cli-screen-report.ts'
 import { waitFor } from '../support/wait-for.ts'
 import type { Step } from './recorded-scenes.ts'
+import { screenLines } from './screen-lines.ts'
 
 /** Agents take an Enter within some 30 ms of the last letter for part of a paste. */
 const LETTER_MS = 25
@@ -113,9 +114,7 @@ export class Recorder {
 
   /** What stands on the screen, for whoever looks for a fault. */
   screen(): string {
-    const { active } = this.#screen.buffer
-    const lines = Array.from({ length: this.#screen.rows }, (_, row) => active.getLine(active.baseY + row))
-    return lines.map((line) => line?.translateToString(true) ?? '').join('\n')
+    return screenLines(this.#screen).join('\n')
   }
 
   close(): void {

@@ -10,6 +10,7 @@ import { waitFor } from '../support/wait-for.ts'
 import { endProgramsOf, furnishHome, makeProject } from './home.ts'
 import { ModelServer } from './model-server.ts'
 import type { AgentProgram } from './programs.ts'
+import { screenLines } from './screen-lines.ts'
 
 /** An agent on a busy machine, with whatever it does after its answer. */
 const PATIENCE_MS = 90_000
@@ -213,9 +214,7 @@ export class TrialTerminal {
     const tape = await this.#main.evaluate((id) => window.kelvaron.shellReplayTape(id), this.#sessionId)
     const terminal = new xterm.Terminal({ ...(await this.size()), allowProposedApi: true })
     await new Promise<void>((resolve) => terminal.write(tape ?? '', resolve))
-    const { active } = terminal.buffer
-    const lines = Array.from({ length: terminal.rows }, (_, row) => active.getLine(active.baseY + row))
-    return lines.map((line) => line?.translateToString(true) ?? '').join('\n')
+    return screenLines(terminal).join('\n')
   }
 
   async close(): Promise<void> {
