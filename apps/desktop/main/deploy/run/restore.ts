@@ -17,6 +17,12 @@ export function backupRestoreOf(command: string): string | undefined {
   return `${copy}${target} ${source}`
 }
 
+/** Where a plain move leads, if that may be a folder or a new name. */
+export function moveTarget(command: string): string | undefined {
+  const [, copy = '', source = '', target = ''] = COPY.exec(command.trim()) ?? []
+  return copy.startsWith('mv') && !/\/\*$/.test(source) && !target.endsWith('/') ? target : undefined
+}
+
 /**
  * Puts back what a move has brought away, should nobody hear how it ends. What still lies in the old place is whole,
  * whatever has come of it in the backup, so `-n` stands for: only what is missing.

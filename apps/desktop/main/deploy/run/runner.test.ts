@@ -266,6 +266,18 @@ test('a backup that has nothing to save is told of, and one that fails is asked 
   expect(lines('verify').filter((line) => line.startsWith('⚠'))).toEqual(warnings.map((text) => `⚠ ${text}`))
 })
 
+test('a file that was moved into a folder comes back, and not that folder in its place', async () => {
+  write({ 'home/live/app.jar': 'old', 'home/bak/other': 'x', 'project/index.html': 'new' })
+  const steps = [
+    card('a', 'backup', ['mv live/app.jar bak']),
+    card('b', 'upload', [], { uploadPath: join(root, 'home/live') }),
+  ]
+  const target = { source: 'local', localArtifactDir: join(root, 'project'), steps }
+  const { backup } = await runner().deployExecute(order(target))
+  await runner().deployRollback(order({}), { id: 'v', restores: backup!.restores })
+  expect(readFileSync(join(root, 'home/live/app.jar'), 'utf8')).toBe('old')
+})
+
 test('what a failed move has brought away comes back, and what has stayed is left alone', async () => {
   write({ 'home/live/a': 'a', 'home/live/b': 'b', 'home/bak/b/full': 'x' })
   const steps = [card('a', 'backup', ['mv live/* bak/'])]
@@ -304,6 +316,13 @@ test.each([
     [card('a', 'backup', ['mv none/* bak/'])],
     undefined,
     ['要覆盖的文件没有备份'],
+  ],
+  [
+    'files that an archive holds',
+    { 'www/index.html': 'old' },
+    [card('a', 'backup', ['tar cf www.tar ../www'])],
+    undefined,
+    [],
   ],
 ])('an upload over %s says so, or asks first', async (_, there, steps, warnings, asked) => {
   write({ 'project/index.html': 'new', ...there })

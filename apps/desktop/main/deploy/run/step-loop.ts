@@ -15,7 +15,14 @@ import {
   stampFromNotes,
   stepWaitMs,
 } from './commands.ts'
-import { backupRestoreOf, COPY_ERROR_RE, completeBackup, hasOnlySparedItself, restoreOfHalfMove } from './restore.ts'
+import {
+  backupRestoreOf,
+  COPY_ERROR_RE,
+  completeBackup,
+  hasOnlySparedItself,
+  moveTarget,
+  restoreOfHalfMove,
+} from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { renewLastWhole } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'
@@ -59,7 +66,7 @@ export class StepLoop {
   healthOutput = ''
   /** What a publish uploads, once it is known. */
   artifact: ArtifactLocation | undefined
-  /** A backup has failed, and the user has gone on without it. */
+  /** Something was copied, if only into an archive, or the user goes on without that. */
   mayOverwrite = false
   /** By the commands that have saved something. */
   readonly #restores = new Map<string, string>()
@@ -130,7 +137,8 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const own = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    const hardened = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    const own = await this.#intoFolder(step, hardened)
     let command = own
     let mayRepair = true
     let mayHaveRun = false
@@ -149,6 +157,7 @@ export class StepLoop {
         return false
       }
       if (attempt.state === 'passed') {
+        this.mayOverwrite ||= step.kind === 'backup' && !/^(?:mkdir|cd)\s/.test(command)
         if (step.kind === 'backup') await this.#finishBackup(step, command, folder)
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
         else if (command !== own) {
@@ -175,8 +184,16 @@ export class StepLoop {
       }
       mayHaveRun ||= attempt.isRunning
       if (attempt.isRunning) await this.#session.interrupt()
-      command = answer.input?.trim() || command
+      command = await this.#intoFolder(step, answer.input?.trim() || command)
     }
+  }
+
+  /** `mv app.jar bak` puts the file into `bak` where that is a folder. With a slash behind it, the way back leads there. */
+  async #intoFolder(step: DeployStep, command: string): Promise<string> {
+    const target = step.kind === 'backup' && moveTarget(command)
+    if (!target) return command
+    const { output } = await this.#session.sshExec(`test -d ${target} && echo folder`)
+    return output.trim() === 'folder' ? `${command}/` : command
   }
 
   async #startService(step: DeployStep, command: string): Promise<Attempt> {
