@@ -67,6 +67,20 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
   },
 )
 
+test.concurrent.for([1, 2, 3, 4])(
+  'a restart that is cut at place %i starts the service with all that was prepared for it',
+  async (place, context) => {
+    const { stage, home, cut, read, restart } = await scene(kinds[place]!, context)
+    stage.answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
+    const before = snapshot(home)
+    cut.countdown = place
+    const cmdsText = 'export MODE=production\n. venv/bin/activate\n./start.sh'
+    expect(await restart({ steps: [card('restart', { dir: '~/service', cmdsText })] })).toMatchObject({ ok: true })
+    expect(read('service/started')).toBe(`${stage.host.user} production worker of the environment\n`)
+    expect(lostSince(before, home)).toEqual([])
+  },
+)
+
 test.concurrent.for(['abort', 'skip'] as const)(
   'files of another user that a backup has to leave stay where they are: %s',
   async (action, context) => {
