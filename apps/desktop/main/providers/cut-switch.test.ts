@@ -47,9 +47,14 @@ type Cli = keyof typeof OWN
 let home: TestHome
 let providers: Providers
 beforeEach(async () => {
+  // an application that has crashed doesn't try again to save
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   ;({ home, providers } = await openTestHome())
 })
-afterEach(() => home.remove())
+afterEach(() => {
+  home.remove()
+  vi.useRealTimers()
+})
 
 describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
