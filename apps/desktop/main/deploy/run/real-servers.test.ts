@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployProgressEvent } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
@@ -66,6 +66,15 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
     expect([...lostSince(before, home), ...lostSince(later, home)]).toEqual([])
   },
 )
+
+test.concurrent('a publish over a slow line takes its time and asks nothing', async (context) => {
+  const { stage, home, target, publish } = await scene('bash', context)
+  write(target.localArtifactDir, { 'dist/photo.raw': 'x'.repeat(200_000) })
+  stage.host.line.bytesPerSecond = 20_000
+  expect(await publish(target)).toMatchObject({ ok: true })
+  expect(statSync(join(home, 'site/photo.raw')).size).toBe(200_000)
+  expect(stage.questions()).toEqual([])
+})
 
 test.concurrent.for([1, 2, 3, 4])(
   'a restart that is cut at place %i starts the service with all that was prepared for it',

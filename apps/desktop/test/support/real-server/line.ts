@@ -2,12 +2,10 @@ import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 
-/** The way to a server on this computer. It can be slow, silent or cut, also while it is in use. */
+/** The way to a server on this computer. It can be slow or cut, also while it is in use. */
 export class Line {
   /** In each direction, for all connections together. */
   bytesPerSecond = Number.POSITIVE_INFINITY
-  /** Nothing comes through, and nobody is told. */
-  isFrozen = false
   readonly #busyUntil = { up: 0, down: 0 }
   readonly #clients = new Set<Socket>()
   readonly #listener = createServer({ allowHalfOpen: true }, (client) => this.#connected(client))
@@ -38,7 +36,6 @@ export class Line {
   }
 
   close(): void {
-    this.isFrozen = false
     this.#listener.close()
     this.cut()
   }
@@ -74,7 +71,6 @@ export class Line {
   }
 
   async #passes(bytes: number, way: 'up' | 'down'): Promise<void> {
-    while (this.isFrozen) await pause(20)
     if (this.bytesPerSecond === Number.POSITIVE_INFINITY) return
     const now = performance.now()
     this.#busyUntil[way] = Math.max(now, this.#busyUntil[way]) + (bytes / this.bytesPerSecond) * 1000
