@@ -1,6 +1,5 @@
 import { AGENT_OF } from './agents.ts'
-import type { PromptRule, ScreenRules } from './screen.ts'
-import { RULE, words } from './screen.ts'
+import { type PromptRule, RULE, type ScreenRules, words } from './screen.ts'
 
 const YES_OR_NO: PromptRule = {
   cli: 'generic',

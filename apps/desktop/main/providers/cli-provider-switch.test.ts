@@ -275,6 +275,17 @@ test.each<[Cli, string, string, string]>([
   expect(providers.store.readWriteState(cli)).toBeNull()
 })
 
+test.each<[Cli, string, string]>([
+  ['claude', 'CLAUDE_CONFIG_DIR', 'moved/settings.json'],
+  ['codex', 'CODEX_HOME', 'moved/config.toml'],
+  ['gemini', 'GEMINI_CLI_HOME', 'moved/.gemini/.env'],
+  ['kimi', 'KIMI_CODE_HOME', 'moved/config.toml'],
+])('%s is switched in the folder that %s names', (cli, variable, file) => {
+  home.environment[variable] = home.path('moved')
+  apply(addProvider(providers, cli, { model: 'm' }))
+  expect(home.read(file)).toContain('sk-deep')
+})
+
 test('what can’t be applied at all', () => {
   expect(apply('p-gone').detail).toMatch(/^供应商不存在/)
   expect(apply(addProvider(providers, 'codex', { apiKeyPlain: '' })).detail).toMatch(/^该供应商未配置 API Key/)

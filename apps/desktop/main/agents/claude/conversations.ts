@@ -1,15 +1,16 @@
 import { join } from 'node:path'
 import type { Places } from '../config/switch.ts'
 import { bySwitches, type Conversations, holdsFile, realFolder } from '../conversations.ts'
+import { folder } from './provider-switch.ts'
 import { readTranscript } from './transcript-span.ts'
 
 const LONGEST_NAME = 200
 
-function folder(cwd: string, { home }: Places): string {
+function projectFolder(cwd: string, places: Places): string {
   const path = realFolder(cwd)
   const name = path.replace(/[^A-Za-z0-9]/g, '-')
   const shown = name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}-${checksum(path)}` : name
-  return join(home, '.claude', 'projects', shown)
+  return join(folder(places), 'projects', shown)
 }
 
 /** Tells long names apart whose beginnings are the same. */
@@ -21,6 +22,6 @@ function checksum(path: string): string {
 
 export const conversations: Conversations = {
   ...bySwitches,
-  has: (cwd, places) => holdsFile(folder(cwd, places), /\.jsonl$/),
-  transcripts: { folder, read: readTranscript },
+  has: (cwd, places) => holdsFile(projectFolder(cwd, places), /\.jsonl$/),
+  transcripts: { folder: projectFolder, read: readTranscript },
 }

@@ -34,8 +34,8 @@ const MANAGED_KEYS = new Set([
 ])
 const CREDENTIALS = new Set(['ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_CUSTOM_HEADERS', API_KEY_HELPER])
 const FILE = 'settings.json'
-/** Claude Code has no variable that moves it. */
-export const settingsFile = ({ home }: Places) => join(home, '.claude', FILE)
+export const folder = ({ home, environment }: Places) => environment.CLAUDE_CONFIG_DIR || join(home, '.claude')
+export const settingsFile = (places: Places) => join(folder(places), FILE)
 
 interface ClaudeSettings extends OpenSettings {
   readonly env: JsonObject

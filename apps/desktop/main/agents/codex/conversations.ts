@@ -2,14 +2,14 @@ import { join } from 'node:path'
 import { readLinesIfExists, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import { OUR_NAME, type Places } from '../config/switch.ts'
 import { type Conversations, holdsFile, isArgument } from '../conversations.ts'
-import { configFile } from './providers.ts'
+import { configFile, folder } from './providers.ts'
 import { lastCodexProvider } from './rollout.ts'
 
 /** Switches that only `codex resume` knows. */
 const CODEX_RESUME_SWITCHES = new Set(['--last', '--all'])
 
 export const conversations: Conversations = {
-  has: (_cwd, { home }) => holdsFile(join(home, '.codex', 'sessions'), /\.jsonl$/),
+  has: (_cwd, places) => holdsFile(join(folder(places), 'sessions'), /\.jsonl$/),
   continuesOne: ([first]) => first?.toLowerCase() === 'resume',
   continuedWith: modelOfNow,
   fresh: withoutCodexResume,
@@ -23,7 +23,7 @@ async function modelOfNow(words: readonly string[], cwd: string, places: Places)
   const isOurs = tomlGetTopKey(lines, 'model_provider')?.value === OUR_NAME
   // what a shell would read otherwise is no model's name
   if (!isOurs || !/^[\w./:@+-]+$/.test(model)) return ''
-  const provider = await lastCodexProvider(join(places.home, '.codex', 'sessions'), cwd)
+  const provider = await lastCodexProvider(join(folder(places), 'sessions'), cwd)
   return provider === OUR_NAME ? `--model ${model}` : ''
 }
 

@@ -15,7 +15,8 @@ import {
 import { applyToml, type TomlAgent, table, tomlFiles } from '../config/toml-switch.ts'
 import { templates } from './templates.ts'
 
-export const configFile = ({ home }: Places) => join(home, '.codex', 'config.toml')
+export const folder = ({ home, environment }: Places) => environment.CODEX_HOME || join(home, '.codex')
+export const configFile = (places: Places) => join(folder(places), 'config.toml')
 const toml: TomlAgent = {
   cli: 'codex',
   pointer: 'model_provider',
@@ -74,5 +75,5 @@ function detectCodex(places: Places): Found | undefined {
 }
 
 function codexLoginKey(places: Places): string {
-  return read(codexLogin, readJsonObject(join(places.home, '.codex', 'auth.json')))?.OPENAI_API_KEY ?? ''
+  return read(codexLogin, readJsonObject(join(folder(places), 'auth.json')))?.OPENAI_API_KEY ?? ''
 }

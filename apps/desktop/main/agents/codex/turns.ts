@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { cutText } from '@kelvaron/shared'
 import type { Turns } from '../turns.ts'
+import { folder } from './providers.ts'
 import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './rollout.ts'
 
 const MAX_CODEX_QUESTION = 2000
@@ -12,7 +13,7 @@ export const turns: Turns = {
       ? { text: event['last-assistant-message'] ?? '', prompt: event['input-messages']?.at(-1) ?? '' }
       : undefined,
   async read(event, { places, at }) {
-    const sessions = join(places.home, '.codex', 'sessions')
+    const sessions = join(folder(places), 'sessions')
     const threadId = event['thread-id']
     const rollout = threadId
       ? await findCodexRollout(sessions, threadId)
