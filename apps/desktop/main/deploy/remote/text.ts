@@ -16,6 +16,11 @@ export function lastLines(output: string, count = QUOTED_LINES): string {
   return lines.filter(Boolean).slice(-count).join('\n')
 }
 
+/** How a command has ended, and its last words. */
+export function endOfCommand({ note, output }: { readonly note?: string; readonly output: string }): string {
+  return [note, lastLines(output)].filter(Boolean).join('\n')
+}
+
 /** What programs say when they have failed, also in the middle of a line of commands that ends well. */
 export const CMD_ERR_RE =
   /cannot create|No such file or directory|Permission denied|command not found|Read-only file system|No space left on device|Connection refused|Connection timed out/i

@@ -4,7 +4,7 @@ import type { StepVerdict } from '../advice/llm.ts'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
-import { CMD_ERR_RE, lastLines, suggestMkdirFix } from '../remote/text.ts'
+import { CMD_ERR_RE, endOfCommand, lastLines, suggestMkdirFix } from '../remote/text.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import {
   hardenCommand,
@@ -265,7 +265,7 @@ export class StepLoop {
       return {
         state: 'asks',
         text: `步骤「${step.name}」没有备份完整`,
-        detail: `$ ${command}\n${lastLines(output)}${hint}\n跳过会在没有完整备份的情况下继续覆盖旧文件`,
+        detail: `$ ${command}\n${endOfCommand(result)}${hint}\n跳过会在没有完整备份的情况下继续覆盖旧文件`,
         skipped: '没有完整的备份',
         isRunning,
         isHalfMoved: putBack !== undefined,
@@ -276,7 +276,7 @@ export class StepLoop {
     return {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
-      detail: `$ ${command}\n${diagnosis}${lastLines(output)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
+      detail: `$ ${command}\n${diagnosis}${endOfCommand(result)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）`,
       ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
