@@ -195,6 +195,8 @@ export type DeployVersion = ReadBy<typeof deployVersion>
 export const deployState = record({
   servers: otherwise(listOf(deployServer), []),
   targets: otherwise(listOf(deployTarget), []),
+  /** When one of them was changed last. */
+  savedAt: maybe(amount),
 })
 export type DeployState = ReadBy<typeof deployState>
 

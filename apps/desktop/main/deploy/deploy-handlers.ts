@@ -34,6 +34,7 @@ export function deployHandlers(deps: {
   const { dialogs, state, cloud, llm, runs, contexts, folders, notice } = deps
   let untold = deps.cutOff
   return {
+    deployLocalStateGet: () => state.getLocalDeployState(),
     deployLocalStatePut: (next) => ({ ok: state.setLocalDeployState(next) }),
     deployStateGet: () => cloud.deployStateGet(),
     deployStateGetLegacy: () => cloud.deployStateGetLegacy(),

@@ -31,6 +31,8 @@ const run = { target: deployTarget, server: deployServer }
 
 /** Publishing projects to servers. A request that starts a run is answered when the run has ended. */
 export const deployRows = {
+  /** As they were put last. What a page stores is on disk only some time later, and a crash may come before that. */
+  deployLocalStateGet: request<DeployState>()(),
   deployLocalStatePut: request<Outcome>()(deployState),
   deployStateGet: request<DeployState | null>()(),
   deployStateGetLegacy: request<DeployState | null>()(),

@@ -43,9 +43,8 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   })
   const state = useSyncExternalStore(active ? center.subscribe : unwatched, center.state)
   useEffect(() => {
-    center.start()
     const unfollow = onBridgeEvent('onDeployProgress', runs.follow)
-    void runs.catchUp()
+    void center.start().then(() => runs.catchUp())
     return () => {
       unfollow()
       center.dispose()

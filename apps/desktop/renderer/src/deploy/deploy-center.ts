@@ -39,10 +39,19 @@ export class DeployCenter {
     return this.#listeners.size > 0
   }
 
-  /** Repairs made while loading are written down, and the main process gets its copy. */
-  start(): void {
+  /**
+   * Repairs made while loading are written down, and the main process gets its copy. After a crash that copy may be the
+   * newer one.
+   */
+  async start(): Promise<void> {
+    const kept = await callBridge('deployLocalStateGet')
+    if (kept?.savedAt && kept.savedAt > (this.#state.savedAt ?? 0)) {
+      const selectedId = this.#state.selectedId || (kept.targets[0]?.id ?? '')
+      this.#state = { ...this.#state, ...kept, selectedId }
+    }
     this.#save()
     this.#mirror()
+    this.#draw()
   }
 
   dispose(): void {
@@ -50,9 +59,10 @@ export class DeployCenter {
   }
 
   change(fields: Partial<CenterState>): void {
-    this.#state = { ...this.#state, ...fields }
-    if (fields.servers || fields.targets || fields.versions) this.#save()
-    if (fields.servers || fields.targets) this.#mirror()
+    const isConfigured = fields.servers !== undefined || fields.targets !== undefined
+    this.#state = { ...this.#state, ...fields, ...(isConfigured && { savedAt: Date.now() }) }
+    if (isConfigured || fields.versions) this.#save()
+    if (isConfigured) this.#mirror()
     this.#draw()
   }
 
@@ -119,8 +129,8 @@ export class DeployCenter {
   }
 
   #mirror(): void {
-    const { servers, targets } = this.#state
-    void callBridge('deployLocalStatePut', { servers, targets })
+    const { servers, targets, savedAt } = this.#state
+    void callBridge('deployLocalStatePut', { servers, targets, ...(savedAt !== undefined && { savedAt }) })
   }
 
   #draw(): void {

@@ -234,6 +234,18 @@ test('gives each question its own text, and answers no other server with it', ()
   expect(center.state().views.questions).toEqual([])
 })
 
+test('takes the configuration back that a crash has kept from the disk, and no older one', async () => {
+  const put: unknown[] = []
+  bridge.deployLocalStatePut = async (state) => ({ ok: put.push(state) > 0 })
+  bridge.deployLocalStateGet = async () => ({ servers: [serverOf('server')], targets: [targetOf('new')], savedAt: 5 })
+  await center.start()
+  expect(center.state().targets).toMatchObject([{ id: 'new' }])
+  center.saveTarget(targetOf('newer'))
+  await center.start()
+  expect(center.state().targets).toMatchObject([{ id: 'new' }, { id: 'newer' }])
+  expect(put.at(-1)).toMatchObject({ targets: { length: 2 }, savedAt: Date.now() })
+})
+
 test('takes up what goes on when the page was loaded anew', async () => {
   const asked = { type: 'question', qid: 'q', text: 'failed', detail: '', canSkip: true } as const
   bridge.deployRunningGet = async () => [plan, asked].map((event) => ({ ...event, targetId: 'other' }))

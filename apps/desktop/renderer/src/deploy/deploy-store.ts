@@ -1,4 +1,5 @@
 import {
+  amount,
   anything,
   type DeployServer,
   type DeployStep,
@@ -33,6 +34,8 @@ export interface DeployStore {
   readonly targets: readonly DeployTarget[]
   /** Of all targets. */
   readonly versions: readonly DeployVersion[]
+  /** When servers or targets were changed last. */
+  readonly savedAt?: number | undefined
 }
 
 export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [] }
@@ -41,6 +44,7 @@ const storedStore = openRecord({
   servers: maybe(anything),
   targets: maybe(anything),
   versions: maybe(anything),
+  savedAt: maybe(amount),
 })
 /** Targets once had one command before and one after the upload instead of cards. */
 const olderTarget = openRecord({ preCmd: maybe(text), postCmd: maybe(text), healthUrl: maybe(text) })
@@ -53,11 +57,12 @@ export function loadDeployStore(): DeployStore {
   const stored = readPageValue(STORE_KEY)
   if (!stored) return emptyDeployStore
   try {
-    const { servers, targets, versions } = mustRead(storedStore, JSON.parse(stored))
+    const { servers, targets, versions, savedAt } = mustRead(storedStore, JSON.parse(stored))
     return {
       servers: read(listOf(deployServer), servers) ?? [],
       targets: withOwnCleanUp(asList(targets).map(readTarget)),
       versions: linkOlderVersions(asList(versions).flatMap(readVersion)),
+      ...(savedAt !== undefined && { savedAt }),
     }
   } catch (error) {
     console.warn('the deployment configuration is unreadable:', error)
@@ -165,10 +170,10 @@ function readVersion(stored: unknown): DeployVersion[] {
   return [{ ...after, ok: false, steps: [], backup: overrun }, read]
 }
 
-function writeStore({ servers, targets, versions }: DeployStore): boolean {
+function writeStore({ servers, targets, versions, savedAt }: DeployStore): boolean {
   // half a character, cut off in a log, can't be stored
   const whole = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)
-  return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions }, whole))
+  return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions, savedAt }, whole))
 }
 
 function withoutLogs(version: DeployVersion): DeployVersion {
