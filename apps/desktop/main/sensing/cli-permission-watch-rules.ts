@@ -164,14 +164,16 @@ export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
  * less of it, or only its end.
  */
 export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): string {
+  const { lines, rule, rules } = hit
   const start = dialogStart(hit)
-  const shown =
-    start === undefined ? rowsAround(hit) : dialogRows(joinBroken(hit.lines.slice(start), columns), hit.rules)
-  const wanted = stripControlSequences(wish)
-    .replace(/^approve /, '')
-    .trim()
+  // the dialog is taller than the pane: its start, with the command, has left the screen
+  const isEndOnly = start === undefined && rule.cli !== 'generic' && !rule.isNotice
+  const dialog = () => dialogRows(joinBroken(lines.slice(start), columns), rules)
+  const shown = isEndOnly ? dialog().slice(-EXCERPT_LINES) : start === undefined ? rowsAround(hit) : dialog()
+  // for a long command it only says that it asks
+  const wanted = /^approve (.+)/s.exec(stripControlSequences(wish))?.[1]?.trim() ?? ''
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
-  const hints = shown.some((line) => hit.rules.folded?.test(line)) ? [FOLDED_HINT] : []
+  const hints = isEndOnly || shown.some((line) => rules.folded?.test(line)) ? [FOLDED_HINT] : []
   const text = [...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim()
   // whoever allows a command has to know that there is more of it, and how it ends
   const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
