@@ -119,7 +119,7 @@ function LogTable({ rows, hasDays }: { readonly rows: readonly LogRow[]; readonl
           // biome-ignore lint/suspicious/noArrayIndexKey: rounds have nothing that tells them apart, and rows no state
           <tr key={index}>
             <td>{row.at > 0 ? timeText(row.at) : '—'}</td>
-            <td className="table__name" title={applicationText(row.session)}>
+            <td className="table__name" title={`${applicationText(row.session)}\n${row.provider} · ${row.model}`}>
               {applicationText(row.session)}
             </td>
             <td>{row.provider}</td>
