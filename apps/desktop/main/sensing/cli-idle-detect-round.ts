@@ -46,7 +46,7 @@ export class RoundReader {
     this.#inputTop?.dispose()
     this.#watermark = screen.mark(top)
     this.#inputTop = screen.mark(top)
-    const { text } = lastMessage(screen.lines(from, to), this.#rules())
+    const { text } = lastMessage(screen.lines(from, to), this.#rules(), to - from)
     return text === '' ? undefined : { text: cutText(text, MAX_CHARS), fromLine: from, toLine: to, at: now }
   }
 

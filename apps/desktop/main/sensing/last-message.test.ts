@@ -4,6 +4,7 @@ import { codex } from '../agents/codex/codex.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import { gemini } from '../agents/gemini/gemini.ts'
 import { kimi } from '../agents/kimi/kimi.ts'
+import { findInputBox } from './cli-screen-reading.ts'
 import { lastMessage } from './last-message.ts'
 
 const rule = '─'.repeat(40)
@@ -58,5 +59,7 @@ test.each([
   for (const rules of [agents[cli].screen, COMMON_RULES]) {
     const { text, ...rest } = lastMessage(screen, rules)
     expect({ text, ...rest }).toEqual({ text, wasStopped: false, ...expected })
+    const above = screen.slice(0, findInputBox(screen, rules)?.top)
+    expect(lastMessage(above, rules, above.length)).toEqual({ text, ...rest })
   }
 })

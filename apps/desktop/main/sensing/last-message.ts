@@ -9,9 +9,16 @@ export interface LastMessage {
   readonly failure?: string
 }
 
-/** What an agent has said last since its user's last message, as its screen shows it. */
-export function lastMessage(lines: readonly string[], rules: ScreenRules): LastMessage {
-  const above = lines.slice(0, findInputBox(lines, rules)?.top)
+/**
+ * What an agent has said last since its user's last message, as its screen shows it. `boxTop`: where the input box begins,
+ * for whoever knows it. Some agents draw a frame like it around what was sent.
+ */
+export function lastMessage(
+  lines: readonly string[],
+  rules: ScreenRules,
+  boxTop = findInputBox(lines, rules)?.top,
+): LastMessage {
+  const above = lines.slice(0, boxTop)
   const sent = above.findLastIndex((line) => rules.sent.test(line))
   const begin = above.findLastIndex((line, row) => row > sent && rules.message.test(line))
   // of a long one only the end may be left, and other programs have other signs
