@@ -187,10 +187,13 @@ test('closing a terminal ends what was started in it, also what ignores the hang
   await until(() => expect(() => process.kill(pid, 0)).toThrow())
 })
 
-test('an idle terminal is closed without running what stands at its prompt', async () => {
+test('an idle terminal is closed without running what stands at its prompt, unless its agent asks', async () => {
   let now = 1_700_000_000_000
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  const bridge = makeBridge({ clock: { now: () => now } })
+  let asking = ''
+  const screens = { ...noScreens, isMenuOpen: (id: string) => id === asking }
+  const bridge = makeBridge({ clock: { now: () => now }, screens })
+  asking = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId
   const ended = vi.fn()
   bridge.sessionEndSubscribers.add(ended)
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 })
@@ -204,6 +207,7 @@ test('an idle terminal is closed without running what stands at its prompt', asy
   expect(sent.at(-1)).toMatchObject({ event: 'onShellExit', value: { sessionId, timeout: true } })
   expect(existsSync(join(folder, 'ran-by-accident'))).toBe(false)
   expect(bridge.shellStreamEndedList()).toMatchObject([{ sessionId, reason: 'timeout' }])
+  expect(bridge.shellStreamList().map((info) => info.sessionId)).toEqual([asking])
   expect([bridge.shellStreamKill(sessionId), bridge.shellStreamKill(sessionId)]).toEqual([true, false])
   expect(sent.at(-1)).toEqual({ event: 'onShellKilled', value: { sessionId } })
 })

@@ -267,6 +267,8 @@ export class ShellBridge implements Terminals {
   }
 
   #closeIdle(session: Session): void {
+    // its agent can't go on before somebody answers, perhaps only the next morning
+    if (this.#options.screens.isMenuOpen(session.id)) return
     session.exitReason = 'timeout'
     this.#ended.add(session)
     void this.#killSessionTree(session)
