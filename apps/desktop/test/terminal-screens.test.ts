@@ -184,6 +184,19 @@ test('a program that reads the mouse copies what was selected in it; printed tex
   await enter(`head -c 12 > /dev/null; ${copy('已选中')}`)
   await page.click('.pane:not([hidden]) .xterm-screen')
   await waitFor(async () => (await clipboard()) === '已选中', 'the selected text')
+
+  // it says its modes again in the middle of a selection
+  const modes = `printf '\\e[?1000h\\e[?1002h\\e[?1003h\\e[?1006h'`
+  await page.press('Control+c')
+  await enter(`${modes}; head -c 9 > /dev/null; ${modes}; echo held $((1+1)); cat > "$HOME/moves"`)
+  const mouse = (type: string, x: number) =>
+    page.devtools('Input.dispatchMouseEvent', { type, x, y: 300, button: 'left', buttons: 1, clickCount: 1 })
+  await mouse('mousePressed', 400)
+  await shows('held 2')
+  await mouse('mouseMoved', 500)
+  await mouse('mouseReleased', 500)
+  await waitFor(() => readFileSync(join(folder, 'moves'), 'latin1').includes('\x1b[<32;'), 'the drag in the program')
+  await page.press('Control+c')
   await enter(`printf '\\e[?1000l'; stty sane; clear`)
 })
 

@@ -57,6 +57,16 @@ export function pasteData(text: string, isBracketed: boolean): string {
   return isBracketed ? PASTE_START + clean + PASTE_END : clean
 }
 
+/** From the least to the most that a program can ask to hear of the mouse, with the numbers by which it asks. */
+const MOUSE_MODES = ['none', 'x10', 'vt200', 'drag', 'any']
+const MOUSE_REQUESTS = [undefined, 9, 1000, 1002, 1003]
+
+/** Agents say all their modes again at the first key or press after a pause, the least first. */
+export function asksForLessMouse(modes: readonly unknown[], current: string): boolean {
+  const wanted = MOUSE_REQUESTS.findIndex((request) => modes.length === 1 && request === modes[0])
+  return wanted >= 0 && wanted < MOUSE_MODES.indexOf(current)
+}
+
 /**
  * The text that a program hands to the clipboard. Nothing for a question after what the clipboard holds: that is nobody's
  * business.

@@ -8,6 +8,7 @@ import { blinkCursor } from './cursor-blink.ts'
 import { type ShownLine, shownLineIn } from './shown-line.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
 import {
+  asksForLessMouse,
   type CellGrid,
   cellsIn,
   copiedByProgram,
@@ -95,6 +96,7 @@ export class TerminalView {
   #isFlooded = false
   #fittedAt = Number.NEGATIVE_INFINITY
   #pastedAt = Number.NEGATIVE_INFINITY
+  #isMouseHeld = false
   #mouseFreeAt = Number.NEGATIVE_INFINITY
   /** How many cells this pane had room for when it was last visible. */
   #ownGrid: CellGrid | undefined
@@ -134,6 +136,11 @@ export class TerminalView {
       options.send(data, false)
     })
     this.#terminal.parser.registerOscHandler(52, (data) => this.#onProgramCopies(data))
+    // the emulator would forget the drag that has just begun, and the program sees no selection
+    this.#terminal.parser.registerCsiHandler(
+      { prefix: '?', final: 'h' },
+      (modes) => this.#isMouseHeld && asksForLessMouse(modes, this.#terminal.modes.mouseTrackingMode),
+    )
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
     if (options.onLineLeft) this.#terminal.onLineFeed(options.onLineLeft)
     if (options.onWritten) this.#terminal.onWriteParsed(options.onWritten)
@@ -155,9 +162,13 @@ export class TerminalView {
     }
     // a selection often ends outside the pane
     const onMouseUp = () => {
+      this.#isMouseHeld = false
       this.#mouseFreeAt = performance.now()
     }
-    const onMouseDown = () => window.addEventListener('mouseup', onMouseUp, { capture: true, once: true })
+    const onMouseDown = () => {
+      this.#isMouseHeld = true
+      window.addEventListener('mouseup', onMouseUp, { capture: true, once: true })
+    }
     options.host.addEventListener('mousedown', onMouseDown, true)
     options.host.addEventListener('contextmenu', onContextMenu)
     options.host.addEventListener('paste', onPaste, true)
