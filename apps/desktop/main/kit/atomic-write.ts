@@ -42,7 +42,7 @@ export function atomicWriteAll(changes: readonly FileChange[]): void {
     for (const change of changes) written.push(writeBeside(change))
     for (const { temporary, target } of written) {
       const old = changes.length > 1 && existsSync(target) ? readFileSync(target) : undefined
-      replaceFile(temporary, target)
+      onceFree(() => renameSync(temporary, target))
       replaced.push({ target, old })
     }
   } catch (error) {
@@ -106,13 +106,12 @@ function modeOf(file: string): number | undefined {
 const BUSY = /^(?:EPERM|EACCES|EBUSY)$/
 const MOST_TRIES = 50
 
-/** Windows replaces no file that somebody has open, such as a virus scanner or an agent for some milliseconds. */
-function replaceFile(temporary: string, target: string): void {
+/** Windows refuses a file that somebody else has open, such as a virus scanner or an agent for some milliseconds. */
+export function onceFree<Value>(use: () => Value): Value {
   const pause = new Int32Array(new SharedArrayBuffer(4))
   for (let tries = 1; ; tries++) {
     try {
-      renameSync(temporary, target)
-      return
+      return use()
     } catch (error) {
       const isBusy = process.platform === 'win32' && BUSY.test((error as NodeJS.ErrnoException).code ?? '')
       if (!isBusy || tries === MOST_TRIES) throw error

@@ -1,6 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs'
 import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
-import { atomicWrite } from './atomic-write.ts'
+import { atomicWrite, onceFree } from './atomic-write.ts'
 import { type Clock, systemClock } from './clock.ts'
 import { parseFault } from './json.ts'
 import { Listeners } from './listeners.ts'
@@ -103,7 +103,7 @@ export class JsonStore<Value> {
     const { file, parse } = this.#options
     let text: string
     try {
-      text = readFileSync(file, 'utf8')
+      text = onceFree(() => readFileSync(file, 'utf8'))
     } catch (error) {
       if (!isMissing(error)) this.#reportBroken(error)
       return parse(undefined)

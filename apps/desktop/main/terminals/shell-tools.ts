@@ -252,9 +252,12 @@ function idOf(ms: number): string {
   return `sh_${ms.toString(36)}`
 }
 
+/** To Windows' shell, what stands behind a loop or a condition is a part of it. */
+const OPEN_ENDED = /(?:^|[&|(])\s*@?(?:for|if)\s/i
+
 /** A command that reads its input would swallow the line behind it, and every later command. */
 function withMarker(command: string, marker: string): string {
-  if (IS_WINDOWS) return `${command} & echo ${marker}& cd`
+  if (IS_WINDOWS) return `${OPEN_ENDED.test(command) ? `(${command})` : command} & echo ${marker}& cd`
   return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo "${marker}"\n`
 }
 
