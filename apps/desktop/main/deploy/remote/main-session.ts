@@ -93,17 +93,19 @@ export class DeployMainSession implements MainSession {
     this.#isDisposed = true
     for (const session of this.#left) session.dispose()
     this.#left.length = 0
-    if (this.#session) void this.#leave(this.#session)
+    void this.#leave(this.#session)
     this.#session = undefined
   }
 
   /** What the server has kept of this run goes with it. */
-  async #leave(session: SshSession): Promise<void> {
+  async #leave(session: SshSession | undefined): Promise<void> {
     // half of an update must not go on by itself after a stop; a service may
     const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
-    const hasForgotten = await session.leave(this.#state.lastLines, interrupts)
+    const hasForgotten = await session?.leave(this.#state.lastLines, interrupts)
     const { forgetting } = this.#state
-    if (!hasForgotten && forgetting) await this.#ssh.sshOnce(this.#run, this.#server, forgetting)
+    // the run itself may have been stopped
+    const { signal } = new AbortController()
+    if (!hasForgotten && forgetting) await this.#ssh.sshOnce({ signal }, this.#server, forgetting)
   }
 
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined): void {

@@ -152,7 +152,7 @@ export async function startService(
   const { target, artifact, folder, onLine } = start
   const command = isAtHome(start.command) && folder ? `cd ${shellPath(folder)} && ${start.command}` : start.command
   const plan = buildReadinessProbe(target, artifact)
-  const problem = untypeable(command) ?? untypeable(plan.probeCmd)
+  const problem = session.untypeable(command) ?? untypeable(plan.probeCmd)
   if (problem) return { ok: false, how: problem, output: '' }
   const probe = new ServiceProbe(ssh, run, server, start, plan)
   let launch: Launch | undefined

@@ -126,17 +126,16 @@ test.concurrent.for(['bash', 'ash'] as const)(
   '%s: a service that falls over at once has not started',
   async (kind, context) => {
     const { session, home, end } = await scene(kind, context)
-    const start = async (seconds: number) => {
-      writeFileSync(join(home, 'start.sh'), `nohup sh -c 'sleep ${seconds}' >/dev/null 2>&1 &\n`)
+    const launch = (command: string) => {
       const target = read(deployTarget, { id: 't-1', steps: [] })!
-      return await session.startService({
-        target,
-        command: 'sh start.sh',
-        folder: '',
-        limitMs: 30_000,
-        onLine: () => {},
-      })
+      return session.startService({ target, command, folder: '', limitMs: 30_000, onLine: () => {} })
     }
+    const start = (seconds: number) => {
+      writeFileSync(join(home, 'start.sh'), `nohup sh -c 'sleep ${seconds}' >/dev/null 2>&1 &\n`)
+      return launch('sh start.sh')
+    }
+    const long = `sh start.sh ${'x'.repeat(1100)}`
+    if (kind === 'ash') expect(await launch(long)).toMatchObject({ ok: false, how: expect.stringContaining('太长') })
     const [dies, stays] = [await start(4), await start(60)]
     expect(dies).toMatchObject({ ok: false, how: '启动的进程几秒内就退出了' })
     expect(stays).toMatchObject({ ok: true, how: expect.stringContaining('在运行') })
@@ -146,6 +145,16 @@ test.concurrent.for(['bash', 'ash'] as const)(
     await nothingKept(home)
   },
 )
+
+test('a run that is given up after a lost connection leaves nothing behind', async (context) => {
+  const { stage, session, home, cutDuring, end } = await scene('bash', context)
+  await session.sshExec('export TOKEN=secret')
+  await cutDuring('echo begun; sleep 3; export TOKEN=other')
+  expect(await session.sshExec('touch x')).toMatchObject({ ok: false })
+  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+  await end()
+  await nothingKept(home)
+})
 
 test('a shell of another kind is named at once', async (context) => {
   const { stage, session, end } = await scene('fish', context)
