@@ -1,5 +1,5 @@
 import { type CliKind, maybe, read, record, shorten, tableOf, text, trimmedText } from '@kelvaron/shared'
-import { CLAUDE_ALIAS_RE } from '../agents/claude/target-env.ts'
+import { CLAUDE_ALIASES } from '../agents/claude/target-env.ts'
 import { parseJsonLoose, splitLines, tomlGetSectionKey, tomlGetTopKey, tomlIndex } from '../kit/cli-config-io.ts'
 import { isJsonObject } from '../kit/json.ts'
 
@@ -72,7 +72,7 @@ function readClaude({ settings, endpoints }: CcSwitchRow): Settings | string {
   if (!baseUrl) return '端点是 cc-switch 本地代理（127.0.0.1），且没有登记的备用端点'
   const apiKeyPlain = env.ANTHROPIC_AUTH_TOKEN || env.ANTHROPIC_API_KEY
   if (!apiKeyPlain) return '缺少 API Key'
-  const aliases = Object.entries(env).filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== '')
+  const aliases = Object.entries(env).filter(([key, value]) => CLAUDE_ALIASES.has(key) && value !== '')
   return {
     baseUrl,
     isCorrected: baseUrl !== address,

@@ -15,14 +15,7 @@ import {
   switchTo,
 } from '../config/switch.ts'
 import type { Values } from '../config/write-state.ts'
-import {
-  API_KEY_HELPER,
-  AUTO_COMPACT_WINDOW_KEY,
-  CLAUDE_ALIAS_RE,
-  CLAUDE_ALIASES,
-  claudeTargetEnv,
-  USUAL_WINDOW,
-} from './target-env.ts'
+import { API_KEY_HELPER, AUTO_COMPACT_WINDOW_KEY, CLAUDE_ALIASES, claudeTargetEnv, USUAL_WINDOW } from './target-env.ts'
 
 /** What points Claude Code to a provider, whoever has written it. */
 const MANAGED_KEYS = new Set([
@@ -87,7 +80,7 @@ export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
 
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. */
 function cleanUp(settings: ClaudeSettings): string {
-  const keys = Object.keys(settings.env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIAS_RE.test(key))
+  const keys = Object.keys(settings.env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIASES.has(key))
   for (const key of keys) settings.set(key, null)
   return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
 }
@@ -113,5 +106,5 @@ export function settingsOfNow(places: Places): JsonObject {
 }
 
 function aliasKeysOf(env: Readonly<Record<string, unknown>>): string[] {
-  return Object.keys(env).filter((key) => CLAUDE_ALIAS_RE.test(key))
+  return Object.keys(env).filter((key) => CLAUDE_ALIASES.has(key))
 }

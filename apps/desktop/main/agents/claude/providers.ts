@@ -11,7 +11,7 @@ import {
   settingsFile,
   settingsOfNow,
 } from './provider-switch.ts'
-import { API_KEY_HELPER, CLAUDE_ALIAS_RE, claudeTargetEnv } from './target-env.ts'
+import { API_KEY_HELPER, CLAUDE_ALIASES, claudeTargetEnv } from './target-env.ts'
 import { templates } from './templates.ts'
 
 export const providers: AgentProviders = {
@@ -33,7 +33,7 @@ function detectClaude(places: Places): Found | undefined {
   const env = read(tableOf(trimmedText), readClaudeEnv(settingsFile(places))) ?? {}
   const { ANTHROPIC_BASE_URL: baseUrl = '' } = env
   if (!isUsable(baseUrl)) return undefined
-  const aliases = Object.entries(env).filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== '')
+  const aliases = Object.entries(env).filter(([key, value]) => CLAUDE_ALIASES.has(key) && value !== '')
   return {
     baseUrl,
     apiKeyPlain: env.ANTHROPIC_AUTH_TOKEN || env.ANTHROPIC_API_KEY || '',

@@ -4,11 +4,9 @@ import type { DecryptedProvider } from '../config/switch.ts'
 const TIERS = ['SONNET', 'OPUS', 'HAIKU', 'FABLE'] as const
 
 /** The models that Claude Code asks for by tier, each with the name that it shows. */
-export const CLAUDE_ALIASES = TIERS.flatMap((tier) => [
-  `ANTHROPIC_DEFAULT_${tier}_MODEL`,
-  `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`,
-])
-export const CLAUDE_ALIAS_RE = /^ANTHROPIC_DEFAULT_(?:SONNET|OPUS|HAIKU|FABLE)_MODEL(?:_NAME)?$/
+export const CLAUDE_ALIASES: ReadonlySet<string> = new Set(
+  TIERS.flatMap((tier) => [`ANTHROPIC_DEFAULT_${tier}_MODEL`, `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`]),
+)
 
 const BIG_WINDOW_DECL_RE = /\[[12]m\]/i
 export const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
@@ -37,7 +35,7 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
   const aliasMap = Object.fromEntries(
     Object.entries(table)
       .map(([key, value]) => [key, value.trim()] as const)
-      .filter(([key, value]) => CLAUDE_ALIAS_RE.test(key) && value !== ''),
+      .filter(([key, value]) => CLAUDE_ALIASES.has(key) && value !== ''),
   )
   const window = [model, ...Object.values(table)].some(declaresBigWindow) ? BIG_WINDOW_CAP : USUAL_WINDOW
   return {
