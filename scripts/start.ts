@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { findRunningCloud, startLocalCloud } from '@kelvaron/local-cloud'
+import { messageOf } from '@kelvaron/shared'
 import { pickHomeDataFolder, protectHomeDataFolder } from '../apps/desktop/main/cloud/device-identity.ts'
 import { readEnvValue } from '../apps/desktop/main/kit/env-utils.ts'
 import { build } from './build.ts'
@@ -50,9 +51,17 @@ async function provideCloud(env: Environment): Promise<{ close(): Promise<void> 
   const stateFile = join(pickHomeDataFolder(home, env), 'local-cloud.json')
   env[CLOUD_ADDRESS] = await findRunningCloud(stateFile)
   if (env[CLOUD_ADDRESS]) return undefined
-  const cloud = await startLocalCloud({ stateFile, keepsRecords: false })
-  env[CLOUD_ADDRESS] = cloud.url
-  return cloud
+  try {
+    const cloud = await startLocalCloud({ stateFile, keepsRecords: false })
+    env[CLOUD_ADDRESS] = cloud.url
+    return cloud
+  } catch (error) {
+    console.error(
+      `The cloud service of this machine can't keep its files in ${dirname(stateFile)}: ${messageOf(error)}`,
+    )
+    console.error('Does something there belong to another user, as after a start with sudo? Is the disk full?')
+    process.exit(1)
+  }
 }
 
 /** Runs until Pelora ends, and answers its exit code. */

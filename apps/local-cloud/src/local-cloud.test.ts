@@ -1,8 +1,8 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { findRunningCloud, type LocalCloud, startLocalCloud } from './index.ts'
@@ -189,4 +189,12 @@ test('a later start finds the cloud that already runs', async () => {
   writeFileSync(stateFile, '{"half')
   cloud = await startLocalCloud({ stateFile })
   expect(await findRunningCloud(stateFile)).toBe(cloud.url)
+})
+
+test('damaged files of an earlier run are no reason not to start', async () => {
+  await cloud.close()
+  const records = join(dirname(stateFile), 'reports.sqlite')
+  for (const file of [stateFile, records]) writeFileSync(file, 'no longer what it was '.repeat(100))
+  cloud = await startLocalCloud({ stateFile })
+  expect(readdirSync(dirname(stateFile)).filter((name) => name.includes('.broken'))).toHaveLength(2)
 })

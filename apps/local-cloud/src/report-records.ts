@@ -1,3 +1,4 @@
+import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { dayOf } from './days.ts'
@@ -78,13 +79,38 @@ const TABLES = `
     sessionCount INTEGER NOT NULL, roundCount INTEGER NOT NULL, activeMs INTEGER NOT NULL, updatedAt INTEGER NOT NULL,
     UNIQUE (user, cwd, cli, date));`
 
+/** SQLite's own numbers for a file that is damaged, or none of its own. */
+const DAMAGED = [11, 26]
+
+/** A damaged file is moved aside: Pelora starts with this cloud, or not at all. */
+function openFile(file: string): DatabaseSync {
+  try {
+    return openDatabase(file)
+  } catch (error) {
+    if (!DAMAGED.includes((error as { errcode?: number }).errcode ?? 0)) throw error
+    const kept = `${file}.broken-${Date.now()}`
+    for (const ending of ['', '-wal', '-shm']) if (existsSync(file + ending)) renameSync(file + ending, kept + ending)
+    return openDatabase(file)
+  }
+}
+
+function openDatabase(path: string): DatabaseSync {
+  const database = new DatabaseSync(path)
+  try {
+    database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; ${TABLES}`)
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
 /** The report records of all users and the day reports that were made of them. */
 export class ReportRecords {
   readonly #database: DatabaseSync
 
   constructor(folder: string | undefined) {
-    this.#database = new DatabaseSync(folder ? join(folder, 'reports.sqlite') : ':memory:')
-    this.#database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; ${TABLES}`)
+    this.#database = folder ? openFile(join(folder, 'reports.sqlite')) : openDatabase(':memory:')
   }
 
   close(): void {

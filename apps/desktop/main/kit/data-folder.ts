@@ -1,5 +1,7 @@
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
+
+const OWN_PLACE = join('@kelvaron', 'desktop')
 
 export interface DataFolderSources {
   readonly environment: Readonly<Record<string, string | undefined>>
@@ -13,12 +15,12 @@ export function pickDataFolder(sources: DataFolderSources): { readonly folder: s
   const { environment, appDataFolder, home } = sources
   const chosen = environment.KELVARON_USER_DATA_DIR
   if (chosen && isAbsolute(chosen)) return { folder: chosen }
-  if (isAbsolute(appDataFolder)) return { folder: join(appDataFolder, '@kelvaron', 'desktop') }
+  if (isAbsolute(appDataFolder)) return { folder: join(appDataFolder, OWN_PLACE) }
 
   const roaming = environment.APPDATA
   const fallback = roaming && isAbsolute(roaming) ? roaming : join(home, 'AppData', 'Roaming')
   return {
-    folder: join(fallback, '@kelvaron', 'desktop'),
+    folder: join(fallback, OWN_PLACE),
     warning: `[main] appData 异常（${appDataFolder}），userData 已兜底到 ${fallback}`,
   }
 }
@@ -31,6 +33,8 @@ export function makeDataFolder(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     accessSync(folder, constants.W_OK)
+    // earlier versions left it open; one that its user has named may be there for others too
+    if (folder.endsWith(OWN_PLACE)) chmodSync(folder, 0o700)
     return true
   } catch {
     return false
