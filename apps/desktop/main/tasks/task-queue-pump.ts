@@ -58,7 +58,7 @@ export type PumpTerminals = SubmissionTerminals &
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
-  Pick<Sensing, 'isCliQuestionOpen' | 'isPanelOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
+  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
 
 export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
 
@@ -335,7 +335,8 @@ export class TaskPump {
     const now = steadyClock.now()
     const { sessionId } = state
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
-      if (this.#submissions.waitsForTyping(sessionId)) this.#markBlocked(state, 'manual', 'letters')
+      const heldBy = this.#submissions.heldBy(sessionId)
+      if (heldBy) this.#markBlocked(state, 'manual', heldBy)
       else if (state.blockedReason) {
         this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: undefined })
       }

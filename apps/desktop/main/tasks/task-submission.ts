@@ -53,6 +53,7 @@ export type SubmissionSensing = Pick<
   Sensing,
   | 'isCliPromptPending'
   | 'isMenuOpen'
+  | 'isPanelOpen'
   | 'isAgentLeaving'
   | 'hasUnsentInput'
   | 'hasInputBox'
@@ -178,10 +179,12 @@ export class TaskSubmissions {
     return !this.isUnsent(sessionId, taskId) && this.#hasWorked(sessionId, submission) !== false
   }
 
-  /** The text waits for its Enter until the user has taken back, or sent, what he wrote behind it. */
-  waitsForTyping(sessionId: string): boolean {
+  /** Why the pasted text still waits for its Enter: the user has opened a panel, or has written behind it. */
+  heldBy(sessionId: string): 'panel' | 'letters' | undefined {
     const submission = this.#open.get(sessionId)
-    return submission?.stage === 'pasted' && this.#hasLetters(sessionId, submission)
+    if (submission?.stage !== 'pasted') return undefined
+    if (this.#sensing.isPanelOpen(sessionId)) return 'panel'
+    return this.#hasLetters(sessionId, submission) ? 'letters' : undefined
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */

@@ -1,4 +1,4 @@
-import type { TaskItem, TaskQueueState } from '@kelvaron/shared'
+import { shorten, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
@@ -46,6 +46,14 @@ export function BlockedNotice({ blockedReason, waitsFor }: Pick<TaskQueueState, 
   return (
     <Notice tone="wait">
       队列卡住了：{WAITS_FOR_USER_TEXTS[waitsFor ?? 'answer']} —— 请到终端处理，处理完自动继续。
+    </Notice>
+  )
+}
+
+export function StoppedNotice({ task: { title, result = '' } }: { readonly task: TaskItem }) {
+  return (
+    <Notice tone="fail" icon="alert">
+      队列停在「{shorten(title, 20)}」：{result.replace(/。$/, '')} —— 后面的任务等你点「继续」。
     </Notice>
   )
 }

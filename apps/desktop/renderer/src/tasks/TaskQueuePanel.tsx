@@ -29,7 +29,14 @@ import { SelectAll } from './SelectAll.tsx'
 import { ContinueButton, FilterField, QueueControls } from './TaskBar.tsx'
 import { TaskCalendar } from './TaskCalendar.tsx'
 import { TaskEditForm, type UnsavedEdit } from './TaskEditForm.tsx'
-import { BlockedNotice, ClosedNotice, ContinueQuestion, DeleteQuestion, HistoryNotice } from './TaskNotices.tsx'
+import {
+  BlockedNotice,
+  ClosedNotice,
+  ContinueQuestion,
+  DeleteQuestion,
+  HistoryNotice,
+  StoppedNotice,
+} from './TaskNotices.tsx'
 import { TaskPanelHead } from './TaskPanelHead.tsx'
 import { type RowAction, TaskRow } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
@@ -256,6 +263,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         ) : null}
         {isAlive ? null : <ClosedNotice />}
         {queue && facts.blocked && isAlive ? <BlockedNotice {...queue} /> : null}
+        {facts.stoppedBy && isAlive ? <StoppedNotice task={facts.stoppedBy} /> : null}
       </div>
 
       <ul

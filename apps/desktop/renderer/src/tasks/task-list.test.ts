@@ -70,6 +70,14 @@ describe('what the queue allows', () => {
   })
 })
 
+test('the task that stopped the queue is named while others wait behind it', () => {
+  const given = task('given', { status: 'aborted', finishedAt: 2 })
+  const items = [task('done', { status: 'done', finishedAt: 1 }), given, task('next')]
+  expect(queueFacts(queue(items, { status: 'stopped' }), []).stoppedBy).toBe(given)
+  expect(queueFacts(queue(items), []).stoppedBy).toBeUndefined()
+  expect(queueFacts(queue([given], { status: 'stopped' }), []).stoppedBy).toBeUndefined()
+})
+
 test('an interrupted task says so until the queue goes on', () => {
   const interrupted = task('a', { interruptedAt: yesterday })
   const texts = (['stopped', 'idle', 'running', 'paused'] as const).map((status) => taskStatusText(interrupted, status))

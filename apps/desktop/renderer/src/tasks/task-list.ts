@@ -71,11 +71,19 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
       aborted: over.filter(({ status }) => status === 'aborted').length,
       since: dayKeyOf(Math.min(...over.map(({ createdAt }) => createdAt))),
     },
+    /** The task that has stopped the queue, while others still wait behind it. */
+    stoppedBy:
+      queue?.status === 'stopped' && items.some(({ status }) => status === 'queued') ? lastAborted(items) : undefined,
     /** They wait, and nothing but the user's word starts them. */
     held: items.filter(
       (task) => (task.held === true && task.status === 'paused') || (standsStill && task.status === 'queued'),
     ).length,
   }
+}
+
+function lastAborted(items: readonly TaskItem[]): TaskItem | undefined {
+  const ended = items.filter(({ finishedAt }) => finishedAt).toSorted((a, b) => b.finishedAt! - a.finishedAt!)
+  return ended[0]?.status === 'aborted' ? ended[0] : undefined
 }
 
 function tickedTasks(items: readonly TaskItem[], ticked: readonly string[]): readonly TaskItem[] {
