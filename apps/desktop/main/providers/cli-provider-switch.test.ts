@@ -207,14 +207,15 @@ test('what the user adds to a provider’s table stays while that provider is on
 })
 
 test('a key of the user’s own goes to no provider, and comes back', () => {
-  const own = '{"apiKeyHelper": "print-my-key", "env": {"ANTHROPIC_API_KEY": "sk-ant-mine"}}'
+  const own =
+    '{"apiKeyHelper": "print-my-key", "env": {"ANTHROPIC_API_KEY": "sk-ant-mine", "CLAUDE_CODE_USE_BEDROCK": "1"}}'
   home.write('.claude/settings.json', own)
   for (const name of ['first', 'second']) {
     apply(addProvider(providers, 'claude', { name }))
     const settings = JSON.parse(home.read('.claude/settings.json'))
     expect(settings).not.toHaveProperty('apiKeyHelper')
     // empty and not absent: the shell may bring one too
-    expect(settings.env.ANTHROPIC_API_KEY).toBe('')
+    expect(settings.env).toMatchObject({ ANTHROPIC_API_KEY: '', CLAUDE_CODE_USE_BEDROCK: '' })
   }
   home.write('.claude/settings.json', home.read('.claude/settings.json').replace('{', '{"theme": "dark",'))
   restore('claude')

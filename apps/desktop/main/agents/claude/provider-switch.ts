@@ -15,7 +15,14 @@ import {
   switchTo,
 } from '../config/switch.ts'
 import type { Values } from '../config/write-state.ts'
-import { API_KEY_HELPER, AUTO_COMPACT_WINDOW_KEY, CLAUDE_ALIASES, claudeTargetEnv, USUAL_WINDOW } from './target-env.ts'
+import {
+  API_KEY_HELPER,
+  AUTO_COMPACT_WINDOW_KEY,
+  CLAUDE_ALIASES,
+  CLOUD_SWITCHES,
+  claudeTargetEnv,
+  USUAL_WINDOW,
+} from './target-env.ts'
 
 /** What points Claude Code to a provider, whoever has written it. */
 const MANAGED_KEYS = new Set([
@@ -101,7 +108,7 @@ export function readClaudeEnv(file: string): JsonObject | undefined {
  */
 export function settingsOfNow(places: Places): JsonObject {
   const env = readClaudeEnv(settingsFile(places)) ?? {}
-  const names = [...MANAGED_KEYS, 'ANTHROPIC_CUSTOM_HEADERS', ...CLAUDE_ALIASES]
+  const names = [...MANAGED_KEYS, 'ANTHROPIC_CUSTOM_HEADERS', ...CLOUD_SWITCHES, ...CLAUDE_ALIASES]
   return { env: Object.fromEntries(names.map((name) => [name, env[name] ?? ''])), [API_KEY_HELPER]: '' }
 }
 
