@@ -57,6 +57,16 @@ test('deleting: an entry in use gives the agent its own settings back first', as
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({})
 })
 
+test('deleting an entry that was made of the user’s own settings leaves them alone', async () => {
+  const own = '{"env": {"ANTHROPIC_BASE_URL": "https://own.test", "ANTHROPIC_API_KEY": "sk-own"}}'
+  home.write('.claude/settings.json', own)
+  providers.localConfigs.importLocalConfigs()
+  const [entry] = providers.store.providerList()
+  expect(providers.localConfigs.resolveLiveProviderId('claude')).toBe(entry?.id)
+  expect(await providers.handlers.cliProviderDelete(entry!.id, page)).toEqual({ ok: true })
+  expect(home.read('.claude/settings.json')).toBe(own)
+})
+
 describe('which entry is on', () => {
   const settings = (key: string) =>
     home.write(

@@ -106,12 +106,15 @@ async function askModel(
   }
 }
 
-/** An agent that uses the entry gets its own settings back first; where that fails, the entry stays. */
-function deleteProvider({ store, providerSwitch, localConfigs }: ProviderServices, id: string) {
+/**
+ * An agent to which we have given the entry gets its own settings back first; where that fails, the entry stays. What the
+ * user has written there himself is his own, also when an entry was made of it.
+ */
+function deleteProvider({ store, providerSwitch }: ProviderServices, id: string) {
   const entry = store.providerGet(id)
   if (!entry) return { ok: false, error: '供应商不存在' }
   const { cli } = entry
-  if (localConfigs.resolveLiveProviderId(cli) === id || store.readWriteState(cli)?.activeId === id) {
+  if (store.readWriteState(cli)?.activeId === id) {
     const restored = providerSwitch.applyProvider(null, { cli })
     if (!restored.ok) return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
   }
