@@ -8,3 +8,11 @@ export function splitModelDecl(model: string): { readonly base: string; readonly
   const [, base = '', decl = ''] = /^(.*?)(\[[^\]]+\])$/s.exec(model.trim()) ?? [undefined, model.trim()]
   return { base: base.trim(), decl }
 }
+
+/** A key is for the host that gave it. */
+export function sameHost(one = '', other = ''): boolean {
+  const [a, b] = [one, other].map(
+    (address) => /^https?:\/\/(?:[^/\\?#]*@)?([^/\\?#]+)/.exec(normalizeUrl(address))?.[1],
+  )
+  return a !== undefined && a === b
+}

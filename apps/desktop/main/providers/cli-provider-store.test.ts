@@ -51,15 +51,24 @@ describe('saving', () => {
 
   test('an edit keeps the key and the aliases that it doesn’t name, and clears the rest', () => {
     const id = addProvider(providers, 'kimi', { kimiType: 'kimi', aliasModels: { ' A ': ' x ', B: ' ' } })
-    addProvider(providers, 'kimi', { ...valid, id, apiKeyPlain: '', baseUrl: 'https://a.test//' })
+    addProvider(providers, 'kimi', { ...valid, id, apiKeyPlain: '', baseUrl: 'https://deep.test//' })
     expect(providers.store.providerGetDecrypted(id)).toMatchObject({
       apiKey: 'sk-deep',
       aliasModels: { A: 'x' },
-      baseUrl: 'https://a.test',
+      baseUrl: 'https://deep.test',
     })
     expect(providers.store.providerGet(id)).not.toHaveProperty('kimiType')
-    addProvider(providers, 'kimi', { ...valid, id, aliasModels: {} })
+    addProvider(providers, 'kimi', { id, aliasModels: {} })
     expect(providers.store.providerGet(id)).not.toHaveProperty('aliasModels')
+  })
+
+  test('a key stays with the host that gave it', () => {
+    const id = addProvider(providers, 'kimi', { baseUrl: 'http://a.test/v1' })
+    const save = (fields: object) => providers.store.providerUpsert({ ...valid, id, ...fields })
+    expect(save({ baseUrl: 'https://b.test' })).toEqual({ ok: false, error: expect.stringContaining('API Key') })
+    expect(save({}).ok).toBe(true)
+    expect(save({ baseUrl: 'https://b.test', apiKeyPlain: 'sk-b' }).ok).toBe(true)
+    expect(providers.store.providerGetDecrypted(id)?.apiKey).toBe('sk-b')
   })
 
   test('a key is only taken where it can be protected', () => {

@@ -13,6 +13,7 @@ import {
   randomTail,
   read,
   record,
+  sameHost,
   tableOf,
   text,
   textOrEmpty,
@@ -119,6 +120,9 @@ export class CliProviderStore {
 
     const old = input.id ? this.providerGet(input.id) : null
     if (input.id && !old) return refuse('供应商不存在')
+    if (old?.apiKeyEnc && key === '' && !sameHost(old.baseUrl, baseUrl)) {
+      return refuse('Base URL 换了主机：原来的密钥不会发给它，请填写它的 API Key')
+    }
     const now = new Date(this.#clock.now()).toISOString()
     const entry: ProviderEntry = withoutUnset({
       id: old?.id ?? this.#newId(),

@@ -1,4 +1,4 @@
-import { messageOf, normalizeUrl } from '@kelvaron/shared'
+import { messageOf, normalizeUrl, sameHost } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { CcSwitchImport } from './cc-switch-import.ts'
 import { fetchProviderBalance } from './cli-provider-balance.ts'
@@ -20,9 +20,11 @@ export interface ProviderTools {
 export function providerToolHandlers(tools: ProviderTools): Handlers<'providerTools'> {
   const { store, localConfigs, ccSwitch, requests, dialogs } = tools
 
-  /** The typed key, or the stored one where the field was left empty. */
-  const keyOf = ({ apiKeyPlain = '', id = '' }: { apiKeyPlain?: string; id?: string }) =>
-    apiKeyPlain.trim() || store.providerGetDecrypted(id)?.apiKey || ''
+  /** The typed key, or the stored one where the field was left empty and the address is still its own. */
+  const keyOf = ({ apiKeyPlain = '', id = '', baseUrl }: { apiKeyPlain?: string; id?: string; baseUrl: string }) => {
+    const stored = sameHost(store.providerGet(id)?.baseUrl, baseUrl) ? store.providerGetDecrypted(id)?.apiKey : ''
+    return apiKeyPlain.trim() || stored || ''
+  }
 
   return {
     async cliProviderTest(given) {

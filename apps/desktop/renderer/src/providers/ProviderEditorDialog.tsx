@@ -4,6 +4,7 @@ import {
   type ProviderListAnswer,
   type ProviderPublicView,
   type ProviderTestResult,
+  sameHost,
   splitModelDecl,
 } from '@kelvaron/shared'
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
@@ -47,8 +48,9 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
   const templates = data.templates[cli]
   const { tiers, protocols } = factsOf(cli).providers
   const canKeepKeys = data.safeStorageAvailable
-  const [initial, setInitial] = useState(() => formOf(entry, templates))
+  const [initial] = useState(() => formOf(entry, templates))
   const [form, setForm] = useState(initial)
+  const [storedKey, setStoredKey] = useState('')
   const [isModelTyped, setIsModelTyped] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState('')
@@ -68,6 +70,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
 
   const template = templates.find(({ key }) => key === form.templateKey)
   const endpoint = endpointOf(form, cli, entry?.id)
+  const isOwnHost = sameHost(entry?.baseUrl, form.baseUrl)
   const names = models !== 'running' && models?.ok ? models.models : []
   const { decl } = splitModelDecl(form.model)
 
@@ -189,14 +192,14 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             onText={(baseUrl) => changeEndpoint({ baseUrl })}
           />
           <KeyField
-            entry={entry}
+            entry={isOwnHost ? entry : undefined}
             template={template}
-            value={form.apiKey}
+            value={form.apiKey ?? (isOwnHost ? storedKey : '')}
             canKeepKeys={canKeepKeys}
             onText={(apiKey) => changeEndpoint({ apiKey })}
             onReveal={(apiKey) => {
-              setInitial((shown) => ({ ...shown, apiKey }))
-              setForm((current) => (current.apiKey ? current : { ...current, apiKey }))
+              setStoredKey(apiKey)
+              setForm((current) => (current.apiKey ? current : { ...current, apiKey: undefined }))
             }}
             onEnter={() => void save()}
           />

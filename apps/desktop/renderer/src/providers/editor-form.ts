@@ -31,7 +31,8 @@ const DEFAULT_KIMI_CONTEXT = 131_072
 export interface EditorForm {
   readonly name: string
   readonly baseUrl: string
-  readonly apiKey: string
+  /** Undefined: nothing was typed over the stored one. */
+  readonly apiKey: string | undefined
   readonly model: string
   readonly kimiType: string
   readonly kimiMaxContext: string
@@ -56,7 +57,7 @@ export function formOf(entry: ProviderPublicView | undefined, templates: readonl
   return {
     name: entry?.name ?? '',
     baseUrl: entry?.baseUrl ?? '',
-    apiKey: '',
+    apiKey: undefined,
     model,
     kimiType: entry?.kimiType ?? DEFAULT_KIMI_TYPE,
     kimiMaxContext: String(entry?.kimiMaxContext ?? DEFAULT_KIMI_CONTEXT),
@@ -103,7 +104,7 @@ export function formFault(form: EditorForm, canKeepKeys: boolean): string {
   if (form.name.trim() === '') return '名称必填'
   if (!/^https?:\/\/./.test(form.baseUrl.trim())) return 'Base URL 必须以 http(s):// 开头'
   if (form.model.trim() === '') return '默认模型必填'
-  if (form.apiKey.trim() !== '' && !canKeepKeys) return '系统安全存储不可用，无法保存 API Key'
+  if (form.apiKey?.trim() && !canKeepKeys) return '系统安全存储不可用，无法保存 API Key'
   return ''
 }
 
@@ -127,7 +128,7 @@ export function endpointOf(form: EditorForm, cli: CliKind, id: string | undefine
     id,
     baseUrl: form.baseUrl.trim(),
     kimiType: factsOf(cli).providers.protocols ? form.kimiType : undefined,
-    apiKeyPlain: form.apiKey.trim() || undefined,
+    apiKeyPlain: form.apiKey?.trim() || undefined,
   }
 }
 
