@@ -23,6 +23,7 @@ const root = join(import.meta.dirname, '..')
 const desktop = join(root, 'apps/desktop')
 
 export async function run(args: readonly string[]): Promise<void> {
+  keepFromProxy(process.env, '127.0.0.1', 'localhost')
   if (!(await build())) process.exit(1)
   const electron = hasDisplay ? electronProgram() : undefined
   if (!electron) provideBrowser()
@@ -41,6 +42,13 @@ export async function run(args: readonly string[]): Promise<void> {
   await server?.close()
   if (trial) rmSync(trial, { recursive: true, force: true })
   process.exit(code)
+}
+
+/** Node's proxy would get what goes to the cloud of this machine, and can't reach it. */
+function keepFromProxy(env: Environment, ...hosts: readonly string[]): void {
+  if (!env.NODE_USE_ENV_PROXY) return
+  const name = env.no_proxy === undefined ? 'NO_PROXY' : 'no_proxy'
+  env[name] = [env[name], ...hosts].filter(Boolean).join(',')
 }
 
 /** Puts the cloud's address into `env`. Answers the cloud when it was started for this run. */
