@@ -20,6 +20,8 @@ export interface TaskWindowSwitchDeps {
 export class TaskWindowSwitch {
   readonly #deps: TaskWindowSwitchDeps
   #lastActiveTerminalSid = ''
+  /** Picked here, and not yet followed by the main window. */
+  #picks: readonly string[] = []
 
   constructor(deps: TaskWindowSwitchDeps) {
     this.#deps = deps
@@ -45,6 +47,7 @@ export class TaskWindowSwitch {
   /** The user picked a terminal in the task window. */
   select(sessionId: string): { ok: boolean } {
     if (!sessionId) return { ok: false }
+    this.#picks = [...this.#picks, sessionId]
     this.#switchTaskqSession(sessionId)
     sendTo(this.#deps.mainWindow(), 'onTermFocusSession', { sessionId })
     return { ok: true }
@@ -52,6 +55,10 @@ export class TaskWindowSwitch {
 
   /** The user selected a terminal in the main window; telling it back would make the windows chase each other. */
   mainWindowSelected(sessionId: string): void {
+    const followed = this.#picks.indexOf(sessionId)
+    this.#picks = followed < 0 ? [] : this.#picks.slice(followed + 1)
+    // a late answer to an earlier pick: it is about to follow the newer one
+    if (this.#picks.length > 0) return
     if (!this.#agentTerminals().some((terminal) => terminal.sessionId === sessionId)) return
     this.#lastActiveTerminalSid = sessionId
     const { taskWindow } = this.#deps

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { MemoryHost } from '../host/memory/memory-host.ts'
+import { TaskWindowSwitch } from './task-window-switch.ts'
+
+/** What the task window shows after each step. */
+function follow(...steps: readonly `${'pick' | 'main'} ${string}`[]): string {
+  const window = new MemoryHost().createWindow({
+    x: 0,
+    y: 0,
+    width: 400,
+    height: 600,
+    title: '',
+    frame: false,
+    show: true,
+  })
+  const shown: string[] = []
+  const taskWindow = {
+    window,
+    get sessionId() {
+      return shown.at(-1) ?? null
+    },
+    showSession: (sessionId: string) => void shown.push(sessionId),
+  }
+  const terminals = ['a', 'b', 'c'].map((sessionId) => ({ sessionId, kind: 'cli', cwd: '/' }))
+  const taskSwitch = new TaskWindowSwitch({
+    taskWindow,
+    mainWindow: () => undefined,
+    terminals: { shellStreamList: () => terminals, sessionIdentity: () => ({ group: '', name: '' }) },
+    queue: { taskQueuePeek: () => null },
+  } as unknown as ConstructorParameters<typeof TaskWindowSwitch>[0])
+  for (const step of steps) {
+    const [who, sessionId = ''] = step.split(' ')
+    if (who === 'pick') taskSwitch.select(sessionId)
+    else taskSwitch.mainWindowSelected(sessionId)
+  }
+  return shown.join('')
+}
+
+test('a busy main window that follows late turns no newer pick back', () => {
+  expect(follow('pick a', 'pick b', 'pick c', 'main a', 'main b', 'main c')).toBe('abc')
+  // it showed the picked one already, so it had nothing to tell
+  expect(follow('main a', 'pick a', 'main b')).toBe('aab')
+  expect(follow('pick a', 'pick b', 'main a', 'main b', 'main c')).toBe('abc')
+})
