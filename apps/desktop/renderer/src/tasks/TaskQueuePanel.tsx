@@ -166,7 +166,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
       take(await callBridge('taskClear', sessionId))
       return
     }
-    for (const id of ticked) take(await callBridge('taskRemove', sessionId, id))
+    for (const id of facts.removable) take(await callBridge('taskRemove', sessionId, id))
     setTicked([])
   }
 
@@ -243,7 +243,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         <IconButton
           size="s"
           icon="trash"
-          label={ticked.length > 0 ? `删除勾选的 ${ticked.length} 项任务` : '清空已完成（勾选后则删勾选项）'}
+          label={ticked.length > 0 ? `删除勾选的 ${facts.removable.length} 项任务` : '清空已完成（勾选后则删勾选项）'}
           disabled={!facts.canDelete}
           onClick={() => setDeleting(true)}
         />
@@ -255,7 +255,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         ) : null}
         {deleting && facts.canDelete ? (
           <DeleteQuestion
-            ticked={ticked.length}
+            ticked={facts.removable.length}
             over={facts.over}
             onConfirm={() => void removeTasks()}
             onCancel={() => setDeleting(false)}

@@ -50,7 +50,11 @@ describe('what the queue allows', () => {
   test('only waiting tasks can be converted, and vanished ones count as others', () => {
     expect(queueFacts(queue(items), ['b', 'a'])).toMatchObject({ canConvert: true, tickedOther: 0 })
     expect(ids(queueFacts(queue(items), ['b', 'a']).convertible)).toBe('a b')
-    expect(queueFacts(queue(items), ['a', 'now', 'gone'])).toMatchObject({ canConvert: false, tickedOther: 2 })
+    expect(queueFacts(queue(items), ['a', 'now', 'gone'])).toMatchObject({
+      canConvert: false,
+      tickedOther: 2,
+      removable: ['a'],
+    })
   })
 
   test.each<[string, Partial<TaskQueueState>, object]>([

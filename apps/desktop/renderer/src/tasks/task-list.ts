@@ -53,7 +53,9 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   const current = items.find(({ id }) => id === queue?.currentTaskId)
   const settledCount = items.filter(isSettled).length
   const over = items.filter(isOver)
-  const convertible = tickedTasks(items, ticked).filter(isConvertible)
+  const tickedItems = tickedTasks(items, ticked)
+  const convertible = tickedItems.filter(isConvertible)
+  const removable = tickedItems.filter((task) => !isBusy(task)).map(({ id }) => id)
   const tickedOther = ticked.length - convertible.length
   return {
     running,
@@ -64,7 +66,9 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
     convertible,
     tickedOther,
     canConvert: ticked.length > 0 && tickedOther === 0,
-    canDelete: ticked.length > 0 || over.length > 0,
+    /** Of the ticked tasks; the one at work stays. */
+    removable,
+    canDelete: ticked.length > 0 ? removable.length > 0 : over.length > 0,
     /** What clearing takes away. */
     over: {
       count: over.length,
