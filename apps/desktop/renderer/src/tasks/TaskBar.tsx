@@ -38,6 +38,33 @@ export function FilterField({
   )
 }
 
+interface QueueButtonProps {
+  readonly icon: IconName
+  readonly label: string
+  readonly title: string
+  readonly ask: () => Promise<TaskQueueState | undefined>
+  readonly take: (state: TaskQueueState | undefined) => void
+}
+
+function QueueButton({ icon, label, title, ask, take }: QueueButtonProps) {
+  return (
+    <Button
+      size="s"
+      look={icon === 'stop' ? 'quiet-danger' : 'quiet'}
+      fold
+      icon={icon}
+      aria-label={label}
+      title={title}
+      onClick={async ({ detail: clicks }) => {
+        // the second one of a double click meets the button that has just taken this one's place
+        if (clicks <= 1) take(await ask())
+      }}
+    >
+      {label}
+    </Button>
+  )
+}
+
 interface ContinueButtonProps {
   readonly sessionId: string
   readonly held: number
@@ -47,17 +74,13 @@ interface ContinueButtonProps {
 /** The way back from 停止. */
 export function ContinueButton({ sessionId, held, take }: ContinueButtonProps) {
   return (
-    <Button
-      size="s"
-      look="quiet"
-      fold
+    <QueueButton
       icon="play"
-      aria-label="继续"
+      label="继续"
       title={`继续执行停下的 ${held} 条任务`}
-      onClick={async () => take(await callBridge('taskStart', sessionId))}
-    >
-      继续
-    </Button>
+      ask={() => callBridge('taskStart', sessionId)}
+      take={take}
+    />
   )
 }
 
@@ -68,18 +91,8 @@ interface QueueControlsProps {
 }
 
 export function QueueControls({ sessionId, facts, take }: QueueControlsProps) {
-  const control = (icon: IconName, label: string, title: string, ask: () => Promise<TaskQueueState | undefined>) => (
-    <Button
-      size="s"
-      look={icon === 'stop' ? 'quiet-danger' : 'quiet'}
-      fold
-      icon={icon}
-      aria-label={label}
-      title={title}
-      onClick={async () => take(await ask())}
-    >
-      {label}
-    </Button>
+  const control = (icon: IconName, label: string, title: string, ask: QueueButtonProps['ask']) => (
+    <QueueButton {...{ icon, label, title, ask, take }} />
   )
   return (
     <>
