@@ -260,7 +260,11 @@ test('the phone changes a plan: the newer content stays, a run goes on, and what
   const made = plans.scheduledPlanCreate(nightly)
   const lastRun = { at: now, summary: '完成 1/1', done: 1, aborted: 0, total: 1 }
   const due = now - 1000
-  plans.put({ ...made, activeRunSessionId: 't1', nextFireAt: due, lastRun })
+  const running = {
+    activeRunSessionId: 't1',
+    activeRun: { state: 'asking', tasks: [0], done: [], aborted: 0 },
+  } as const
+  plans.put({ ...made, ...running, nextFireAt: due, lastRun })
   const { presetId: _, ...sent } = { ...made, deviceId: 'a', name: 'by phone' }
 
   sync.scheduledPlanMergeRemote(sent)
@@ -268,7 +272,7 @@ test('the phone changes a plan: the newer content stays, a run goes on, and what
   expect(plans.get(made.id)).toMatchObject({ name: 'nightly', presetId: 's1' })
   const newer = { ...sent, updatedAt: now + 1, lastRun: { ...lastRun, at: now - 5 } }
   sync.scheduledPlanMergeRemote(newer)
-  expect(plans.get(made.id)).toMatchObject({ name: 'by phone', activeRunSessionId: 't1', nextFireAt: due, lastRun })
+  expect(plans.get(made.id)).toMatchObject({ name: 'by phone', ...running, nextFireAt: due, lastRun })
   sync.scheduledPlanMergeRemote({ ...newer, updatedAt: now + 2, trigger: { kind: 'daily', time: '15:00' } })
   expect(plans.get(made.id)?.nextFireAt).toBe(new Date(2026, 4, 4, 15).getTime())
   sync.scheduledPlanRemoveRemote(made.id)

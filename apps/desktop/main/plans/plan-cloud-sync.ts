@@ -188,9 +188,9 @@ export class PlanCloudSync {
       log.info(`${way} 采信云端较新 lastRun: ${nameOf(local)}`)
       return
     }
-    const { activeRunSessionId } = local
+    const { activeRunSessionId, activeRun } = local
     const nextFireAt = remote.enabled ? nextTimeOf(remote, local, this.#clock.now()) : undefined
-    this.#plans.put({ ...remote, lastRun, activeRunSessionId, nextFireAt })
+    this.#plans.put({ ...remote, lastRun, activeRunSessionId, activeRun, nextFireAt })
     const running = activeRunSessionId ? '（执行中，运行时字段保留）' : ''
     log.info(`${way} 云端较新已合并: ${nameOf(remote)}${running}`)
   }
