@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type SettingName, settingValue } from './settings.ts'
+import { isStorable, type SettingName, settingValue } from './settings.ts'
 
 test.each<[SettingName, string | null, unknown]>([
   ['ui.closeBehavior', 'quit', 'quit'],
@@ -14,4 +14,9 @@ test.each<[SettingName, string | null, unknown]>([
   ['term.sense.cliHooks', null, true],
 ])('%s stored as %s means %s', (name, stored, value) => {
   expect(settingValue(name, stored)).toBe(value)
+})
+
+test('only what comes back as it was is stored', () => {
+  expect([null, undefined, 'x', 0, false].every(isStorable)).toBe(true)
+  expect([{}, [], () => 1, Symbol('x')].some(isStorable)).toBe(false)
 })

@@ -24,39 +24,48 @@ const offIfFalse = v.pipe(
 )
 const number = v.pipe(filledText, v.transform(Number), amount)
 
+/** The usual value has to be one that the text can mean. */
+function setting<Some extends Reader, const More extends Omit<Setting, 'reader' | 'fallback'>>(
+  reader: Some,
+  fallback: ReadBy<Some>,
+  more?: More,
+) {
+  return { reader, fallback, ...more } as { readonly reader: Some; readonly fallback: ReadBy<Some> } & Setting
+}
+
 /** Every setting there is. They are stored as texts, and pages get texts; `settingValue` says what a text means. */
 export const settingTable = {
-  'ui.closeBehavior': { reader: oneOf('minimize', 'quit'), fallback: 'minimize' },
+  'ui.closeBehavior': setting(oneOf('minimize', 'quit'), 'minimize'),
   /** The task window is minimised and hidden together with the main window. */
-  'ui.taskqFollowMain': { reader: onIfTrue, fallback: false },
-  'ui.showFloatingPet': { reader: offIfFalse, fallback: true },
-  'ui.petKind': { reader: oneOf('qiuqiu', 'yunbao', 'liangliang'), fallback: 'qiuqiu' },
-  'ui.theme': { reader: oneOf('dark', 'light', 'paper', 'cyber'), fallback: 'dark', isAccount: true },
+  'ui.taskqFollowMain': setting(onIfTrue, false),
+  'ui.showFloatingPet': setting(offIfFalse, true),
+  'ui.petKind': setting(oneOf('qiuqiu', 'yunbao', 'liangliang'), 'qiuqiu'),
+  'ui.theme': setting(oneOf('dark', 'light', 'paper', 'cyber'), 'dark', { isAccount: true }),
   /** The wallpaper's address; empty for none. */
-  'ui.bgImage': { reader: text, fallback: '' },
+  'ui.bgImage': setting(text, ''),
   /** 0 shows the wallpaper as it is, 100 veils it fully. */
-  'ui.bgFrost': { reader: number, fallback: 100 },
+  'ui.bgFrost': setting(number, 100),
   /** The wallpapers to choose from, as JSON. */
-  'ui.bgImageList': { reader: text, fallback: '' },
+  'ui.bgImageList': setting(text, ''),
   /** The version that the user doesn't want to hear of again. */
-  'update:skipped': { reader: text, fallback: '' },
-  'update:lastCheck': { reader: number, fallback: 0 },
-  'feishu.report.enabled': { reader: offIfFalse, fallback: true, isAccount: true },
+  'update:skipped': setting(text, ''),
+  'update:lastCheck': setting(number, 0),
+  'feishu.report.enabled': setting(offIfFalse, true, { isAccount: true }),
   /** `HH:MM`; empty: never by itself. */
-  'feishu.report.autoTime': { reader: text, fallback: '', isAccount: true },
+  'feishu.report.autoTime': setting(text, '', { isAccount: true }),
   /** Agents report to us by entries in their own configuration. */
-  'term.sense.cliHooks': { reader: offIfFalse, fallback: true, isAccount: true },
+  'term.sense.cliHooks': setting(offIfFalse, true, { isAccount: true }),
 
-  'cloud.auth.token': { reader: text, fallback: '', pages: 'never' },
-  'cloud.auth.user': { reader: text, fallback: '', pages: 'read' },
+  'cloud.auth.token': setting(text, '', { pages: 'never' }),
+  'cloud.auth.user': setting(text, '', { pages: 'read' }),
   /** The time of the account's copy that this computer knows, and whose copy that is. */
-  'account.syncedAt': { reader: number, fallback: 0, pages: 'read' },
-  'account.syncedUser': { reader: text, fallback: '', pages: 'read' },
+  'account.syncedAt': setting(number, 0, { pages: 'read' }),
+  'account.syncedUser': setting(text, '', { pages: 'read' }),
   /** Names of account settings that were chosen on this computer and haven't reached the cloud yet. */
-  'account.unsent': { reader: text, fallback: '', pages: 'read' },
-  'presets.deviceLocal.migrated': { reader: text, fallback: '', pages: 'read' },
-  'projects.derived.migrated': { reader: text, fallback: '', pages: 'read' },
-} as const satisfies Readonly<Record<string, Setting>>
+  'account.unsent': setting(text, '', { pages: 'read' }),
+  'presets.deviceLocal.migrated': setting(text, '', { pages: 'read' }),
+  'projects.derived.migrated': setting(text, '', { pages: 'read' }),
+} as const
 
 export type SettingName = keyof typeof settingTable
 export type SettingValue<Name extends SettingName> = ReadBy<(typeof settingTable)[Name]['reader']>
@@ -77,9 +86,16 @@ export function settingValue<Name extends SettingName>(name: Name, stored: unkno
   return readSetting(name, stored || undefined) ?? (settingTable[name].fallback as SettingValue<Name>)
 }
 
+type Storable = string | number | boolean | null | undefined
+
+/** Anything else would come back as another value. */
+export function isStorable(value: unknown): value is Storable {
+  return value === null || ['undefined', 'string', 'number', 'boolean'].includes(typeof value)
+}
+
 /** How a value is stored. */
-export function settingText(value: unknown): string {
-  return value === null || value === undefined ? '' : String(value)
+export function settingText(value: Storable): string {
+  return String(value ?? '')
 }
 
 /** The settings that make up the look of every window. */
@@ -97,5 +113,5 @@ export type UiThemePatch = ReadBy<typeof uiThemePatch>
 export interface SettingChange {
   readonly key: string
   /** Missing where it is long: then `getSetting` has it. */
-  readonly value?: unknown
+  readonly value?: string
 }

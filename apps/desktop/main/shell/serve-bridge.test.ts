@@ -7,14 +7,14 @@ const warn = vi.spyOn(console, 'warn')
 beforeEach(() => void warn.mockReturnValue())
 afterEach(() => void warn.mockReset())
 
-/** Every handler of every family but the reports answers what it was given. */
+/** Every handler answers what it was given. */
 function pages() {
   const host = new MemoryHost()
   const window = host.createWindow({ title: '', width: 9, height: 9, frame: false, show: true })
   const echo = (...args: unknown[]) => args.slice(0, -1)
   const families = Object.entries(bridgeFamilies).map(([family, rows]) => [
     family,
-    family === 'reports' ? undefined : Object.fromEntries(Object.keys(rows).map((method) => [method, echo])),
+    Object.fromEntries(Object.keys(rows).map((method) => [method, echo])),
   ])
   serveBridge(host, Object.fromEntries(families) as ServedFamilies)
   return (method: string, ...args: unknown[]) => host.receive(method, args, window)
@@ -50,8 +50,8 @@ test('what can’t be read is refused in one line that doesn’t tell it', async
   ])
 })
 
-test('a family that isn’t there answers nothing, quietly', async () => {
-  expect(await pages()('reportRoundCountsByDay', 30)).toBeUndefined()
+test('a method that nobody serves answers nothing, quietly', async () => {
+  expect(await pages()('noSuchMethod', 30)).toBeUndefined()
   expect(warn).not.toHaveBeenCalled()
 })
 

@@ -5,8 +5,8 @@ import { logOf } from '../kit/log.ts'
 
 const log = logOf('Bridge')
 
-/** Each family is served whole. `undefined` stands for one whose feature isn't built yet. */
-export type ServedFamilies = { readonly [Family in BridgeFamily]: Handlers<Family> | undefined }
+/** Each family is served whole. */
+export type ServedFamilies = { readonly [Family in BridgeFamily]: Handlers<Family> }
 
 type AnyHandler = (...args: unknown[]) => unknown
 
@@ -16,7 +16,7 @@ type AnyHandler = (...args: unknown[]) => unknown
  */
 export function serveBridge(host: Pick<Host, 'setBridge'>, families: ServedFamilies): void {
   const handlers: ReadonlyMap<string, AnyHandler> = new Map(
-    Object.values(families).flatMap((family) => Object.entries(family ?? {})),
+    Object.values(families).flatMap((family) => Object.entries(family)),
   )
   host.setBridge((method, sent, from) => {
     const handler = handlers.get(method)

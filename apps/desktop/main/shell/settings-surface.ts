@@ -1,5 +1,6 @@
 import type { KelvaronMemoryStore } from '@kelvaron/server'
 import {
+  isStorable,
   readSetting,
   type SettingName,
   type SettingValue,
@@ -79,7 +80,7 @@ export class SettingsSurface implements SettingAccess {
   }
 
   #setFromPage(key: string, value: unknown): void {
-    if (settingOf(key)?.pages) return
+    if (settingOf(key)?.pages || !isStorable(value)) return
     const text = settingText(value)
     this.#write(key, text)
     this.announce(key, text)

@@ -42,7 +42,7 @@ function demoAnswers(scene: URLSearchParams): DemoAnswers {
     getSetting: (key) => settings.get(key) || null,
     setSetting: (key, value) => {
       settings.set(key, String(value))
-      demoEvent('onSettingChanged', { key, value })
+      demoEvent('onSettingChanged', { key, value: String(value) })
     },
     authGetState: () => ({ loggedIn, user: loggedIn ? user : null }),
     authLogin: () => {
