@@ -261,6 +261,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
   }
 
+  getInputText(sessionId: string): string {
+    return this.#idle(sessionId)?.agent.boxText ?? ''
+  }
+
   hasInputBox(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.hasInputBox ?? false
   }

@@ -82,6 +82,8 @@ export interface Sensing extends ScreenWatch {
   isAgentLeaving(sessionId: string): boolean
   /** Text still sits in the agent's input box and no sign of work came: Enter was lost. */
   hasUnsentInput(sessionId: string): boolean
+  /** What stands in its input box; of a text that fits into it only the first line. */
+  getInputText(sessionId: string): string
   /** Its input box is known, so what stands in there is certain. */
   hasInputBox(sessionId: string): boolean
   /** The agent waits, but its user has opened an editor or the like over its input box. */

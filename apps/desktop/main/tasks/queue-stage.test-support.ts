@@ -12,6 +12,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   /** The menu was opened by the user. */
   isPanelOpen?: boolean
   hasUnsentInput?: boolean
+  inputText?: string
   hasInputBox?: boolean
   hasEmptyInput?: boolean
   /** Unknown for agents that don't report their state. */
@@ -90,6 +91,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isAgentLeaving: (sessionId) => open.get(sessionId)?.isLeaving ?? false,
     isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
+    getInputText: (sessionId) => open.get(sessionId)?.inputText ?? '',
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,

@@ -28,6 +28,12 @@ export function isPromptOf(taskId: string, prompt: string): boolean {
   return prompt.startsWith(FIRST_LINE) && prompt.includes(`（${taskId}）`)
 }
 
+/** A task's text that an agent has given back, as far as its input box shows it. */
+export function isFromPrompt(inputText: string): boolean {
+  const text = inputText.replace(/\s/g, '')
+  return text.startsWith(FIRST_LINE) || text.includes(TASK_DONE_PREFIX)
+}
+
 /** Wherever the terminal has broken its lines, and with the edge that some agents draw below a message. */
 const LAST_WORDS_ON_SCREEN = new RegExp(`${[...LAST_WORDS].join('\\s*')}\\s*[─▀]*`, 'g')
 

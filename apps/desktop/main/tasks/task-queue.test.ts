@@ -281,6 +281,20 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:aborted', 'b:executing'])
   })
 
+  test('comes after the same when the user himself has stopped the agent with Esc, and wants the task again', async () => {
+    const { queue, terminal, written, list, looksFinished } = started('a')
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { types: true })
+    looksFinished(T)
+    terminal(T, { hasUnsentInput: true, inputText: '请完成以下任务：' })
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueRetry(T, queue.taskQueueGet(T).items[0]!.id)
+    expect(written.slice(2)).toEqual(['\x03'])
+    terminal(T, { hasUnsentInput: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing'])
+  })
+
   test.each([
     ['left the agent for', { foreground: 'vim', hasInputBox: false }],
     ['opened, from within the agent,', { isCovered: true }],

@@ -6,6 +6,7 @@ import type { Sensing } from '../sensing/sensing.ts'
 import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
+import { isFromPrompt } from './task-prompt.ts'
 
 const log = logOf('TaskQueue')
 
@@ -56,6 +57,7 @@ export type SubmissionSensing = Pick<
   | 'isPanelOpen'
   | 'isAgentLeaving'
   | 'hasUnsentInput'
+  | 'getInputText'
   | 'hasInputBox'
   | 'isInputCovered'
   | 'hasEmptyInput'
@@ -135,7 +137,10 @@ export class TaskSubmissions {
     if (stage === 'entered') return 'taken'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId)
-    if (pastedAt === undefined || typedAt > pastedAt) {
+    // whoever has stopped the agent has typed, but no text
+    const isGivenBack = () =>
+      this.#terminals.shellStreamTypedText(sessionId) === '' && isFromPrompt(this.#sensing.getInputText(sessionId))
+    if (pastedAt === undefined || (typedAt > pastedAt && !isGivenBack())) {
       const isDraft = typedAt > 0 && this.#sensing.hasInputBox(sessionId)
       return isDraft || this.#clock.now() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
     }
