@@ -13,17 +13,24 @@ import {
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { savesFailing } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
+import { logOf } from '../kit/log.ts'
 import type { SettingAccess, SettingTexts } from '../kit/setting-access.ts'
 
 /** The list of wallpapers has megabytes. Whoever needs a longer value asks for it, so that not every window gets it. */
 const LONGEST_TOLD = 10_000
 
+/** A full disk has room again once its user has noticed. */
+const RETRY_MS = 10_000
+
+const log = logOf('Settings')
+
 /** The user's choices, in the store and in force. */
 export class SettingsSurface implements SettingAccess {
   /** For those who carry settings elsewhere. Empty once the store is closed. */
   readonly texts: SettingTexts = {
-    getSetting: (name) => this.#store?.getSetting(name) || undefined,
+    getSetting: (name) => this.#read(name) || undefined,
     setSetting: (name, text) => this.#write(name, text),
   }
   /** A page has written a setting. */
@@ -32,6 +39,9 @@ export class SettingsSurface implements SettingAccess {
   #store: KelvaronMemoryStore | undefined
   /** A page may store a text that means nothing. Until the end of this run, what held before then still holds. */
   readonly #heldOver = new Map<SettingName, unknown>()
+  /** What the store couldn't take yet. */
+  readonly #unsaved = new Map<string, string>()
+  #retry: NodeJS.Timeout | undefined
   readonly #effects = new Map<string, Listeners<[value: never]>>()
 
   constructor(host: Host, store: KelvaronMemoryStore) {
@@ -40,6 +50,9 @@ export class SettingsSurface implements SettingAccess {
   }
 
   close(): void {
+    this.#saveAgain()
+    clearTimeout(this.#retry)
+    this.#unsaved.clear()
     this.#store?.close()
     this.#store = undefined
   }
@@ -73,7 +86,7 @@ export class SettingsSurface implements SettingAccess {
 
   handlers(): Handlers<'settings'> {
     return {
-      getSetting: (key) => (settingOf(key)?.pages === 'never' ? null : this.#store?.getSetting(key) || null),
+      getSetting: (key) => (settingOf(key)?.pages === 'never' ? null : this.#read(key) || null),
       setSetting: (key, value) => this.#setFromPage(key, value),
       uiThemePreview: (patch) => this.#broadcastUiTheme(patch),
     }
@@ -97,7 +110,31 @@ export class SettingsSurface implements SettingAccess {
       if (readSetting(name, text) === undefined) this.#heldOver.set(name, this.getSetting(name))
       else this.#heldOver.delete(name)
     }
-    this.#store?.setSetting(key, text)
+    this.#save(key, text)
+  }
+
+  #read(key: string): string | undefined {
+    return this.#unsaved.get(key) ?? this.#store?.getSetting(key)
+  }
+
+  #save(key: string, text: string): boolean {
+    try {
+      this.#store?.setSetting(key, text)
+      return this.#unsaved.delete(key)
+    } catch (error) {
+      log.warn(`${key} not saved:`, error)
+      if (this.#unsaved.size === 0 && this.#store) savesFailing.emit(this.#store.path)
+      this.#unsaved.set(key, text)
+      clearTimeout(this.#retry)
+      this.#retry = setTimeout(() => this.#saveAgain(), RETRY_MS)
+      this.#retry.unref()
+      return false
+    }
+  }
+
+  #saveAgain(): void {
+    // each that fails may have waited for the store
+    for (const [key, text] of [...this.#unsaved]) if (!this.#save(key, text)) return
   }
 
   #broadcastUiTheme(patch: UiThemePatch): void {
