@@ -59,7 +59,8 @@ function provideElectron(): string | undefined {
   const browser = findBrowser()
   if (found || process.env.CI || !existsSync(electronFolder) || (browser && existsSync(failedFile))) return found
 
-  console.log("Fetching Electron's program, which draws the windows (some 110 MB)")
+  const patience = browser ? `, for at most ${DOWNLOAD_LIMIT_MS / 60_000} minutes` : ''
+  console.log(`Fetching Electron's program, which draws the windows (some 110 MB)${patience}`)
   const { status } = spawnSync(process.execPath, [join(electronFolder, 'install.js')], {
     stdio: ['ignore', 'inherit', 'inherit'],
     ...(browser && { timeout: DOWNLOAD_LIMIT_MS }),

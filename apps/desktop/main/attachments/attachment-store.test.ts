@@ -101,7 +101,8 @@ test('a photo taken sideways arrives upright', async () => {
     .jpeg()
     .withMetadata({ orientation: 6 })
     .toBuffer()
-  const { filePath } = await store.saveAttachmentLocally({ base64: photo.toString('base64'), mimeType: 'image/jpeg' })
+  const base64 = photo.toString('base64')
+  const { filePath } = await store.saveAttachmentLocally({ base64, name: '进度100%.jpg' })
   expect(await store.readAttachmentForMobile({ filePath })).toMatchObject({ width: 200, height: 300 })
 })
 

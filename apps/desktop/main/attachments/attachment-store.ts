@@ -129,8 +129,9 @@ export class AttachmentStore {
   }
 }
 
+/** As it stands in an address. */
 function requestedName({ name, url = '', filePath = '' }: PhonePictureRequest): string {
-  return name?.trim() || URL.parse(url)?.pathname.replace(/^\/+/, '') || nameInPath(filePath)
+  return name?.trim() || URL.parse(url)?.pathname.replace(/^\/+/, '') || encodeURIComponent(nameInPath(filePath))
 }
 
 function plainAnswer(status: number, text: string): SchemeAnswer {
