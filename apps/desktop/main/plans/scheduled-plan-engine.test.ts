@@ -331,6 +331,16 @@ test.each([
   expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
 })
 
+test('a plan whose agent isn’t installed says so at once', async () => {
+  const { plans, terminal, lastRun, notices } = pelora({ boots: false })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(12 * SECOND)
+  terminal('t1', { isBareShell: true, output: 'bash: claude: command not found\n$' })
+  await vi.advanceTimersByTimeAsync(5 * SECOND)
+  expect(lastRun(id)).toMatch(/^启动命令找不到/)
+  expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
+})
+
 test('an agent that needs the user’s help to start keeps its terminal', async () => {
   const { plans, open, terminal, lastRun } = pelora({ boots: false })
   const { id } = plans.scheduledPlanCreate(nine)

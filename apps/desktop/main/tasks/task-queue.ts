@@ -11,6 +11,8 @@ import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import { isAgentGone } from './agent-presence.ts'
+import { isNotInstalled } from './task-outcome.ts'
 import { QueueArchive } from './task-queue-archive.ts'
 import { QueueIdentity } from './task-queue-identity.ts'
 import {
@@ -307,14 +309,22 @@ export class TaskQueue {
     return this.taskQueueGet(sessionId)
   }
 
-  /** Answers whether an agent that was just started takes input. */
+  /**
+   * Answers whether a terminal that was just opened can get its tasks: its agent takes input, or there is none, and the
+   * queue says why.
+   */
   async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_WAIT_MS): Promise<boolean> {
     const since = steadyClock.now()
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
-      if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
+      if (this.#sensing.getCliIdleState(sessionId) === 'idle' || this.#isAgentMissing(sessionId)) return true
       if (!this.taskQueueSessionAlive(sessionId) || steadyClock.now() - since >= timeoutMs) return false
     }
+  }
+
+  /** A slow machine may show the shell's answer at first sight, like a shell that an agent is still starting from. */
+  #isAgentMissing(sessionId: string): boolean {
+    return isNotInstalled(this.#sensing, sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)
   }
 
   /** Publishes what `change` makes of the queue; nothing when it refuses. */
