@@ -25,7 +25,9 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
   const { phase } = step
   /** How many agents would be cut off by the restart that is asked about. */
   const [cutOff, setCutOff] = useState(0)
-  const mayClose = !force && phase !== 'downloading' && phase !== 'installing'
+  // who can't get a forced version goes on with this one until the next start
+  const mayWait = !force || ('error' in step && step.error !== '')
+  const mayClose = mayWait && phase !== 'downloading' && phase !== 'installing'
 
   useBridgeEvent('onUpdateProgress', (progress) => {
     if (progress.phase !== 'download') return
@@ -70,18 +72,20 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
       tools={mayClose ? <IconButton icon="close" label="稍后" onClick={onClose} /> : null}
       footer={
         <>
-          {step.phase === 'prompt' && !force ? (
+          {step.phase === 'prompt' && mayWait ? (
             <>
-              <Button
-                size="l"
-                look="quiet"
-                onClick={() => {
-                  onSkip(latest.version)
-                  onClose()
-                }}
-              >
-                跳过此版本
-              </Button>
+              {force ? null : (
+                <Button
+                  size="l"
+                  look="quiet"
+                  onClick={() => {
+                    onSkip(latest.version)
+                    onClose()
+                  }}
+                >
+                  跳过此版本
+                </Button>
+              )}
               <span className="grow" />
               <Button size="l" onClick={onClose}>
                 稍后
