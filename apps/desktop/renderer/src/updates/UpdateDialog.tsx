@@ -138,7 +138,7 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
             {latest.notes}
           </section>
         ) : null}
-        {force && phase === 'prompt' ? (
+        {phase === 'prompt' && !mayWait ? (
           <Notice tone="busy" icon="alert">
             该版本为强制更新，需更新后才能继续使用。
           </Notice>
