@@ -52,6 +52,13 @@ test.each([
   expect(findInputBox([...sent, ...shaded(`› ${shown}`), '  gpt-5 default'])).toMatchObject({ row: 7, text })
   const dialog = shaded('  Trust this folder?', '', '› 1. Trust', '', '  enter continue')
   expect(findInputBox([...sent, ...dialog])).toBeUndefined()
+  const locked = [
+    ...sent,
+    '  🔒   This conversation is open in another app',
+    '   r retry   f fork   ←/esc command center',
+  ]
+  expect(findInputBox(locked)).toBeUndefined()
+  expect(hasOpenMenu(locked)).toBe(true)
 })
 
 test('a message that begins with a number is no menu', () => {

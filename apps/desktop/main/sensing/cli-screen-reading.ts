@@ -68,13 +68,14 @@ const LINES_UNDER_BOX = 6
  */
 export function findInputBox(view: readonly string[], rules: ScreenRules): InputBox | undefined {
   // a message that was sent looks like the box, but has the agent's question under it
-  const question = new RegExp(`^\\s*(?:[╭│╰]|[${rules.cursor}]\\s*\\d)`)
+  const questions = [new RegExp(`^\\s*(?:[╭│╰]|[${rules.cursor}]\\s*\\d)`, 'm'), ...rules.questions]
   for (const shape of rules.boxes) {
     const { prompt, lower, scrolled } = shape
     const end = view.findLastIndex((line) => lower.test(line))
     const start = upperEdge(view, end, shape)
     const under = view.slice(end + 1).filter((line) => line.trim() !== '')
-    if (start < 0 || under.length > LINES_UNDER_BOX || under.some((line) => question.test(line))) continue
+    if (start < 0 || under.length > LINES_UNDER_BOX) continue
+    if (questions.some((pattern) => pattern.test(under.join('\n')))) continue
     if (scrolled?.test(view[start] ?? '')) {
       return {
         top: start,

@@ -16,6 +16,8 @@ export const screen: ScreenRules = {
     /^\s*›\s*\d+\.\s[\s\S]*\besc to (?:interrupt|cancel)/m,
     /^\s*enter continue · esc back/m,
     /^\s*›\s*1\. Yes/m,
+    // the conversation is open elsewhere: letters are commands there
+    /^ {3}r retry {3}f fork\b/m,
   ],
   panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
   sidePanel: /│ esc close · |^ {2}Browsing transcript · /,
