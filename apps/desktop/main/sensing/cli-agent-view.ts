@@ -105,7 +105,9 @@ export class AgentView {
     return word ? word === 'working' : this.hasBusyHint
   }
 
+  /** What an agent has left above the prompt of its shell asks nobody any more. */
   get isMenuOpen(): boolean {
+    if (isAtShell(this.#screen)) return false
     return this.word === 'asking' || hasOpenMenu(this.#screen.view(), this.rules())
   }
 

@@ -62,7 +62,7 @@ export class IdleWatch {
   #lastChangeAt: number
   #lastView: readonly string[] = []
   #hasHooks = false
-  /** The screen as it was when its shell was first seen. */
+  /** The screen as it was when its shell was first seen, or a question of its agent. */
   #freshShell: number | undefined
 
   constructor(options: {
@@ -267,7 +267,8 @@ export class IdleWatch {
 
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
   #isBeforeFirstScreen(isShell: boolean): boolean {
-    if (isShell) this.#freshShell ??= this.#screen.revision
+    // one that comes after a question of the agent isn't fresh
+    if (isShell || this.agent.isAsking) this.#freshShell ??= this.#screen.revision
     const isFreshShell = isShell && this.#freshShell === this.#screen.revision
     if (this.agent.isBlank || isFreshShell || this.agent.isAsking) return true
     return !this.agent.isWorking && (this.agent.isLoading || this.agent.isStarting)

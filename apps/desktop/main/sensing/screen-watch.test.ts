@@ -70,6 +70,16 @@ test('an agent that has given the keyboard back is about to end, whatever its sc
   expect(watcher.isAgentLeaving('a')).toBe(true)
 })
 
+test('a question asks nobody any more once its agent has ended', async () => {
+  print('\x1b[2J\x1b[HTrust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel')
+  await wait(1)
+  expect(watcher.isMenuOpen('a')).toBe(true)
+  print('\r\ndev@host:~/app$ ')
+  await wait(5)
+  expect(watcher.isMenuOpen('a')).toBe(false)
+  expect(watcher.getCliIdleState('a')).toBe('idle')
+})
+
 test('nothing that stands on a screen gets into the log', async () => {
   print(ASKS)
   await wait(1)

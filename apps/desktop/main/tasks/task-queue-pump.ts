@@ -165,6 +165,8 @@ export class TaskPump {
     const kind = this.#terminals.shellStreamGetKind(sessionId)
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (isAsking(this.#sensing, sessionId)) {
+      // its last question may still stand above a prompt that we don't know
+      if (this.#hasAgentLeft(sessionId)) return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
       const waitsFor = this.#sensing.isPanelOpen(sessionId) ? 'panel' : 'answer'
       return now >= runtime.autoGraceUntil && this.#markBlocked(state, 'permission', waitsFor)
     }

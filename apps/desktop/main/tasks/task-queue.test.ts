@@ -136,11 +136,12 @@ describe('feeding', () => {
     ['a plain shell terminal', { kind: 'local' as const, agent: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
     ['an agent that has ended', { isBareShell: true }, 'CLI 已经退出'],
     ['a shell whose prompt looks like an input box', { foreground: '-zsh' }, 'CLI 已经退出'],
+    ['a shell below the last question of its agent', { foreground: 'fish', isMenuOpen: true }, 'CLI 已经退出'],
   ])('never writes into %s', async (_what, screen, reason) => {
     const { queue, terminal, written, list } = started()
     terminal(T, screen)
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
-    await vi.advanceTimersByTimeAsync(1000)
+    await vi.advanceTimersByTimeAsync(6000)
     expect(written).toEqual([])
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(queue.taskQueueGet(T).items[0]!.result).toContain(reason)
