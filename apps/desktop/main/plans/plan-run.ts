@@ -1,4 +1,7 @@
 import type { PlanProgress, PlanRun, TaskItem, TaskQueueState, TaskStatus } from '@kelvaron/shared'
+import { ENDED_BY_USER } from '../tasks/task-queue-rules.ts'
+
+const BY_USER: ReadonlySet<string> = new Set(Object.values(ENDED_BY_USER))
 
 export type PlanRunEnd = Omit<PlanRun, 'at'>
 
@@ -10,8 +13,8 @@ export class PlanRunTracker {
   readonly #places: readonly number[]
   /** The run's tasks in their order, as they were last seen. Finished ones may have been cleared away since. */
   readonly #seen = new Map<string, TaskStatus>()
-  /** Why the agent never got a task, as where it isn't installed. */
-  #refusal = ''
+  /** Why a task was not done, as where the agent isn't installed or nobody is logged in to it. */
+  #failure = ''
   #isQueued = false
   #waitsForUser = false
   #hasSeenRunning = false
@@ -75,9 +78,9 @@ export class PlanRunTracker {
   #note(state: TaskQueueState): readonly TaskItem[] {
     this.#waitsForUser = waitsForUser(state)
     const own = state.items.filter(({ id }) => (this.#isQueued ? this.#seen.has(id) : !this.#earlier.has(id)))
-    for (const { id, status, startedAt, result } of own) {
+    for (const { id, status, result = '' } of own) {
       this.#seen.set(id, status)
-      if (status === 'aborted' && !startedAt && result) this.#refusal = result
+      if (status === 'aborted' && !BY_USER.has(result)) this.#failure = result
     }
     return own
   }
@@ -87,9 +90,9 @@ export class PlanRunTracker {
     const counts = `${done.length}/${total}`
     const rest = aborted > 0 ? `，中止 ${aborted}` : ''
     const end = { done: done.length, aborted, total, sessionId: this.sessionId }
-    // nobody has stopped what could never begin
-    if (this.#refusal && done.length === 0) return { ...end, summary: this.#refusal }
-    const reason = this.#refusal && `：${this.#refusal}`
+    // nobody has stopped it
+    if (this.#failure && done.length === 0) return { ...end, summary: this.#failure }
+    const reason = this.#failure && `：${this.#failure}`
     return isStopped
       ? { ...end, summary: `已停止（${counts} 完成${rest}）${reason}`, stopped: true, ...leftOf(this.progress) }
       : { ...end, summary: `完成 ${counts}${rest}` }

@@ -341,6 +341,16 @@ test('a plan whose agent isn’t installed says so at once', async () => {
   expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
 })
 
+test('a plan whose agent fails says why', async () => {
+  const { plans, terminal, lastRun, looksFinished } = pelora({ taskMs: HOUR_MS })
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(20 * SECOND)
+  terminal('t1', { failure: '401 no key' })
+  looksFinished('t1')
+  expect(lastRun(id)).toBe('CLI 执行出错：401 no key')
+  expect(plans.get(id)?.lastRun).toMatchObject({ done: 0, aborted: 1, sessionId: 't1' })
+})
+
 test('an agent that needs the user’s help to start keeps its terminal', async () => {
   const { plans, open, terminal, lastRun } = pelora({ boots: false })
   const { id } = plans.scheduledPlanCreate(nine)

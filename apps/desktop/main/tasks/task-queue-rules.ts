@@ -16,6 +16,13 @@ const TITLE_MAX = 120
 /** Hundreds of results travel with every published state of a queue. */
 const RESULT_DETAIL_MAX = 6000
 
+/** The results of tasks that their user has ended himself. */
+export const ENDED_BY_USER = {
+  stopped: '已终止（停止队列时打断）',
+  untracked: '队列已停止（任务仍在终端里继续跑，不再跟踪）',
+  skipped: '已跳过',
+} as const
+
 export function makeEmpty(sessionId: string, now: number): TaskQueueState {
   return { sessionId, items: [], status: 'idle', updatedAt: now }
 }

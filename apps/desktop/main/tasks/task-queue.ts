@@ -23,6 +23,7 @@ import {
   TaskPump,
 } from './task-queue-pump.ts'
 import {
+  ENDED_BY_USER,
   findTask,
   hasTitle,
   hold,
@@ -264,7 +265,7 @@ export class TaskQueue {
 
   /** What waits is held, so that a new task doesn't bring the stopped ones back. */
   taskQueueStop(sessionId: string, abortCurrent = false): TaskQueueState {
-    const result = abortCurrent ? '已终止（停止队列时打断）' : '队列已停止（任务仍在终端里继续跑，不再跟踪）'
+    const result = abortCurrent ? ENDED_BY_USER.stopped : ENDED_BY_USER.untracked
     return this.#change(sessionId, (state) => {
       const stopped = this.#pump.abortCurrent(state, result, abortCurrent)
       return { ...stopped, items: stopped.items.map(hold), status: 'stopped' }
@@ -274,7 +275,7 @@ export class TaskQueue {
   taskQueueSkipCurrent(sessionId: string): TaskQueueState {
     return this.#change(sessionId, (state) => {
       const task = findTask(state, state.currentTaskId)
-      return task && isExecuting(task) && this.#pump.abortCurrent(state, '已跳过', true)
+      return task && isExecuting(task) && this.#pump.abortCurrent(state, ENDED_BY_USER.skipped, true)
     })
   }
 
