@@ -91,6 +91,7 @@ export class TaskPump {
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
       onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing, sessionId)),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
+      onLateEnter: (sessionId, taskId) => this.#arm(sessionId, taskId),
     })
     table.published.add(() => this.#keepTicking())
   }

@@ -240,15 +240,18 @@ describe('Enter', () => {
   })
 
   test('waits while the user writes, and until he has taken that back', async () => {
-    const { queue, terminal, written } = started('a')
+    const { queue, terminal, written, armed } = started('a')
     await vi.advanceTimersByTimeAsync(500)
     terminal(T, { types: true, typedText: 'he', hasUnsentInput: true })
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written).toHaveLength(1)
     expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'letters' })
+    armed.clear()
     terminal(T, { types: true, typedText: '' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(written.slice(1)).toEqual([ENTER])
+    // the time for its first sign of work begins now
+    expect(armed.has(T)).toBe(true)
     expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
   })
 

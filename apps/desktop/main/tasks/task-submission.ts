@@ -94,6 +94,7 @@ export class TaskSubmissions {
   readonly #isRunning: (sessionId: string, taskId: string) => boolean
   readonly #onAgentGone: (sessionId: string, taskId: string) => void
   readonly #onRefused: (sessionId: string, taskId: string) => void
+  readonly #onLateEnter: (sessionId: string, taskId: string) => void
   readonly #open = new Map<string, Submission>()
   /** When our last text went into the box of a terminal. */
   readonly #lastPastes = new Map<string, number>()
@@ -107,6 +108,8 @@ export class TaskSubmissions {
     readonly onAgentGone: (sessionId: string, taskId: string) => void
     /** However often it was pasted, the text never stayed. */
     readonly onRefused: (sessionId: string, taskId: string) => void
+    /** Only now can the agent begin: an idle screen a moment later is no end of the task. */
+    readonly onLateEnter: (sessionId: string, taskId: string) => void
   }) {
     this.#terminals = options.terminals
     this.#sensing = options.sensing
@@ -114,6 +117,7 @@ export class TaskSubmissions {
     this.#isRunning = options.isRunning
     this.#onAgentGone = options.onAgentGone
     this.#onRefused = options.onRefused
+    this.#onLateEnter = options.onLateEnter
   }
 
   /** False: the terminal is gone. */
@@ -272,6 +276,7 @@ export class TaskSubmissions {
       }
     }
     submission.stage = 'entered'
+    if (submission.isPostponed) this.#onLateEnter(sessionId, submission.taskId)
     this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId}`)
     this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
   }
@@ -295,6 +300,7 @@ export class TaskSubmissions {
     }
     if (submission.retries >= ENTER_RETRIES) return
     submission.retries++
+    this.#onLateEnter(sessionId, submission.taskId)
     log.info(`enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
     this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId} again`)
     this.#later(sessionId, submission, ENTER_CHECK_MS, check)
