@@ -19,7 +19,6 @@ import { type AttachmentStore, phonePictureRequest } from '../attachments/attach
 import type { ProjectStore } from '../plans/project-store.ts'
 import { toPublicView } from '../providers/cli-provider-store.ts'
 import type { Providers } from '../providers/open-providers.ts'
-import { switchProvider } from '../providers/provider-handlers.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import { withOwnFiles } from '../tasks/task-handlers.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
@@ -136,7 +135,7 @@ function serveProviders(relay: Pick<BridgeClient, 'onRequest'>, { providers }: P
     if (!id && !cli) return { ok: false, detail: '关闭时必须指定 cli' }
     if (!id && cli === lastBack?.cli && performance.now() - lastBack.at < SAME_TAP_MS) return lastBack.answer
     // an agent that it doesn't know, it refuses by name
-    const answer = switchProvider(providers, id || null, { cli: cli as CliKind })
+    const answer = providers.providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
     lastBack = id ? undefined : { cli, at: performance.now(), answer }
     return answer
   })

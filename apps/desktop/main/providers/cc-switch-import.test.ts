@@ -107,7 +107,7 @@ describe('its database', () => {
     fill()
     expect(await take('auto')).toMatchObject({ ok: true, created: 2, skipped: { length: 1 } })
     const [first] = providers.store.providerList()
-    addProvider(providers, 'claude', { id: first?.id, name: 'Mine', apiKeyPlain: '' })
+    addProvider(providers, 'claude', { id: first?.id, name: 'Mine' })
     for (const entry of providers.store.providerList().slice(1)) providers.store.providerRemove(entry.id)
     expect(await take('sync', ['a'])).toMatchObject({ created: 0, kept: 1 })
     expect(await take('sync')).toMatchObject({ created: 1, kept: 1 })

@@ -241,6 +241,11 @@ test('the Gemini CLI goes on with the user’s own key, or else with the login',
   }
 })
 
+test('Kimi gets nothing with which it wouldn’t start', () => {
+  apply(addProvider(providers, 'kimi', { model: 'm', kimiType: 'imported', kimiMaxContext: 1e30 }))
+  expect(home.read('.kimi-code/config.toml')).toMatch(/type = "openai"[\s\S]*max_context_size = \d+$/m)
+})
+
 test('a declared big window brings the tiers and a cap', () => {
   const { detail } = apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
   expect(detail).toBe(
@@ -254,10 +259,10 @@ test('a declared big window brings the tiers and a cap', () => {
 })
 
 test('without a switch of ours, the way back clears what another tool has set', () => {
-  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "x"}, "hooks": {}}')
-  expect(restore('claude').detail).toContain('1 个键')
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_BASE_URL": "x", "ANTHROPIC_API_KEY": "x"}, "hooks": {}}')
+  expect(restore('claude').detail).toContain('2 个键')
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ hooks: {} })
-  expect(restore('claude').detail).toBe('当前没有激活的供应商（claude）')
+  expect(restore('claude').detail).toBe('当前没有激活的供应商')
 })
 
 test.each<[Cli, string, string, string]>([

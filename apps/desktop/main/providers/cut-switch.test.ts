@@ -2,7 +2,6 @@ import type * as Files from 'node:fs'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
-import { switchProvider } from './provider-handlers.ts'
 
 /** How many more file operations succeed. After a crash none does, on a full disk only the next one fails. */
 const disk = vi.hoisted(() => ({ left: Number.POSITIVE_INFINITY, isCrash: true }))
@@ -58,7 +57,7 @@ afterEach(() => {
 
 describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
-  const use = (id: string | null) => switchProvider(providers, id, { cli, stripAliasModels: true })
+  const use = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli, stripAliasModels: true })
 
   /** From the user's own settings to the first provider, to the second one, and back. */
   const STEPS = ['a', 'b', 'own'] as const

@@ -7,11 +7,10 @@ import {
   perAgent,
 } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { ProviderSwitchResult } from '../agents/config/switch.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 import { toPublicView } from './cli-provider-store.ts'
-import type { ApplyOptions, CliProviderSwitch } from './cli-provider-switch.ts'
+import type { CliProviderSwitch } from './cli-provider-switch.ts'
 import { testProvider } from './cli-provider-test.ts'
 import type { LocalConfigs } from './local-config-adopt.ts'
 import type { VendorRequests } from './vendor-requests.ts'
@@ -32,7 +31,7 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     cliProviderDelete: (id) => deleteProvider(services, id),
     cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
     async cliProviderActivate({ id = null, cli, stripAliasModels, preflight = false }) {
-      const switched = switchProvider(services, id, { cli, stripAliasModels })
+      const switched = providerSwitch.applyProvider(id, { cli, stripAliasModels })
       const tested = switched.ok && preflight && id !== null ? await askModel(services, id) : undefined
       return { ...switched, ...(tested && { preflight: tested }) }
     },
@@ -51,22 +50,6 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
       }
     },
   }
-}
-
-/**
- * For whoever says so: on a page or on the phone. The way back changes something only where we have written, or where an
- * address that isn't the agent's own shows that others have: without one, a key there is the user's.
- */
-export function switchProvider(
-  { store, providerSwitch, localConfigs }: Pick<ProviderServices, 'store' | 'providerSwitch' | 'localConfigs'>,
-  id: string | null,
-  options: ApplyOptions,
-): ProviderSwitchResult {
-  const { cli } = options
-  const isOff =
-    id === null && cli && CLI_KINDS.includes(cli) && !store.readWriteState(cli) && !localConfigs.detectLiveConfig(cli)
-  if (isOff) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
-  return providerSwitch.applyProvider(id, options)
 }
 
 /** For pages and the phone: every entry without its key, and what each agent uses now. */

@@ -85,8 +85,9 @@ export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
   return switchBack(tools, files, cleanUp)
 }
 
-/** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. */
+/** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. Else its key is the user's. */
 function cleanUp(settings: ClaudeSettings): string {
+  if (!settings.get(files.pointer)) return ''
   const keys = Object.keys(settings.env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIASES.has(key))
   for (const key of keys) settings.set(key, null)
   return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`

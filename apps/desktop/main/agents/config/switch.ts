@@ -146,7 +146,7 @@ export function switchBack<Open extends OpenSettings>(
       removeLeftovers(settings, pointer)
       const detail = cleanUp?.(settings) || restoredText()
       const texts = settings.texts()
-      if (isSame(texts, found)) return { ok: true, detail: `当前没有激活的供应商（${cli}）`, cli, status: 'off' }
+      if (isSame(texts, found)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
       writeAll(files, found, texts)
       return { ok: true, detail, cli, status: 'off' }
     }

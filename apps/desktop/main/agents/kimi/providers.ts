@@ -50,22 +50,27 @@ function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitch
     const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
     return { ok: false, detail, cli: 'kimi' }
   }
-  const context = Number.isFinite(entry.kimiMaxContext) ? Number(entry.kimiMaxContext) : DEFAULT_KIMI_CONTEXT
+  const { kimiMaxContext = DEFAULT_KIMI_CONTEXT } = entry
   return applyToml(tools, toml, entry, {
     keys: { default_model: OUR_NAME },
     tables: [
       table(`providers.${OUR_NAME}`, {
-        type: entry.kimiType || 'openai',
+        type: typeOf(entry.kimiType),
         base_url: entry.baseUrl,
         api_key: entry.apiKey,
       }),
       table(
         `models.${OUR_NAME}`,
         { provider: OUR_NAME, model, display_name: entry.name },
-        { max_context_size: Math.max(1, Math.floor(context)) },
+        { max_context_size: Math.min(Math.max(1, Math.floor(kimiMaxContext)), Number.MAX_SAFE_INTEGER) },
       ),
     ],
   })
+}
+
+/** With any other Kimi wouldn't start. */
+function typeOf(stored: string | undefined): string {
+  return stored === 'anthropic' || stored === 'kimi' ? stored : 'openai'
 }
 
 function detectKimi(places: Places): Found | undefined {
@@ -84,14 +89,13 @@ function detectKimi(places: Places): Found | undefined {
     const section = `providers.${name}`
     const baseUrl = rawSectionValue(lines, section, 'base_url')
     if (!isUsable(baseUrl)) continue
-    const type = rawSectionValue(lines, section, 'type')
     const modelTable = `models.${name === wanted ? defaultModel : `${name}/${model}`}`
     const context = Number(rawSectionValue(lines, modelTable, 'max_context_size'))
     return {
       baseUrl,
       apiKeyPlain: rawSectionValue(lines, section, 'api_key').trim(),
       model,
-      kimiType: type === 'anthropic' || type === 'kimi' ? type : 'openai',
+      kimiType: typeOf(rawSectionValue(lines, section, 'type')),
       ...(context > 0 && { kimiMaxContext: context }),
     }
   }
