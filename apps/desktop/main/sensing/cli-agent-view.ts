@@ -113,18 +113,24 @@ export class AgentView {
 
   /** The agent itself has put up a menu. What its user opens meanwhile is no question. */
   get offersChoice(): boolean {
+    if (isAtShell(this.#screen)) return false
     const { word } = this
     return word ? word === 'asking' : hasQuestion(this.#screen.view(), this.rules())
   }
 
-  /** It waits for an answer. */
+  /** The question is its own, and not a panel that its user has opened. */
+  get asksItself(): boolean {
+    return this.#prompts.isPending || this.offersChoice
+  }
+
+  /** It waits for an answer, or for its user to leave what he has opened. */
   get isAsking(): boolean {
     return this.#prompts.isPending || this.isMenuOpen
   }
 
   /** A list that the user has opened, such as that of the models. */
   get hasMenuOfUser(): boolean {
-    return this.isMenuOpen && !this.offersChoice && !this.#prompts.isPending
+    return this.isMenuOpen && !this.asksItself
   }
 
   /** The same by its look: at the start some agents call themselves ready, and ask then. */
@@ -132,18 +138,13 @@ export class AgentView {
     return this.hasMenuOfUser && !hasQuestion(this.#screen.view(), this.rules())
   }
 
-  get isOccupied(): boolean {
-    return this.isWorking || this.isAsking
-  }
-
-  /** The question is its own, and not a panel that its user has opened. */
-  get asksItself(): boolean {
-    return this.isAsking && !this.hasMenuOfUser
-  }
-
   /** Its turn isn't over. */
   get isInTurn(): boolean {
     return this.isWorking || this.asksItself
+  }
+
+  get isOccupied(): boolean {
+    return this.isWorking || this.isAsking
   }
 
   get hasInputBox(): boolean {
