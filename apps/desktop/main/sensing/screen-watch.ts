@@ -116,10 +116,6 @@ export class ScreenWatcher implements Sensing {
     this.#sampler = undefined
   }
 
-  idleState(sessionId: string): CliIdleState {
-    return this.getCliIdleState(sessionId)
-  }
-
   getCliIdleState(sessionId: string): CliIdleState {
     return this.#idle(sessionId)?.state ?? 'unknown'
   }

@@ -31,7 +31,6 @@ export interface TerminalSenseRound {
 
 /** What the agents in the terminals are doing, as the rest of the main process asks for it. */
 export interface Sensing extends ScreenWatch {
-  getCliIdleState(sessionId: string): CliIdleState
   /** Empty when no task is armed. */
   getArmedTaskId(sessionId: string): string
   getLastRoundDelta(sessionId: string): RoundDelta | undefined

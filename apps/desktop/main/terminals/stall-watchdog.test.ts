@@ -28,7 +28,7 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
-  const screens = { idleState: (id: string) => states[id]!, isMenuOpen: (id: string) => id === 'asking' }
+  const screens = { getCliIdleState: (id: string) => states[id]!, isMenuOpen: (id: string) => id === 'asking' }
   const watchdog = new StallWatchdog(table, screens, clock, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {

@@ -13,7 +13,7 @@ const STALL_WAKE_RETRY_MS = 15_000
 /** Wakes agents that stopped drawing while at work: they have to draw again. One that asks has nothing more to draw. */
 export class StallWatchdog {
   readonly #sessions: SessionTable
-  readonly #screens: Pick<ScreenWatch, 'idleState' | 'isMenuOpen'>
+  readonly #screens: Pick<ScreenWatch, 'getCliIdleState' | 'isMenuOpen'>
   readonly #clock: Clock
   readonly #redraw: (session: Session) => void
   readonly #wokenAt = new Map<string, number>()
@@ -21,7 +21,7 @@ export class StallWatchdog {
 
   constructor(
     sessions: SessionTable,
-    screens: Pick<ScreenWatch, 'idleState' | 'isMenuOpen'>,
+    screens: Pick<ScreenWatch, 'getCliIdleState' | 'isMenuOpen'>,
     clock: Clock,
     redraw: (session: Session) => void,
   ) {
@@ -44,7 +44,7 @@ export class StallWatchdog {
       return
     }
     for (const session of this.#sessions.live()) {
-      if (session.kind === 'cli' && this.#screens.idleState(session.id) === 'busy') this.#wakeIfStalled(session)
+      if (session.kind === 'cli' && this.#screens.getCliIdleState(session.id) === 'busy') this.#wakeIfStalled(session)
     }
   }
 

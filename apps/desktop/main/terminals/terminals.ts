@@ -83,7 +83,7 @@ export interface ScreenWatch {
   noteUserInput(sessionId: string, data: string): void
   /** The terminal has ended or is being closed. */
   unwatch(sessionId: string): void
-  idleState(sessionId: string): CliIdleState
+  getCliIdleState(sessionId: string): CliIdleState
   /** Answers a promise while output comes faster than it can be read; the program then has to wait. */
   catchingUp(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
