@@ -1,8 +1,9 @@
 import type { ProviderSwitchStatus, ProviderTemplate } from '@kelvaron/shared'
 import type { Found } from './config/found.ts'
-import type { DecryptedProvider, Places, ProviderSwitchResult, SwitchTools } from './config/switch.ts'
+import type { DecryptedProvider, ProviderSwitchResult, SwitchTools } from './config/switch.ts'
 import type { Conversations } from './conversations.ts'
 import type { Hooks } from './hooks.ts'
+import type { Places } from './places.ts'
 import type { ScreenRules } from './screen.ts'
 import type { Turns } from './turns.ts'
 

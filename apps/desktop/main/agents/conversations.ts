@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { entriesOf } from '../kit/folder-look.ts'
-import type { Places } from './config/switch.ts'
+import type { Places } from './places.ts'
 
 /** Where an agent keeps its conversations, and how its command continues one. `words` stand behind the program. */
 export interface Conversations {

@@ -1,4 +1,4 @@
-import type { Places } from './config/switch.ts'
+import type { Places } from './places.ts'
 
 /** What an entry in an agent's settings has to name. */
 export interface HookPlace extends Places {

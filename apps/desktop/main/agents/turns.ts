@@ -1,5 +1,5 @@
 import { amount, anything, filledText, listOf, maybe, type ReadBy, record, text } from '@kelvaron/shared'
-import type { Places } from './config/switch.ts'
+import type { Places } from './places.ts'
 
 export interface RoundTokens {
   readonly input: number

@@ -1,6 +1,7 @@
 import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { Environment, Places, ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
+import type { ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
+import type { Environment, Places } from '../agents/places.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 

@@ -1,8 +1,8 @@
 import { CLI_KINDS, type CliKind, normalizeUrl } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { LocalConfig } from '../agents/config/found.ts'
-import type { Places } from '../agents/config/switch.ts'
 import { vendorOf } from '../agents/config/vendors.ts'
+import type { Places } from '../agents/places.ts'
 import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
 
 export interface AdoptionResult {

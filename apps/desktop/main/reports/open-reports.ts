@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Places } from '../agents/config/switch.ts'
+import type { Places } from '../agents/places.ts'
 import type { AttachmentStore } from '../attachments/attachment-store.ts'
 import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import type { Host } from '../host/host.ts'

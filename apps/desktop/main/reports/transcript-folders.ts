@@ -2,8 +2,8 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CliKind } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { Places } from '../agents/config/switch.ts'
 import type { Transcript, Transcripts } from '../agents/conversations.ts'
+import type { Places } from '../agents/places.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 
 /** A transcript that only grows leaves its folder as it was. */

@@ -1,4 +1,4 @@
-import type { Places } from '../agents/config/switch.ts'
+import type { Places } from '../agents/places.ts'
 import type { Host } from '../host/host.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { EventSpool } from './cli-event-spool.ts'

@@ -1,6 +1,6 @@
 import { type CliKind, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import { AGENT_OF, speakerOf } from '../agents/agents.ts'
-import type { Places } from '../agents/config/switch.ts'
+import type { Places } from '../agents/places.ts'
 import type { EndedTurn, RoundTokens, SpoolEvent, Turns } from '../agents/turns.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'

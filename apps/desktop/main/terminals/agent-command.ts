@@ -1,6 +1,6 @@
 import { type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { Places } from '../agents/config/switch.ts'
+import type { Places } from '../agents/places.ts'
 
 /** As written, with their quotes. */
 function wordsOf(text: string): string[] {

@@ -1,5 +1,5 @@
 import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
-import type { Places } from '../agents/config/switch.ts'
+import type { Places } from '../agents/places.ts'
 import { type Clock, steadyClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'

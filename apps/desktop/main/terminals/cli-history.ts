@@ -1,6 +1,6 @@
 import type { CliKind } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { Places } from '../agents/config/switch.ts'
+import type { Places } from '../agents/places.ts'
 
 /**
  * Has this agent a conversation to continue? A store that can't be judged counts as a yes: a command of the user's is

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import type { Places } from '../config/switch.ts'
 import { bySwitches, type Conversations, holdsFile, realFolder } from '../conversations.ts'
+import type { Places } from '../places.ts'
 import { folder } from './provider-switch.ts'
 import { readTranscript } from './transcript-span.ts'
 

@@ -5,7 +5,6 @@ import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
   type OpenSettings,
-  type Places,
   type ProviderSwitchResult,
   type SettingsFiles,
   SwitchRefusal,
@@ -15,6 +14,7 @@ import {
   switchTo,
 } from '../config/switch.ts'
 import type { Values } from '../config/write-state.ts'
+import type { Places } from '../places.ts'
 import {
   API_KEY_HELPER,
   AUTO_COMPACT_WINDOW_KEY,

@@ -2,7 +2,7 @@ import { read, tableOf, trimmedText } from '@kelvaron/shared'
 import { jsonText } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable } from '../config/found.ts'
-import type { Places } from '../config/switch.ts'
+import type { Places } from '../places.ts'
 import {
   applyClaude,
   claudeStatus,

@@ -5,6 +5,7 @@ import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import type { Clock } from '../../kit/clock.ts'
 import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
+import type { Places } from '../places.ts'
 import {
   keepFile,
   originalOf,
@@ -27,8 +28,6 @@ export interface ProviderSwitchResult {
   readonly status?: ProviderSwitchStatus
 }
 
-export type Environment = Readonly<Record<string, string | undefined>>
-
 /** What the adapter of each agent works with. */
 export interface SwitchTools extends Places {
   readonly store: {
@@ -37,12 +36,6 @@ export interface SwitchTools extends Places {
     writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
   }
   readonly clock: Clock
-}
-
-/** Where an agent keeps its files. */
-export interface Places {
-  readonly home: string
-  readonly environment: Environment
 }
 
 /** A model provider with its key. */

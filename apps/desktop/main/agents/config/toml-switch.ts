@@ -14,11 +14,11 @@ import {
   tomlReplaceSection,
   tomlSetTopKey,
 } from '../../kit/cli-config-io.ts'
+import type { Places } from '../places.ts'
 import {
   type DecryptedProvider,
   isOurName,
   type OpenSettings,
-  type Places,
   type ProviderSwitchResult,
   type SettingsFiles,
   SwitchRefusal,

@@ -4,7 +4,6 @@ import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
   type OpenSettings,
-  type Places,
   type ProviderSwitchResult,
   type SettingsFiles,
   type SwitchTools,
@@ -13,6 +12,7 @@ import {
   switchTo,
   type Texts,
 } from '../config/switch.ts'
+import type { Places } from '../places.ts'
 
 export function filesOf({ home, environment }: Places) {
   const folder = join(environment.GEMINI_CLI_HOME || home, '.gemini')

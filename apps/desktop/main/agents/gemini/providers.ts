@@ -2,7 +2,7 @@ import { read, record, trimmedText } from '@kelvaron/shared'
 import { envGetValue, readJsonObject, readLinesIfExists } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import { type Found, isUsable } from '../config/found.ts'
-import type { Places } from '../config/switch.ts'
+import type { Places } from '../places.ts'
 import { applyGemini, filesOf, geminiStatus, restoreGemini } from './provider-switch.ts'
 import { templates } from './templates.ts'
 

@@ -6,13 +6,13 @@ import { type Found, isUsable, rawSectionValue, tablesUnder } from '../config/fo
 import {
   type DecryptedProvider,
   OUR_NAME,
-  type Places,
   type ProviderSwitchResult,
   type SwitchTools,
   switchBack,
   switchStatus,
 } from '../config/switch.ts'
 import { applyToml, type TomlAgent, table, tomlFiles } from '../config/toml-switch.ts'
+import type { Places } from '../places.ts'
 import { templates } from './templates.ts'
 
 const DEFAULT_KIMI_CONTEXT = 131_072
