@@ -210,7 +210,7 @@ test('a site is published, repaired by an answer, published again, and the first
   await configure({ id: 't-1', name: '官网', source: 'local', localArtifactDir: site, remoteDir: live, steps })
 
   write({ 'index.html': 'one', 'css/site.css': 'red' })
-  await page.click('一键发布')
+  await page.click('一键发布', { count: 2 })
   await page.click('确认发布')
   // the file that the last command shows isn't there
   await page.until(() => document.querySelector('.question input') === document.activeElement)

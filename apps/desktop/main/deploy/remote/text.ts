@@ -16,9 +16,23 @@ export function lastLines(output: string, count = QUOTED_LINES): string {
   return lines.filter(Boolean).slice(-count).join('\n')
 }
 
-/** How a command has ended, and its last words. */
+const REASON = /(?:Error|Exception)\b.*: /
+const PORT_TAKEN = /EADDRINUSE|address already in use/i
+
+/** How a command has ended, and its last words. Many name the reason first, and then print where in the code it was. */
 export function endOfCommand({ note, output }: { readonly note?: string; readonly output: string }): string {
-  return [note, lastLines(output)].filter(Boolean).join('\n')
+  const end = lastLines(output)
+  const reason = lastLines(output, Number.POSITIVE_INFINITY)
+    .split('\n')
+    .findLast((line) => REASON.test(line))
+  return [
+    note,
+    reason && !end.includes(reason) && reason,
+    end,
+    PORT_TAKEN.test(output) && '端口被占用：原来的服务还在运行，先在启动命令前面加一行停掉它的命令',
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** What programs say when they have failed, also in the middle of a line of commands that ends well. */

@@ -147,7 +147,7 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
       const detail = `$ ${command}\n${endOfCommand(result)}${errors}\n可输入修正后的命令重试（如备份路径不同）；跳过就让没能还原的文件保持现在的样子`
-      const answer = await run.askUser({ text: '还原命令执行失败', detail, canSkip: true })
+      const answer = await run.askUser({ text: '还原命令执行失败', detail, draft: command, canSkip: true })
       if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
       if (answer.action === 'skip') {
         // such as what belongs to the web server, and has never been touched
@@ -195,7 +195,7 @@ async function runCommand(tools: RunTools, session: MainSession, step: DeploySte
     report.fail(step.id)
     const text = 'how' in result ? `步骤「${step.name}」：${result.how}` : `步骤「${step.name}」的命令失败`
     const detail = `$ ${command}\n${endOfCommand(result)}\n服务已正常起来就选「跳过继续」，或输入修正命令重试`
-    const answer = await run.askUser({ text, detail, canSkip: true })
+    const answer = await run.askUser({ text, detail, draft: command, canSkip: true })
     if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
     report.running(step.id)
     if (answer.action === 'skip') {

@@ -212,7 +212,7 @@ export class StepLoop {
     return {
       state: 'asks',
       text: `步骤「${step.name}」：${ready.how}`,
-      detail: `$ ${command}\n${lastLines(ready.output)}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令`,
+      detail: `$ ${command}\n${endOfCommand({ output: ready.output })}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令`,
       skipped: `「${step.name}」没有确认服务已启动`,
       // half started, it would be in the way of the next try
       isRunning: true,

@@ -209,6 +209,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
                   key={`${selectedId} ${question.qid}`}
                   question={question}
                   from={describeRun(center.target(question.targetId), servers)}
+                  kind={views.runs.get(question.targetId)?.kind ?? 'publish'}
                   {...(question.targetId !== selectedId && {
                     onVisit: () => center.change({ selectedId: question.targetId }),
                   })}

@@ -1,7 +1,6 @@
-import type { DeployRunKind } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
-import { formatDeployAgo, formatElapsed } from './deploy-words.ts'
+import { DEPLOY_RUN_LABELS, formatDeployAgo, formatElapsed } from './deploy-words.ts'
 import { currentSteps, type DeployRunView, type RunStepView } from './run-views.ts'
 import { StepList } from './StepList.tsx'
 
@@ -16,26 +15,21 @@ interface DeployRunCardProps {
   readonly onPutBack?: (() => void) | undefined
 }
 
-const TITLES: Readonly<Record<DeployRunKind, { over: string; running: string }>> = {
-  publish: { over: '本次发布', running: '发布进行中' },
-  restart: { over: '本次重启', running: '重启进行中' },
-  rollback: { over: '本次回滚', running: '回滚进行中' },
-}
-
 /** The last run of the selected target: what happens now, for how long, and what comes next. */
 export function DeployRunCard({ run, isWaiting, active, onToggle, onToggleLog, onPutBack }: DeployRunCardProps) {
   const { kind, steps, error, warnings = [], isOver, isOpen, openLogs } = run
   const hasFailed = Boolean(error) || steps.some(({ status }) => status === 'fail')
+  const title = isOver ? `本次${DEPLOY_RUN_LABELS[kind]}` : `${DEPLOY_RUN_LABELS[kind]}进行中`
   const notStarted: RunStepView = { key: '', label: '启动失败', status: 'fail', lines: [`✗ ${error}`] }
   return (
-    <section className="card run" aria-label={isOver ? TITLES[kind].over : TITLES[kind].running}>
+    <section className="card run" aria-label={title}>
       <header className="run__head">
-        <h2>{isOver ? TITLES[kind].over : TITLES[kind].running}</h2>
+        <h2>{title}</h2>
         {!isOver ? <span className="badge badge--busy">执行中</span> : null}
         {isOver && hasFailed ? <span className="badge badge--fail">有失败项</span> : null}
         {isOver && !hasFailed && warnings.length > 0 ? <span className="badge badge--busy">已完成，有警告</span> : null}
         {isOver && !hasFailed && warnings.length === 0 ? (
-          <span className="badge badge--idle">已完成 · {formatDeployAgo(run.startedAt)}</span>
+          <span className="badge badge--idle">已完成 · {formatDeployAgo(run.endedAt ?? run.startedAt)}</span>
         ) : null}
         <span className="grow" />
         {isOver && hasFailed && onPutBack ? (

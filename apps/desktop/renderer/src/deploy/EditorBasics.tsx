@@ -46,6 +46,7 @@ export function EditorBasics(props: EditorBasicsProps) {
         </FormField>
         <TextField
           label="名称"
+          name="name"
           autoFocus={isNew}
           value={form.name}
           placeholder="如：vondrix · cloud-api"

@@ -3,6 +3,7 @@ import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import {
   canRestartTarget,
+  DEPLOY_RUN_LABELS,
   DEPLOY_SOURCE_LABELS,
   dotOf,
   formatDeployAgo,
@@ -87,14 +88,8 @@ export function HeroCard(props: HeroCardProps) {
         <div className="hero__acts">
           {target.draft ? <span className="badge badge--busy">草稿</span> : null}
           {isBusy ? (
-            <Button
-              look="danger"
-              icon="stop"
-              busy={run?.isStopping}
-              title="终止本次发布（停止按钮统一放这里）"
-              onClick={onStop}
-            >
-              {run?.isStopping ? '终止中…' : '终止发布'}
+            <Button look="danger" icon="stop" busy={run?.isStopping} onClick={onStop}>
+              {run?.isStopping ? '终止中…' : `终止${DEPLOY_RUN_LABELS[run?.kind ?? 'publish']}`}
             </Button>
           ) : (
             <>

@@ -1,6 +1,8 @@
+import type { DeployRunKind } from '@kelvaron/shared'
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
+import { DEPLOY_RUN_LABELS } from './deploy-words.ts'
 import type { OpenQuestion } from './run-views.ts'
 import { LogLines } from './StepList.tsx'
 
@@ -11,6 +13,7 @@ interface QuestionCardProps {
   readonly question: OpenQuestion
   /** Whose run asks, and on which server. */
   readonly from: string
+  readonly kind: DeployRunKind
   /** Leads to that run; missing when it is the one on the page. */
   readonly onVisit?: () => void
   /** The view is shown. */
@@ -20,7 +23,7 @@ interface QuestionCardProps {
 }
 
 /** Comes into view with the focus in its field, unless the user is typing somewhere else. */
-export function QuestionCard({ question, from, onVisit, active, onText, onAnswer }: QuestionCardProps) {
+export function QuestionCard({ question, from, kind, onVisit, active, onText, onAnswer }: QuestionCardProps) {
   const { text, detail, canSkip, reply, draft, answer } = question
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -57,7 +60,7 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
         <p className="line question__from">
           <span className="badge badge--wait">{from}</span>
           <Button size="s" look="quiet" onClick={onVisit}>
-            查看这次发布
+            查看这次{DEPLOY_RUN_LABELS[kind]}
           </Button>
         </p>
       ) : (
@@ -82,7 +85,7 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
           }}
         />
       )}
-      {draft ? <p className="hint">改好后按 Enter 重试；成功后自动更新配置</p> : null}
+      {draft ? <p className="hint">改好后按 Enter 重试{kind === 'rollback' ? '' : '；成功后自动更新配置'}</p> : null}
       <div className="line question__foot">
         <Button look="primary" disabled={isUnread} onClick={answers('retry')}>
           {reply === 'wait' ? '继续等待' : reply ? '发送回答' : '补充并重试'}
@@ -93,7 +96,7 @@ export function QuestionCard({ question, from, onVisit, active, onText, onAnswer
           </Button>
         ) : null}
         <Button look="danger" disabled={isUnread} onClick={answers('abort')}>
-          中止发布
+          中止{DEPLOY_RUN_LABELS[kind]}
         </Button>
       </div>
     </section>

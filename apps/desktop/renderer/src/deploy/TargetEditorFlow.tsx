@@ -158,9 +158,11 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
   })
   const firstCard = items[0]?.id
   const hasServer = server !== undefined
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a server that was just made leads on to the cards
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a server that was just made leads on
   useEffect(() => {
-    if (hasServer && firstCard && document.activeElement === document.body) openCard(firstCard)
+    if (!hasServer || !firstCard || document.activeElement !== document.body) return
+    if (isNamed) openCard(firstCard)
+    else body.current?.querySelector<HTMLElement>('[name="name"]')?.focus()
   }, [hasServer])
   const remove = (id: string) => change((now) => removeCard(now, id))
   const askToRemove = (id: string) => {

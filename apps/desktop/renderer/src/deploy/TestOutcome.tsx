@@ -3,7 +3,7 @@ import { classNames } from '../widgets/class-names.ts'
 
 interface TestOutcomeProps {
   readonly result: ServerTestResult
-  /** What to look at when the failure has no words. */
+  /** What to look at when the failure has no words, where there is room for them. */
   readonly advice?: string
 }
 
@@ -14,7 +14,7 @@ export function TestOutcome({ result: { ok, ms, error }, advice }: TestOutcomePr
   return (
     <span className={classNames('hint server__test', !ok && 'hint--bad')} title={error || text}>
       <span className={ok ? 'dot dot--idle' : 'dot dot--fail'} />
-      <span className="num cut">{text}</span>
+      <span className={classNames('num', !advice && 'cut')}>{text}</span>
     </span>
   )
 }

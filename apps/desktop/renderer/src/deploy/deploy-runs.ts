@@ -167,7 +167,7 @@ export class DeployRuns {
   #end(targetId: string, run: KnownRun, result: ChangeEnd): void {
     if (run.isOver) return
     run.isOver = true
-    this.#center.changeViews((views) => endRun(views, targetId, result))
+    this.#center.changeViews((views) => endRun(views, targetId, result, result.at ?? Date.now()))
     const { version } = run
     if (result.isBackupGone && version) this.#center.changeVersions((versions) => withoutCopy(versions, version))
     if (result.hasChanged)

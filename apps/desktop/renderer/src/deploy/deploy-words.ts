@@ -1,5 +1,6 @@
 import {
   clockText,
+  type DeployRunKind,
   type DeployServer,
   type DeployTarget,
   type DeployVersion,
@@ -17,6 +18,12 @@ export const DEPLOY_VIA_LABELS: Readonly<Record<DeployVersion['via'], string>> =
   git: '远端拉取',
   local: '本地上传',
   manual: '手动接管',
+}
+
+export const DEPLOY_RUN_LABELS: Readonly<Record<DeployRunKind, string>> = {
+  publish: '发布',
+  restart: '重启',
+  rollback: '回滚',
 }
 
 /** Green only where nothing is wrong with it. */

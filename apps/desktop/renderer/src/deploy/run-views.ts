@@ -1,4 +1,5 @@
 import type { DeployProgressEvent, DeployQuestion, DeployRunEnd, DeployRunKind, DeployRunStep } from '@kelvaron/shared'
+import { DEPLOY_RUN_LABELS } from './deploy-words.ts'
 
 export interface RunStepView extends DeployRunStep {
   /** Of its last beginning. */
@@ -9,6 +10,8 @@ export interface RunStepView extends DeployRunStep {
 export interface DeployRunView {
   readonly kind: DeployRunKind
   readonly startedAt: number
+  /** Missing while it runs. */
+  readonly endedAt?: number
   /** Empty until the run has told its plan. */
   readonly steps: readonly RunStepView[]
   readonly isOver: boolean
@@ -95,7 +98,12 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
   }
 }
 
-export function endRun(views: RunViews, targetId: string, { ok, error, warnings }: DeployRunEnd): RunViews {
+export function endRun(
+  views: RunViews,
+  targetId: string,
+  { ok, error, warnings }: DeployRunEnd,
+  endedAt: number,
+): RunViews {
   const ended = changeRun(views, targetId, (run) => {
     const steps = run.steps.map((step): RunStepView => {
       const isOpen = step.status === 'running' || (ok && step.status === 'pending')
@@ -105,10 +113,11 @@ export function endRun(views: RunViews, targetId: string, { ok, error, warnings 
     const failed = steps.filter(({ status, lines }) => status === 'fail' && lines.length > 0)
     return {
       steps,
+      endedAt,
       isOver: true,
       isStopping: false,
       openLogs: new Set(ok ? (run.kind === 'rollback' ? run.openLogs : []) : failed.map(({ key }) => key)),
-      ...(!ok && { error: error || FAILURES[run.kind] }),
+      ...(!ok && { error: error || `${DEPLOY_RUN_LABELS[run.kind]}失败` }),
       ...(warnings && { warnings }),
     }
   })
@@ -143,12 +152,6 @@ export function currentSteps({ steps }: DeployRunView): {
   const now = steps.find(({ status }) => status === 'running')
   const next = steps.slice(now ? steps.indexOf(now) + 1 : 0).find(({ status }) => status === 'pending')
   return { now, next }
-}
-
-const FAILURES: Readonly<Record<DeployRunKind, string>> = {
-  publish: '发布失败',
-  restart: '重启失败',
-  rollback: '回滚失败',
 }
 
 function changeStatus(

@@ -32,7 +32,10 @@ export async function testServerConnection(server: DeployServer): Promise<Server
   const { answer, failure } = await askBridge('deploySshListDir', { server })
   const ms = Math.round(performance.now() - startedAt)
   const at = Date.now()
-  return answer?.ok ? { ok: true, ms, at } : { ok: false, ms, at, error: answer?.error || failure || '连接失败' }
+  if (answer?.ok) return { ok: true, ms, at }
+  // that is where the user is
+  const error = (answer?.error || failure || '连接失败').replace(/[到在]「服务器管理」/, '')
+  return { ok: false, ms, at, error }
 }
 
 /** A password of either kind, as typed. Empty fields keep what was there. */

@@ -75,11 +75,12 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
         ),
       ),
     ...form.steps.flatMap(relativeFoldersOf),
+    ...form.steps.flatMap(checkForeground),
     ...checkArchives(form.steps),
     ...(deployDir
       ? [good(`部署目录（从卡片自动取）：${deployDir}`)]
-      : form.source === 'local'
-        ? [bad('没识别出部署目录——在「上传文件」填上传目录，或「更新部署」填工作目录')]
+      : form.source === 'local' && !hasUploadStep(form.steps)
+        ? [bad('没识别出部署目录——在「更新部署」填工作目录')]
         : []),
     ...checkCleanUps(form, deployDir),
     ...checkHealth(form.steps),
@@ -89,8 +90,10 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
 /** Nobody has to fill in every card: a site has no service to start. What is left half-way is a fault. */
 function checkCards({ source, steps }: EditorForm): CheckItem[] {
   const open = steps.filter((step) => !isStepComplete(step))
-  const begun = open.filter((step) => isStepFilled(step) || step.kind === 'upload')
-  const blank = open.filter((step) => !begun.includes(step))
+  // an upload that lacks its folder has a line of its own
+  const others = open.filter(({ kind }) => kind !== 'upload')
+  const begun = others.filter(isStepFilled)
+  const blank = others.filter((step) => !isStepFilled(step))
   const hidden = source === 'none' ? steps.filter((step) => !isShownOnRestart(step)) : []
   return [
     ...(begun.length > 0 ? [bad(`${begun.length} 张卡片还没填完：${namesOf(begun)}`)] : []),
@@ -121,7 +124,7 @@ function checkArtifact(form: EditorForm, profile: ProjectProfile | undefined): C
   const build = boundBuild(form)
   if (form.source !== 'local' || !build?.dir.trim() || !hasUploadStep(form.steps)) return []
   const known = build.artifact.trim() || profile?.artifactHint
-  if (known) return [good(`要上传的产物：${known}`)]
+  if (known) return [good(`要上传的产物：${known === '.' ? '整个项目目录' : known}`)]
   if (!profile) return []
   const advice = '在「本地编译」里填「产物位置」，填 . 就是整个项目目录'
   return build.cmd.trim()
@@ -207,6 +210,20 @@ const FULL_PATH = /^\s*\S+\s+(?:-jar\s+)?["']?[/~$]/
 function startsRelative(step: DeployStep): boolean {
   if (step.params?.dir?.trim()) return false
   return commandLinesOf(step).some((line) => RELATIVE_START.test(line) && !FULL_PATH.test(line))
+}
+
+const IN_FRONT = /^(?:node|python3?|java|npm (?:run )?start|yarn start|pnpm start)\b(?!.*&$)/
+
+/** It keeps the command line to itself for as long as it lives, so a run can't know that it has done its part. */
+function checkForeground({ kind, name, params }: DeployStep): CheckItem[] {
+  const line = kind === 'restart' ? params?.cmdsText?.trim().split('\n').at(-1)?.trim() : undefined
+  if (!line || !IN_FRONT.test(line)) return []
+  return [
+    warn(
+      `「${name}」的 ${line} 会占住命令行——每次发布等 90 秒后都要你确认它就是服务`,
+      `放到后台运行：nohup ${line} > service.log 2>&1 &`,
+    ),
+  ]
 }
 
 /** The steps run one after the other in one shell, which is in another folder each time. */

@@ -63,7 +63,8 @@ export function Dialog(props: DialogProps) {
         if (event.target !== event.currentTarget) return
         // the keyboard stays in a dialog that doesn't close
         event.preventDefault()
-        close()
+        // the second press of a double click was meant for the button that has opened it
+        if (event.detail < 2) close()
       }}
     >
       <div
