@@ -106,9 +106,8 @@ export function leftOf({ tasks, done }: PlanProgress): { readonly left?: readonl
 }
 
 /** A question, but also a text in the agent's box that nobody has sent: until he comes nothing goes on. */
-function waitsForUser({ status, blockedReason, waitsFor }: TaskQueueState): boolean {
-  const isAtWork = blockedReason === 'cli_busy' || waitsFor === 'work' || waitsFor === 'start'
-  return status === 'running' && blockedReason !== undefined && !isAtWork
+function waitsForUser({ status, blockedReason }: TaskQueueState): boolean {
+  return status === 'running' && blockedReason !== undefined && blockedReason !== 'cli_busy'
 }
 
 function isFinal(status: TaskStatus): boolean {

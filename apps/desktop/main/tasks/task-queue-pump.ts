@@ -51,6 +51,17 @@ const NEVER_STARTED = `CLI 一直没启动起来（${CLI_BOOT_WAIT_MS / 1000}s �
 const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空的），任务未执行。请在终端里看一下它的状态，然后重试。'
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
+/** The same in the words that phones know. */
+const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
+  answer: 'permission',
+  panel: 'permission',
+  start: 'cli_busy',
+  work: 'cli_busy',
+  draft: 'manual',
+  letters: 'manual',
+  program: 'manual',
+}
+
 export type PumpTerminals = SubmissionTerminals &
   Pick<
     Terminals,
@@ -164,36 +175,36 @@ export class TaskPump {
     const now = steadyClock.now()
     const runtime = this.#table.runtime(sessionId)
     const kind = this.#terminals.shellStreamGetKind(sessionId)
+    const refuseGone = () => this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (isAsking(this.#sensing, sessionId)) {
       // its last question may still stand above a prompt that we don't know
-      if (this.#hasAgentLeft(sessionId)) return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+      if (this.#hasAgentLeft(sessionId)) return refuseGone()
       const waitsFor = this.#sensing.isPanelOpen(sessionId) ? 'panel' : 'answer'
-      return now >= runtime.autoGraceUntil && this.#markBlocked(state, 'permission', waitsFor)
+      return now >= runtime.autoGraceUntil && this.#markBlocked(state, waitsFor)
     }
     if (now - this.#terminals.shellStreamLastUserStdinAt(sessionId) < USER_TYPE_GUARD_MS) return false
 
     const agent = this.#sensing.getCliIdleState(sessionId)
     if (agent === 'unknown') {
       if (isNotInstalled(this.#sensing, sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
-        return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+        return refuseGone()
       }
       runtime.bootWaitSince ??= now
-      if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'cli_busy', 'start')
+      if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'start')
       return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
     }
     runtime.bootWaitSince = undefined
     // a shell that keeps printing would look busy for ever
-    if (this.#sensing.looksLikeBareShell(sessionId)) return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
-    if (agent === 'busy') return this.#markBlocked(state, 'cli_busy', 'work')
+    if (this.#sensing.looksLikeBareShell(sessionId)) return refuseGone()
+    if (agent === 'busy') return this.#markBlocked(state, 'work')
     if (this.#sensing.isAgentLeaving(sessionId)) return false
     if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
     // some shell prompts look like an agent's input box
-    if (isAgentGone(this.#terminals, this.#sensing, sessionId))
-      return this.#refuse(state, next, whyGone(this.#sensing, sessionId))
-    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'manual', 'program')
+    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
+    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'program')
     const box = this.#submissions.inputBox(sessionId)
-    return box === 'draft' ? this.#markBlocked(state, 'manual', 'draft') : box === 'free'
+    return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'
   }
 
   runCommand(sessionId: string, command: string): Promise<Outcome> {
@@ -201,7 +212,8 @@ export class TaskPump {
   }
 
   /** Answers false, as everything that keeps a task from being written. */
-  #markBlocked(state: TaskQueueState, blockedReason: TaskBlockedReason, waitsFor: TaskWaitsFor): false {
+  #markBlocked(state: TaskQueueState, waitsFor: TaskWaitsFor): false {
+    const blockedReason = REASONS[waitsFor]
     if (state.blockedReason !== blockedReason || state.waitsFor !== waitsFor) {
       this.#table.emit({ ...state, blockedReason, waitsFor })
     }
@@ -339,7 +351,7 @@ export class TaskPump {
     const { sessionId } = state
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
       const heldBy = this.#submissions.heldBy(sessionId)
-      if (heldBy) this.#markBlocked(state, 'manual', heldBy)
+      if (heldBy) this.#markBlocked(state, heldBy)
       else if (state.blockedReason) {
         this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: undefined })
       }
