@@ -27,6 +27,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   typedText?: string
   output?: string
   failure?: string
+  /** The user has interrupted the agent. */
+  wasStopped?: boolean
   permMode?: PermMode
 }
 
@@ -85,7 +87,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     getCliAnswer: (sessionId) => open.get(sessionId)?.output ?? '',
     getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
     isCliQuestionOpen: () => false,
-    wasStopped: () => false,
+    wasStopped: (sessionId) => open.get(sessionId)?.wasStopped ?? false,
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
     isAgentLeaving: (sessionId) => open.get(sessionId)?.isLeaving ?? false,

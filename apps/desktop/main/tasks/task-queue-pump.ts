@@ -13,7 +13,14 @@ import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
-import { isNotInstalled, type OutcomeSensing, readAnswer, UNMARKED, whyGone, whyUnfinished } from './task-outcome.ts'
+import {
+  ASKS_PLAINLY,
+  isNotInstalled,
+  type OutcomeSensing,
+  readAnswer,
+  whyGone,
+  whyUnfinished,
+} from './task-outcome.ts'
 import { buildTaskPrompt } from './task-prompt.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
@@ -298,8 +305,7 @@ export class TaskPump {
     const reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer)
     const resultDetail = capResultDetail(answer.text)
     if (reason) {
-      // the answer may be a question
-      this.#abandon(state, reason === UNMARKED ? { ...task, resultDetail } : task, reason)
+      this.#abandon(state, reason === ASKS_PLAINLY ? { ...task, resultDetail } : task, reason)
       return
     }
     this.#sensing.disarmCliTask(sessionId)

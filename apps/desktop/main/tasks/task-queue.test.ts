@@ -196,7 +196,14 @@ describe('feeding', () => {
     expect(list()).toEqual(['a:aborted', 'b:done'])
   })
 
-  test('an agent that has only come to rest has not finished its task, and no other follows', async () => {
+  test('an agent that forgets the marker has finished, but not one that asks something in plain words', async () => {
+    const forgetful = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(2000)
+    forgetful.terminal(T, { output: 'It is deleted.' })
+    forgetful.looksFinished(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(forgetful.list()).toEqual(['a:done', 'b:executing'])
+
     const { queue, terminal, looksFinished, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
     terminal(T, { output: 'Shall I delete it?' })
@@ -288,7 +295,7 @@ describe('Enter', () => {
   test('comes after the same when the user himself has stopped the agent with Esc, and wants the task again', async () => {
     const { queue, terminal, written, list, looksFinished } = started('a')
     await vi.advanceTimersByTimeAsync(5000)
-    terminal(T, { types: true })
+    terminal(T, { types: true, wasStopped: true })
     looksFinished(T)
     terminal(T, { hasUnsentInput: true, inputText: '请完成以下任务：' })
     await vi.advanceTimersByTimeAsync(5000)

@@ -36,7 +36,8 @@ Press esc to interrupt. Allow execution of [Shell]?
 /**
  * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order; `[fail
  * 401]` is an error; `[think 2]` seconds of silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or quotes
- * a menu, `[quote]`. A prompt that asks for the completion marker gets it, but for `[no-marker]`.
+ * a menu, `[quote]`. A prompt that asks for the completion marker gets it, but for `[no-marker]`;
+ * `[no-marker Shall I?]` ends with those words instead.
  */
 export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
   const steps = [
@@ -51,7 +52,9 @@ export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAn
   if (call) return toolCall(call.name, call.value, tools)
 
   const lines = Array.from({ length: amount('lines', 0) }, (_, i) => `${i + 1}. numbered line of the answer`)
-  const text = lines.length > 0 ? lines.join('\n') : step('quote') ? QUOTE : ANSWER
+  const said = lines.length > 0 ? lines.join('\n') : step('quote') ? QUOTE : ANSWER
+  const last = step('no-marker')?.value
+  const text = last ? `${said}\n\n${last}` : said
   const id = !step('no-marker') && /TASK_DONE_ 紧接本任务ID（([^）]+)）/.exec(prompt)?.[1]
   return {
     kind: 'text',

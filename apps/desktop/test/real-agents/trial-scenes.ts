@@ -159,11 +159,11 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
 
   async rest(stage) {
     const terminal = await stage.open()
-    await terminal.add('问一句 [no-marker]', '下一个')
-    await terminal.reach('问一句 [no-marker]: aborted', '下一个: queued')
+    await terminal.add('忘了 [no-marker]', '问一句 [no-marker Shall I go on?]', '下一个')
+    await terminal.reach('忘了 [no-marker]: done', '问一句 [no-marker Shall I go on?]: aborted', '下一个: queued')
     const { status, items } = await terminal.queue()
     equal(status, 'stopped')
-    match(items[0]?.resultDetail ?? '', /^This is a scripted answer/)
+    match(items[1]?.resultDetail ?? '', /Shall I go on\?$/)
   },
 
   async leaving(stage) {
