@@ -87,6 +87,8 @@ export const planProgress = record({
   tasks: otherwise(listOf(amount), []),
   done: otherwise(listOf(amount), []),
   aborted: amountOrZero,
+  /** The plan has other tasks by now: the places say nothing of them. */
+  isOutdated: maybe(flag),
 })
 export type PlanProgress = ReadBy<typeof planProgress>
 

@@ -3,7 +3,7 @@ import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { ConversationApi } from './conversation-api.ts'
 import { fromCloudDto, toCloudDto } from './plan-cloud-dto.ts'
-import { nextTimeOf } from './plan-rules.ts'
+import { nextTimeOf, withTasks } from './plan-rules.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
 const log = logOf('PlanSync')
@@ -188,9 +188,9 @@ export class PlanCloudSync {
       log.info(`${way} 采信云端较新 lastRun: ${nameOf(local)}`)
       return
     }
-    const { activeRunSessionId, activeRun } = local
+    const { activeRunSessionId } = local
     const nextFireAt = remote.enabled ? nextTimeOf(remote, local, this.#clock.now()) : undefined
-    this.#plans.put({ ...remote, lastRun, activeRunSessionId, activeRun, nextFireAt })
+    this.#plans.put({ ...remote, activeRunSessionId, nextFireAt, ...withTasks({ ...local, lastRun }, remote.tasks) })
     const running = activeRunSessionId ? '（执行中，运行时字段保留）' : ''
     log.info(`${way} 云端较新已合并: ${nameOf(remote)}${running}`)
   }

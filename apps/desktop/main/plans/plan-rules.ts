@@ -67,10 +67,17 @@ export function patchPlan(plan: ScheduledPlan, patch: PlanPatch, now: number): S
   return patched.enabled ? { ...patched, nextFireAt: nextTimeOf(patched, plan, now) } : patched
 }
 
-/** What an interrupted run had left to do counts by places in the list: it says nothing of another one. */
-function withTasks(plan: ScheduledPlan, tasks: readonly PlanTask[]): Partial<ScheduledPlan> {
-  const isSame = JSON.stringify(tasks) === JSON.stringify(plan.tasks)
-  return isSame || !plan.lastRun?.left ? { tasks } : { tasks, lastRun: { ...plan.lastRun, left: undefined } }
+/** What a run has done or left to do counts by places in the list: it says nothing of another one. */
+export function withTasks(
+  { tasks: before, lastRun, activeRun }: Pick<ScheduledPlan, 'tasks' | 'lastRun' | 'activeRun'>,
+  tasks: readonly PlanTask[],
+): Pick<ScheduledPlan, 'tasks' | 'lastRun' | 'activeRun'> {
+  if (JSON.stringify(tasks) === JSON.stringify(before)) return { tasks, lastRun, activeRun }
+  return {
+    tasks,
+    lastRun: lastRun && { ...lastRun, left: undefined },
+    activeRun: activeRun && { ...activeRun, isOutdated: true },
+  }
 }
 
 /** A task of a plan has a title; the same texts and files count as in a task queue. */

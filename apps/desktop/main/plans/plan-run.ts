@@ -100,9 +100,9 @@ export class PlanRunTracker {
 }
 
 /** What is still to be done after an interruption; nothing where all or none of it was done. */
-export function leftOf({ tasks, done }: PlanProgress): { readonly left?: readonly number[] } {
+export function leftOf({ tasks, done, isOutdated }: PlanProgress): { readonly left?: readonly number[] } {
   const left = tasks.filter((place) => !done.includes(place))
-  return done.length > 0 && left.length > 0 ? { left } : {}
+  return done.length > 0 && left.length > 0 && !isOutdated ? { left } : {}
 }
 
 /** A question, but also a text in the agent's box that nobody has sent: until he comes nothing goes on. */

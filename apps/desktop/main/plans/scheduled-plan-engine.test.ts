@@ -402,6 +402,22 @@ test('what an interrupted run had done is left out if the user wants that', asyn
   expect(lastRun(id)).toBe('完成 2/2')
 })
 
+test.each(['its terminal closes', 'the application crashes'])(
+  'other tasks, written during a run, are all done afterwards: %s',
+  async (end) => {
+    let run = pelora()
+    const { id } = run.plans.scheduledPlanCreate(nine)
+    await vi.advanceTimersByTimeAsync(25 * SECOND)
+    run.plans.scheduledPlanUpdate(id, { tasks: ['four', 'five', 'six'].map((title) => ({ title, detail: '' })) })
+    await vi.advanceTimersByTimeAsync(5 * SECOND)
+    if (end === 'its terminal closes') run.close('t1')
+    else run = pelora({ file: run.cutOff() })
+    await vi.advanceTimersByTimeAsync(MINUTE)
+    expect(run.plans.get(id)?.lastRun).toMatchObject({ done: 1, total: 3, stopped: true })
+    expect(run.plans.get(id)?.lastRun?.left).toBeUndefined()
+  },
+)
+
 test('plans that are due together in one saved terminal run in their order, also with the same words', async () => {
   const { plans, starts, asked, lastRun } = pelora()
   const same = { ...nine, tasks: tasks.slice(0, 1) }

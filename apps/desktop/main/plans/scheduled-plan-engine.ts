@@ -417,14 +417,17 @@ export class ScheduledPlanEngine {
 
   #endRun(planId: string, end: PlanRunEnd): void {
     this.#runs.delete(planId)
-    this.#record(planId, end, titleOf(end))
+    const isOutdated = this.#plans.get(planId)?.activeRun?.isOutdated
+    this.#record(planId, isOutdated ? { ...end, left: undefined } : end, titleOf(end))
   }
 
   #showProgress(planId: string, { sessionId, progress }: PlanRunTracker): void {
     const plan = this.#plans.get(planId)
-    if (!plan || JSON.stringify(plan.activeRun) === JSON.stringify(progress)) return
+    if (!plan) return
+    const activeRun = { ...progress, isOutdated: plan.activeRun?.isOutdated }
+    if (JSON.stringify(plan.activeRun) === JSON.stringify(activeRun)) return
     const isNew = plan.activeRun?.state !== progress.state
-    this.#plans.put({ ...plan, activeRun: progress })
+    this.#plans.put({ ...plan, activeRun })
     if (isNew) this.#tellOfQuestion(planId, sessionId)
   }
 
