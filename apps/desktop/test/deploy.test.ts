@@ -66,6 +66,8 @@ test('a server is tried before it is saved, with what is typed in the form', asy
   await page.click('[type="password"]')
   await page.press('Control+a')
   await page.type(server.password)
+  // that was the other password
+  await page.until(() => document.querySelector('.server__test') === null)
   await page.click('测试连接')
   await page.until(() => document.querySelector('.server__test .dot--idle') !== null)
   await page.click('保存')

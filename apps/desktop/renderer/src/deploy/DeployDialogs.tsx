@@ -135,7 +135,9 @@ function PublishText({ target, server }: { readonly target: DeployTarget; readon
             '备份存到 '
           )}
           <code>{backupRoot}</code>
-          {retention ? `（保留最近 ${retention.replace('版', '个')}，可回滚）。` : '（可回滚）。'}
+          {retention
+            ? `（可回滚；保留最近 ${retention.replace('版', '个')}，更早的${isMoved ? '连同其中的数据' : ''}会删除）。`
+            : '（可回滚）。'}
         </p>
       ) : (
         <p>没有设置「备份目录」：不会自动清理旧版本，也无法自动回滚。</p>

@@ -31,22 +31,25 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
   const [form, setForm] = useState(opened)
   const [isTesting, setIsTesting] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
-  const [result, setResult] = useState<ServerTestResult>()
+  const [tested, setTested] = useState<{ readonly form: ServerForm; readonly result: ServerTestResult }>()
+  // with another password it says nothing any more
+  const result = tested?.form === form ? tested.result : undefined
   const change = (fields: Partial<ServerForm>) => setForm((now) => ({ ...now, ...fields }))
   const isComplete = isServerFormComplete(form)
 
   async function test() {
     setIsTesting(true)
-    setResult(undefined)
-    setResult(await testServerConnection(await serverOfForm(form, server)))
+    setTested(undefined)
+    setTested({ form, result: await testServerConnection(await serverOfForm(form, server)) })
     setIsTesting(false)
   }
 
   async function save() {
     if (!isComplete || isSaving) return
     setIsSaving(true)
-    const saved = await serverOfForm(form, server)
-    onSave(result ? { ...saved, lastTest: result } : saved)
+    const isSameLogin = !isEdited({ ...form, name: opened.name }, opened)
+    const lastTest = result ?? (isSameLogin ? server?.lastTest : undefined)
+    onSave({ ...(await serverOfForm(form, server)), ...(lastTest && { lastTest }) })
   }
 
   const { leave, question } = useLeaving({

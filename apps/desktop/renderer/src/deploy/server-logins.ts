@@ -94,7 +94,6 @@ export async function serverOfForm(form: ServerForm, earlier: DeployServer | und
       ...(blob && { passphraseEnc: blob }),
     }),
     from: earlier?.from ?? 'manual',
-    ...(earlier?.lastTest && { lastTest: earlier.lastTest }),
     updatedAt: earlier?.updatedAt ?? 0,
   }
 }

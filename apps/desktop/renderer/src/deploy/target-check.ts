@@ -148,7 +148,7 @@ function checkUploadOrder(steps: readonly DeployStep[]): CheckItem[] {
   })
 }
 
-/** Uploads go over what is there. Beside a service's program lie its data, which a site hasn't. */
+/** Uploads go over what is there. Beside a service's program lie its data, and beside a site's pages what users have sent. */
 function checkBackup({ source, steps }: EditorForm, profile: ProjectProfile | undefined): CheckItem[] {
   const whole = steps.filter(isStepComplete)
   if (source !== 'local' || !hasUploadStep(whole)) return []
@@ -156,11 +156,13 @@ function checkBackup({ source, steps }: EditorForm, profile: ProjectProfile | un
   if (backups.length === 0) {
     return [warn('没有备份：上传会直接覆盖服务器上的同名文件，也无法回滚', '填好「云端备份」卡片')]
   }
-  if (profile?.artifactKind === 'dir') return []
+  const cleanUp = whole.find(({ kind }) => kind === 'gc')
+  if (profile?.artifactKind === 'dir' && !cleanUp) return []
+  const end = cleanUp ? `，以后「${cleanUp.name}」会把它们一起删掉` : ''
   return backups.flatMap(({ name, params }) =>
     params?.srcDir && effectiveBackupParams(params).mode === 'move'
       ? warn(
-          `「${name}」会移走 ${params.srcDir.trim()} 里的全部内容，包括服务自己写的数据（数据库、上传的图片）`,
+          `「${name}」会移走 ${params.srcDir.trim()} 里的全部内容，包括服务自己写的数据（数据库、上传的图片）${end}`,
           '要让数据留在原处，把「备份说明」里的「移动备份」改成「复制备份」',
         )
       : [],
