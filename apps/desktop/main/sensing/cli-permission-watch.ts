@@ -3,6 +3,8 @@ import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import type { AgentReports } from './agent-reports.ts'
+import type { ProgramInFront } from './program-in-front.ts'
 import {
   findPrompt,
   isCursorAway,
@@ -10,11 +12,9 @@ import {
   type PromptHit,
   promptExcerpt,
   promptSignature,
-} from './cli-permission-watch-rules.ts'
-import type { ScreenModel } from './cli-screen.ts'
-import { isAtShell } from './cli-screen-reading.ts'
-import type { AgentReports } from './cli-screen-report.ts'
-import type { ProgramInFront } from './program-in-front.ts'
+} from './prompt-reading.ts'
+import type { ScreenModel } from './screen-model.ts'
+import { isAtShell } from './screen-reading.ts'
 
 const log = logOf('CliPerm')
 

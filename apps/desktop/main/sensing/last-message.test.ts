@@ -4,8 +4,8 @@ import { codex } from '../agents/codex/codex.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import { gemini } from '../agents/gemini/gemini.ts'
 import { kimi } from '../agents/kimi/kimi.ts'
-import { findInputBox } from './cli-screen-reading.ts'
 import { lastMessage } from './last-message.ts'
+import { findInputBox } from './screen-reading.ts'
 
 const rule = '─'.repeat(40)
 const shade = (edge: string, text: string) => [edge.repeat(40), text, '▀'.repeat(40)]

@@ -1,5 +1,5 @@
 import type { ScreenRules } from '../agents/screen.ts'
-import { findInputBox } from './cli-screen-reading.ts'
+import { findInputBox } from './screen-reading.ts'
 
 export interface LastMessage {
   readonly text: string

@@ -6,8 +6,7 @@ import type { SpoolEvent } from '../agents/turns.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
 import type { RoundDelta, TerminalSenseRound } from './sensing.ts'
-import { type RoundPatch, TermSense } from './term-sense.ts'
-import { endsWithMarker } from './term-sense-text.ts'
+import { endsWithMarker, type RoundPatch, TermSense } from './term-sense.ts'
 
 const ID = 'tsh_1'
 let home: string

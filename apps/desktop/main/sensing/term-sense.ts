@@ -8,7 +8,6 @@ import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { EventSpool } from './cli-event-spool.ts'
 import type { Sensing, TerminalSenseRound } from './sensing.ts'
-import { endsWithMarker } from './term-sense-text.ts'
 
 const log = logOf('TermSense')
 
@@ -16,6 +15,8 @@ const log = logOf('TermSense')
 const SCREEN_ROUND_HOLD_MS = 3000
 /** A report that comes later than that, but within this time, still improves the round that has gone out. */
 const LATE_REPORT_MS = 10_000
+/** At the end of an answer. */
+const MARKER_LINES = 2
 
 /** A field that is absent leaves the round's value as it was. */
 export type RoundPatch = Partial<Pick<TerminalSenseRound, 'question' | 'detail' | 'model' | 'tokens' | 'source'>>
@@ -256,6 +257,15 @@ export class TermSense {
       this.#rounds.delete(sessionId)
     }
   }
+}
+
+/** An answer may talk about the marker; only at its end does it mean that the task is done. */
+export function endsWithMarker(answer: string, taskId: string): boolean {
+  return answer
+    .split('\n')
+    .filter((line) => line.trim() !== '')
+    .slice(-MARKER_LINES)
+    .some((line) => line.includes(TASK_DONE_PREFIX + taskId))
 }
 
 /** Where an agent counts from the beginning of its conversation, a round has used what was added. */

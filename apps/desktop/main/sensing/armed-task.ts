@@ -1,8 +1,8 @@
 import { countMarkers, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import type { AgentView } from './cli-agent-view.ts'
-import type { ScreenModel } from './cli-screen.ts'
+import type { AgentView } from './agent-view.ts'
+import type { ScreenModel } from './screen-model.ts'
 
 const log = logOf('CliIdle')
 

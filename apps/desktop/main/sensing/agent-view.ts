@@ -1,8 +1,10 @@
 import type { AgentWord } from '../agents/agent.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
+import type { AgentReports } from './agent-reports.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
-import type { ScreenModel } from './cli-screen.ts'
+import { type LastMessage, lastMessage } from './last-message.ts'
+import type { ScreenModel } from './screen-model.ts'
 import {
   findInputBox,
   hasBusyHint,
@@ -11,9 +13,7 @@ import {
   hasQuestion,
   isAtShell,
   WORK_LINES,
-} from './cli-screen-reading.ts'
-import type { AgentReports } from './cli-screen-report.ts'
-import { type LastMessage, lastMessage } from './last-message.ts'
+} from './screen-reading.ts'
 
 /** An agent that says it works shows it too. Some forget to say that they have finished. */
 const STALE_WORD_MS = 10_000

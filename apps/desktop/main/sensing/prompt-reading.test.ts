@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { COMMON_RULES } from '../agents/common.ts'
-import { findPrompt, isCursorAway, promptExcerpt, promptSignature } from './cli-permission-watch-rules.ts'
+import { findPrompt, isCursorAway, promptExcerpt, promptSignature } from './prompt-reading.ts'
 
 const agent = { isAgentTerminal: true, noticesOnly: false }
 const find = (text: string, scope = agent) => findPrompt(text.split('\n'), scope, COMMON_RULES)

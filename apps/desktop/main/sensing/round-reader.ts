@@ -1,9 +1,9 @@
 import { cutText } from '@kelvaron/shared'
 import type { IMarker } from '@xterm/headless'
 import type { ScreenRules } from '../agents/screen.ts'
-import type { ScreenModel } from './cli-screen.ts'
-import { findInputBox } from './cli-screen-reading.ts'
 import { lastMessage } from './last-message.ts'
+import type { ScreenModel } from './screen-model.ts'
+import { findInputBox } from './screen-reading.ts'
 import type { RoundDelta } from './sensing.ts'
 
 const MAX_CHARS = 8000

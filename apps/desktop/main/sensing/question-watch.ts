@@ -1,7 +1,7 @@
 import type { Clock } from '../kit/clock.ts'
-import type { AgentView } from './cli-agent-view.ts'
+import type { AgentView } from './agent-view.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
-import { BORDERS, FIRST_ENTRY } from './cli-permission-watch-rules.ts'
+import { BORDERS, FIRST_ENTRY } from './prompt-reading.ts'
 
 /** A menu that is answered at once needs nobody else. */
 const STANDS_MS = 1500

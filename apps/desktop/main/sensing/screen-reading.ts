@@ -1,5 +1,5 @@
 import { type BoxShape, RULE, type ScreenRules, SHADE } from '../agents/screen.ts'
-import type { ScreenModel } from './cli-screen.ts'
+import type { ScreenModel } from './screen-model.ts'
 
 /** An agent says that it works above its input box or below it. */
 export const WORK_LINES = 10

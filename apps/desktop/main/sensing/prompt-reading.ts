@@ -1,6 +1,6 @@
 import { collapseSpace, cutMiddle, stripControlSequences } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
-import { findInputBox, hasBusyHint, isBareShell } from './cli-screen-reading.ts'
+import { findInputBox, hasBusyHint, isBareShell } from './screen-reading.ts'
 
 /** How much of the screen's end is looked at. */
 export const PROMPT_LINES = 40

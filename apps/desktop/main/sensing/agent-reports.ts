@@ -2,7 +2,7 @@ import type { CliKind } from '@kelvaron/shared'
 import type { Agent, AgentWord } from '../agents/agent.ts'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Clock } from '../kit/clock.ts'
-import type { ScreenModel } from './cli-screen.ts'
+import type { ScreenModel } from './screen-model.ts'
 
 const STATES: Readonly<Record<string, AgentWord>> = {
   idle: 'ready',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { COMMON_RULES } from '../agents/common.ts'
-import * as reading from './cli-screen-reading.ts'
+import * as reading from './screen-reading.ts'
 
 const { isBareShell } = reading
 const findInputBox = (view: string[]) => reading.findInputBox(view, COMMON_RULES)
