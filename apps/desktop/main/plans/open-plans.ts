@@ -55,6 +55,7 @@ export function openPlans(options: {
   const api = new ConversationApi(auth)
   const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId(), getDeviceId })
 
+  terminals.sessionEndSubscribers.add(() => engine.terminalClosed())
   plans.changed.add(() => sendToAll(host, 'onPlanState', plans.scheduledPlanList()))
   relay.onRegistered(({ deviceId }) => sync.setPlanDeviceOwner(deviceId))
   relay.afterRegistration(RECONCILE_DELAY_MS, () => void sync.planCloudPullAndMerge())

@@ -65,6 +65,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   }
   const close = (id: string) => {
     stage.close(id)
+    engine.terminalClosed()
     return open.delete(id)
   }
   const engine = new ScheduledPlanEngine({
@@ -412,7 +413,7 @@ test.each(['its terminal closes', 'the application crashes'])(
     await vi.advanceTimersByTimeAsync(5 * SECOND)
     if (end === 'its terminal closes') run.close('t1')
     else run = pelora({ file: run.cutOff() })
-    await vi.advanceTimersByTimeAsync(MINUTE)
+    await vi.advanceTimersByTimeAsync(5 * SECOND)
     expect(run.plans.get(id)?.lastRun).toMatchObject({ done: 1, total: 3, stopped: true })
     expect(run.plans.get(id)?.lastRun?.left).toBeUndefined()
   },

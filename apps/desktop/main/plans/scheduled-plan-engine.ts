@@ -35,6 +35,8 @@ const CATCH_UP_WINDOW_MS = 120_000
 /** How long an agent may take to start. While it asks its user something, no time passes. */
 const START_LIMIT_MS = 120_000
 const LOOK_MS = 2000
+/** A terminal that is only started anew has its successor by then. */
+const SUCCESSOR_MS = 3000
 /** Most questions of an agent that may answer them itself are gone by then. */
 const ASKING_SETTLE_MS = 5000
 
@@ -77,6 +79,7 @@ export class ScheduledPlanEngine {
   /** By saved terminal: whoever comes second waits until the first has handed over its tasks. */
   readonly #handovers = new Map<string, Promise<void>>()
   readonly #askingTimers = new Map<string, NodeJS.Timeout>()
+  #closedTimer: NodeJS.Timeout | undefined
   #timer: NodeJS.Timeout | undefined
   #lastTickAt = 0
   #isOver = false
@@ -107,6 +110,7 @@ export class ScheduledPlanEngine {
   dispose(): void {
     this.#isOver = true
     clearTimeout(this.#timer)
+    clearTimeout(this.#closedTimer)
     for (const timer of this.#askingTimers.values()) clearTimeout(timer)
   }
 
@@ -122,8 +126,7 @@ export class ScheduledPlanEngine {
     const now = this.#clock.now()
     if (now < this.#lastTickAt) this.#followClock(now)
     this.#lastTickAt = now
-    this.#endRunsOfClosedTerminals()
-    this.#forgetClosedTerminals()
+    this.#leaveClosedTerminals()
     const due = this.#plans.scheduledPlanList().filter((plan) => isDue(plan, now))
     if (due.length === 0) return
     for (const plan of due) {
@@ -151,6 +154,12 @@ export class ScheduledPlanEngine {
     this.#plans.setFiring(id, true)
     void this.#start(id, onlyLeft ? plan.lastRun?.left : undefined)
     return { ok: true }
+  }
+
+  /** One of the terminals, whichever it was. */
+  terminalClosed(): void {
+    clearTimeout(this.#closedTimer)
+    this.#closedTimer = setTimeout(() => this.#leaveClosedTerminals(), SUCCESSOR_MS).unref()
   }
 
   /** Each state of each queue; comes also while tasks are being added. */
@@ -393,6 +402,11 @@ export class ScheduledPlanEngine {
     run.sessionId = sessionId
     const plan = this.#plans.get(planId)
     if (plan) this.#plans.put({ ...plan, activeRunSessionId: sessionId })
+  }
+
+  #leaveClosedTerminals(): void {
+    this.#endRunsOfClosedTerminals()
+    this.#forgetClosedTerminals()
   }
 
   /** Nobody else would tell how they ended. */
