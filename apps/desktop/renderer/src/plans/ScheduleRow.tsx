@@ -40,8 +40,9 @@ export function ScheduleRow({
       className={classNames('plan', look)}
       title="点击查看/编辑"
       data-row={id}
-      onClick={({ target }) => {
-        if (target instanceof Element && !target.closest('[data-own-press]')) onOpen()
+      onClick={({ target, detail: clicks }) => {
+        // the second one of a double click on a button may meet the row, which that has moved
+        if (clicks < 2 && target instanceof Element && !target.closest('[data-own-press]')) onOpen()
       }}
     >
       <span className={`dot dot--${dot}`} />
