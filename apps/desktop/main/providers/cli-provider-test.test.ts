@@ -19,6 +19,8 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+/** A model may have had nothing to say. */
+const ANSWER = { type: 'message', content: [] }
 const json = (value: unknown, status = 200): VendorReply => ({ status, body: JSON.stringify(value) })
 
 describe('a connection test', () => {
@@ -36,12 +38,19 @@ describe('a connection test', () => {
     })
 
   test.each<[string, VendorReply | undefined, number, string]>([
-    ['an answer', json({}), 1, '连通成功：端点、密钥、模型都可用（'],
+    ['an answer', json(ANSWER), 1, '连通成功：端点、密钥、模型都可用（'],
     ['a refused key', json({ error: { message: 'bad' } }, 401), 1, '端点可达，但密钥被拒（HTTP 401）'],
     ['an error called a success', json({ error: { message: '额度用完' } }), 1, '端点返回了错误（HTTP 200）：额度用完'],
     ['another one', json({ success: false, code: 500, msg: '404 NOT_FOUND' }), 1, '：404 NOT_FOUND'],
     ['an error in a stream', { body: 'event: error\ndata: {"error": {"message": "busy"}}\n\n' }, 1, '：busy'],
-    ['a stream', { body: 'event: message\ndata: {"type": "message", "error": null}\n\ndata: [DONE]\n' }, 1, '连通成功'],
+    [
+      'a stream',
+      { body: 'event: message\ndata: {"type": "message_start", "message": {}, "error": null}\n\ndata: [DONE]\n' },
+      1,
+      '连通成功',
+    ],
+    ['one by its number', json({ code: 1113, msg: '账户已欠费', data: null }), 1, '：账户已欠费'],
+    ['something else', json({ status: 'running' }), 1, '：不是接口的应答'],
     ['nothing at all', { body: '' }, 1, '端点返回了错误（HTTP 200）：没有内容'],
     ['an empty purse', { status: 402 }, 1, '密钥可用，但账户余额不足（HTTP 402）'],
     [
@@ -102,7 +111,7 @@ describe('a connection test', () => {
     ['codex', '/', '/v1/responses', '应为 HOST/v1（CLI 会自己接上 /responses）'],
     ['kimi', '', '/v1/chat/completions', '应为 HOST/v1（CLI 会自己接上 /chat/completions）'],
   ])('%s with %j finds nothing where it will ask, and the right address is named', async (cli, path, there, detail) => {
-    vendor.reply = (question) => (question.path === there ? json({}) : { status: 404 })
+    vendor.reply = (question) => (question.path === there ? json(ANSWER) : { status: 404 })
     const expected = `Base URL 不对：${detail.replaceAll('HOST', vendor.url)}`
     expect(await ask({ cli, baseUrl: vendor.url + path })).toMatchObject({ ok: false, detail: expected })
   })
@@ -123,7 +132,7 @@ describe('a connection test', () => {
   })
 
   test('without a model, the first of the list is taken; without a list, the user is asked', async () => {
-    vendor.reply = ({ method }) => (method === 'GET' ? json({ data: [{ id: 'first' }] }) : json({}))
+    vendor.reply = ({ method }) => (method === 'GET' ? json({ data: [{ id: 'first' }] }) : json(ANSWER))
     expect((await ask({ model: ' ' })).ok).toBe(true)
     expect(vendor.asked.at(-1)?.body).toContain('"first"')
     vendor.reply = () => ({ status: 401 })
@@ -161,10 +170,17 @@ describe('a connection test', () => {
     expect(vendor.asked).toEqual([])
   })
 
+  test('an address with a password is asked as the agents do, and nobody reads the password', async () => {
+    vendor.reply = () => json(ANSWER)
+    const result = await ask({ baseUrl: vendor.url.replace('//', '//ann:pass@') })
+    expect(result.ok).toBe(true)
+    expect(JSON.stringify(result)).not.toContain('pass')
+  })
+
   test('a redirect is followed on the same host only', async () => {
     const other = await new TestVendor().open()
     try {
-      vendor.reply = ({ path }) => (path === '/new' ? json({}) : { status: 307, location: '/new' })
+      vendor.reply = ({ path }) => (path === '/new' ? json(ANSWER) : { status: 307, location: '/new' })
       expect((await ask()).ok).toBe(true)
       vendor.reply = () => ({ status: 307, location: `${other.url}/steal` })
       expect((await ask()).detail).toBe('端点返回 HTTP 307')

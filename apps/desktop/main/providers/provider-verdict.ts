@@ -35,7 +35,7 @@ export function verdictOf(
   const status = attempt?.status ?? null
   const { ms = 0, body = '', error = '未知错误' } = attempt ?? {}
   if (attempt && isSuccess(attempt)) {
-    const fault = answerFault(body)
+    const fault = answerFault(body, knownModels !== undefined)
     if (fault !== undefined) return { ok: false, detail: `端点返回了错误（HTTP ${status}）：${fault}` }
     if (knownModels && model !== '' && !knownModels.includes(model)) {
       const reason = knownModels.length > 0 ? `模型列表里没有「${model}」` : `没有返回模型列表，无法确认「${model}」`
@@ -50,14 +50,19 @@ export function verdictOf(
   return { ok: false, detail: statusText(status, model) + (message && `。对方的说明：${message}`) }
 }
 
-/** Some gateways send their errors as successes. */
-function answerFault(body: string): string | undefined {
+/** What a model's words stand in, whole or as a stream, whichever protocol it speaks. */
+const ANSWER_PARTS = ['content', 'choices', 'output', 'message', 'response']
+
+/** Some gateways send their errors as successes, in whatever form. */
+function answerFault(body: string, isList: boolean): string | undefined {
   const data = [...body.matchAll(/^data:\s*(\{.*)$/gm)].map(([, line = '']) => line)
   const answers = (data.length > 0 ? data : [body]).map((text) => readJson(anything, text))
   if (body.trim() === '') return '没有内容'
   const refused = answers.find((answer) => isJsonObject(answer) && (answer.error || answer.success === false))
   if (refused) return bodyMessage(JSON.stringify(refused)) || '没有说明原因'
-  return answers.some(isJsonObject) ? undefined : '不是接口的应答'
+  const isAnswer = (answer: unknown) =>
+    isJsonObject(answer) && (isList || ANSWER_PARTS.some((part) => answer[part] instanceof Object))
+  return answers.some(isAnswer) ? undefined : bodyMessage(body) || '不是接口的应答'
 }
 
 function statusText(status: number, model: string): string {

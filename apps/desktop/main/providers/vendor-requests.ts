@@ -28,7 +28,8 @@ export class VendorRequests {
     this.#timeoutMs = timeoutMs
   }
 
-  async send(request: VendorRequest): Promise<ProviderRequestAttempt> {
+  async send(given: VendorRequest): Promise<ProviderRequestAttempt> {
+    const request = { ...given, url: withoutLogin(given.url) }
     const { method, apiKey } = request
     const url = withoutKey(request.url, apiKey)
     const start = performance.now()
@@ -45,6 +46,11 @@ export class VendorRequests {
       return { method, url, status: null, ms: ms(), error: reason }
     }
   }
+}
+
+/** `fetch` refuses an address with a name and a password. The agents leave them out: the key's header takes their place. */
+function withoutLogin(url: string): string {
+  return url.replace(/^(https?:\/\/)[^/\\?#]*@/i, '$1')
 }
 
 /** Only within the same host: the key is for nobody else. Any other redirect is the answer. */
