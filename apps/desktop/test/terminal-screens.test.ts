@@ -188,7 +188,9 @@ test('a program that reads the mouse copies what was selected in it; printed tex
   // it says its modes again in the middle of a selection
   const modes = `printf '\\e[?1000h\\e[?1002h\\e[?1003h\\e[?1006h'`
   await page.press('Control+c')
-  await enter(`${modes}; head -c 9 > /dev/null; ${modes}; echo held $((1+1)); cat > "$HOME/moves"`)
+  const sayAgain = `head -c 9 > /dev/null; ${modes}; echo held $((1+1))`
+  await enter(`${modes}; echo reads $((1+1)); ${sayAgain}; cat > "$HOME/moves"`)
+  await shows('reads 2')
   const mouse = (type: string, x: number) =>
     page.devtools('Input.dispatchMouseEvent', { type, x, y: 300, button: 'left', buttons: 1, clickCount: 1 })
   await mouse('mousePressed', 400)
@@ -210,6 +212,27 @@ test('a program that asks without listening leaves few answers to its shell; the
   }
   expect(await answersTo(20_000)).toBeLessThan(20_000)
   expect(await answersTo(1)).toBeGreaterThan(3)
+})
+
+test('whoever reads old output stays there when the window changes its size', async () => {
+  await page.click('three')
+  await enter(`clear; seq 1000; echo end $((1+1))`)
+  await shows('end 2')
+  for (let turn = 0; turn < 3; turn++) await page.press('Shift+PageUp')
+  const firstLine = async () => (await screen()).trimStart().split('\n', 1)[0]
+  await waitFor(async () => Number(await firstLine()) < 950, 'older lines')
+  const [read, { height }] = [await firstLine(), await page.bounds()]
+  const rows = () => page.evaluate(() => document.querySelectorAll('.pane:not([hidden]) .xterm-rows > div').length)
+  const before = await rows()
+  await page.place({ height: height - 120 })
+  await waitFor(async () => (await rows()) < before, 'fewer rows')
+  await waitFor(
+    async () => (await firstLine()) === read,
+    () => `the line ${read} at the top`,
+  )
+  await page.place({ height })
+  await waitFor(async () => (await rows()) === before && (await firstLine()) === read, 'the same place as before')
+  await enter('clear')
 })
 
 test('an agent with a question is marked until it has its answer', async () => {

@@ -316,8 +316,11 @@ export class TerminalView {
     // lines are broken anew, so the first visible one gets another number
     const place = viewportY < baseY ? this.#terminal.registerMarker(viewportY - baseY - cursorY) : undefined
     this.#terminal.resize(cols, rows)
-    if (place && !place.isDisposed) this.#terminal.scrollToLine(place.line)
-    else this.#terminal.scrollToBottom()
+    if (place && !place.isDisposed) {
+      // the first one still goes by the old length of the scrollbar, and renews it
+      this.#terminal.scrollToLine(place.line)
+      this.#terminal.scrollToLine(place.line)
+    } else this.#terminal.scrollToBottom()
     place?.dispose()
     // without a canvas the emulator remembers what was selected last, and would show it again
     if (!this.#terminal.hasSelection()) this.#terminal.select(0, 0, 0)
