@@ -1,5 +1,5 @@
 import { pause } from '../../kit/pause.ts'
-import { isAnswering, isHealthy } from '../remote/readiness.ts'
+import { healthCommandOf, isAnswering, isHealthy } from '../remote/readiness.ts'
 import { clamp, lastLines } from '../remote/text.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 
@@ -9,7 +9,7 @@ const PAUSE_MS = 10_000
 const PROBE_MS = 30_000
 const MODEL_RETRIES = 2
 
-export interface HealthCheck {
+interface HealthCheck {
   /** What the health cards have printed. */
   readonly output: string
   /** Asked again while the service may still be coming up; empty when there is none. */
@@ -21,12 +21,40 @@ export interface HealthCheck {
 /** Ours, or one like it, which can be asked for the status as well. */
 const PLAIN_CURL = /^curl\s(?!.*(?:\s-\w*[owiI]\b|--(?:output|write-out|include|head)))[^|;&<>]*$/
 
-/** The last word on a run's service. It holds up nobody, but a run whose service says nothing doesn't end as if it did. */
-export async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> {
+/**
+ * The last step of each run: what the user has to know of it, and whether the service answers. `moment` and `source` tell
+ * a model what was checked, and how the project's sources answer.
+ */
+export async function concludeRun(
+  tools: RunTools,
+  output: string,
+  { moment = '', source = '' }: { readonly moment?: string; readonly source?: string } = {},
+): Promise<void> {
+  const { report, target, server } = tools
+  const say = (line: string) => report.line(KEY, line)
+  report.running(KEY)
+  for (const warning of report.warnings) say(`⚠ ${warning}`)
+  const command = healthCommandOf(target.steps)
+  if (source) say('（已从项目源码提取健康接口实现，作为 AI 判读依据）')
+  const notes = target.steps.find(({ kind }) => kind === 'health')?.notes.filter(Boolean) ?? []
+  const context = [
+    `项目「${target.name}」@ ${server.host} ${moment}的健康检查（命令：${command}）`,
+    notes.length > 0 && `用户对该检查的预期：${notes.join('；')}`,
+    source && `项目源码中该接口的实现片段，预期返回结构以此为据：\n${source}`,
+  ]
+  if (command || output.trim())
+    await verifyHealth(tools, { output, command, context: context.filter(Boolean).join('\n') })
+  else if (target.steps.some(({ kind, commands }) => kind === 'restart' && commands.length > 0)) {
+    say('（没有健康检查卡片：请自己确认服务正常）')
+  }
+  report.ok(KEY)
+}
+
+/** It holds up nobody, but a run whose service says nothing doesn't end as if it did. */
+async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> {
   const { run, report, server, transport, llm } = tools
   const say = (line: string) => report.line(KEY, line)
   let { output } = check
-  if (!check.command && !output.trim()) return
   const ask = async (command: string) => {
     const answer = await transport.sshOnce(run, server, command, { limitMs: PROBE_MS, onLine: say })
     endIfStopped(tools)

@@ -1,15 +1,13 @@
 import { type DeployBackup, type DeployStep, type DeployTarget, messageOf, type ProjectProfile } from '@kelvaron/shared'
 import { detectProjectProfile, profileSummary } from '../project/project.ts'
 import { healthCommandOf } from '../remote/readiness.ts'
-import { cdTargetOf } from './commands.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
-import { verifyHealth } from './health-verdict.ts'
+import { concludeRun } from './health-verdict.ts'
 import { collectArtifact, type FinishedBuild, type Upload, uploadArtifact } from './publish-artifact.ts'
 import { safeRestore } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
-import { cleanUpVersions, cleanupLabel, liveFolders } from './version-cleanup.ts'
-import { holdsAny } from './work-folder.ts'
+import { cleanUpVersions, cleanupLabel } from './version-cleanup.ts'
 
 /** Enough to tell where a build has put its result. */
 const BUILD_TAIL = 4000
@@ -43,11 +41,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
     const root = target.backupRoot?.trim()
     return { ...(root && { root }), restores: [...loop.restores] }
   }
-  const loop = new StepLoop(tools, session, {
-    stamp,
-    facts: () => factsOf(tools, stamp, loop),
-    refuse: (step, command) => refusalOf(tools, step, command),
-  })
+  const loop = new StepLoop(tools, session, stamp)
   try {
     try {
       if (hasLocalStage) {
@@ -77,10 +71,8 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
       session.dispose()
     }
 
-    report.running('verify')
-    for (const warning of report.warnings) report.line('verify', `⚠ ${warning}`)
-    await verify(tools, loop.healthOutput)
-    report.ok('verify')
+    const health = tools.llm.isConfigured ? healthCommandOf(steps) : ''
+    await concludeRun(tools, loop.healthOutput, { source: await extractHealthExpectation(target, health) })
     return backup()
   } catch (error) {
     if (loop.restores.length === 0) throw error
@@ -149,44 +141,4 @@ async function runUploadStep(
 function copyMade({ steps }: DeployTarget, { restores, mayOverwrite }: StepLoop): Upload['copy'] {
   if (restores.length > 0 || mayOverwrite) return 'made'
   return steps.some((step) => step.kind === 'backup' && hasContent(step)) ? 'found nothing' : 'none'
-}
-
-/** What would leave the service without its files. */
-function refusalOf({ target, server }: RunTools, step: DeployStep, command: string): string | undefined {
-  if (step.kind === 'backup' && target.source === 'none' && /(?:^|[;&|]\s*)(?:sudo\s+)?mv\s/.test(command.trim())) {
-    return '本配置不上传新版本，移走现有文件会清空服务，已跳过'
-  }
-  if (step.kind !== 'gc') return undefined
-  const root = step.params?.root?.trim() || cdTargetOf(step.commands[0]?.trim() ?? '')
-  const isLive = root !== undefined && holdsAny(root, liveFolders(target), server.user)
-  return isLive ? '要清理的目录包含部署目录，已跳过' : undefined
-}
-
-function factsOf({ target, server }: RunTools, stamp: string, { artifact }: StepLoop): string {
-  const [, year, month, day, hour, minute] = /^v(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)/.exec(stamp) ?? []
-  return [
-    `本次发布：时间戳 ${stamp}（格式 vYYYYMMDD-HHmm-ss）、日期 ${year}-${month}-${day}、当前时间 ${hour}:${minute}`,
-    `项目「${target.name}」@ ${server.host}${target.remoteDir && `，上架目录 ${target.remoteDir}`}`,
-    artifact && `本地制品：${artifact.path}${artifact.kind === 'dir' ? '（目录）' : '（文件）'}`,
-    target.uploadPath && `上传目标：${target.uploadPath}`,
-  ]
-    .filter(Boolean)
-    .join('\n')
-}
-
-async function verify(tools: RunTools, output: string): Promise<void> {
-  const { report, target } = tools
-  const command = healthCommandOf(target.steps)
-  if (!command) return
-  const expectation = await extractHealthExpectation(target, command)
-  if (expectation) report.line('verify', '（已从项目源码提取健康接口实现，作为 AI 判读依据）')
-  const source = expectation && `\n项目源码中该接口的实现片段，预期返回结构以此为据：\n${expectation}`
-  const context = healthContext(target, tools.server.host, '的健康检查', command) + source
-  await verifyHealth(tools, { output, command, context })
-}
-
-export function healthContext({ name, steps }: DeployTarget, host: string, what: string, command: string): string {
-  const notes = steps.find(({ kind }) => kind === 'health')?.notes.filter(Boolean) ?? []
-  const wanted = notes.length > 0 ? `\n用户对该检查的预期：${notes.join('；')}` : ''
-  return `项目「${name}」@ ${host} ${what}（命令：${command}）${wanted}`
 }

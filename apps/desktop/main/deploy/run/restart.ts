@@ -1,7 +1,5 @@
 import type { DeployStepKind } from '@kelvaron/shared'
-import { healthCommandOf } from '../remote/readiness.ts'
-import { verifyHealth } from './health-verdict.ts'
-import { healthContext } from './publish.ts'
+import { concludeRun } from './health-verdict.ts'
 import { RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
@@ -14,20 +12,13 @@ export async function restart(tools: RunTools, stamp: string): Promise<undefined
   if (steps.length === 0) throw new RunEnd('没有可执行的重启命令——先在「项目重启」页签配置启动服务/健康检查')
   report.plan([...steps.map(({ id, name }) => ({ key: id, label: name })), { key: 'verify', label: '健康与汇总' }])
 
-  const folder = target.remoteDir && `，目录 ${target.remoteDir}`
-  const facts = `本次重启：时间戳 ${stamp}、项目「${target.name}」@ ${server.host}${folder}`
   const session = transport.openMainSession(run, server)
-  const loop = new StepLoop(tools, session, { stamp, facts: () => facts })
+  const loop = new StepLoop(tools, session, stamp)
   try {
     for (const step of steps) await loop.runStep(step)
   } finally {
     session.dispose()
   }
 
-  report.running('verify')
-  for (const warning of report.warnings) report.line('verify', `⚠ ${warning}`)
-  const command = healthCommandOf(steps)
-  const context = healthContext(target, server.host, '重启后的健康检查', command)
-  await verifyHealth(tools, { output: loop.healthOutput, command, context })
-  report.ok('verify')
+  await concludeRun(tools, loop.healthOutput, { moment: '重启后' })
 }

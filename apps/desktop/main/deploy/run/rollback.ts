@@ -1,13 +1,11 @@
-import type { DeployBackup, DeployStep } from '@kelvaron/shared'
-import { healthCommandOf, isBlankProbe } from '../remote/readiness.ts'
+import type { DeployBackup } from '@kelvaron/shared'
 import { CMD_ERR_RE, endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
-import { isStartCommand, stepWaitMs } from './commands.ts'
-import { verifyHealth } from './health-verdict.ts'
-import { healthContext } from './publish.ts'
+import { concludeRun } from './health-verdict.ts'
 import { COPY_ERROR_RE, clearWayFor, copyIn, type Keep, keepReplaced, safeRestore, typedRestore } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
 export async function rollback(
@@ -29,23 +27,14 @@ export async function rollback(
   }
 
   const session = transport.openMainSession(run, server)
-  let healthOutput = ''
+  const loop = new StepLoop(tools, session, stamp)
   let backup: DeployBackup | undefined
   try {
     const restores = version.restores.map(safeRestore)
     await findCopies(tools, session, restores)
     backup = await keepWhatGoes(tools, session, restores, stamp)
     await restoreBackups(tools, session, restores)
-    for (const step of steps) {
-      endIfStopped(tools)
-      report.running(step.id)
-      for (const [place, command] of step.commands.entries()) {
-        if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
-        const output = await runCommand(tools, session, step, place)
-        if (step.kind === 'health') healthOutput += `${output}\n`
-      }
-      report.ok(step.id)
-    }
+    for (const step of steps) await loop.runStep(step)
   } catch (error) {
     if (error instanceof RunEnd) error.backup = backup
     throw error
@@ -53,16 +42,7 @@ export async function rollback(
     session.dispose()
   }
 
-  report.running('verify')
-  const command = healthCommandOf(target.steps)
-  if (command)
-    await verifyHealth(tools, {
-      output: healthOutput,
-      command,
-      context: healthContext(target, server.host, ` 回滚到 ${version.id} 后的健康检查`, command),
-    })
-  else report.line('verify', steps.length > 0 ? '（没有健康检查步骤，已还原并重启，请手动确认服务）' : '（已还原）')
-  report.ok('verify')
+  await concludeRun(tools, loop.healthOutput, { moment: `回滚到 ${version.id} 后` })
   return backup
 }
 
@@ -173,36 +153,4 @@ async function clearWay(tools: RunTools, session: MainSession, restore: string):
   if (!ok || !output) return
   tools.report.line('restore', '（新版本里挡住旧文件的链接或目录，已移到备份旁边的 .replaced 目录：）')
   for (const path of output.split('\n')) tools.report.line('restore', path)
-}
-
-/** As stored, without any help: after a rollback the user wants to know of everything. Answers the output. */
-async function runCommand(tools: RunTools, session: MainSession, step: DeployStep, place: number): Promise<string> {
-  const { run, report, target } = tools
-  const onLine = (line: string) => report.line(step.id, line)
-  let command = step.commands[place] ?? ''
-  for (;;) {
-    endIfStopped(tools)
-    if (step.notes[place]) onLine(`# ${step.notes[place]}`)
-    onLine(`$ ${command}`)
-    const limitMs = stepWaitMs(step)
-    const isStart = isStartCommand(command, step.kind)
-    const result = isStart
-      ? await session.startService({ target, command, limitMs, onLine, folder: target.remoteDir.trim() })
-      : await session.sshExec(command, { onLine, kind: step.kind })
-    endIfStopped(tools)
-    if (result.ok && (isStart || !CMD_ERR_RE.test(result.output))) return result.output
-
-    report.fail(step.id)
-    const text = 'how' in result ? `步骤「${step.name}」：${result.how}` : `步骤「${step.name}」的命令失败`
-    const detail = `$ ${command}\n${endOfCommand(result)}\n服务已正常起来就选「跳过继续」，或输入修正命令重试`
-    const answer = await run.askUser({ text, detail, draft: command, canSkip: true })
-    if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
-    report.running(step.id)
-    if (answer.action === 'skip') {
-      report.warn(step.id, `「${step.name}」有命令失败后被跳过`)
-      return result.output
-    }
-    if ('isRunning' in result && result.isRunning) await session.interrupt()
-    command = answer.input?.trim() || command
-  }
 }

@@ -15,6 +15,7 @@ import {
   stampFromNotes,
   stepWaitMs,
 } from './commands.ts'
+import { refusalOf } from './refusal.ts'
 import {
   backupRestoreOf,
   COPY_ERROR_RE,
@@ -26,15 +27,6 @@ import {
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { renewLastWhole } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'
-
-export interface LoopOptions {
-  /** Names this run's backups. */
-  readonly stamp: string
-  /** What is true of this run, for commands whose notes ask for it. */
-  readonly facts: () => string
-  /** Why a command of the step must not run; it is passed over. */
-  readonly refuse?: (step: DeployStep, command: string) => string | undefined
-}
 
 interface StepCommands {
   readonly commands: readonly string[]
@@ -72,12 +64,12 @@ export class StepLoop {
   readonly #restores = new Map<string, string>()
   readonly #tools: RunTools
   readonly #session: MainSession
-  readonly #options: LoopOptions
+  readonly #stamp: string
 
-  constructor(tools: RunTools, session: MainSession, options: LoopOptions) {
+  constructor(tools: RunTools, session: MainSession, stamp: string) {
     this.#tools = tools
     this.#session = session
-    this.#options = options
+    this.#stamp = stamp
   }
 
   /** How to undo what was backed up. */
@@ -94,7 +86,7 @@ export class StepLoop {
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)
       if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
-      const refusal = this.#options.refuse?.(step, command)
+      const refusal = refusalOf(this.#tools, step, command)
       if (refusal) {
         this.#warn(step, `${refusal}：${command}`)
         continue
@@ -112,11 +104,11 @@ export class StepLoop {
 
   async #prepare(step: DeployStep): Promise<StepCommands> {
     const { report, llm } = this.#tools
-    const { stamp, facts } = this.#options
+    const stamp = this.#stamp
     const say = (line: string) => report.line(step.id, line)
     if (notesLookInstructive(step.notes) && !isPlainCard(step)) {
       say('（注释里有执行要求——按注释整理命令…）')
-      const compiled = await llm.compileStepByNotes(step, facts())
+      const compiled = await llm.compileStepByNotes(step, factsOf(this.#tools, stamp, this.artifact))
       endIfStopped(this.#tools)
       // whatever else a model makes of the notes, nobody has seen it yet
       if (compiled && isSameButForDates(compiled.commands, step.commands)) {
@@ -137,7 +129,7 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const hardened = hardenCommand(commands[place] ?? '', step.kind, this.#options.stamp).cmd
+    const hardened = hardenCommand(commands[place] ?? '', step.kind, this.#stamp).cmd
     const own = await this.#intoFolder(step, hardened)
     let command = own
     let mayRepair = true
@@ -371,6 +363,19 @@ export class StepLoop {
   #warn(step: DeployStep, warning: string): void {
     this.#tools.report.warn(step.id, warning)
   }
+}
+
+/** What a model may put into the commands. */
+function factsOf({ target, server }: RunTools, stamp: string, artifact: ArtifactLocation | undefined): string {
+  const [, year, month, day, hour, minute] = /^v(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)/.exec(stamp) ?? []
+  return [
+    `本次执行：时间戳 ${stamp}（格式 vYYYYMMDD-HHmm-ss）、日期 ${year}-${month}-${day}、当前时间 ${hour}:${minute}`,
+    `项目「${target.name}」@ ${server.host}${target.remoteDir && `，上架目录 ${target.remoteDir}`}`,
+    artifact && `本地制品：${artifact.path}${artifact.kind === 'dir' ? '（目录）' : '（文件）'}`,
+    target.uploadPath && `上传目标：${target.uploadPath}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** A missing folder is made in the same command. */
