@@ -21,10 +21,12 @@ export async function enrichReportRecords(
 ): Promise<readonly ReportFigures[]> {
   const enriched: ReportFigures[] = []
   for (const record of records) {
-    const isKnown = record.providerName || record.providerId || record.model
+    const isKnown = record.providerId || record.model
     const command = record.cliCmd?.toLowerCase() ?? ''
+    // work on the agent's own account is booked to no provider, also where one has the same model
+    const own = record.providerName ? { ...sources, providers: [] } : sources
     if (isKnown || !command) enriched.push(record)
-    else enriched.push({ ...record, ...(await findProvider(record, switchableIn(command), sources)) })
+    else enriched.push({ ...record, ...(await findProvider(record, switchableIn(command), own)) })
   }
   return enriched
 }
