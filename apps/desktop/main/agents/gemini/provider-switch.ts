@@ -102,7 +102,7 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
       ...(model && { [MODEL_NAME]: model }),
     }
     const detail =
-      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env 会遮蔽全局配置）'
+      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env，以及在其它终端里导出的 GEMINI_API_KEY 等变量，会盖过这份配置）'
     return { wanted, detail }
   })
 }
