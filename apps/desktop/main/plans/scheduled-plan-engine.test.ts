@@ -332,12 +332,14 @@ test.each([
   expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
 })
 
-test('a plan whose agent isn’t installed says so at once', async () => {
+test('a plan whose agent isn’t installed says so, and not before it is certain', async () => {
   const { plans, terminal, lastRun, notices } = pelora({ boots: false })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(12 * SECOND)
   terminal('t1', { isBareShell: true, output: 'bash: claude: command not found\n$' })
-  await vi.advanceTimersByTimeAsync(5 * SECOND)
+  await vi.advanceTimersByTimeAsync(10 * SECOND)
+  expect(lastRun(id)).toBeUndefined()
+  await vi.advanceTimersByTimeAsync(15 * SECOND)
   expect(lastRun(id)).toMatch(/^启动命令找不到/)
   expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
 })

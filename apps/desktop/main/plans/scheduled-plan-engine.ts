@@ -37,6 +37,8 @@ const START_LIMIT_MS = 120_000
 const LOOK_MS = 2000
 /** A terminal that is only started anew has its successor by then. */
 const SUCCESSOR_MS = 3000
+/** A shell that says for so long that it doesn't know the command no longer starts it. */
+const MISSING_MS = 20_000
 /** Most questions of an agent that may answer them itself are gone by then. */
 const ASKING_SETTLE_MS = 5000
 
@@ -58,6 +60,7 @@ export interface PlanEngineDeps {
     | 'taskQueueStart'
     | 'taskQueueMarkMachineSession'
     | 'taskQueueSessionAlive'
+    | 'taskQueueAgentMissing'
     | 'waitCliReady'
   >
   readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen' | 'getCliIdleState' | 'hasUnsentInput'>
@@ -270,9 +273,13 @@ export class ScheduledPlanEngine {
   async #waitUntilReady(planId: string, sessionId: string, label: string): Promise<void> {
     const { queue, screens } = this.#deps
     let waitedMs = 0
+    let missingMs = 0
     while (!(await queue.waitCliReady(sessionId, LOOK_MS))) {
       if (this.#isOver) return
       if (!queue.taskQueueSessionAlive(sessionId)) throw new Error('终端已关闭，任务没有开始')
+      missingMs = queue.taskQueueAgentMissing(sessionId) ? missingMs + LOOK_MS : 0
+      // the queue then says why it gives no tasks to it
+      if (missingMs >= MISSING_MS) return
       const isWaitingForUser = isAsking(screens, sessionId)
       this.#showState(planId, isWaitingForUser ? 'asking' : 'starting', sessionId)
       if (!isWaitingForUser) waitedMs += LOOK_MS

@@ -310,21 +310,18 @@ export class TaskQueue {
     return this.taskQueueGet(sessionId)
   }
 
-  /**
-   * Answers whether a terminal that was just opened can get its tasks: its agent takes input, or there is none, and the
-   * queue says why.
-   */
+  /** Answers whether an agent that was just started takes input. */
   async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_WAIT_MS): Promise<boolean> {
     const since = steadyClock.now()
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
-      if (this.#sensing.getCliIdleState(sessionId) === 'idle' || this.#isAgentMissing(sessionId)) return true
+      if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
       if (!this.taskQueueSessionAlive(sessionId) || steadyClock.now() - since >= timeoutMs) return false
     }
   }
 
-  /** A slow machine may show the shell's answer at first sight, like a shell that an agent is still starting from. */
-  #isAgentMissing(sessionId: string): boolean {
+  /** The shell says that it doesn't know a command. At first that may be one of the user's own start files. */
+  taskQueueAgentMissing(sessionId: string): boolean {
     return isNotInstalled(this.#sensing, sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)
   }
 
