@@ -28,7 +28,7 @@ import {
 } from './editor-form.ts'
 import { KeyField } from './KeyField.tsx'
 import { ModelChoice } from './ModelChoice.tsx'
-import { bridgeErrorText, isUniqueLiveMatch, labelOf, sameEndpoint } from './provider-rules.ts'
+import { bridgeErrorText, isLive, labelOf, sameEndpoint } from './provider-rules.ts'
 import { TierFields } from './TierFields.tsx'
 import { useEndpointCheck } from './use-endpoint-check.ts'
 
@@ -120,10 +120,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
     onLeave: onClose,
   })
 
-  const liveIds: ProviderListAnswer['liveProviderId'] | undefined = data.liveProviderId
-  const isLive =
-    sameEndpoint(data.live[cli], form.baseUrl) &&
-    (liveIds ? entry !== undefined && liveIds[cli] === entry.id : isUniqueLiveMatch(data, cli, form.baseUrl))
+  const isUsed = entry !== undefined && isLive(data, entry) && sameEndpoint(entry.baseUrl, form.baseUrl)
 
   return (
     <Dialog
@@ -134,7 +131,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
       onClose={leave}
       footer={
         <>
-          {test && test !== 'running' ? <TestResult result={test} isLive={isLive} /> : null}
+          {test && test !== 'running' ? <TestResult result={test} isUsed={isUsed} /> : null}
           {error ? <Notice tone="fail">{error}</Notice> : null}
           <Button
             size="l"
@@ -294,14 +291,14 @@ function Required({ children }: { readonly children: ReactNode }) {
   )
 }
 
-function TestResult({ result, isLive }: { readonly result: ProviderTestResult; readonly isLive: boolean }) {
+function TestResult({ result, isUsed }: { readonly result: ProviderTestResult; readonly isUsed: boolean }) {
   const { ok, detail, models, attempts } = result
   const sample = models?.sample.slice(0, 3) ?? []
   return (
     <Notice tone={ok ? 'idle' : 'fail'} icon={ok ? 'check-circle' : 'x-circle'}>
       <span className="sr">{ok ? '✓ ' : '✗ '}</span>
       {detail}
-      {ok && !isLive ? <span className="dim"> · 还没启用（卡片上点「启用」后新开会话才生效）</span> : null}
+      {ok && !isUsed ? <span className="dim"> · 还没启用（卡片上点「启用」后新开会话才生效）</span> : null}
       {models ? (
         <small>
           该端点列出了 {models.count} 个模型{sample.length > 0 ? `（如 ${sample.join('、')}…）` : null}

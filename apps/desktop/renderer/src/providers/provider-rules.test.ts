@@ -39,10 +39,6 @@ it('shows only the entry in use as on, although another one has its address', ()
   const lit = (data: ProviderListAnswer) => data.providers.filter((entry) => isLive(data, entry)).map(({ id }) => id)
   expect(lit(answer)).toEqual([])
   expect(lit({ ...answer, liveProviderId: { ...answer.liveProviderId, codex: 'two' } })).toEqual(['two'])
-
-  const older = { ...answer, liveProviderId: undefined } as unknown as ProviderListAnswer
-  expect(lit(older)).toEqual([])
-  expect(lit({ ...older, providers: [one] })).toEqual(['one'])
 })
 
 it('names an entry that another program has pushed aside', () => {

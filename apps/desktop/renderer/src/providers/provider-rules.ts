@@ -32,16 +32,9 @@ export function sameEndpoint(a: string | undefined, b: string | undefined): bool
   return Boolean(a?.trim() && b?.trim()) && normalizeUrl(a ?? '') === normalizeUrl(b ?? '')
 }
 
-/** The agent uses this address, and only one entry has it. */
-export function isUniqueLiveMatch(answer: ProviderListAnswer, cli: CliKind, url: string): boolean {
-  if (!sameEndpoint(answer.live[cli], url)) return false
-  return answer.providers.filter((entry) => entry.cli === cli && sameEndpoint(entry.baseUrl, url)).length === 1
-}
-
-/** The agent uses this entry now. An older main process doesn't say which; then the address has to tell. */
-export function isLive(answer: ProviderListAnswer, { id, cli, baseUrl }: ProviderPublicView): boolean {
-  const liveIds: ProviderListAnswer['liveProviderId'] | undefined = answer.liveProviderId
-  return liveIds ? liveIds[cli] === id : isUniqueLiveMatch(answer, cli, baseUrl)
+/** The agent uses this entry now. */
+export function isLive(answer: ProviderListAnswer, { id, cli }: ProviderPublicView): boolean {
+  return answer.liveProviderId[cli] === id
 }
 
 /** We switched this entry on, and another program has put something else in its place. */
