@@ -9,6 +9,10 @@ export function splitModelDecl(model: string): { readonly base: string; readonly
   return { base: base.trim(), decl }
 }
 
+export function isUsableAddress(address: string): boolean {
+  return /^https?:\/\/[^\s/]\S*$/.test(address)
+}
+
 /** A key is for the host that gave it. */
 export function sameHost(one = '', other = ''): boolean {
   const [a, b] = [one, other].map(

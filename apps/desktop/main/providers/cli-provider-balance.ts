@@ -1,8 +1,8 @@
-import type { BalanceResult } from '@kelvaron/shared'
+import { type BalanceResult, isUsableAddress } from '@kelvaron/shared'
 import { OPENROUTER_DOMAIN } from '../agents/config/vendors.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { isJsonObject } from '../kit/json.ts'
-import { isUsableAddress, keyFault } from './provider-models.ts'
+import { keyFault } from './provider-models.ts'
 import type { VendorRequests } from './vendor-requests.ts'
 
 interface Balance {

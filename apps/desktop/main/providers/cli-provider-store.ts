@@ -1,5 +1,6 @@
 import {
   type CliKind,
+  isUsableAddress,
   listOf,
   maybe,
   messageOf,
@@ -109,7 +110,7 @@ export class CliProviderStore {
     const { name = '', baseUrl: address = '', model = '', apiKeyPlain: key = '' } = input
     const baseUrl = address.replace(/\/+$/, '')
     if (name === '') return refuse('名称必填')
-    if (!/^https?:\/\/./.test(baseUrl)) return refuse('Base URL 必须以 http(s):// 开头')
+    if (!isUsableAddress(baseUrl)) return refuse('Base URL 必须以 http(s):// 开头')
     if (key !== '' && !this.#crypto.available()) return refuse('系统安全存储不可用，无法保存 API Key')
     let apiKeyEnc: string | undefined
     try {

@@ -117,7 +117,8 @@ describe('a connection test', () => {
   })
 
   test('Gemini’s model has to be in the list', async () => {
-    vendor.reply = () => json({ models: [{ name: 'models/pro' }] })
+    const others = Array.from({ length: 300 }, (_, index) => ({ name: `models/${index}` }))
+    vendor.reply = () => json({ models: [...others, { name: 'models/pro' }] })
     const asks = ['pro', 'pro[1M]', 'pros'].map(async (model) => (await ask({ cli: 'gemini', model })).ok)
     expect(await Promise.all(asks)).toEqual([true, true, false])
     vendor.reply = () => json({})

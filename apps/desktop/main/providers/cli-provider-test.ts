@@ -1,8 +1,7 @@
-import { type ProviderRequestAttempt, type ProviderTestResult, splitModelDecl } from '@kelvaron/shared'
+import { isUsableAddress, type ProviderRequestAttempt, type ProviderTestResult, splitModelDecl } from '@kelvaron/shared'
 import {
   authHeaders,
   type Endpoint,
-  isUsableAddress,
   joinV1,
   keyFault,
   pickModelNames,

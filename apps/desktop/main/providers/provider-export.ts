@@ -82,7 +82,6 @@ function importRows(store: CliProviderStore, rows: readonly unknown[]): Provider
     const fail = (why: string) => failed.push({ name: name || '（无名）', why })
     if (!cli) fail('未知的 CLI 类型')
     else if (name === '') fail('名称必填')
-    else if (!/^https?:\/\/./.test(baseUrl)) fail('Base URL 必须以 http(s):// 开头')
     else if (here.has(identityOf({ cli, baseUrl }, apiKey))) skipped++
     else {
       const source = { tool: 'local-config' } as const

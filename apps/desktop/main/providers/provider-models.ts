@@ -1,5 +1,6 @@
 import {
   type CliKind,
+  isUsableAddress,
   listOf,
   type ModelListResult,
   type ModelProbeResult,
@@ -22,10 +23,6 @@ export interface Endpoint {
   readonly baseUrl: string
   readonly apiKey: string
   readonly kimiType?: string | undefined
-}
-
-export function isUsableAddress(address: string): boolean {
-  return /^https?:\/\/./.test(address)
 }
 
 /** Why no request can carry this key; empty when one can. */
@@ -80,7 +77,6 @@ export function pickModelNames(body: string): string[] {
       // Google's names come with their kind
       .map(({ id, name, model }) => (id ?? name ?? model ?? '').replace(/^models\//, ''))
       .filter((name) => name !== '')
-      .slice(0, MAX_NAMES)
   )
 }
 
@@ -98,7 +94,14 @@ export async function probeModels(requests: VendorRequests, endpoint: Endpoint):
     if (status === 401 || status === 403) return { ...nothing, url, status, error: `密钥被拒（HTTP ${status}）` }
     const isAnswer = status !== null && status >= 200 && status < 300 && body !== ''
     const names = isAnswer ? pickModelNames(body) : []
-    if (names.length > 0) return { url, names, count: names.length, sample: names.slice(0, SAMPLE_NAMES), status }
+    if (names.length > 0)
+      return {
+        url,
+        names: names.slice(0, MAX_NAMES),
+        count: names.length,
+        sample: names.slice(0, SAMPLE_NAMES),
+        status,
+      }
     const error = isAnswer ? `HTTP ${status} 返回的不是模型列表` : (attempt.error ?? `HTTP ${status} ${snippet}`.trim())
     firstFailure ??= { url, status, error }
   }

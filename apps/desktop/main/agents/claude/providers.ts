@@ -1,7 +1,7 @@
-import { read, tableOf, trimmedText } from '@kelvaron/shared'
+import { isUsableAddress, read, tableOf, trimmedText } from '@kelvaron/shared'
 import { jsonText } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
-import { type Found, isUsable } from '../config/found.ts'
+import type { Found } from '../config/found.ts'
 import type { Places } from '../places.ts'
 import {
   applyClaude,
@@ -32,7 +32,7 @@ export const providers: AgentProviders = {
 function detectClaude(places: Places): Found | undefined {
   const env = read(tableOf(trimmedText), readClaudeEnv(settingsFile(places))) ?? {}
   const { ANTHROPIC_BASE_URL: baseUrl = '' } = env
-  if (!isUsable(baseUrl)) return undefined
+  if (!isUsableAddress(baseUrl)) return undefined
   const aliases = Object.entries(env).filter(([key, value]) => CLAUDE_ALIASES.has(key) && value !== '')
   return {
     baseUrl,

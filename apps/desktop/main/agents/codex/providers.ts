@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { read, record, trimmedText } from '@kelvaron/shared'
+import { isUsableAddress, read, record, trimmedText } from '@kelvaron/shared'
 import { readJsonObject, readLinesIfExists, tomlFindTopKey, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
-import { type Found, isUsable, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
+import { type Found, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
 import {
   type DecryptedProvider,
   OUR_NAME,
@@ -63,7 +63,7 @@ function detectCodex(places: Places): Found | undefined {
   for (const name of new Set([pointer, ...tablesUnder(lines, 'model_providers.')])) {
     const section = `model_providers.${name}`
     const baseUrl = rawSectionValue(lines, section, 'base_url')
-    if (!isUsable(baseUrl)) continue
+    if (!isUsableAddress(baseUrl)) continue
     const ownKey = rawSectionValue(lines, section, 'experimental_bearer_token')
     // the login's key goes to providers that ask for it, and is none of the others' business
     const hasLoginKey = rawSectionValue(lines, section, 'requires_openai_auth') === 'true'

@@ -16,10 +16,6 @@ export interface LocalConfig {
 
 export type Found = Omit<LocalConfig, 'cli' | 'key' | 'name'>
 
-export function isUsable(address: string): boolean {
-  return /^https?:\/\/./.test(address)
-}
-
 export function tablesUnder(lines: readonly string[], prefix: string): string[] {
   return tomlIndex(lines)
     .sections.filter((section) => !section.isArray && section.name.startsWith(prefix))

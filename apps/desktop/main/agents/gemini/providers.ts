@@ -1,7 +1,7 @@
-import { read, record, trimmedText } from '@kelvaron/shared'
+import { isUsableAddress, read, record, trimmedText } from '@kelvaron/shared'
 import { envGetValue, readJsonObject, readLinesIfExists } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
-import { type Found, isUsable } from '../config/found.ts'
+import type { Found } from '../config/found.ts'
 import type { Places } from '../places.ts'
 import { applyGemini, filesOf, geminiStatus, restoreGemini } from './provider-switch.ts'
 import { templates } from './templates.ts'
@@ -22,7 +22,7 @@ function detectGemini(places: Places): Found | undefined {
   const lines = readLinesIfExists(filesOf(places).geminiEnv)
   const value = (key: string) => (envGetValue(lines, key) ?? '').trim()
   const baseUrl = value('GOOGLE_GEMINI_BASE_URL')
-  if (!isUsable(baseUrl)) return undefined
+  if (!isUsableAddress(baseUrl)) return undefined
   return { baseUrl, apiKeyPlain: value('GEMINI_API_KEY'), model: value('GEMINI_MODEL') || geminiSettingsModel(places) }
 }
 

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isUsableAddress } from '@kelvaron/shared'
 import { readLinesIfExists, tomlFindSection, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
-import { type Found, isUsable, rawSectionValue, tablesUnder } from '../config/found.ts'
+import { type Found, rawSectionValue, tablesUnder } from '../config/found.ts'
 import {
   type DecryptedProvider,
   OUR_NAME,
@@ -88,7 +89,7 @@ function detectKimi(places: Places): Found | undefined {
   for (const name of ordered) {
     const section = `providers.${name}`
     const baseUrl = rawSectionValue(lines, section, 'base_url')
-    if (!isUsable(baseUrl)) continue
+    if (!isUsableAddress(baseUrl)) continue
     const modelTable = `models.${name === wanted ? defaultModel : `${name}/${model}`}`
     const context = Number(rawSectionValue(lines, modelTable, 'max_context_size'))
     return {

@@ -1,6 +1,7 @@
 import {
   type CliKind,
   factsOf,
+  isUsableAddress,
   modelNameFor,
   type ProviderInput,
   type ProviderPublicView,
@@ -102,7 +103,7 @@ export function withContextWindow(model: string, isLarge: boolean): string {
 /** What is missing before the entry can be saved; empty when nothing is. */
 export function formFault(form: EditorForm, canKeepKeys: boolean): string {
   if (form.name.trim() === '') return '名称必填'
-  if (!/^https?:\/\/./.test(form.baseUrl.trim())) return 'Base URL 必须以 http(s):// 开头'
+  if (!isUsableAddress(form.baseUrl.trim())) return 'Base URL 必须以 http(s):// 开头'
   if (form.model.trim() === '') return '默认模型必填'
   if (form.apiKey?.trim() && !canKeepKeys) return '系统安全存储不可用，无法保存 API Key'
   return ''
