@@ -122,7 +122,7 @@ export class TaskPump {
 
   /** No queue runs, no timer runs. */
   #keepTicking(): void {
-    const isNeeded = this.#table.states().some((state) => this.#isFed(state))
+    const isNeeded = this.#table.states().some((state) => this.#isFollowed(state))
     if (isNeeded && !this.#ticker) {
       this.#ticker = setInterval(() => this.#tick(), PUMP_INTERVAL_MS)
       this.#ticker.unref()
@@ -137,9 +137,12 @@ export class TaskPump {
     this.#keepTicking()
   }
 
-  /** A queue of an earlier run waits until its terminal is opened again. */
-  #isFed(state: TaskQueueState): boolean {
-    return state.status === 'running' && !this.#table.stored.has(state.sessionId)
+  /** A queue of an earlier run waits until its terminal is opened again. In a paused one the agent may still be at work. */
+  #isFollowed(state: TaskQueueState): boolean {
+    const { sessionId, status } = state
+    const isOpen = () => this.#terminals.shellStreamGetKind(sessionId) !== undefined
+    const isAtWork = status === 'paused' && currentTask(state) !== undefined && isOpen()
+    return (status === 'running' || isAtWork) && !this.#table.stored.has(sessionId)
   }
 
   #current(sessionId: string): TaskItem | undefined {
@@ -149,10 +152,11 @@ export class TaskPump {
 
   pump(sessionId: string): void {
     const state = this.#table.peek(sessionId)
-    if (!state || !this.#isFed(state)) return
+    if (!state || !this.#isFollowed(state)) return
     const current = currentTask(state)
     if (current) {
-      if (!this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
+      if (state.status === 'paused') this.#holdOnPermission(state, current)
+      else if (!this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
       else if (this.#hasAgentLeft(sessionId)) this.onTaskDone(sessionId, current.id)
       else this.#holdOnPermission(state, current)
       return
@@ -342,7 +346,7 @@ export class TaskPump {
   onPermissionDetected(event: CliPermissionEvent): void {
     const { sessionId } = event
     const state = this.#table.peek(sessionId)
-    if (state?.status !== 'running') return
+    if (!state || !this.#isFollowed(state)) return
     if (this.#terminals.shellStreamGetPermMode(sessionId) === 'auto') {
       this.#table.runtime(sessionId).autoGraceUntil = steadyClock.now() + AUTO_APPROVE_GRACE_MS
       return
@@ -355,11 +359,12 @@ export class TaskPump {
   #holdOnPermission(state: TaskQueueState, task: TaskItem): void {
     const now = steadyClock.now()
     const { sessionId } = state
+    const ownReason = state.status === 'paused' ? 'manual' : undefined
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
       const heldBy = this.#submissions.heldBy(sessionId)
       if (heldBy) this.#markBlocked(state, heldBy)
-      else if (state.blockedReason) {
-        this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: undefined })
+      else if (task.status === 'needs_review' || state.blockedReason !== ownReason) {
+        this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: ownReason })
       }
       return
     }

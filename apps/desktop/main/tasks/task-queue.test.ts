@@ -215,6 +215,19 @@ describe('feeding', () => {
     expect(items[0]).toMatchObject({ result: expect.stringContaining('完成标记'), resultDetail: 'Shall I delete it?' })
   })
 
+  test('shows also in a paused queue that its running task waits for permission', async () => {
+    const { queue, terminal, list } = started('a', 'b')
+    queue.taskQueuePause(T)
+    terminal(T, { isAsking: true })
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(list()).toEqual(['a:needs_review', 'b:queued'])
+    expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'permission' })
+    terminal(T, { isAsking: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'manual' })
+  })
+
   test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
     const { queue, terminal, prompt, list } = started('a')
     await vi.advanceTimersByTimeAsync(2000)

@@ -61,12 +61,12 @@ describe('what the queue allows', () => {
     [
       'stuck at a permission',
       { blockedReason: 'permission', currentTaskId: 'now' },
-      { running: true, blocked: true, manualPause: false, canSkip: true },
+      { running: true, blocked: true, paused: false, canSkip: true },
     ],
     [
       'paused by hand',
       { status: 'paused', blockedReason: 'manual', currentTaskId: 'now' },
-      { running: false, blocked: false, manualPause: true, canSkip: false },
+      { running: false, blocked: false, paused: true, canSkip: false },
     ],
     ['between two tasks', {}, { running: true, blocked: false, canSkip: false }],
   ])('%s', (_, state, facts) => {

@@ -60,7 +60,7 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   return {
     running,
     blocked,
-    manualPause: queue?.status === 'paused' && queue.blockedReason === 'manual',
+    paused: queue?.status === 'paused',
     canSkip: (running || blocked) && current !== undefined && isBusy(current),
     settledCount,
     convertible,
