@@ -206,16 +206,16 @@ test('what the user adds to a provider’s table stays while that provider is on
   expect(home.read('.codex/config.toml')).not.toContain('Team = "a"')
 })
 
-test('a key of the user’s own goes to no provider, and comes back', () => {
-  const own =
-    '{"apiKeyHelper": "print-my-key", "env": {"ANTHROPIC_API_KEY": "sk-ant-mine", "CLAUDE_CODE_USE_BEDROCK": "1"}}'
+test('what the user has for another provider is no business of this one, and comes back', () => {
+  const env = { ANTHROPIC_API_KEY: 'sk-mine', CLAUDE_CODE_USE_BEDROCK: '1', CLAUDE_CODE_SUBAGENT_MODEL: 'mine' }
+  const own = JSON.stringify({ apiKeyHelper: 'print-my-key', env })
   home.write('.claude/settings.json', own)
   for (const name of ['first', 'second']) {
     apply(addProvider(providers, 'claude', { name }))
     const settings = JSON.parse(home.read('.claude/settings.json'))
     expect(settings).not.toHaveProperty('apiKeyHelper')
     // empty and not absent: the shell may bring one too
-    expect(settings.env).toMatchObject({ ANTHROPIC_API_KEY: '', CLAUDE_CODE_USE_BEDROCK: '' })
+    expect(settings.env).toMatchObject(Object.fromEntries(Object.keys(env).map((name) => [name, ''])))
   }
   home.write('.claude/settings.json', home.read('.claude/settings.json').replace('{', '{"theme": "dark",'))
   restore('claude')

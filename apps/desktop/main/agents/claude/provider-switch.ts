@@ -19,8 +19,8 @@ import {
   API_KEY_HELPER,
   AUTO_COMPACT_WINDOW_KEY,
   CLAUDE_ALIASES,
-  CLOUD_SWITCHES,
   claudeTargetEnv,
+  DETOURS,
   USUAL_WINDOW,
 } from './target-env.ts'
 
@@ -109,7 +109,7 @@ export function readClaudeEnv(file: string): JsonObject | undefined {
  */
 export function settingsOfNow(places: Places): JsonObject {
   const env = readClaudeEnv(settingsFile(places)) ?? {}
-  const names = [...MANAGED_KEYS, 'ANTHROPIC_CUSTOM_HEADERS', ...CLOUD_SWITCHES, ...CLAUDE_ALIASES]
+  const names = [...MANAGED_KEYS, 'ANTHROPIC_CUSTOM_HEADERS', ...DETOURS, ...CLAUDE_ALIASES]
   return { env: Object.fromEntries(names.map((name) => [name, env[name] ?? ''])), [API_KEY_HELPER]: '' }
 }
 

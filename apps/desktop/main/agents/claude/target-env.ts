@@ -18,10 +18,16 @@ const BIG_WINDOW_CAP = 700_000
 /** Of a model that it doesn't know, the agent assumes a window of a million. */
 export const USUAL_WINDOW = 200_000
 
-/** Each leads the agent to a cloud's own service, whatever its address is, and may be set in the shell's start file. */
-export const CLOUD_SWITCHES = ['BEDROCK', 'VERTEX', 'FOUNDRY', 'MANTLE', 'ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD'].map(
-  (cloud) => `CLAUDE_CODE_USE_${cloud}`,
-)
+const CLOUDS = ['BEDROCK', 'VERTEX', 'FOUNDRY', 'MANTLE', 'ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD']
+/**
+ * Each leads the agent past its provider: to a cloud's own service, or to a model that another provider has. They may also
+ * be set in the shell's start file.
+ */
+export const DETOURS = [
+  ...CLOUDS.map((cloud) => `CLAUDE_CODE_USE_${cloud}`),
+  'ANTHROPIC_SMALL_FAST_MODEL',
+  'CLAUDE_CODE_SUBAGENT_MODEL',
+]
 
 /** Stands beside `env` and names a program that prints a key: the user's own too. */
 export const API_KEY_HELPER = 'apiKeyHelper'
@@ -51,7 +57,7 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
       ANTHROPIC_API_KEY: '',
       // may hold a key too
       ANTHROPIC_CUSTOM_HEADERS: '',
-      ...Object.fromEntries(CLOUD_SWITCHES.map((name) => [name, ''])),
+      ...Object.fromEntries(DETOURS.map((name) => [name, ''])),
       ...(model && { ANTHROPIC_MODEL: model }),
       ...aliasMap,
       [AUTO_COMPACT_WINDOW_KEY]: String(window),
