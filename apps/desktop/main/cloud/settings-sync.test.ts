@@ -117,6 +117,27 @@ test("another user's older copy still arrives on a computer that was ahead", asy
   expect(later.settings['ui.theme']).toBe('cyber')
 })
 
+test.each(['answers', 'is away'])(
+  'what somebody chooses right after the login stays, where the cloud %s',
+  async (way) => {
+    const elsewhere = computer({ 'ui.theme': 'cyber', 'feishu.report.autoTime': '07:15' })
+    elsewhere.logIn('hong')
+    await elsewhere.start()
+    const { settings, sync, start, logIn } = computer({ 'ui.theme': 'paper' })
+    await start()
+    const isBack = way === 'is away' ? cloud.disturb('GET /api/v1/user-settings', 'refuse') : () => {}
+    logIn('hong')
+    const compared = sync.compareWithCloud()
+    settings['ui.theme'] = 'light'
+    sync.onAccountSettingChanged('ui.theme')
+    await compared
+    isBack()
+    await sync.compareWithCloud()
+    expect(settings).toMatchObject({ 'ui.theme': 'light', 'feishu.report.autoTime': '07:15' })
+    expect(puts().at(-1)?.body).toMatchObject({ settings: { 'ui.theme': 'light' } })
+  },
+)
+
 test("a change that waits while another user logs in doesn't reach that user's account", async () => {
   const { sync, start, logIn } = computer({ 'ui.theme': 'paper' })
   await start()

@@ -19,9 +19,10 @@ import type { DeviceIdentity } from './device-identity.ts'
 
 const log = logOf('SettingsSync')
 
-const SYNCED_AT_KEY = 'account.syncedAt'
-/** Whose copy `account.syncedAt` speaks of; another user's copies have times of their own. */
+/** Whom the other two notes are about. */
 const SYNCED_USER_KEY = 'account.syncedUser'
+/** When the cloud's copy was changed that this computer knows. */
+const SYNCED_AT_KEY = 'account.syncedAt'
 /** What was chosen on this computer and hasn't reached the cloud yet, joined by blanks. */
 const UNSENT_KEY = 'account.unsent'
 
@@ -80,10 +81,11 @@ export class AccountSettingsSync {
     if (!answer || this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
 
     const { updatedAt } = answer
+    this.#beginNotes(settings)
     const unsent = this.#unsent(settings)
     if (updatedAt > this.#syncedAt(settings)) {
       await this.#takeOver(settings, answer.settings, unsent)
-      this.#remember(settings, updatedAt, userId)
+      settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
       log.info('bootstrapped from cloud (account keys)')
     }
     const isFirst = updatedAt === 0 && Object.keys(snapshot(settings)).length > 0
@@ -94,6 +96,7 @@ export class AccountSettingsSync {
   onAccountSettingChanged(key: string): void {
     if (!isAccountKey(key)) return
     if (this.#settings) {
+      this.#beginNotes(this.#settings)
       this.#settings.setSetting(UNSENT_KEY, [...new Set([...this.#unsent(this.#settings), key])].join(' '))
     }
     clearTimeout(this.#pushTimer)
@@ -145,7 +148,7 @@ export class AccountSettingsSync {
       const answer = read(pushed, await response.json().catch(() => undefined))
       if (this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
       if (answer?.ok && answer.updatedAt !== undefined) {
-        this.#remember(settings, answer.updatedAt, userId)
+        settings.setSetting(SYNCED_AT_KEY, String(answer.updatedAt))
         const stillUnsent = this.#unsent(settings).filter(
           (key) => (settings.getSetting(key) ?? '') !== (sent[key] ?? ''),
         )
@@ -159,23 +162,24 @@ export class AccountSettingsSync {
     }
   }
 
+  /** What is noted about another user says nothing of this one: his copy has a time of its own, his choices are his. */
+  #beginNotes(settings: SettingTexts): void {
+    const userId = this.#auth.getEffectiveUserId()
+    const noted = settings.getSetting(SYNCED_USER_KEY)
+    if (noted === userId) return
+    settings.setSetting(SYNCED_USER_KEY, userId)
+    // earlier versions didn't note whom they meant
+    if (!noted) return
+    settings.setSetting(SYNCED_AT_KEY, '')
+    settings.setSetting(UNSENT_KEY, '')
+  }
+
   #syncedAt(settings: SettingTexts): number {
-    const user = settings.getSetting(SYNCED_USER_KEY)
-    if (user && user !== this.#auth.getEffectiveUserId()) return 0
     return Number(settings.getSetting(SYNCED_AT_KEY)) || 0
   }
 
-  /** Another user's choices on this computer are not this one's. */
   #unsent(settings: SettingTexts): SettingName[] {
-    const user = settings.getSetting(SYNCED_USER_KEY)
-    if (user && user !== this.#auth.getEffectiveUserId()) return []
     return settings.getSetting(UNSENT_KEY)?.split(' ').filter(isAccountKey) ?? []
-  }
-
-  #remember(settings: SettingTexts, updatedAt: number, userId: string): void {
-    settings.setSetting(UNSENT_KEY, this.#unsent(settings).join(' '))
-    settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
-    settings.setSetting(SYNCED_USER_KEY, userId)
   }
 }
 
