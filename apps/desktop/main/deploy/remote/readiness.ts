@@ -23,6 +23,11 @@ export function isBlankProbe(command: string): boolean {
   return /^(?:curl(?:\s+-s)?(?:\s+-m\s+\d+)?)?$/.test(command.trim())
 }
 
+/** Ours, or one like it: its end tells whether anybody has answered, and it can be asked for the status as well. */
+export function isPlainCurl(command: string): boolean {
+  return /^curl\s(?!.*(?:\s-\w*[owiI]\b|--(?:output|write-out|include|head)))[^|;&<>]*$/.test(command)
+}
+
 /** How to ask the server whether the service is up. Without an artefact only the target's commands tell its name. */
 export function buildReadinessProbe(
   { steps, uploadPath = '' }: Pick<DeployTarget, 'steps' | 'uploadPath'>,

@@ -1,6 +1,6 @@
 import type { DeployServer } from '@kelvaron/shared'
 import { steadyClock } from '../../kit/clock.ts'
-import { healthCommandOf, isAnswering, isHealthy, type ProbePlan, parseReadyPid } from './readiness.ts'
+import { healthCommandOf, isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { type DeploySsh, isFine, type SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
@@ -79,7 +79,11 @@ export class ServiceProbe {
 
   #readHealth(end: CommandEnd): 'healthy' | 'answers' | undefined {
     if (isHealthy(this.output)) return 'healthy'
-    return end.state === 'free' && isFine(end, this.#plan.probeCmd) && isAnswering(this.output) ? 'answers' : undefined
+    const { probeCmd } = this.#plan
+    if (end.state !== 'free' || !isFine(end, probeCmd)) return undefined
+    // an answer may have no text, such as one that leads to the login page
+    const isBlank = end.status === 0 && this.output === '' && isPlainCurl(probeCmd)
+    return isBlank || isAnswering(this.output) ? 'answers' : undefined
   }
 
   /** The process behind the address, where the server shows it: a restarted service has another one. */

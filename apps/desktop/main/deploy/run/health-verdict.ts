@@ -1,5 +1,5 @@
 import { pause } from '../../kit/pause.ts'
-import { healthCommandOf, isAnswering, isHealthy } from '../remote/readiness.ts'
+import { healthCommandOf, isAnswering, isHealthy, isPlainCurl } from '../remote/readiness.ts'
 import { clamp, lastLines } from '../remote/text.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 
@@ -17,9 +17,6 @@ interface HealthCheck {
   /** For the model: what was checked, and what the right answer would be. */
   readonly context: string
 }
-
-/** Ours, or one like it, which can be asked for the status as well. */
-const PLAIN_CURL = /^curl\s(?!.*(?:\s-\w*[owiI]\b|--(?:output|write-out|include|head)))[^|;&<>]*$/
 
 /**
  * The last step of each run: what the user has to know of it, and whether the service answers. `moment` and `source` tell
@@ -70,9 +67,10 @@ async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> 
       output = await ask(check.command)
     }
     if (isHealthy(output)) return say('健康检查通过 ✓')
-    if (PLAIN_CURL.test(check.command)) status = (await ask(`${check.command} -o /dev/null -w '%{http_code}'`)).trim()
+    // where it sends people on to, as to a login page, has to answer too
+    if (isPlainCurl(check.command)) status = (await ask(`${check.command} -L -o /dev/null -w '%{http_code}'`)).trim()
     // whatever a model reads in the page of an error
-    if (/^[45]\d\d$/.test(status)) continue
+    if (/^[345]\d\d$/.test(status)) continue
     if (output.trim()) {
       const verdict = await llm.analyzeStepByLLM('health check', output, check.context, MODEL_RETRIES)
       endIfStopped(tools)
@@ -80,12 +78,14 @@ async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> 
       if (verdict?.ok) return say('健康检查通过 ✓')
       if (verdict) continue
     }
-    if (/^[23]\d\d$/.test(status) && isAnswering(output)) return say(`服务有响应（HTTP ${status}）✓`)
+    if (/^2\d\d$/.test(status) && (!output.trim() || isAnswering(output))) return say(`服务有响应（HTTP ${status}）✓`)
   }
-  const failure = /^[45]\d\d$/.test(status)
-    ? `服务返回 HTTP ${status}`
-    : output.trim()
-      ? '健康检查不正常'
-      : '服务没有响应'
+  const failure = failureOf(status, output)
   report.warn(KEY, `${failure}：${clamp(lastLines(output).split('\n')[0] || '（没有任何输出）', 120)}`, failure)
+}
+
+function failureOf(status: string, output: string): string {
+  if (/^[45]\d\d$/.test(status)) return `服务返回 HTTP ${status}`
+  if (/^3\d\d$/.test(status)) return '健康地址跳转到的地方没有响应'
+  return output.trim() ? '健康检查不正常' : '服务没有响应'
 }
