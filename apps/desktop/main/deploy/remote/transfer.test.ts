@@ -55,9 +55,9 @@ describe('to a real server', () => {
     expect(readFileSync(join(stage.host.home, 'a.txt'), 'utf8')).toBe('typed')
   })
 
-  test('a file and what is in a folder arrive whole, over longer old ones', async () => {
+  test('a file and what is in a folder arrive whole, over longer old ones, the history of the code not', async () => {
     stage = await DeployStage.open()
-    const folder = build({ 'index.html': 'new', 'css/a.css': 'new', '.env': 'x' })
+    const folder = build({ 'index.html': 'new', 'css/a.css': 'new', '.env': 'x', '.git/config': 'all that ever was' })
     const { home } = stage.host
     mkdirSync(join(home, 'www'))
     writeFileSync(join(home, 'www/index.html'), 'much longer and old')

@@ -1,5 +1,6 @@
 import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyClock } from '../../kit/clock.ts'
+import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
@@ -136,7 +137,7 @@ export async function runScp(
           ...options,
           ...(server.port === SSH_PORT ? [] : ['-P', String(server.port)]),
           ...(copy.isFolder ? ['-r'] : []),
-          copy.isFolder ? contentOf(copy.localPath) : copy.localPath,
+          ...(copy.isFolder ? contentOf(copy.localPath) : [copy.localPath]),
           destination(server, copy.remotePath),
         ],
         server,
@@ -158,9 +159,22 @@ export async function runScp(
   }
 }
 
+/** In the folder of a site anybody could fetch it. */
+export const CODE_HISTORY = '.git'
+
+/** What an upload of the folder brings to the server. */
+export function uploadedNames(folder: string): string[] {
+  return entriesOf(folder)
+    .map(({ name }) => name)
+    .filter((name) => name !== CODE_HISTORY)
+}
+
 /** The folder itself stays here: only what is in it is copied. */
-function contentOf(folder: string): string {
-  return `${folder.replaceAll('\\', '/').replace(/\/+$/, '')}/.`
+function contentOf(localPath: string): string[] {
+  const folder = localPath.replaceAll('\\', '/').replace(/\/+$/, '')
+  return exists(`${folder}/${CODE_HISTORY}`)
+    ? uploadedNames(folder).map((name) => `${folder}/${name}`)
+    : [`${folder}/.`]
 }
 
 /** A path from the home folder on is a relative one: not every server knows what `~` means here. */

@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shellPath } from '@kelvaron/shared'
 import type { DeploySsh, ServerLogin } from './ssh.ts'
+import { CODE_HISTORY } from './transfer.ts'
 import type { CheckResult } from './transport.ts'
 
 const MOST_LEVELS = 12
@@ -23,6 +24,7 @@ async function dirStats(folder: string): Promise<DirStats> {
   const walk = async (path: string, level: number): Promise<void> => {
     if (level > MOST_LEVELS || files > MOST_FILES) return
     for (const entry of await readdir(path, { withFileTypes: true }).catch(() => [])) {
+      if (level === 0 && entry.name === CODE_HISTORY) continue
       const entryPath = join(path, entry.name)
       if (entry.isDirectory()) await walk(entryPath, level + 1)
       else if (entry.isFile()) {

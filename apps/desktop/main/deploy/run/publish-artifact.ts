@@ -12,6 +12,7 @@ import {
 } from '../project/artifact.ts'
 import { profileSummary } from '../project/project.ts'
 import { lastLines } from '../remote/text.ts'
+import { CODE_HISTORY, uploadedNames } from '../remote/transfer.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
@@ -92,10 +93,7 @@ export async function collectArtifact(
 
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
   const entries = found.kind === 'dir' ? entriesOf(found.path) : []
-  if (entries.some(({ name }) => name === '.git')) {
-    const advice = '放在网站目录里，谁都能下载。可以在「本地编译」卡片里把「产物位置」改成只放成果的目录'
-    report.warn(KEY, `目录里有 .git，整个代码历史会一起传到服务器：${advice}`, '代码历史（.git）也上传了')
-  }
+  if (entries.some(({ name }) => name === CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
   const [only, ...others] = entries
   if (only?.isFolder && others.length === 0) {
     say(
@@ -242,6 +240,6 @@ async function willOverwrite(tools: RunTools, { path, kind }: ArtifactLocation, 
   const list = kind === 'dir' ? `find ${place}/ -mindepth 1 -maxdepth 1` : `find ${place} -maxdepth 1`
   const { output } = await transport.sshOnce(run, server, `${list} 2>/dev/null`)
   endIfStopped(tools)
-  const names = kind === 'dir' ? entriesOf(path).map(({ name }) => name) : [basename(path), posix.basename(remotePath)]
+  const names = kind === 'dir' ? uploadedNames(path) : [basename(path), posix.basename(remotePath)]
   return output.split('\n').some((line) => names.includes(posix.basename(line.trim())))
 }

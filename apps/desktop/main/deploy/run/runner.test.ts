@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { once } from 'node:events'
 import {
   cpSync,
   existsSync,
@@ -10,6 +11,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import {
@@ -415,6 +418,17 @@ test('a build that writes elsewhere does not publish what lay there before', asy
   expect(readFileSync(join(www, 'index.html'), 'utf8')).toBe('fresh\n')
 })
 
+test('an address that leads on to a page without text is answered', async () => {
+  const server = createServer(({ url }, answer) => {
+    answer.writeHead(url === '/' ? 302 : 200, { location: '/login' }).end()
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const steps = [card('health', 'health', [`curl -s -m 10 http://127.0.0.1:${port}/`])]
+  expect(await runner().deployExecute(order({ steps }))).toEqual({ ok: true, backup: { restores: [] } })
+  server.close()
+})
+
 test('what a small service uploads is asked once, and known from then on', async () => {
   write({
     'project/package.json': '{"scripts":{"start":"node server.js"}}',
@@ -436,7 +450,7 @@ test('what a small service uploads is asked once, and known from then on', async
   const built = await publish('three', { localBuildCmd: 'cat server.js > dist/index.js' })
   expect(built).toMatchObject({ ok: true })
   expect(built.warnings).toBeUndefined()
-  expect((await publish('four', { artifactPath: '.' })).warnings).toEqual(['代码历史（.git）也上传了'])
+  expect((await publish('four', { artifactPath: '.' })).warnings).toBeUndefined()
   expect(questions()).toEqual([])
   expect([readFileSync(join(root, 'two.js'), 'utf8'), filesIn('three')]).toEqual([
     'listen()',
