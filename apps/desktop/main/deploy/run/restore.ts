@@ -105,9 +105,9 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
 
 /** For each saved path: what lies in its place, if anything. It is copied beside the backup, under the same name. */
 const KEEP = [
-  `b=$1 s=$2 n=$3; shift 3; for f; do r=\${f#"$b"}; t=$s$r`,
+  `b=$1 s=$2 n=$3 e=0; shift 3; for f; do r=\${f#"$b"}; t=$s$r`,
   '[ -e "$t" ] || [ -L "$t" ] || continue',
-  'mkdir -p "$(dirname "$n$r")" && cp -a "$t" "$n$r" || exit 1; done',
+  'mkdir -p "$(dirname "$n$r")" && cp -a "$t" "$n$r" || e=1; done; exit $e',
 ].join('; ')
 
 /** `…/shop-20261020-1103` → `…/shop-20261021-0900`: a backup like the others, which ages with them. */
@@ -132,7 +132,7 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const kept = renamed === from ? `${from}-2` : renamed
   const files = isPair ? '' : '-mindepth 1 '
   return {
-    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} + && if [ -e ${kept} ]; then echo kept; fi`,
+    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} +; if [ -e ${kept} ]; then echo kept; fi`,
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
     discard: `${folder}rm -rf -- ${kept}`,
   }
@@ -165,6 +165,21 @@ const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
 export function hasOnlySparedItself(output: string): boolean {
   const lines = output.split('\n').filter(Boolean)
   return lines.length > 0 && lines.every((line) => INTO_ITSELF.test(line))
+}
+
+const REFUSED = /Permission denied|Operation not permitted|权限不够|不允许的操作/
+
+/** It lacks what nobody may read, and all else is whole. On a full disk the last file would be cut off. */
+export function lacksOnlyForbidden(output: string): boolean {
+  const errors = output.split('\n').filter((line) => COPY_ERROR_RE.test(line))
+  return errors.length > 0 && errors.every((line) => REFUSED.test(line))
+}
+
+/** Half a copy helps nobody, and may have filled the disk. Only a folder that was made for this run may go. */
+export function discardOfCopy(command: string, stamp: string): string | undefined {
+  const text = command.trim()
+  const [, copy = '', , target = ''] = (readShellWords(text) && COPY.exec(text)) || []
+  return copy.startsWith('cp') && new RegExp(`-${stamp}['"]?/*$`).test(target) ? `rm -rf ${target}` : undefined
 }
 
 /** `cp` and `mv` say what they left out, and in many more words than the usual ones. */

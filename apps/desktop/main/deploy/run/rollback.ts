@@ -2,7 +2,16 @@ import type { DeployBackup } from '@kelvaron/shared'
 import { CMD_ERR_RE, endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { concludeRun } from './health-verdict.ts'
-import { COPY_ERROR_RE, clearWayFor, copyIn, type Keep, keepReplaced, safeRestore, typedRestore } from './restore.ts'
+import {
+  COPY_ERROR_RE,
+  clearWayFor,
+  copyIn,
+  type Keep,
+  keepReplaced,
+  lacksOnlyForbidden,
+  safeRestore,
+  typedRestore,
+} from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
@@ -96,7 +105,8 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
   for (;;) {
     const { ok, output, note = '' } = await runAgainIfLost(session, keep.command)
     endIfStopped(tools)
-    if (ok && !COPY_ERROR_RE.test(output)) return output.trim() === 'kept' ? 'made' : 'none'
+    const isThere = /^kept$/m.test(output)
+    if (ok && /^(?:kept)?$/.test(output.trim())) return isThere ? 'made' : 'none'
     report.fail('restore')
     const detail = `${lastLines(output) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
     const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true })
@@ -104,8 +114,8 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
     if (answer.action === 'abort') return 'aborted'
     report.running('restore')
     if (answer.action === 'skip') {
-      report.warn('restore', '被覆盖的文件没有另存')
-      return 'none'
+      report.warn('restore', '有被覆盖的文件没有另存')
+      return isThere && lacksOnlyForbidden(output) ? 'made' : 'none'
     }
   }
 }
@@ -113,6 +123,7 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
 async function restoreBackups(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
   const { run, report } = tools
   const say = (line: string) => report.line('restore', line)
+  let restored = 0
   for (const restore of restores) {
     let command = typedRestore(restore)
     await clearWay(tools, session, restore)
@@ -123,7 +134,10 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       const result = await session.sshExec(command, { onLine: say, kind: 'backup' })
       endIfStopped(tools)
       const hasErrors = COPY_ERROR_RE.test(result.output) || CMD_ERR_RE.test(result.output)
-      if (result.ok && !hasErrors) break
+      if (result.ok && !hasErrors) {
+        restored += 1
+        break
+      }
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
       const detail = `$ ${command}\n${endOfCommand(result)}${errors}\n可输入修正后的命令重试（如备份路径不同）；跳过就让没能还原的文件保持现在的样子`
@@ -140,7 +154,7 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       report.running('restore')
     }
   }
-  say(`✓ 已还原 ${restores.length} 条备份操作`)
+  if (restored > 0) say(`✓ 已还原 ${restored} 条备份操作`)
   report.ok('restore')
 }
 

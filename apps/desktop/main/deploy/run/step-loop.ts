@@ -1,10 +1,10 @@
 import { type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
-import { entriesOf } from '../../kit/folder-look.ts'
 import type { StepVerdict } from '../advice/llm.ts'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
 import { CMD_ERR_RE, endOfCommand, lastLines, suggestMkdirFix } from '../remote/text.ts'
+import { uploadedNames } from '../remote/transfer.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import {
   hardenCommand,
@@ -20,7 +20,9 @@ import {
   backupRestoreOf,
   COPY_ERROR_RE,
   completeBackup,
+  discardOfCopy,
   hasOnlySparedItself,
+  lacksOnlyForbidden,
   moveTarget,
   restoreOfHalfMove,
 } from './restore.ts'
@@ -49,7 +51,10 @@ type Attempt =
       /** What the run is told to leave out. */
       readonly skipped: string
       readonly isRunning: boolean
-      readonly isHalfMoved?: boolean
+      /** Not everything is in the backup, but what is there is whole. */
+      readonly isPartOf?: boolean
+      /** Removes what helps nobody once the run has ended. */
+      readonly discard?: string | undefined
     }
 
 /** Runs the cards of a publish or a restart on the server, one command after the other. */
@@ -166,11 +171,14 @@ export class StepLoop {
       report.fail(step.id)
       const { text, detail, draft = command } = attempt
       const answer = await run.askUser({ text, detail, draft, canSkip: true })
-      if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
+      if (answer.action === 'abort') {
+        if (attempt.discard) await runAgainIfLost(this.#session, attempt.discard)
+        throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
+      }
       report.running(step.id)
       if (answer.action === 'skip') {
         this.mayOverwrite ||= step.kind === 'backup'
-        if (attempt.isHalfMoved) await this.#finishBackup(step, command, folder)
+        if (attempt.isPartOf) await this.#finishBackup(step, command, folder)
         report.warn(step.id, `${attempt.skipped}：${command}`, attempt.skipped)
         return false
       }
@@ -253,17 +261,23 @@ export class StepLoop {
       return { state: 'left' }
     }
     if (isBackup) {
-      const hint = putBack ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处' : ''
+      const discard = isRunning ? undefined : discardOfCopy(withoutMkdir(command), this.#stamp.slice(1))
+      const hint = putBack
+        ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处'
+        : discard
+          ? '\n中止会删掉这份不完整的备份，原来的文件都还在原处'
+          : ''
       return {
         state: 'asks',
         text: `步骤「${step.name}」没有备份完整`,
         detail: `$ ${command}\n${endOfCommand(result)}${hint}\n跳过会在没有完整备份的情况下继续覆盖旧文件`,
         skipped: '没有完整的备份',
         isRunning,
-        isHalfMoved: putBack !== undefined,
+        isPartOf: putBack !== undefined || lacksOnlyForbidden(output),
+        discard,
       }
     }
-    const advice = verdict?.fixedCmd ? `\nAI 建议命令：${verdict.fixedCmd}` : ''
+    const advice = verdict?.fixedCmd ? `\nAI 建议命令（已填在下面的框里，看清楚再发送）：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
     return {
       state: 'asks',
@@ -326,7 +340,7 @@ export class StepLoop {
     this.#noteRestore(command, restore, folder)
     this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
     const { artifact } = this
-    const replaced = artifact?.kind === 'dir' ? entriesOf(artifact.path).map(({ name }) => name) : undefined
+    const replaced = artifact?.kind === 'dir' ? uploadedNames(artifact.path) : undefined
     const rest = completeBackup(backup, replaced)
     if (rest) await this.#saveRest(step, rest)
   }

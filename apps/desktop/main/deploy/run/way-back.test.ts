@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -30,6 +30,8 @@ async function scene(context: TestContext) {
     lost: () => lostSince(before, account.home).filter((name) => name !== '.bash_history'),
   }
 }
+
+const filesIn = (folder: string, begin: string) => readdirSync(folder).filter((name) => name.startsWith(begin))
 
 const textsIn = (folder: string) => [...snapshot(folder)].toSorted()
 
@@ -85,6 +87,31 @@ test.concurrent('single files that were moved away come back, and so does what t
   expect(texts()).toEqual(old)
   await goBack({}, back)
   expect([texts(), stage.questions(), lost()]).toEqual([['new', 'new'], [], []])
+})
+
+test.concurrent('of a copy that is not complete, what is whole comes back, and what is not goes', async (context) => {
+  const { stage, onServer, project, publish, goBack, lost } = await scene(context)
+  const answers = ['abort', 'skip'] as const
+  stage.answer = () => ({ action: answers[stage.questions().length - 1] ?? 'abort' })
+  write(project, { 'index.html': 'new' })
+  const { steps } = siteWithBackup(project, 'site')
+  const copy = card('backup', { srcDir: '~/site', backupRoot: '~/backups', note: '复制备份，备份前缀：site' })
+  const target = { localArtifactDir: project, steps: [copy, steps[1]!] }
+  // as on a full disk, the last file is cut off
+  writeFileSync(onServer('site/video'), 'x'.repeat(90_000))
+  const limit = card('custom', {})
+  const full = await publish({ ...target, steps: [{ ...limit, commands: ['ulimit -f 60'] }, ...target.steps] })
+  expect([full.ok, full.backup?.restores ?? [], filesIn(onServer('backups'), 'site-')]).toEqual([false, [], []])
+
+  server?.giveAway(onServer('site/uploads'))
+  chmodSync(onServer('site/uploads'), 0o700)
+  const published = await publish(target)
+  expect(published).toMatchObject({ ok: true, warnings: ['没有完整的备份'] })
+  expect(stage.questions()).toEqual(['步骤「backup」没有备份完整', '步骤「backup」没有备份完整'])
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('new')
+  stage.answer = () => ({ action: 'skip' })
+  await goBack(target, published)
+  expect([readFileSync(onServer('site/index.html'), 'utf8'), lost()]).toEqual(['site, live\n', []])
 })
 
 test.concurrent('a clean-up after failed runs leaves the copy of the last whole version', async (context) => {
