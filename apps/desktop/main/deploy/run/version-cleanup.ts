@@ -74,7 +74,9 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession): Pr
     const victims = lines.filter((line) => isOwn(line.slice(2))).slice(kept)
     if (victims.length === 0) return say(`（${root} 下没有${none}的旧版本）`)
     say(`${title}，删除 ${victims.length} 个旧版本：${victims.join('、')}`)
-    const command = `cd ${shellPath(root)} && rm -rf -- ${victims.map(shq).join(' ')}`
+    // as the clean-up card does it: half a backup must not look like a whole one
+    const remove = 'do mv -- "$old" ./.deleted-backup && rm -rf ./.deleted-backup; done'
+    const command = `cd ${shellPath(root)} && for old in ${victims.map(shq).join(' ')}; ${remove}`
     const deleted = await session.sshExec(command, { onLine: say, limitMs: DELETE_MS })
     endIfStopped(tools)
     report.removed.push(...victims.map((name) => name.slice(2)))

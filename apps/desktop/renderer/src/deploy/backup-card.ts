@@ -63,9 +63,14 @@ export function backupPrefix(prefix = ''): string {
   return (prefix.trim() || USUAL_PREFIX).replace(/[\s/*?'"\\|;&<>]+/g, '-')
 }
 
+/** How a configuration of this name calls its backups, unless the user has chosen something else. */
+export function ownPrefix(name: string): string {
+  return name.trim().replace(/[^\p{L}\p{N}_.-]+/gu, '-')
+}
+
 /** Two configurations may keep their backups in one folder: each calls them by its own name, unless the user has chosen one. */
 export function withOwnBackups(steps: readonly DeployStep[], name: string): DeployStep[] {
-  const own = name.trim().replace(/[^\p{L}\p{N}_.-]+/gu, '-')
+  const own = ownPrefix(name)
   const named = steps.map((step): DeployStep => {
     if (step.kind !== 'backup' || !step.params || !own) return step
     const { prefix } = effectiveBackupParams(step.params)
@@ -74,7 +79,8 @@ export function withOwnBackups(steps: readonly DeployStep[], name: string): Depl
     return { ...step, params: { ...step.params, prefix: own, ...(note && { note }) } }
   })
   const backup = named.find(({ kind, params }) => kind === 'backup' && params)?.params
-  const prefix = backup && effectiveBackupParams(backup).prefix
+  // without a backup card those called `bak` are somebody else's
+  const prefix = (backup && effectiveBackupParams(backup).prefix) || own
   return named.map((step) =>
     step.kind === 'gc' && step.params && prefix ? { ...step, params: { ...step.params, prefix } } : step,
   )

@@ -59,7 +59,9 @@ export function gcStepCommands({ root = '', mode, count, days, prefix }: DeployS
   const enter = `cd ${shellWord(folder)}`
   const name = backupPrefix(prefix)
   const own = `grep -E ${shellWord(`^${name.replace(/[.+()[\]{}^$]/g, '\\$&')}-[0-9]{8}-[0-9]{4}(-[0-9]+)*$`)}`
-  const remove = 'while IFS= read -r old; do echo "删除 $old"; rm -rf -- "./$old"; done'
+  // a server that stops in the middle must not leave half a backup that looks like a whole one
+  const remove =
+    'while IFS= read -r old; do mv -- "./$old" ./.deleted-backup && echo "删除 $old" && rm -rf ./.deleted-backup; done'
   const [clean, note] =
     mode === 'days'
       ? [

@@ -19,7 +19,7 @@ import {
   text,
 } from '@kelvaron/shared'
 import { readPageValue, writePageValue } from '../base/page-storage.ts'
-import { backupDirFor, backupPrefix, effectiveBackupParams } from './backup-card.ts'
+import { backupDirFor, backupPrefix, effectiveBackupParams, ownPrefix } from './backup-card.ts'
 import { gcStepCommands } from './cards.ts'
 import { DEPLOY_STEP_CATALOGUE, hasUploadStep, insertUploadStep, newDeployStepId } from './deploy-model.ts'
 import { autoNoteForCommand } from './step-text.ts'
@@ -141,7 +141,7 @@ function withOwnCleanUp(targets: readonly DeployTarget[]): DeployTarget[] {
     const isShared = place !== undefined && places.filter((other) => other === place).length > 1
     const steps = target.steps.map((step): DeployStep => {
       if (step.kind !== 'gc' || !step.params || step.commands.length === 0) return step
-      const params = { ...step.params, ...(prefix && { prefix }) }
+      const params = { ...step.params, prefix: prefix || step.params.prefix || ownPrefix(target.name) }
       return { ...step, params, ...(isShared ? { commands: [], notes: [] } : gcStepCommands(params)) }
     })
     return { ...target, steps }

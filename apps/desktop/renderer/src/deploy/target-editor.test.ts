@@ -56,7 +56,7 @@ describe('a configuration opens', () => {
     const saved = save(openEditorForm(older), older)
     expect(saved.steps.map(({ params }) => params)).toEqual([
       { dest: '/srv/app' },
-      { root: '/data/backup', mode: 'days', count: 5, days: 7 },
+      { root: '/data/backup', mode: 'days', count: 5, days: 7, prefix: '订单服务' },
     ])
     expect(saved).toMatchObject({ uploadPath: '/srv/app', keepVersions: 0, keepDays: 0 })
   })
