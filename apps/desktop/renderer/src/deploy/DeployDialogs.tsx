@@ -70,7 +70,7 @@ export function DeployDialog({ prompt, servers, onConfirm, onClose }: DeployDial
           在 <ServerName server={server} />
           上把这一版的备份<b>还原回部署目录</b>
           {restarts ? '，再跑「重启 + 健康检查」（服务会短暂中断）。' : '。没有重启卡片：服务不会重启。'}
-          还原命令来自发布时对备份步骤的反向推导，可在下方核对：
+          还原命令来自发布时对备份步骤的反向推导，可在下方核对（执行时一律用复制，备份会留着）：
           <div className="log log--short">
             <LogLines lines={prompt.restores.map((command) => `$ ${command}`)} />
           </div>
