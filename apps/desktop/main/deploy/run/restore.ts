@@ -95,6 +95,13 @@ export function typedRestore(restore: string): string {
   return `${folder}find ${from} ${from === backup ? '' : '-mindepth 1 '}-exec sh -c '${FILL}' sh ${from} ${to} {} +`
 }
 
+/** For a full disk. `mv` would stop at each folder that is in both places; links need no room, and leave no copy behind. */
+export function restoreByMoving(restore: string): string | undefined {
+  const { path } = copyIn(restore) ?? {}
+  const linked = restore.replace(/(^|&& )cp -af /, '$1cp -afl ')
+  return path && linked !== restore ? `${linked} && rm -rf ${path}` : undefined
+}
+
 /** Where a restore takes its files from, as a word for the shell. */
 export function copyIn(restore: string): { readonly folder: string; readonly path: string } | undefined {
   const [, folder = '', command = ''] = RESTORE.exec(restore) ?? []

@@ -9,6 +9,7 @@ import {
   type Keep,
   keepReplaced,
   lacksOnlyForbidden,
+  restoreByMoving,
   safeRestore,
   typedRestore,
 } from './restore.ts'
@@ -108,7 +109,7 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
     const isThere = /^kept$/m.test(output)
     if (ok && /^(?:kept)?$/.test(output.trim())) return isThere ? 'made' : 'none'
     report.fail('restore')
-    const detail = `${lastLines(output) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
+    const detail = `${lastLines(output.replace(/^kept$/m, '')) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
     const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true })
     endIfStopped(tools)
     if (answer.action === 'abort') return 'aborted'
@@ -140,8 +141,15 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       }
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
-      const detail = `$ ${command}\n${endOfCommand(result)}${errors}\n可输入修正后的命令重试（如备份路径不同）；跳过就让没能还原的文件保持现在的样子`
-      const answer = await run.askUser({ text: '还原命令执行失败', detail, draft: command, canSkip: true })
+      const moving = /No space left|没有空间/.test(result.output) ? restoreByMoving(restore) : undefined
+      const hint = moving
+        ? '磁盘满了：框里的命令不再复制，而是把备份直接移回原处，不占空间（这份备份随后就没有了）'
+        : '可输入修正后的命令重试（如备份路径不同）'
+      const detail = `$ ${command}
+${endOfCommand(result)}${errors}
+${hint}；跳过就让没能还原的文件保持现在的样子`
+      const question = { text: '还原命令执行失败', detail, draft: moving ?? command, canSkip: true }
+      const answer = await run.askUser(question)
       if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
       if (answer.action === 'skip') {
         // such as what belongs to the web server, and has never been touched
