@@ -58,6 +58,10 @@ export function StoppedNotice({ task: { title, result = '' } }: { readonly task:
   )
 }
 
+export function PausedNotice() {
+  return <Notice icon="pause">队列已暂停，排队中的任务等你点「恢复」。</Notice>
+}
+
 interface HistoryNoticeProps {
   readonly day: string
   readonly count: number

@@ -35,6 +35,7 @@ import {
   ContinueQuestion,
   DeleteQuestion,
   HistoryNotice,
+  PausedNotice,
   StoppedNotice,
 } from './TaskNotices.tsx'
 import { TaskPanelHead } from './TaskPanelHead.tsx'
@@ -263,6 +264,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         ) : null}
         {isAlive ? null : <ClosedNotice />}
         {queue && facts.blocked && isAlive ? <BlockedNotice {...queue} /> : null}
+        {facts.standsPaused && isAlive ? <PausedNotice /> : null}
         {facts.stoppedBy && isAlive ? <StoppedNotice task={facts.stoppedBy} /> : null}
       </div>
 

@@ -68,6 +68,7 @@ describe('what the queue allows', () => {
       { status: 'paused', blockedReason: 'manual', currentTaskId: 'now' },
       { running: false, blocked: false, paused: true, canSkip: false },
     ],
+    ['paused, and its task has ended', { status: 'paused' }, { paused: true, standsPaused: true }],
     ['between two tasks', {}, { running: true, blocked: false, canSkip: false }],
   ])('%s', (_, state, facts) => {
     expect(queueFacts(queue(items, state), [])).toMatchObject(facts)

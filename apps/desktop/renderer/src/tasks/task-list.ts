@@ -48,6 +48,7 @@ export function filterTasks(items: readonly TaskItem[], filter: string, editedId
 export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly string[]) {
   const items = queue?.items ?? []
   const running = queue?.status === 'running'
+  const paused = queue?.status === 'paused'
   const standsStill = queue?.status === 'idle' || queue?.status === 'stopped'
   const blocked = queue?.blockedReason !== undefined && (running || queue.blockedReason !== 'manual')
   const current = items.find(({ id }) => id === queue?.currentTaskId)
@@ -60,7 +61,9 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   return {
     running,
     blocked,
-    paused: queue?.status === 'paused',
+    paused,
+    /** Others wait, and the agent isn't what they wait for. */
+    standsPaused: paused && !blocked && items.some(({ status }) => status === 'queued'),
     canSkip: (running || blocked) && current !== undefined && isBusy(current),
     settledCount,
     convertible,
