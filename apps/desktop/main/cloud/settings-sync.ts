@@ -84,9 +84,14 @@ export class AccountSettingsSync {
     this.#beginNotes(settings)
     const unsent = this.#unsent(settings)
     if (updatedAt > this.#syncedAt(settings)) {
-      await this.#takeOver(settings, answer.settings, unsent)
+      const news = accountSettings.flatMap((key) => {
+        const value = answer.settings[key]
+        return value === undefined || unsent.includes(key) ? [] : [{ key, value }]
+      })
+      for (const { key, value } of news) settings.setSetting(key, value)
       settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
       log.info('bootstrapped from cloud (account keys)')
+      for (const { key, value } of news) await this.#applyOne(key, value)
     }
     const isFirst = updatedAt === 0 && Object.keys(snapshot(settings)).length > 0
     if (isFirst || unsent.length > 0) await this.#push(updatedAt, attempts)
@@ -115,20 +120,11 @@ export class AccountSettingsSync {
     this.#settings = undefined
   }
 
-  async #takeOver(
-    settings: SettingTexts,
-    cloud: Readonly<Record<string, string>>,
-    unsent: readonly string[],
-  ): Promise<void> {
-    for (const key of accountSettings) {
-      const value = cloud[key]
-      if (value === undefined || unsent.includes(key)) continue
-      settings.setSetting(key, value)
-      try {
-        await this.#apply(key, value)
-      } catch (error) {
-        log.warn(`${key} not applied:`, error)
-      }
+  async #applyOne(key: SettingName, value: string): Promise<void> {
+    try {
+      await this.#apply(key, value)
+    } catch (error) {
+      log.warn(`${key} not applied:`, error)
     }
   }
 
