@@ -44,7 +44,6 @@ export interface CliPermRequest extends CliPermissionEvent {
   readonly terminalKind: string
 }
 
-/** A completion card of the popup window. */
 /** What the user is told, wherever he looks, and where a press on it leads. */
 export interface UserNotice {
   readonly title: string
@@ -59,14 +58,9 @@ export interface UserNotice {
   readonly stays?: boolean
 }
 
-/** Such a notice as a card. */
-export interface TaskDoneNotice {
+/** Such a notice as a card of the popup window. */
+export interface TaskDoneNotice extends Omit<UserNotice, 'stays'> {
   readonly id: string
-  readonly title: string
-  readonly body: string
-  readonly sessionId?: string
-  readonly nav?: string
-  readonly kind?: string
 }
 
 export interface CliIdleStateEvent {

@@ -12,7 +12,6 @@ const log = logOf('TaskDone')
 const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 /** Agents pause between steps; only an idle state that lasts means done. */
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
-const NOT_SAVED_PAUSE_MS = 10 * 60_000
 
 export interface CompletionNoticesDeps {
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
@@ -33,7 +32,6 @@ export class CompletionNotices {
   readonly #busySince = new Map<string, number>()
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
   readonly #lastQueueDoneAt = new Map<string, number>()
-  #lastNotSavedAt = Number.NEGATIVE_INFINITY
 
   constructor(deps: CompletionNoticesDeps) {
     this.#deps = deps
@@ -98,36 +96,6 @@ export class CompletionNotices {
     this.#lastQueueDoneAt.set(sessionId, this.#steady.now())
     const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'
     this.#fire(sessionId, `「${task.title}」已完成，${rest}`, 'queue')
-  }
-
-  tasksNotSaved(): void {
-    this.#deps.tell({
-      title: '任务暂时无法保存',
-      body: '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
-      kind: 'failed',
-      stays: true,
-    })
-  }
-
-  /** One full disk stops many files at once. */
-  changesNotSaved(): void {
-    if (this.#steady.now() - this.#lastNotSavedAt < NOT_SAVED_PAUSE_MS) return
-    this.#lastNotSavedAt = this.#steady.now()
-    this.#deps.tell({
-      title: '改动暂时无法保存',
-      body: '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。',
-      kind: 'failed',
-      stays: true,
-    })
-  }
-
-  settingsReset(keptAside: string): void {
-    this.#deps.tell({
-      title: '设置已恢复默认',
-      body: `原来的设置文件已损坏，保留在 ${keptAside}`,
-      kind: 'failed',
-      stays: true,
-    })
   }
 
   #fire(sessionId: string, body: string, source: 'queue' | 'free-cli'): void {

@@ -30,7 +30,7 @@ test('notices that come together are all seen, and each leads to its own termina
   notices.tell(notice)
   notices.tell({ ...notice, sessionId: 't2', kind: 'failed' })
   expect(cards.map(({ sessionId, kind }) => [sessionId, kind])).toEqual([
-    ['t1', 'done'],
+    ['t1', undefined],
     ['t2', 'failed'],
   ])
   expect(new Set(cards.map(({ id }) => id)).size).toBe(2)

@@ -30,7 +30,7 @@ export class UserNotices {
     const { title, nav, sessionId, kind, stays = false } = notice
     const body = cutText(notice.body, BODY_LENGTH)
     log.info(`通知: ${title} | ${body}`)
-    const isCardShown = this.#showCard({ title, body, nav, sessionId, kind: kind ?? 'done' })
+    const isCardShown = this.#showCard({ title, body, nav, sessionId, kind })
     if (isCardShown && !stays) return
     try {
       this.#deps.notify({ title, body, onClick: () => this.#deps.showView(nav, sessionId) })

@@ -2,6 +2,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { openAttachments } from '../attachments/open-attachments.ts'
 import { openAttention } from '../attention/open-attention.ts'
+import { storageNotices } from '../attention/storage-notices.ts'
 import { UserNotices } from '../attention/user-notices.ts'
 import { DeviceIdentity, pickHomeDataFolder, protectHomeDataFolder } from '../cloud/device-identity.ts'
 import { openCloud } from '../cloud/open-cloud.ts'
@@ -150,8 +151,9 @@ export async function runReadySequence(run: Run): Promise<App> {
     sendTo(windows.main.window, 'onAuthState', { loggedIn: user !== null, user })
     if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
-  savesFailing.add(() => notices.changesNotSaved())
-  if (store.keptAside) notices.settingsReset(store.keptAside)
+  const { settingsReset, tasksNotSaved, changesNotSaved } = storageNotices(tell)
+  savesFailing.add(changesNotSaved)
+  if (store.keptAside) settingsReset(store.keptAside)
   relay.refused.add(() => void cloud.session.checkAuthState())
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
@@ -177,7 +179,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       showTaskState(sessionId, state)
     },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
-    onSaveFailing: () => notices.tasksNotSaved(),
+    onSaveFailing: tasksNotSaved,
   })
   windows.main.created.add((window) => window.on('show', () => void updates.trigger.autoCheckUpdate('window-shown')))
   updates.trigger.found.add((result) => sendTo(windows.main.window, 'onUpdateAvailable', result))

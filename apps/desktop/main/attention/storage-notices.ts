@@ -1,0 +1,24 @@
+import type { UserNotice } from '@kelvaron/shared'
+import { steadyClock } from '../kit/clock.ts'
+
+/** One full disk stops many files at once. */
+const PAUSE_MS = 10 * 60_000
+
+/** What the user has to know of Pelora's own files. */
+export function storageNotices(tell: (notice: UserNotice) => void) {
+  const warn = (title: string, body: string) => tell({ title, body, kind: 'failed', stays: true })
+  let lastNotSavedAt = Number.NEGATIVE_INFINITY
+  return {
+    settingsReset: (keptAside: string) => warn('设置已恢复默认', `原来的设置文件已损坏，保留在 ${keptAside}`),
+    tasksNotSaved: () =>
+      warn(
+        '任务暂时无法保存',
+        '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
+      ),
+    changesNotSaved() {
+      if (steadyClock.now() - lastNotSavedAt < PAUSE_MS) return
+      lastNotSavedAt = steadyClock.now()
+      warn('改动暂时无法保存', '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。')
+    },
+  }
+}
