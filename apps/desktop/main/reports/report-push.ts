@@ -258,13 +258,14 @@ export class ReportPush {
   async #pushAll(): Promise<void> {
     const { recorder, records, terminals, isEnabled } = this.#deps
     const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
-    // first of all, and also where nothing has happened: that is how far they are when a new day begins
-    const days = agents.map(({ sessionId }) => records.ofRunning(sessionId))
+    // of all, also where nothing has happened: each look notes how far a terminal is, and so where its day begins
+    const begun = agents.map(({ sessionId }) => records.ofRunning(sessionId))
     const today = dayKeyOf(Date.now())
     if (today !== this.#day) {
       this.#day = today
-      for (const owned of days.flatMap((shares) => shares.slice(-2, -1))) {
-        if (!isWorthReporting(owned.record)) continue
+      const closed = begun.map((days) => days.findLast(({ record }) => dayKeyOf(record.endedAt) !== today))
+      for (const owned of closed) {
+        if (!owned || !isWorthReporting(owned.record)) continue
         await this.#deliver({ ...owned, record: { ...owned.record, summary: await this.#summaryOf(owned, '') } })
       }
     }

@@ -193,19 +193,21 @@ export class ReportRecorder {
   /** The agent itself reports a round that its screen has already told of. */
   handleSenseUpsert(roundId: string, patch: RoundPatch): void {
     const sessionId = roundId.slice(0, roundId.lastIndexOf(':'))
-    const round = this.#sessions.get(sessionId)?.rounds.find((held) => held.roundId === roundId)
-    if (!round || !this.#deps.isEnabled()) return
+    const session = this.#sessions.get(sessionId)
+    const round = session?.rounds.find((held) => held.roundId === roundId)
+    if (!session || !round || !this.#deps.isEnabled()) return
     const { question, detail, model, tokens, source = round.source } = patch
     const { summaries } = this.#deps
     if (detail !== undefined) {
       const answer = answerOf(detail, source)
       round.detail = cutAnswer(answer)
       this.#linkTask(sessionId, round, answer)
-      void summarize(round, summaries).catch(ignore)
+      this.#track(sessionId, session, summarize(round, summaries))
     }
     if (question !== undefined) {
       round.question = cleanQuestionText(question) || undefined
-      void distill(round, [round.requirement && `当前任务标签：${round.requirement}`], summaries).catch(ignore)
+      const context = [round.requirement && `当前任务标签：${round.requirement}`]
+      this.#track(sessionId, session, distill(round, context, summaries))
     }
     if (model !== undefined) round.model = splitModelDecl(model).base || undefined
     if (tokens) round.tokens = tokens

@@ -58,7 +58,7 @@ export class ReportRecords {
   /** What the terminal's queue worked on while it ran. */
   tasksOf(figures: Figures): readonly ReportTask[] {
     const items = this.#deps.recorder.tasksOf(figures.sessionId)
-    return tasksBetween(items, figures.createdAt, 'endedAt' in figures ? figures.endedAt : figures.now)
+    return tasksBetween(items, figures.createdAt, timeOf(figures))
   }
 
   /**
@@ -70,14 +70,8 @@ export class ReportRecords {
     const { recorder } = this.#deps
     const session = recorder.session(figures.sessionId)
     if (!session) return []
-    const { activeMs, outputBytes } = figures
-    const activity = { at: 'endedAt' in figures ? figures.endedAt : figures.now, activeMs, outputBytes }
-    const today = dayKeyOf(activity.at)
-    const before = session.days.get(today) ?? nearest(startOfDay(today), session.activity, activity)
-    // a pause counts as work until it has become too long for that
-    session.days.set(today, { ...before, activeMs: Math.min(before.activeMs, activeMs) })
-    session.activity = activity
-
+    noteActivity(session, figures)
+    const today = dayKeyOf(session.activity.at)
     const { rounds } = session
     const ownerOf = (id: string) => recorder.ownerOf(session, id)
     const dayOf = (time: number) => [...session.days.keys()].findLast((day) => day <= dayKeyOf(time)) ?? today
@@ -105,8 +99,7 @@ export class ReportRecords {
     const place = days.findIndex(([other]) => other === day)
     const [, before = session.activity] = days[place] ?? []
     const [nextDay, after = session.activity] = days[place + 1] ?? []
-    const [endedAt, exitCode] =
-      'exitCode' in figures ? [figures.endedAt, figures.exitCode] : [figures.now, NO_EXIT_CODE]
+    const exitCode = 'exitCode' in figures ? figures.exitCode : NO_EXIT_CODE
     return {
       sessionId: place === 0 ? sessionId : `${sessionId}${DAY_MARK}${day}`,
       project: cwd.split(/[/\\]/).findLast((segment) => segment !== '') ?? cwd,
@@ -116,7 +109,9 @@ export class ReportRecords {
       group,
       ...session.provider,
       startedAt: place === 0 ? createdAt : beginOfWork(startOfDay(day), own),
-      ...(nextDay ? { endedAt: startOfDay(nextDay) - 1, exitCode: NO_EXIT_CODE } : { endedAt, exitCode }),
+      ...(nextDay
+        ? { endedAt: startOfDay(nextDay) - 1, exitCode: NO_EXIT_CODE }
+        : { endedAt: timeOf(figures), exitCode }),
       activeMs: after.activeMs - before.activeMs,
       outputBytes: after.outputBytes - before.outputBytes,
       summary: '',
@@ -135,6 +130,22 @@ export class ReportRecords {
       .flatMap(({ sessionId }) => recorder.session(sessionId)?.rounds ?? [])
       .filter(({ at }) => at >= midnight).length
   }
+}
+
+/** When these figures were true. */
+function timeOf(figures: Figures): number {
+  return 'endedAt' in figures ? figures.endedAt : figures.now
+}
+
+/** How far the terminal is now, and by that where its day has begun. */
+function noteActivity(session: RecordedSession, figures: Figures): void {
+  const { activeMs, outputBytes } = figures
+  const activity = { at: timeOf(figures), activeMs, outputBytes }
+  const today = dayKeyOf(activity.at)
+  const before = session.days.get(today) ?? nearest(startOfDay(today), session.activity, activity)
+  // a pause counts as work until it has become too long for that
+  session.days.set(today, { ...before, activeMs: Math.min(before.activeMs, activeMs) })
+  session.activity = activity
 }
 
 /** Statistics show the work of a day at the hour at which it began, and hardly anybody begins at midnight. */
