@@ -45,8 +45,10 @@ test('a start that fails is no success, also where nothing can be asked', async 
 
 test('an old service that still answers makes no success of a start that has failed', async () => {
   const up = `echo '{"status":"UP"}'`
-  expect(await start('sh ./none.sh', up)).toMatchObject({ ok: false, how: expect.stringContaining('原来的服务') })
-  expect(await start('echo restarted', up)).toMatchObject({ ok: true })
+  const isReady = { 'sh ./none.sh': false, 'echo restarted': true, 'exec 2>&1; sleep 0.1 &': false, 'sleep 60 &': true }
+  const starts = await Promise.all(Object.keys(isReady).map((command) => start(command, up)))
+  expect(starts.map(({ ok }) => ok)).toEqual(Object.values(isReady))
+  for (const { ok, how } of starts) if (!ok) expect(how).toContain('原来的服务')
   await stage.allClosed()
 })
 

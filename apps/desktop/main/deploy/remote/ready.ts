@@ -6,7 +6,7 @@ import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ServiceProbe } from './service-probe.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
-import { judgeStart, type ServiceSign } from './start-verdict.ts'
+import { judgeStart, mayBeOld, type ServiceSign } from './start-verdict.ts'
 import { clamp, lastLines } from './text.ts'
 import type { DeployRunContext, ReadyResult, ServiceStart } from './transport.ts'
 
@@ -23,6 +23,9 @@ const LOOK_MS = 15_000
 const UNCLEAR_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
 
+/** `run &`, but neither `a && b` nor `2>&1`. */
+const IN_BACKGROUND = /(?<![&>])&(?![&>])/
+
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {
   log = ''
@@ -31,7 +34,7 @@ class Launch {
   isUnclear = false
   /** The user says that it is. */
   isService = false
-  /** It has left something running when it ended. */
+  /** It has left something running when it ended, if only for a moment. */
   hasLeftProcess = false
   readonly #mark: string
   #endedAt = 0
@@ -67,7 +70,8 @@ class Launch {
   async hasProcess(): Promise<boolean> {
     const look = ` (unset pl_start; grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
     const end = await this.#session.run(look, LOOK_MS)
-    return end.state === 'free' && end.output !== ''
+    // the shell may tell as well that a job has ended
+    return end.state === 'free' && /^\/proc\/\d/m.test(end.output)
   }
 
   get isAsking(): boolean {
@@ -116,8 +120,9 @@ class Launch {
       if (this.isService || this.#isClosed) break
     }
     this.#endedAt = steadyClock.now()
-    const mayLook = this.isUnclear && end.state === 'free' && isFine(end, this.#command)
-    if (mayLook) this.hasLeftProcess = await this.hasProcess()
+    if (end.state === 'free' && isFine(end, this.#command)) {
+      this.hasLeftProcess = IN_BACKGROUND.test(this.#command) || (await this.hasProcess())
+    }
     this.end = end
   }
 
@@ -162,7 +167,7 @@ export async function startService(
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
     const mark = randomTail(8)
-    if (!canProbe) await session.run(` export pl_start=${mark}`, LOOK_MS)
+    await session.run(` export pl_start=${mark}`, LOOK_MS)
     launch = new Launch(run, session, command, { ...start, mark })
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     launch.isUnclear = !canProbe
@@ -214,7 +219,12 @@ async function pollReady(
       hasBeenDown ||= sign.state === 'down'
       const command = failure ? 'failed' : launch.hasEndedWell ? 'ended well' : 'runs'
       const verdict = judgeStart({ sign, old, hasBeenDown, command, endedForMs: launch.endedForMs })
-      if (verdict === 'ready') return ready(readyText(sign, probe?.question ?? ''))
+      if (verdict === 'ready') {
+        const mayHaveFallen = launch.hasLeftProcess && mayBeOld({ sign, old, hasBeenDown })
+        if (!mayHaveFallen || (await launch.hasProcess())) return ready(readyText(sign, probe?.question ?? ''))
+        const how = '启动的进程已经退出，在响应的仍是原来的服务（它可能占着端口，要先停掉）'
+        return { ok: false, how, output: launch.log }
+      }
       if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
       launch.isUnclear = verdict === 'unclear'
     } else if (launch.hasEndedWell) {

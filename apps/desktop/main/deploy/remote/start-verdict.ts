@@ -43,7 +43,8 @@ export function judgeStart(look: StartLook): StartVerdict {
   return sign.state === 'healthy' || sign.forMs >= SETTLED_MS[sign.state] ? 'ready' : 'wait'
 }
 
-function mayBeOld({ sign, old, hasBeenDown }: StartLook): boolean {
+/** What answers may be the service from before the start. */
+export function mayBeOld({ sign, old, hasBeenDown }: Pick<StartLook, 'sign' | 'old' | 'hasBeenDown'>): boolean {
   if (sign.state === 'down' || old.state === 'down' || hasBeenDown) return false
   return sign.process === undefined || old.process === undefined || sign.process === old.process
 }

@@ -223,7 +223,7 @@ function checkForeground({ kind, name, params }: DeployStep): CheckItem[] {
   return [
     warn(
       `「${name}」的 ${line} 会占住命令行——每次发布等 90 秒后都要你确认它就是服务`,
-      `放到后台运行：nohup ${line} > service.log 2>&1 &`,
+      `先停掉旧的，再放到后台运行：nohup ${line} > service.log 2>&1 &`,
     ),
   ]
 }
