@@ -125,7 +125,7 @@ export class AuthSession {
     try {
       return await this.#secrets.unprotect(stored)
     } catch {
-      // where other texts can be opened, this one lies there in the clear
+      // it lies there in the clear, or nothing can be opened just now: then this throws as well
       return this.#secrets.unprotect(await this.#secrets.protect(stored))
     }
   }

@@ -1,4 +1,4 @@
-import { type PipeShellAnswer, PipeShells } from '../terminals/shell-tools.ts'
+import { type PipeShellAnswer, PipeShells } from '../terminals/pipe-shells.ts'
 
 /** What the phone and local tools call the shell that they share. */
 export const AGENT_SHELL = 'agentShell'
@@ -19,8 +19,7 @@ export class CommandShells {
 
   /** Answers its id. */
   open(cwd: string): string {
-    const { output } = this.#shells.shellSpawn({ cwd })
-    return /\((.+?)\)/.exec(output)?.[1] ?? ''
+    return this.#shells.shellSpawn(cwd)
   }
 
   list(): { id: string; cwd: string; pending: boolean }[] {
@@ -40,6 +39,6 @@ export class CommandShells {
 
   /** Interrupts what it runs, else ends it. */
   kill(sessionId: string): void {
-    this.#shells.shellKill({ sessionId: sessionId === AGENT_SHELL ? this.#sharedId : sessionId })
+    this.#shells.shellKill(sessionId === AGENT_SHELL ? this.#sharedId : sessionId)
   }
 }

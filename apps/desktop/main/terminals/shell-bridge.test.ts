@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PipeShells } from './pipe-shells.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
-import { PipeShells } from './shell-tools.ts'
 import { TermTape } from './term-tape.ts'
 import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 
@@ -171,7 +171,7 @@ test('a terminal has no handle of another one, and neither has a shell without a
   await until(() => expect(outputOf(second)).toMatch(/handles=\d/))
   expect(outputOf(second)).toContain('handles=0.')
   const shells = new PipeShells(process.env)
-  const sessionId = /sh_\w+/.exec(shells.shellSpawn({}).output)![0]
+  const sessionId = shells.shellSpawn()
   expect(await shells.shellExec({ sessionId, command: count })).toMatchObject({ output: '0' })
   shells.dispose()
 })

@@ -58,8 +58,9 @@ export class PipeShells {
     this.#sweeping.unref()
   }
 
-  shellSpawn(request: { cwd?: string }): PipeShellAnswer {
-    const cwd = request.cwd?.trim() || process.cwd()
+  /** Answers its id. */
+  shellSpawn(folder = ''): string {
+    const cwd = folder.trim() || process.cwd()
     const createdAt = this.#clock.now()
     let unique = createdAt
     while (this.#shells.has(idOf(unique))) unique++
@@ -75,7 +76,7 @@ export class PipeShells {
     }
     this.#shells.set(id, shell)
     log.info(`${id}: spawned in ${cwd}`)
-    return { success: true, output: `Shell 会话已创建 (${id})\n工作目录: ${cwd}` }
+    return id
   }
 
   async shellExec(request: { sessionId: string; command: string; timeout?: number }): Promise<PipeShellAnswer> {
@@ -88,20 +89,15 @@ export class PipeShells {
     const marker = `__SHELL_DONE_${shell.id}_${this.#clock.now()}__`
     const output = new CommandOutput(marker)
     return new Promise((answer) => {
-      const timer = setTimeout(() => {
-        this.#finish(shell, '\n[命令超时，已中断]')
-        shell.recovered = this.#recover(shell, output)
-      }, timeout || COMMAND_TIMEOUT_MS)
+      const interrupt = (notice: string) => this.#interrupt(shell, running, notice)
+      const timer = setTimeout(() => interrupt('\n[命令超时，已中断]'), timeout || COMMAND_TIMEOUT_MS)
       const running = { output, timer, answer }
       shell.running = running
       void shell.recovered.then(() => {
         if (shell.running !== running) return
         shell.listener = (data) => {
           if (output.add(data)) this.#completed(shell, running, command)
-          else if (output.isTooLong) {
-            this.#finish(shell, '\n[命令输出超过 10 MB，已结束]')
-            shell.recovered = this.#recover(shell, output)
-          }
+          else if (output.isTooLong) interrupt('\n[命令输出超过 10 MB，已结束]')
         }
         if (IS_WINDOWS) this.#runAlone(shell, running, withMarker(command, marker))
         else shell.process?.stdin?.write(withMarker(command, marker))
@@ -109,17 +105,11 @@ export class PipeShells {
     })
   }
 
-  shellKill(request: { sessionId: string }): PipeShellAnswer {
-    const shell = this.#shells.get(request.sessionId)
-    if (!shell) return failure(`Session ${request.sessionId} 不存在`)
-    if (!shell.running) {
-      this.#cleanUp(shell, 'killed by user')
-      return { success: true, output: `会话 ${shell.id} 已终止。` }
-    }
-    const { output } = shell.running
-    const text = this.#finish(shell, '\n[已中断当前命令]')
-    shell.recovered = this.#recover(shell, output)
-    return { success: true, output: text }
+  /** Interrupts what it runs, else ends it. */
+  shellKill(sessionId: string): void {
+    const shell = this.#shells.get(sessionId)
+    if (shell?.running) this.#interrupt(shell, shell.running, '\n[已中断当前命令]')
+    else if (shell) this.#cleanUp(shell, 'killed by user')
   }
 
   shellSessionList(): { id: string; cwd: string; pending: boolean }[] {
@@ -203,16 +193,19 @@ export class PipeShells {
     answer({ success: true, output: output.text() || '(命令执行完毕，无输出)' })
   }
 
+  #interrupt(shell: PipeShell, { output }: RunningCommand, notice: string): void {
+    this.#finish(shell, notice)
+    shell.recovered = this.#recover(shell, output)
+  }
+
   /** Answers the running command with what it has printed so far. */
-  #finish(shell: PipeShell, notice: string): string {
+  #finish(shell: PipeShell, notice: string): void {
     const { running } = shell
-    if (!running) return ''
+    if (!running) return
     clearTimeout(running.timer)
     shell.running = undefined
     shell.listener = undefined
-    const output = running.output.text() + notice
-    running.answer({ success: true, output })
-    return output
+    running.answer({ success: true, output: running.output.text() + notice })
   }
 
   /**

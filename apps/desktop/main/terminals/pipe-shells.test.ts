@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { PipeShells } from './shell-tools.ts'
+import { PipeShells } from './pipe-shells.ts'
 
 let folder: string
 let now: number
@@ -15,17 +15,13 @@ beforeEach(() => {
   mkdirSync(join(folder, 'sub'))
   now = 1_700_000_000_000
   shells = new PipeShells(process.env, { now: () => now++ })
-  sessionId = open()
+  sessionId = shells.shellSpawn(folder)
 })
 
 afterEach(() => {
   shells.dispose()
   rmSync(folder, { recursive: true })
 })
-
-function open(): string {
-  return /\((.+?)\)/.exec(shells.shellSpawn({ cwd: folder }).output)![1]!
-}
 
 const run = (command: string, timeout?: number) =>
   shells.shellExec({ sessionId, command, ...(timeout !== undefined && { timeout }) })
@@ -62,17 +58,16 @@ test.each([
   expect((await run('echo "[$kept]"; pwd')).output).toBe(`[${state}]\n${folder}`)
 })
 
-test('an interrupted command answers both callers', async () => {
+test('an interrupted command answers with what it has printed, and a second kill ends the shell', async () => {
   const running = run('echo started; touch started; sleep 30')
   expect(shells.shellSessionList()[0]?.pending).toBe(true)
   await vi.waitFor(() => expect(readdirSync(folder)).toContain('started'), 15_000)
   // what it has printed stands in the pipe by now
   await new Promise((resolve) => setTimeout(resolve, 50))
-  const killed = shells.shellKill({ sessionId })
-  expect(killed).toEqual({ success: true, output: 'started\n[已中断当前命令]' })
-  expect(await running).toEqual(killed)
+  shells.shellKill(sessionId)
+  expect(await running).toEqual({ success: true, output: 'started\n[已中断当前命令]' })
   expect((await run('echo next')).output).toBe('next')
-  expect(shells.shellKill({ sessionId }).output).toBe(`会话 ${sessionId} 已终止。`)
+  shells.shellKill(sessionId)
   expect(shells.shellSessionList()).toEqual([])
 })
 
@@ -91,7 +86,7 @@ test('a shell that ends says so', async () => {
 })
 
 test('old shells go when nothing runs in them', async () => {
-  const busy = open()
+  const busy = shells.shellSpawn(folder)
   const running = shells.shellExec({ sessionId: busy, command: 'sleep 0.3' })
   now += 31 * 60 * 1000
   shells.sweep()
