@@ -103,7 +103,13 @@ test.each([
 })
 
 test('a changed provider restarts an agent only once it is idle, and no message begun there is lost', async () => {
-  await start([session('a'), session('b', { providerId: 'other' }), session('c', { meta: { cmd: 'codex' } })])
+  await start([
+    session('a', { effectiveProviderId: 'p' }),
+    session('b', { providerId: 'other', effectiveProviderId: 'p' }),
+    session('c', { effectiveProviderId: 'opened with another' }),
+    session('d'),
+    session('e', { effectiveProviderId: 'p', meta: { cmd: 'codex' } }),
+  ])
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
   main.push('onCliIdleState', { sessionId: 'a', state: 'busy' })
   window.dispatchEvent(
@@ -115,10 +121,10 @@ test('a changed provider restarts an agent only once it is idle, and no message 
   main.answers.cliIdleStateGet = () => ({ state: 'idle', hasDraft: true })
   main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(tabs()).toEqual(['a', 'b', 'c'])
+  expect(tabs()).toEqual(['a', 'b', 'c', 'd', 'e'])
   main.answers.cliIdleStateGet = () => ({ state: 'idle', hasDraft: false })
   await vi.advanceTimersByTimeAsync(3000)
-  expect(tabs()).toEqual(['n', 'b', 'c'])
+  expect(tabs()).toEqual(['n', 'b', 'c', 'd', 'e'])
 })
 
 test('a terminal that the grid does not show is brought back in tabs', async () => {

@@ -21,8 +21,8 @@ interface Restarting {
 }
 
 /**
- * An agent reads its provider when it starts, so the terminals concerned restart, each as soon as it is idle and holds no
- * message that the user has begun.
+ * An agent that stays with a provider has read it when it started, so it restarts with the changed one as soon as it is
+ * idle and holds no message that the user has begun. Those that go along with the settings read them anew by themselves.
  */
 export class ProviderRestarts {
   readonly #panel: PanelAccess
@@ -57,11 +57,12 @@ export class ProviderRestarts {
     if (!update?.id) return
     const { panes, refreshing } = this.#panel.state()
     const concerned = panes.filter(
-      ({ sessionId, kind, meta, providerId }) =>
+      ({ sessionId, kind, meta, providerId, effectiveProviderId }) =>
         kind === 'cli' &&
         hasOwnProvider(meta?.cmd ?? '') &&
         cliKeyFromCommand(meta?.cmd ?? '') === update.cli &&
-        (providerId ? providerId === update.id : update.global === true) &&
+        (providerId ?? effectiveProviderId) === update.id &&
+        (providerId !== null || update.global === true) &&
         !this.#terminals.isRestarting(sessionId),
     )
     if (concerned.length === 0) return
