@@ -11,6 +11,7 @@ import type {
   DeployRunContext,
   LineListener,
   MainSession,
+  OtherRun,
   ReadyResult,
   ServiceStart,
 } from './transport.ts'
@@ -78,6 +79,11 @@ export class DeployMainSession implements MainSession {
     const result = await startService(this.#ssh, this.#run, session, { ...start, folder }, this.#server)
     if (session.isIdle) await this.#state.keep(session, start.command)
     return result
+  }
+
+  async othersIn(folder: string): Promise<readonly OtherRun[]> {
+    const session = await this.#readySession('', undefined)
+    return session ? this.#state.claim(session, folder) : []
   }
 
   async interrupt(): Promise<void> {

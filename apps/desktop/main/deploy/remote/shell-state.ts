@@ -1,6 +1,8 @@
+import { shellPath } from '@kelvaron/shared'
 import type { CommandEnd } from './remote-shell.ts'
 import type { SshSession } from './ssh.ts'
 import { lastLines } from './text.ts'
+import type { OtherRun } from './transport.ts'
 
 const LIMIT_MS = 30_000
 
@@ -64,6 +66,14 @@ const definitionsOf = (kind: Kind, store = '') =>
       `echo "umask $pl_mask" && echo 'cd "$PWD"'; }; pl_save() ( pl_mask=$(umask); umask 077; pl_list "$1" ` +
       '>|"$pl_dir/new" && mv -f "$pl_dir/new" "$pl_dir/state"; pl_ok=$?; echo "$$ $PWD"; exit $pl_ok )',
   ] as const
+/** Its name says all: whose state, which folder, which shell. A run is over when its state or its shell is gone. */
+const claimOf = (folder: string) =>
+  [
+    ` pl_site=$(cd ${shellPath(folder)} >/dev/null 2>&1 && pwd -P | cksum | cut -d ' ' -f 1); pl_mark=$pl_dir.$pl_site.$$`,
+    '[ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" && for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*',
+    `do [ "$pl_f" = "$pl_mark" ] || [ ! -d "/proc/\${pl_f##*.}" ] || [ ! -d "\${pl_f%.*.*}" ] || stat -c "%U %Y" "$pl_f"`,
+    'done',
+  ].join('; ')
 /** Left for good, and not because the connection is gone: then the next login still needs the state. */
 const FORGET_ON_EXIT = ` trap '[ -t 0 ] && rm -rf "$pl_dir"' EXIT`
 
@@ -92,6 +102,8 @@ export class ShellState {
   #open: string | undefined
   /** It has ended, so that it can be typed again. */
   #lost: string | undefined
+  /** Says on the server which folder the run works in. */
+  #mark = ''
 
   /** Empty until a command has led away from the home folder. */
   get folder(): string {
@@ -111,12 +123,27 @@ export class ShellState {
   /** For the end of the run: what was kept holds all that the shells held, secrets too. */
   get lastLines(): readonly string[] {
     const [login, ...inner] = this.#levels
-    return login ? [...inner.map(() => ' exit'), forget(login)] : []
+    return login ? [...inner.map(() => ' exit'), this.#forget(login)] : []
   }
 
   /** The same for another login, which can do it only for its own user. */
   get forgetting(): string | undefined {
-    return this.#levels[0] && forget(this.#levels[0])
+    return this.#levels[0] && this.#forget(this.#levels[0])
+  }
+
+  #forget({ store }: Level): string {
+    return ` rm -rf ${store} ${this.#mark}`.trimEnd()
+  }
+
+  /** Leaves a mark for the folder, and answers those of others who still are at work there. */
+  async claim(session: SshSession, folder: string): Promise<readonly OtherRun[]> {
+    const { output } = await session.run(claimOf(folder), LIMIT_MS)
+    const [mark = '', ...others] = output.split('\n')
+    if (/^\/[\w./-]+$/.test(mark)) this.#mark = mark
+    return others.flatMap((line) => {
+      const [, user, seconds] = /^(\S+) (\d+)$/.exec(line) ?? []
+      return user ? [{ user, startedAt: Number(seconds) * 1000 }] : []
+    })
   }
 
   /** Before a command is typed. */
@@ -198,8 +225,6 @@ export class ShellState {
     return problems
   }
 }
-
-const forget = ({ store }: Level) => ` rm -rf ${store}`
 
 const placeIn = ({ output }: CommandEnd) => {
   const [, processId = '', folder = ''] = /^(\d+) (.*)$/m.exec(output) ?? []

@@ -69,9 +69,17 @@ export interface MainSession {
   sshExec(command: string, options?: CommandOptions): Promise<CommandResult>
   /** Types the command that starts a service, and waits until that is ready. */
   startService(start: ServiceStart): Promise<ReadyResult>
+  /** Other runs that are at work in the folder, from whichever computer. They are told of this one from now on. */
+  othersIn(folder: string): Promise<readonly OtherRun[]>
   /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
   interrupt(): Promise<void>
   dispose(): void
+}
+
+export interface OtherRun {
+  /** On the server. */
+  readonly user: string
+  readonly startedAt: number
 }
 
 export interface OneShotResult {

@@ -3,6 +3,7 @@ import { detectProjectProfile, profileSummary } from '../project/project.ts'
 import { healthCommandOf } from '../remote/readiness.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { concludeRun } from './health-verdict.ts'
+import { waitForOthers } from './other-runs.ts'
 import { collectArtifact, type FinishedBuild, type Upload, uploadArtifact } from './publish-artifact.ts'
 import { safeRestore } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
@@ -53,6 +54,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
         const finished = localBuildCmd.trim() ? await build(tools) : undefined
         loop.artifact = await collectArtifact(tools, profile, finished)
       }
+      await waitForOthers(tools, session, hasLocalStage ? 'collect' : 'verify')
       if (uploadsFirst && loop.artifact) {
         report.line(
           'upload',

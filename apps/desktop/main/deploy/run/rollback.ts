@@ -2,6 +2,7 @@ import type { DeployBackup } from '@kelvaron/shared'
 import { CMD_ERR_RE, endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { concludeRun } from './health-verdict.ts'
+import { waitForOthers } from './other-runs.ts'
 import {
   COPY_ERROR_RE,
   clearWayFor,
@@ -41,6 +42,7 @@ export async function rollback(
   let backup: DeployBackup | undefined
   try {
     const restores = version.restores.map(safeRestore)
+    await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
     backup = await keepWhatGoes(tools, session, restores, stamp)
     await restoreBackups(tools, session, restores)

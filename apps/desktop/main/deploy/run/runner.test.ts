@@ -94,6 +94,7 @@ function shell(): MainSession {
       if (next) folder = join(folder, next)
       return { ok: true, how: 'ready', output: '' }
     },
+    othersIn: async () => [],
     interrupt: async () => void typed.push('^C'),
     dispose: () => {
       openSessions -= 1

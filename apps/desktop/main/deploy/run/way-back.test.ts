@@ -1,4 +1,4 @@
-import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -125,6 +125,22 @@ test.concurrent('a clean-up after failed runs leaves the copy of the last whole 
   expect(await publish(order, backup?.restores)).toMatchObject({ ok: true, removed: { length: 2 } })
   expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('new')
   expect(lost()).toEqual(['backups/shop-20260101-0900/index.html'])
+})
+
+test.concurrent('of two who publish to one folder at a time, the second is told of the first', async (context) => {
+  const { onServer, project, publish, account, lost } = await scene(context)
+  const other = DeployStage.at(account)
+  context.onTestFinished(() => other.close())
+  write(project, { 'index.html': 'new' })
+  const { steps, ...fields } = siteWithBackup(project, 'site')
+  const slowly = card('update', { dir: '~/site', cmdsText: 'touch begun; sleep 15' })
+  const first = publish({ ...fields, remoteDir: '~/site', steps: [...steps, slowly] })
+  await waitFor(() => existsSync(onServer('site/begun')), 'the first publish')
+  const second = runsOn(other).publish({ ...fields, remoteDir: `${account.home}/site/`, steps })
+  expect([await second, other.questions()]).toMatchObject([{ ok: false }, ['另一次发布还没有结束']])
+  expect(await first).toMatchObject({ ok: true })
+  expect([existsSync(onServer('site/begun')), lost()]).toEqual([true, []])
+  expect(await runsOn(other).publish({ ...fields, remoteDir: '~/site', steps })).toMatchObject({ ok: true })
 })
 
 test.concurrent('half an upload is replaced by the old file', async (context) => {

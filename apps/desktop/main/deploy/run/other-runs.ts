@@ -1,0 +1,34 @@
+import { pause } from '../../kit/pause.ts'
+import type { MainSession } from '../remote/transport.ts'
+import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+
+/** A run that has just ended still tidies up. */
+const LOOKS = 3
+const PAUSE_MS = 2000
+
+/** Two runs in one folder would mix their files, and both would end as if all were well. */
+export async function waitForOthers(tools: RunTools, session: MainSession, key: string): Promise<void> {
+  const { run, report, target } = tools
+  const folder = target.remoteDir.trim()
+  if (!folder) return
+  for (let look = 1; ; look++) {
+    const others = await session.othersIn(folder)
+    endIfStopped(tools)
+    if (others.length === 0) return
+    if (look % LOOKS !== 0) {
+      await pause(run, PAUSE_MS)
+      endIfStopped(tools)
+      continue
+    }
+    const names = others.map(
+      ({ user, startedAt }) => `${user}，${new Date(startedAt).toLocaleTimeString('zh-CN')} 开始`,
+    )
+    const detail = [
+      `${folder} 里还有没结束的发布：${names.join('；')}`,
+      '可能是同事在发布，也可能是上次中断后还在执行的命令。等它结束再点「补充并重试」；跳过就同时进行，两边的文件可能混在一起',
+    ]
+    const answer = await run.askUser({ text: '另一次发布还没有结束', detail: detail.join('\n'), canSkip: true })
+    if (answer.action === 'abort') throw new RunEnd('用户中止：另一次发布还没有结束。没有做任何改动')
+    if (answer.action === 'skip') return report.warn(key, '和另一次发布同时进行，文件可能混在一起')
+  }
+}
