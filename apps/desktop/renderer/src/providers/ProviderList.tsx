@@ -3,7 +3,7 @@ import { type DragEvent, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { type CardAction, ProviderCard } from './ProviderCard.tsx'
-import { isLive, isOverridden, restorableKinds } from './provider-rules.ts'
+import { isLive, isOverridden } from './provider-rules.ts'
 import type { Providers } from './use-providers.ts'
 
 interface ProviderListProps {
@@ -61,8 +61,7 @@ export function ProviderList({ providers, answer, entries, onEdit }: ProviderLis
     })
   }
 
-  const isInUse = deleting && (isLive(answer, deleting) || answer.state[deleting.cli].activeId === deleting.id)
-  const isRestored = isInUse && restorableKinds(answer).includes(deleting.cli)
+  const isRestored = deleting !== undefined && answer.state[deleting.cli].activeId === deleting.id
   return (
     <>
       <ul
