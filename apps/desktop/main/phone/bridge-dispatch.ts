@@ -14,7 +14,6 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
-import type { ProviderSwitchResult } from '../agents/config/switch.ts'
 import { type AttachmentStore, phonePictureRequest } from '../attachments/attachment-store.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
 import { toPublicView } from '../providers/cli-provider-store.ts'
@@ -41,12 +40,6 @@ export interface PhoneRequestDeps {
   readonly ports: DevServerDetect
   readonly preview: PreviewProxy
 }
-
-/**
- * Whoever taps "back to official" again within this time means the first tap. Taken for another one, it would clear the
- * settings that the first has just given back.
- */
-const SAME_TAP_MS = 5000
 
 /** What the phone may ask for beside terminals and deployments. Each request is one operation of the room that knows about it. */
 export function serveRequests(relay: Pick<BridgeClient, 'onRequest'>, deps: PhoneRequestDeps): void {
@@ -130,13 +123,12 @@ function serveProviders(relay: Pick<BridgeClient, 'onRequest'>, { providers }: P
     providers: providers.store.providerList().map(toPublicView),
     liveProviderId: Object.fromEntries(CLI_KINDS.map((cli) => [cli, liveId(cli)])),
   }))
-  let lastBack: { readonly cli: string; readonly at: number; readonly answer: ProviderSwitchResult } | undefined
   relay.onRequest('provider:apply', record({ id: textOrEmpty, cli: textOrEmpty }), ({ id, cli }) => {
     if (!id && !cli) return { ok: false, detail: '关闭时必须指定 cli' }
-    if (!id && cli === lastBack?.cli && performance.now() - lastBack.at < SAME_TAP_MS) return lastBack.answer
+    // a tap on the phone gives back what we have replaced; what else stands there is the user's, and only a page names it
+    const isOff = !id && CLI_KINDS.some((kind) => kind === cli && !providers.store.readWriteState(kind))
+    if (isOff) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
     // an agent that it doesn't know, it refuses by name
-    const answer = providers.providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
-    lastBack = id ? undefined : { cli, at: performance.now(), answer }
-    return answer
+    return providers.providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
   })
 }

@@ -16,11 +16,10 @@ test('“back to official” takes nothing of the user’s, however often it is 
 
     const keyOnly = '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}'
     const ownGateway = '{"env": {"ANTHROPIC_API_KEY": "sk-own", "ANTHROPIC_BASE_URL": "https://own.test"}}'
-    home.write(FILE, keyOnly)
-    expect(apply('')).toMatchObject({ ok: true, detail: '当前没有激活的供应商' })
-    expect(home.read(FILE)).toBe(keyOnly)
     for (const own of [keyOnly, ownGateway]) {
       home.write(FILE, own)
+      expect(apply('')).toMatchObject({ ok: true, detail: '当前没有激活的供应商' })
+      expect(home.read(FILE)).toBe(own)
       apply(addProvider(providers, 'claude'))
       expect(home.read(FILE)).toContain('sk-deep')
       apply('')
