@@ -58,6 +58,8 @@ export interface HostApp {
   takeInstanceLock(): Promise<boolean>
   onLaterStart(listener: () => void): void
   whenReady(): Promise<void>
+  /** The user quits by the menu that only macOS has, or by its key; the listener decides. Nobody is asked at a logout. */
+  onQuitChosen(listener: () => void): void
   onBeforeQuit(listener: () => void): void
   onWillQuit(listener: () => void): void
   onQuit(listener: (code: number) => void): void

@@ -49,6 +49,7 @@ export function openWindows(
     quit: requestQuit,
   })
   const wantToQuit = () => question.wantToQuit()
+  host.app.onQuitChosen(wantToQuit)
   const pet = new FloatingWindow({ host, state, settings, windowState, taskWindow: () => tasks.window })
   const main = new MainWindow({
     host,

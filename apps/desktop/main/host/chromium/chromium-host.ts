@@ -202,6 +202,7 @@ export class ChromiumHost implements Host {
       },
       onLaterStart: (listener) => void life.laterStart.add(listener),
       whenReady: async () => void (await this.#startedBrowser()),
+      onQuitChosen: () => {},
       onBeforeQuit: (listener) => void life.beforeQuit.add(listener),
       onWillQuit: (listener) => void life.willQuit.add(listener),
       onQuit: (listener) => void life.quitted.add(listener),

@@ -33,7 +33,7 @@ import { PageAddresses } from '../page-address.ts'
 import { createDialogs } from './dialogs.ts'
 import { ElectronWindow } from './electron-window.ts'
 import { createSecrets } from './keyring.ts'
-import { createTray, replaceDefaultMenu } from './menus.ts'
+import { createTray, onQuitChosen, replaceDefaultMenu } from './menus.ts'
 import { avoidNativePictures } from './pictures.ts'
 
 const log = logOf('Bridge')
@@ -167,6 +167,7 @@ function createApp(): HostApp {
       app.on('activate', () => listener())
     },
     whenReady: () => app.whenReady(),
+    onQuitChosen,
     onBeforeQuit: (listener) => void app.on('before-quit', () => listener()),
     onWillQuit: (listener) => void app.on('will-quit', () => listener()),
     onQuit: (listener) => void app.on('quit', (_event, code) => listener(code)),

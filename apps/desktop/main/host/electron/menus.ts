@@ -1,6 +1,12 @@
 import { app, Menu, type MenuItemConstructorOptions, nativeImage, Tray } from 'electron'
 import type { HostTray, TrayOptions } from '../host.ts'
 
+let quitChosen = () => app.quit()
+
+export function onQuitChosen(listener: () => void): void {
+  quitChosen = listener
+}
+
 /**
  * Electron's own menu, which would be in English, takes keys from the terminals: Ctrl+W, Ctrl+R, Ctrl+Q. Only macOS needs
  * a menu: without one, not even copying works there.
@@ -11,7 +17,11 @@ export function replaceDefaultMenu(): void {
   const menu: MenuItemConstructorOptions[] = [
     {
       label: 'Pelora',
-      submenu: [{ role: 'hide', label: '隐藏 Pelora' }, { type: 'separator' }, { role: 'quit', label: '退出 Pelora' }],
+      submenu: [
+        { role: 'hide', label: '隐藏 Pelora' },
+        { type: 'separator' },
+        { label: '退出 Pelora', accelerator: 'Cmd+Q', click: () => quitChosen() },
+      ],
     },
     {
       label: '编辑',

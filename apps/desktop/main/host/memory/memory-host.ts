@@ -346,6 +346,7 @@ function memoryApp(life: AppLife, appDataFolder: string | undefined): HostApp {
     takeInstanceLock: async () => true,
     onLaterStart: (listener) => void life.laterStart.add(listener),
     whenReady: async () => {},
+    onQuitChosen: () => {},
     onBeforeQuit: (listener) => void life.beforeQuit.add(listener),
     onWillQuit: (listener) => void life.willQuit.add(listener),
     onQuit: (listener) => void life.quitted.add(listener),
