@@ -1,18 +1,22 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
 
-let stage: DeployStage
-beforeEach(async () => {
+beforeAll(() => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
-  const rc = `export PROMPT_COMMAND='PS1="[\\u@\\h \\W]# "'`
-  stage = await DeployStage.open({ rc, banner: '#####\n# hello #\n#####\n' })
 })
-afterEach(() => stage.close())
 
-test('commands follow each other in one shell, and tell how they have ended', async () => {
+async function scene({ onTestFinished }: TestContext): Promise<DeployStage> {
+  const rc = `export PROMPT_COMMAND='PS1="[\\u@\\h \\W]# "'`
+  const stage = await DeployStage.open({ rc, banner: '#####\n# hello #\n#####\n' })
+  onTestFinished(() => stage.close())
+  return stage
+}
+
+test.concurrent('commands follow each other in one shell, and tell how they have ended', async (context) => {
+  const stage = await scene(context)
   const lines: string[] = []
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const exec = (command: string) => session.sshExec(command, { onLine: (line) => lines.push(line) })
@@ -37,7 +41,8 @@ test('commands follow each other in one shell, and tell how they have ended', as
   await stage.allClosed()
 })
 
-test('after a lost connection the next command runs in a fresh login, in the same folder', async () => {
+test.concurrent('after a lost connection the next command runs in a fresh login, in the same folder', async (context) => {
+  const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
   await session.sshExec('mkdir app && cd app')
   const cut = session.sshExec('sleep 60')
@@ -49,7 +54,8 @@ test('after a lost connection the next command runs in a fresh login, in the sam
   await stage.allClosed()
 })
 
-test('a fresh login has what was prepared in the lost one, and says what it lacks', async () => {
+test.concurrent('a fresh login has what was prepared in the lost one, and says what it lacks', async (context) => {
+  const stage = await scene(context)
   writeFileSync(join(stage.host.home, 'settings'), 'export REGION=north\n')
   const session = stage.transport.openMainSession(stage.run, stage.server)
   for (const line of [
@@ -82,7 +88,8 @@ test('a fresh login has what was prepared in the lost one, and says what it lack
   await stage.allClosed()
 })
 
-test('a command that does not end never gets the keys of the next one', async () => {
+test.concurrent('a command that does not end never gets the keys of the next one', async (context) => {
+  const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const busy = await session.sshExec('cat > typed', { limitMs: 1000 })
   expect(busy).toMatchObject({ ok: false, isRunning: true })
@@ -104,7 +111,8 @@ test('a command that does not end never gets the keys of the next one', async ()
   await stage.allClosed()
 })
 
-test('what the server asks reaches the user, and the answer the server', async () => {
+test.concurrent('what the server asks reaches the user, and the answer the server', async (context) => {
+  const stage = await scene(context)
   writeFileSync(join(stage.host.home, 'a'), 'new')
   writeFileSync(join(stage.host.home, 'b'), 'old')
   const session = stage.transport.openMainSession(stage.run, stage.server)
@@ -128,7 +136,8 @@ test('what the server asks reaches the user, and the answer the server', async (
   await stage.allClosed()
 })
 
-test('commands behind su or docker exec run inside, also when that login is lost or busy', async () => {
+test.concurrent('commands behind su or docker exec run inside, also when that login is lost or busy', async (context) => {
+  const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
   await session.sshExec('inside=no')
   expect(await session.sshExec('bash --norc')).toMatchObject({ ok: true, output: '' })
@@ -150,7 +159,8 @@ test('commands behind su or docker exec run inside, also when that login is lost
   await stage.allClosed()
 })
 
-test('a login that fails is asked about before anything else happens', async () => {
+test.concurrent('a login that fails is asked about before anything else happens', async (context) => {
+  const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, { ...stage.server, sshPasswordEnc: 'wrong' })
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false, note: '已手动停止' })
   expect(stage.events).toMatchObject([
@@ -160,7 +170,8 @@ test('a login that fails is asked about before anything else happens', async () 
   await stage.allClosed()
 })
 
-test('a stop ends whatever waits, at once, also on the server', async () => {
+test.concurrent('a stop ends whatever waits, at once, also on the server', async (context) => {
+  const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const cut = session.sshExec('sleep 2; touch late')
   await waitFor(() => stage.host.typed.includes('sleep 2'), 'the command')

@@ -1,32 +1,35 @@
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { deployTarget, read } from '@kelvaron/shared'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
 
-let stage: DeployStage
-beforeEach(async () => {
+beforeAll(() => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
-  stage = await DeployStage.open()
 })
-afterEach(() => stage.close())
 
-async function start(command: string, health: string, folder = stage.host.home) {
-  const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
-  const session = stage.transport.openMainSession(stage.run, stage.server)
-  const ready = await session.startService({
-    target: read(deployTarget, { id: 't-1', steps })!,
-    command,
-    folder,
-    limitMs: 60_000,
-    onLine: () => {},
-  })
-  session.dispose()
-  return ready
+async function scene({ onTestFinished }: TestContext) {
+  const stage = await DeployStage.open()
+  onTestFinished(() => stage.close())
+  async function start(command: string, health: string) {
+    const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
+    const session = stage.transport.openMainSession(stage.run, stage.server)
+    const ready = await session.startService({
+      target: read(deployTarget, { id: 't-1', steps })!,
+      command,
+      folder: stage.host.home,
+      limitMs: 60_000,
+      onLine: () => {},
+    })
+    session.dispose()
+    return ready
+  }
+  return { stage, start }
 }
 
-test('a service in the foreground is ready when it says so, and survives the login that started it', async () => {
+test.concurrent('a service in the foreground is ready when it says so, and survives the login that started it', async (context) => {
+  const { stage, start } = await scene(context)
   const { home } = stage.host
   const service = 'sleep 1; echo \'{"status":"UP"}\' > health; while :; do date; date +%N > beat; sleep 0.1; done'
   writeFileSync(join(home, 'start.sh'), `#!/bin/bash\n${service}\n`)
@@ -37,13 +40,15 @@ test('a service in the foreground is ready when it says so, and survives the log
   await waitFor(() => readFileSync(join(home, 'beat'), 'utf8') !== beat, 'a sign of life')
 })
 
-test('a start that fails is no success, also where nothing can be asked', async () => {
+test.concurrent('a start that fails is no success, also where nothing can be asked', async (context) => {
+  const { stage, start } = await scene(context)
   expect(await start('sh ./none.sh', '')).toMatchObject({ ok: false, how: expect.stringContaining('启动命令失败') })
   expect(await start('echo started', '')).toMatchObject({ ok: true })
   await stage.allClosed()
 })
 
-test('an old service that still answers makes no success of a start that has failed', async () => {
+test.concurrent('an old service that still answers makes no success of a start that has failed', async (context) => {
+  const { stage, start } = await scene(context)
   const up = `echo '{"status":"UP"}'`
   const isReady = { 'sh ./none.sh': false, 'echo restarted': true, 'exec 2>&1; sleep 0.1 &': false, 'sleep 60 &': true }
   const starts = await Promise.all(Object.keys(isReady).map((command) => start(command, up)))
@@ -52,7 +57,8 @@ test('an old service that still answers makes no success of a start that has fai
   await stage.allClosed()
 })
 
-test('a start command gets the password that it asks for, and no question is left behind', async () => {
+test.concurrent('a start command gets the password that it asks for, and no question is left behind', async (context) => {
+  const { stage, start } = await scene(context)
   stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: 'hunter2' } : undefined)
   const ask = 'printf "[sudo] password for deploy: "; read -rs word; echo; printf %s "$word" | wc -c | grep -qx 7'
   expect(await start(ask, '')).toMatchObject({ ok: true })
@@ -63,7 +69,8 @@ test('a start command gets the password that it asks for, and no question is lef
   expect(JSON.stringify(stage.events)).not.toContain('hunter2')
 })
 
-test('a stop ends the wait for a service', async () => {
+test.concurrent('a stop ends the wait for a service', async (context) => {
+  const { stage, start } = await scene(context)
   const starting = start('sleep 50', 'cat none')
   await waitFor(() => stage.host.typed.includes('cat none'), 'the first probe')
   stage.run.stop()

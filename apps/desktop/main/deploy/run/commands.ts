@@ -30,27 +30,20 @@ export function cdTargetOf(command: string): string | undefined {
   return /^cd\s+(?:(["'])([^"'`;&|]+)\1|([^\s"'`;&|]+))/.exec(command)?.slice(2).find(Boolean)
 }
 
-export interface HardenedCommand {
-  readonly cmd: string
-  /** Where a backup copy goes now. */
-  readonly backupFile?: string
-}
-
 /** Of the file itself: a folder above it was named on purpose. */
 const OLD_STAMPS = /(?:-v\d{8}-\d{4}(?:-\d{1,3})?)+(?=[^/]*$)/
 
 /** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
-export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): HardenedCommand {
+export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): string {
   const cmd = command.trim().replace(/^mkdir\s+(?=[^\s-])/, 'mkdir -p ')
   // a stamp behind a redirection or a second command would hit the wrong word
-  if (kind !== 'backup' || !/^cp\s/.test(cmd) || /[|;&<>]/.test(cmd)) return { cmd }
+  if (kind !== 'backup' || !/^cp\s/.test(cmd) || /[|;&<>]/.test(cmd)) return cmd
   const target = /\S+$/.exec(cmd)?.[0] ?? ''
   const operands = cmd.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
   // into a folder: that one has its time in its own name, and several files need it to be there
-  if (target.endsWith('/') || operands.length !== 2) return { cmd }
-  const backupFile = stamped(target.replace(OLD_STAMPS, ''), stamp)
-  const copy = cmd.slice(0, -target.length) + backupFile
-  return { cmd: copy.replace(/^cp\s+(?!-)/, 'cp -f '), backupFile }
+  if (target.endsWith('/') || operands.length !== 2) return cmd
+  const copy = cmd.slice(0, -target.length) + stamped(target.replace(OLD_STAMPS, ''), stamp)
+  return copy.replace(/^cp\s+(?!-)/, 'cp -f ')
 }
 
 /** `app.jar` → `app-v20261020-1103.jar` */

@@ -70,7 +70,7 @@ describe('commands', () => {
     ['cp a b 2>/dev/null', 'backup', 'cp a b 2>/dev/null'],
     ['cp a b c', 'backup', 'cp a b c'],
   ] as const)('%s in a %s step runs as %s', (command, kind, hardened) => {
-    expect(hardenCommand(command, kind, STAMP).cmd).toBe(hardened)
+    expect(hardenCommand(command, kind, STAMP)).toBe(hardened)
   })
 
   test('name everything after the run where the date is only a sample', () => {

@@ -134,7 +134,7 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const hardened = hardenCommand(commands[place] ?? '', step.kind, this.#stamp).cmd
+    const hardened = hardenCommand(commands[place] ?? '', step.kind, this.#stamp)
     const own = await this.#intoFolder(step, hardened)
     let command = own
     let mayRepair = true
