@@ -242,6 +242,25 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await asks(await stage.open(), '回到官方', own)
   },
 
+  /** The same conversation in two terminals: one agent opens it only once, and letters are commands on its screen then. */
+  async twice(stage) {
+    const first = await stage.open()
+    await first.add('第一个')
+    await first.reach('第一个: done')
+    const second = await stage.open('known', stage.agent.continuing)
+    await second.add('第二个')
+    const isDone = async () => (await second.tasks())[0] === '第二个: done'
+    const waits = async () => (await second.queue()).waitsFor === 'answer'
+    await waitFor(async () => (await isDone()) || (await waits()), 'the second task done, or waiting', 90_000)
+    if (!(await isDone())) {
+      deepEqual(await second.tasks(), ['第二个: queued'])
+      await first.close()
+      await second.press('r')
+      await second.reach('第二个: done')
+    }
+    arrivedOnce(stage, '第一个', '第二个')
+  },
+
   async narrow(stage) {
     const terminal = await stage.open('known', stage.agent.commands.asking)
     await terminal.resize(40, 16)
