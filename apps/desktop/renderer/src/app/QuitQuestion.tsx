@@ -11,7 +11,7 @@ export function QuitQuestion() {
   const { terminals, deployments } = work
   return (
     <ConfirmDialog
-      title="退出Pelora？"
+      title="退出 Pelora？"
       confirm="退出"
       danger
       onConfirm={() => void callBridge('quitApp')}

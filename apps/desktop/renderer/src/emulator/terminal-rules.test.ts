@@ -6,6 +6,7 @@ import {
   type KeyPress,
   keyAction,
   pasteData,
+  plainName,
   shellExitText,
 } from './terminal-rules.ts'
 
@@ -57,6 +58,10 @@ test.each([
   ['c;?', undefined],
   ['c;', undefined],
 ])('what a program copies: %s is %s', (data, text) => expect(copiedByProgram(data)).toBe(text))
+
+test('a name is written, not obeyed', () => {
+  expect(plainName('天气\x1b[6n\x9b2J\r\n服务')).toBe('天气·[6n·2J··服务')
+})
 
 test('pasted text cannot leave its bracket', () => {
   expect(pasteData('a\r\nb\nc', false)).toBe('a\rb\rc')

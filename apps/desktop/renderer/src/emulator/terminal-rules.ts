@@ -81,6 +81,11 @@ export function copiedByProgram(data: string): string | undefined {
   }
 }
 
+/** A name as it may be written into a terminal, which would obey the control characters that names can hold. */
+export function plainName(name: string): string {
+  return name.replace(/\p{Cc}/gu, '·')
+}
+
 const WINDOWS_STATUS: Readonly<Record<number, string>> = {
   3221225786: '被 Ctrl+C 中断',
   3221225477: '崩溃：内存访问冲突',

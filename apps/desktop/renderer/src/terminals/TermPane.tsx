@@ -2,7 +2,7 @@ import { cliKeyFromCommand, hasOwnProvider, type PermMode } from '@kelvaron/shar
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
-import { shellExitText } from '../emulator/terminal-rules.ts'
+import { plainName, shellExitText } from '../emulator/terminal-rules.ts'
 import { TerminalView } from '../emulator/terminal-view.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
@@ -66,8 +66,8 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       },
     })
     view.current = terminal
-    const title = `${group && `${group} > `}${paneTitle(first)}`
-    terminal.write(`  \x1b[1;36m${title}\x1b[0m \x1b[90m· ${first.cwd}\x1b[0m\r\n`)
+    const title = plainName(`${group && `${group} > `}${paneTitle(first)}`)
+    terminal.write(`  \x1b[1;36m${title}\x1b[0m \x1b[90m· ${plainName(first.cwd)}\x1b[0m\r\n`)
     const early = store.output.attach(sessionId, (data) => terminal.write(data))
     if (early) terminal.write(early)
     else if (early === undefined) void terminal.replay(callBridge('shellReplayTape', sessionId))
