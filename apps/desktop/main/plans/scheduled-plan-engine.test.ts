@@ -405,6 +405,18 @@ test('what an interrupted run had done is left out if the user wants that', asyn
   expect(lastRun(id)).toBe('完成 2/2')
 })
 
+test('of other tasks, written while the terminal for the rest of the old ones opens, none is left out', async () => {
+  const first = pelora()
+  const { id } = first.plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(30 * SECOND)
+  const { plans, engine, queue } = pelora({ file: first.cutOff() })
+  engine.scheduledPlanRunNow(id, true)
+  await vi.advanceTimersByTimeAsync(SECOND)
+  plans.scheduledPlanUpdate(id, { tasks: ['four', 'five', 'six'].map((title) => ({ title, detail: '' })) })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(queue.taskQueuePeek('t1')?.items.map(({ title }) => title)).toEqual(['four', 'five', 'six'])
+})
+
 test.each(['its terminal closes', 'the application crashes'])(
   'other tasks, written during a run, are all done afterwards: %s',
   async (end) => {

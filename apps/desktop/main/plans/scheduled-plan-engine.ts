@@ -369,7 +369,8 @@ export class ScheduledPlanEngine {
   ): void {
     const { queue } = this.#deps
     this.#dropEarlierRun(plan, sessionId)
-    const places = [...plan.tasks.keys()].filter((place) => !wanted || wanted.includes(place))
+    const isAll = !wanted || plan.activeRun?.isOutdated
+    const places = [...plan.tasks.keys()].filter((place) => isAll || wanted.includes(place))
     const run = new PlanRunTracker(sessionId, queue.taskQueuePeek(sessionId)?.items ?? [], places)
     this.#runs.set(plan.id, run)
     this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun: run.progress })
@@ -457,7 +458,8 @@ export class ScheduledPlanEngine {
     const plan = this.#plans.get(planId)
     if (!plan || !this.#plans.isFiring(planId)) return
     if (plan.activeRun?.state === state && plan.activeRunSessionId === sessionId) return
-    this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun: { state, tasks: [], done: [], aborted: 0 } })
+    const activeRun = { state, tasks: [], done: [], aborted: 0, isOutdated: plan.activeRun?.isOutdated }
+    this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun })
     if (sessionId) this.#tellOfQuestion(planId, sessionId)
   }
 
