@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import {
   followClock,
   messageOf,
@@ -6,21 +5,19 @@ import {
   type PlanProgress,
   type PlanRun,
   type ScheduledPlan,
-  sameFolder,
   type TaskQueueState,
   type TermPresetGroup,
   type UserNotice,
 } from '@kelvaron/shared'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import { typedFolder } from '../kit/typed-folder.ts'
-import type { Sensing } from '../sensing/sensing.ts'
 import { isAsking } from '../tasks/agent-presence.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
-import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
-import { matchPlanPreset, normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
+import type { TerminalOwner } from '../terminals/terminals.ts'
+import { matchPlanPreset } from './plan-preset-match.ts'
 import { advanceAfterFire, isComplete, isDue } from './plan-rules.ts'
 import { leftOf, type PlanRunEnd, PlanRunTracker } from './plan-run.ts'
+import { PlanTerminals, type PlanTerminalsDeps } from './plan-terminals.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
 const log = logOf('ScheduledPlans')
@@ -43,14 +40,11 @@ const MISSING_MS = 20_000
 const ASKING_SETTLE_MS = 5000
 
 const WAITS_FOR_ANSWER = '在等你回答'
+const SEE_TERMINAL = '可到终端查看进度'
 const INCOMPLETE = '计划配置不完整（缺 CLI 或任务为空）'
 
-export interface PlanEngineDeps {
+export interface PlanEngineDeps extends PlanTerminalsDeps {
   readonly plans: ScheduledPlans
-  readonly terminals: Pick<
-    Terminals,
-    'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
-  >
   readonly queue: Pick<
     TaskQueue,
     | 'taskQueueAdoptForSession'
@@ -63,19 +57,20 @@ export interface PlanEngineDeps {
     | 'taskQueueAgentMissing'
     | 'waitCliReady'
   >
-  readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen' | 'getCliIdleState' | 'hasUnsentInput'>
   readonly presetGroups: () => readonly TermPresetGroup[]
-  readonly projectOf: (cwd: string, command: string) => string | undefined
   /** Terminals belong to the main window. */
   readonly mainWindow: () => TerminalOwner | undefined
   readonly tell: (notice: UserNotice) => void
   readonly clock?: Clock
 }
 
+type RunnablePlan = ScheduledPlan & { readonly cli: NonNullable<ScheduledPlan['cli']> }
+
 /** Brings due plans into terminals and writes down what came of them. */
 export class ScheduledPlanEngine {
   readonly #deps: PlanEngineDeps
   readonly #plans: ScheduledPlans
+  readonly #terminals: PlanTerminals
   readonly #clock: Clock
   /** By plan. */
   readonly #runs = new Map<string, PlanRunTracker>()
@@ -90,6 +85,7 @@ export class ScheduledPlanEngine {
   constructor(deps: PlanEngineDeps) {
     this.#deps = deps
     this.#plans = deps.plans
+    this.#terminals = new PlanTerminals(deps)
     this.#clock = deps.clock ?? systemClock
   }
 
@@ -240,31 +236,24 @@ export class ScheduledPlanEngine {
     const window = mainWindow()
     if (!window) throw new Error('主窗口不可用（应用可能已退到托盘且窗口已销毁）')
     const match = matchPlanPreset(plan, presetGroups())
-    const label = plan.cli.label || plan.cli.cmd
-    const open = match?.isBound && this.#openTerminalOf(match, plan.cli.cmd)
+    const open = match?.isBound ? this.#terminals.saved(match, plan.cli.cmd) : this.#terminals.left(plan)
     if (open) {
-      const where = `，已加入「${match.preset.name || '已建会话'}」的终端清单`
-      this.#enqueue(plan, open, (count) => `${label} · ${count} 项任务${where}`, places)
-      return
-    }
-    const started = (count: number) => `${label} · ${count} 项任务，可到终端查看进度`
-    const left = !match?.isBound && this.#idleTerminalOf(plan)
-    if (left) {
-      this.#enqueue(plan, left, started, places)
+      const where = match?.isBound ? `已加入「${match.preset.name || '已建会话'}」的终端清单` : SEE_TERMINAL
+      this.#enqueue(plan, open, where, places)
       return
     }
 
-    const sessionId = this.#openTerminal(plan, match, window)
+    const sessionId = this.#terminals.open(plan, match, window)
     if (match?.isBound) this.#dropEarlierRun(plan, sessionId)
     else queue.taskQueueMarkMachineSession(sessionId)
     try {
-      await this.#waitUntilReady(id, sessionId, label)
+      await this.#waitUntilReady(id, sessionId, labelOf(plan))
       if (this.#isOver) return
       const current = this.#planToRun(id)
-      if (current) this.#enqueue(current, sessionId, started, places)
-      else this.#closeUnused(sessionId)
+      if (current) this.#enqueue(current, sessionId, SEE_TERMINAL, places)
+      else this.#terminals.closeUnused(sessionId)
     } catch (error) {
-      const isClosed = this.#closeUnused(sessionId)
+      const isClosed = this.#terminals.closeUnused(sessionId)
       throw new Error(`${messageOf(error)}${isClosed ? '，已关闭终端' : ''}`)
     }
   }
@@ -287,36 +276,8 @@ export class ScheduledPlanEngine {
     }
   }
 
-  /** What its last run has left, as long as nobody else has used it: else each night would leave one more. */
-  #idleTerminalOf({ lastRun, cli, cwd = '' }: ScheduledPlan): string | undefined {
-    const { terminals, queue, screens } = this.#deps
-    const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
-    if (
-      !left ||
-      !hasFolder(left) ||
-      normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) ||
-      (cwd && !sameFolder(left.cwd, cwd))
-    )
-      return undefined
-    const { sessionId } = left
-    const isFree =
-      screens.getCliIdleState(sessionId) === 'idle' &&
-      !screens.hasUnsentInput(sessionId) &&
-      !isAsking(screens, sessionId) &&
-      terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
-      ![...this.#runs.values()].some((run) => run.sessionId === sessionId) &&
-      (queue.taskQueuePeek(sessionId)?.items ?? []).every(({ status }) => status === 'done' || status === 'aborted')
-    return isFree ? sessionId : undefined
-  }
-
-  /** The user may have come to help, as with a login that the agent asked for. */
-  #closeUnused(sessionId: string): boolean {
-    const { terminals } = this.#deps
-    return terminals.shellStreamLastUserStdinAt(sessionId) === 0 && terminals.shellStreamKill(sessionId)
-  }
-
   /** Nothing when it is gone; throws when it can't run. */
-  #planToRun(id: string): (ScheduledPlan & { readonly cli: NonNullable<ScheduledPlan['cli']> }) | undefined {
+  #planToRun(id: string): RunnablePlan | undefined {
     const plan = this.#plans.get(id)
     if (!plan) return undefined
     if (plan.kind === 'chat') throw new Error('会话任务（chat）类型已随对话功能下线，请改成终端任务')
@@ -324,49 +285,8 @@ export class ScheduledPlanEngine {
     return { ...plan, cli: plan.cli }
   }
 
-  #openTerminalOf({ preset }: PresetMatch, command: string): string | undefined {
-    return this.#deps.terminals
-      .shellStreamList()
-      .find(
-        (terminal) =>
-          terminal.kind === 'cli' &&
-          terminal.presetId === preset.id &&
-          normPresetCmd(terminal.meta?.cmd) === normPresetCmd(command) &&
-          hasFolder(terminal),
-      )?.sessionId
-  }
-
-  #openTerminal(
-    { cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
-    match: PresetMatch | undefined,
-    window: TerminalOwner,
-  ): string {
-    const cwd = typedFolder(wanted)
-    if (cwd && !existsSync(cwd)) throw new Error(`目录不存在：${cwd}`)
-    const cmd = cli?.cmd ?? ''
-    log.info(`为「${name}」打开终端: ${cmd} @ ${cwd || '默认目录'}`)
-    const { sessionId, error } = this.#deps.terminals.spawnFromRequest(window, {
-      cwd,
-      kind: 'cli',
-      meta: { cmd },
-      initialCommand: cmd,
-      label: (match?.isBound && match.preset.name) || labelPrefix || `定时·${name}`,
-      group: match?.isBound ? match.group : undefined,
-      presetId: match?.preset.id,
-      projectId: this.#deps.projectOf(cwd, cmd),
-      idleTimeoutMs,
-      permMode,
-    })
-    if (!sessionId) throw new Error(error)
-    return sessionId
-  }
-
-  #enqueue(
-    plan: ScheduledPlan,
-    sessionId: string,
-    started: (count: number) => string,
-    wanted?: readonly number[],
-  ): void {
+  /** `where`: what the user is told of the place. */
+  #enqueue(plan: RunnablePlan, sessionId: string, where: string, wanted?: readonly number[]): void {
     const { queue } = this.#deps
     this.#dropEarlierRun(plan, sessionId)
     const isAll = !wanted || plan.activeRun?.isOutdated
@@ -382,7 +302,8 @@ export class ScheduledPlanEngine {
     // the queue may have stopped at the first task already
     if (this.#runs.get(plan.id) !== run) return
     run.queued(state)
-    this.#tell(`定时任务已开始：${plan.name}`, started(places.length), { sessionId })
+    const what = `${labelOf(plan)} · ${places.length} 项任务，${where}`
+    this.#tell(`定时任务已开始：${plan.name}`, what, { sessionId })
     this.scheduledPlanHandleQueueState(sessionId, queue.taskQueueStart(sessionId))
   }
 
@@ -518,6 +439,10 @@ export class ScheduledPlanEngine {
   }
 }
 
+function labelOf({ cli }: RunnablePlan): string {
+  return cli.label || cli.cmd
+}
+
 function nothingDone({ tasks }: ScheduledPlan, summary: string): PlanRunEnd {
   return { summary, done: 0, aborted: 0, total: tasks.length }
 }
@@ -526,9 +451,4 @@ function titleOf({ stopped, done, total }: PlanRunEnd): string {
   if (stopped) return '定时任务已停止'
   if (done >= total) return '定时任务完成'
   return done > 0 ? '定时任务部分完成' : '定时任务失败'
-}
-
-/** An agent stays open where its folder was moved or deleted, and would work in a place that nobody sees. */
-function hasFolder({ cwd }: { readonly cwd: string }): boolean {
-  return !cwd || existsSync(cwd)
 }

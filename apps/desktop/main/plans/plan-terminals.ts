@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs'
+import { type ScheduledPlan, sameFolder } from '@kelvaron/shared'
+import { logOf } from '../kit/log.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import { isAsking } from '../tasks/agent-presence.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
+import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
+import { normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
+
+const log = logOf('ScheduledPlans')
+
+export interface PlanTerminalsDeps {
+  readonly terminals: Pick<
+    Terminals,
+    'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
+  >
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+  readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen' | 'getCliIdleState' | 'hasUnsentInput'>
+  readonly projectOf: (cwd: string, command: string) => string | undefined
+}
+
+/** In which terminal a plan's agent works: one that is open already, or a new one. */
+export class PlanTerminals {
+  readonly #deps: PlanTerminalsDeps
+
+  constructor(deps: PlanTerminalsDeps) {
+    this.#deps = deps
+  }
+
+  /** The saved terminal itself, if it is open. */
+  saved({ preset }: PresetMatch, command: string): string | undefined {
+    return this.#deps.terminals
+      .shellStreamList()
+      .find(
+        (terminal) =>
+          terminal.kind === 'cli' &&
+          terminal.presetId === preset.id &&
+          normPresetCmd(terminal.meta?.cmd) === normPresetCmd(command) &&
+          hasFolder(terminal),
+      )?.sessionId
+  }
+
+  /** What the last run has left, as long as nobody else has used it: else each night would leave one more. */
+  left({ lastRun, cli, cwd = '' }: ScheduledPlan): string | undefined {
+    const { terminals, queue, screens } = this.#deps
+    const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
+    if (
+      !left ||
+      !hasFolder(left) ||
+      normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) ||
+      (cwd && !sameFolder(left.cwd, cwd))
+    )
+      return undefined
+    const { sessionId } = left
+    const isFree =
+      screens.getCliIdleState(sessionId) === 'idle' &&
+      !screens.hasUnsentInput(sessionId) &&
+      !isAsking(screens, sessionId) &&
+      terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
+      (queue.taskQueuePeek(sessionId)?.items ?? []).every(({ status }) => status === 'done' || status === 'aborted')
+    return isFree ? sessionId : undefined
+  }
+
+  /** Throws with a text for the user. */
+  open(
+    { cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
+    match: PresetMatch | undefined,
+    window: TerminalOwner,
+  ): string {
+    const cwd = typedFolder(wanted)
+    if (cwd && !existsSync(cwd)) throw new Error(`目录不存在：${cwd}`)
+    const cmd = cli?.cmd ?? ''
+    log.info(`为「${name}」打开终端: ${cmd} @ ${cwd || '默认目录'}`)
+    const { sessionId, error } = this.#deps.terminals.spawnFromRequest(window, {
+      cwd,
+      kind: 'cli',
+      meta: { cmd },
+      initialCommand: cmd,
+      label: (match?.isBound && match.preset.name) || labelPrefix || `定时·${name}`,
+      group: match?.isBound ? match.group : undefined,
+      presetId: match?.preset.id,
+      projectId: this.#deps.projectOf(cwd, cmd),
+      idleTimeoutMs,
+      permMode,
+    })
+    if (!sessionId) throw new Error(error)
+    return sessionId
+  }
+
+  /** Unless the user has come to help, as with a login that the agent asked for. Answers whether it is closed. */
+  closeUnused(sessionId: string): boolean {
+    const { terminals } = this.#deps
+    return terminals.shellStreamLastUserStdinAt(sessionId) === 0 && terminals.shellStreamKill(sessionId)
+  }
+}
+
+/** An agent stays open where its folder was moved or deleted, and would work in a place that nobody sees. */
+function hasFolder({ cwd }: { readonly cwd: string }): boolean {
+  return !cwd || existsSync(cwd)
+}
