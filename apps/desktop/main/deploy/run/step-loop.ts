@@ -57,7 +57,7 @@ type Attempt =
       readonly discard?: string | undefined
     }
 
-/** Runs the cards of a publish or a restart on the server, one command after the other. */
+/** Runs cards on the server, one command after the other. */
 export class StepLoop {
   /** All that the health cards have printed. */
   healthOutput = ''

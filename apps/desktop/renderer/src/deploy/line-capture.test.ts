@@ -112,6 +112,19 @@ test.each<[string, Event[], string[]]>([
     ['cd www'],
   ],
   ['an unusual prompt', [prompt, ...echoed('zsh\r'), ['out', 'λ '], ...echoed('id\r')], ['zsh', 'id']],
+  [
+    'the time at the right end of the line',
+    [
+      ['out', '\x1b[50C18:50:29\x1b[58Dweb % '],
+      ...echoed('ls app\r'),
+      ['out', '\x1b[50C18:50:31\x1b[58Dweb % '],
+      ...keys('cd a\t'),
+      ['out', 'cd app/'],
+      ...echoed('\r'),
+      ['out', 'web % '],
+    ],
+    ['ls app', 'cd app/'],
+  ],
   ['an editor', [prompt, ['out', '\x1b[?1049h# a\r\n'], ...echoed('i# rm x\r'), ['out', '\x1b[?1049l'], prompt], []],
   [
     'what the terminal answers by itself',

@@ -20,6 +20,8 @@ interface EnteredLine {
   readonly isExact: boolean
   /** What stood before the cursor when the line was begun. */
   readonly prompt: string
+  /** What stood at the end of the line by then: some shells show the time there. */
+  readonly rightPrompt: string
   /** It was ended while the screen asked for a password. */
   readonly isSecret: boolean
 }
@@ -42,6 +44,7 @@ export class LineCapture {
   #typed = ''
   #isExact = true
   #prompt: string | undefined
+  #rightPrompt = ''
   #entered: EnteredLine[] = []
   #continued = ''
   /** A `cd` counts once it is known that the shell has gone there: all that follows would run elsewhere. */
@@ -70,7 +73,10 @@ export class LineCapture {
       this.#isExact = /[\r\n]$/.test(data)
       return
     }
-    this.#prompt ??= line.text.slice(0, line.cursor)
+    if (this.#prompt === undefined) {
+      this.#prompt = line.text.slice(0, line.cursor)
+      this.#rightPrompt = line.text.slice(line.cursor).trim()
+    }
     // an arrow or another key that moves about in the line
     if (data.startsWith('\x1b') && !isPasted) this.#isExact = false
     else for (const character of data) this.#type(character, line)
@@ -124,6 +130,7 @@ export class LineCapture {
           typed: this.#typed.trim(),
           isExact: this.#isExact,
           prompt: this.#prompt ?? '',
+          rightPrompt: this.#rightPrompt,
           isSecret: SECRET_QUESTION.test(text),
         })
       }
@@ -145,6 +152,7 @@ export class LineCapture {
     this.#typed = ''
     this.#isExact = true
     this.#prompt = undefined
+    this.#rightPrompt = ''
   }
 
   /** A line that ends in a backslash goes on in the next. */
@@ -159,7 +167,9 @@ export class LineCapture {
 }
 
 /** The command that the shell shows in this line, if it is the one that was entered. */
-function commandIn(text: string, { typed, isExact, prompt }: EnteredLine): string | undefined {
+function commandIn(whole: string, { typed, isExact, prompt, rightPrompt }: EnteredLine): string | undefined {
+  const end = whole.trimEnd()
+  const text = rightPrompt && end.endsWith(rightPrompt) ? end.slice(0, -rightPrompt.length).trimEnd() : whole
   const isBehindPrompt = prompt.trim() !== '' && !QUESTION_END.test(prompt) && text.startsWith(prompt)
   const shown = isBehindPrompt ? text.slice(prompt.length).trim() : behindUsualPrompt(text)
   if (!isExact) return shown
