@@ -1,6 +1,7 @@
 import { type DeployBackup, type DeployStep, type DeployTarget, messageOf, type ProjectProfile } from '@kelvaron/shared'
 import { detectProjectProfile, profileSummary } from '../project/project.ts'
 import { healthCommandOf } from '../remote/readiness.ts'
+import { endOfCommand } from '../remote/text.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
@@ -91,8 +92,8 @@ async function build(tools: RunTools): Promise<FinishedBuild> {
   const { run, report, target, transport } = tools
   const own = target.localBuildCmd ?? ''
   let command = own
-  let tail = ''
   for (;;) {
+    let tail = ''
     report.running('build')
     // some file systems keep whole seconds
     const startedAt = Math.floor(Date.now() / 1000) * 1000
@@ -107,7 +108,7 @@ async function build(tools: RunTools): Promise<FinishedBuild> {
       return { tail, startedAt }
     }
     report.fail('build')
-    const detail = `命令：${command}（退出码 ${built.code}）\n可在下面输入修正后的构建命令后重试`
+    const detail = `命令：${command}（退出码 ${built.code}）\n${endOfCommand({ output: tail })}\n可在下面输入修正后的构建命令后重试`
     const answer = await run.askUser({ text: '本地构建失败', detail, draft: command, canSkip: false })
     if (answer.action === 'abort') throw new RunEnd('用户中止：本地构建失败')
     command = answer.input?.trim() || command

@@ -366,11 +366,11 @@ test('services start where the commands before them have gone', async () => {
 
 test('a build that fails can be mended, and the page learns how', async () => {
   write({ 'project/index.html': 'x' })
-  answer = () => ({ action: 'retry', input: 'echo fine' })
+  answer = ({ detail }) => ({ action: detail.includes('no such module') ? 'retry' : 'abort', input: 'echo fine' })
   const target = {
     source: 'local',
     localArtifactDir: join(root, 'project'),
-    localBuildCmd: 'exit 3',
+    localBuildCmd: 'echo no such module; exit 3',
     uploadPath: join(root, 'www'),
   }
   expect(await runner().deployExecute(order(target))).toMatchObject({ ok: true })
