@@ -9,6 +9,17 @@ export interface RoundTokens {
   readonly requests?: number
 }
 
+/** What a turn has used with one more request. */
+export function addRequest(sum: RoundTokens | undefined, used: RoundTokens): Required<RoundTokens> {
+  return {
+    input: (sum?.input ?? 0) + used.input,
+    output: (sum?.output ?? 0) + used.output,
+    cacheRead: (sum?.cacheRead ?? 0) + (used.cacheRead ?? 0),
+    cacheCreate: (sum?.cacheCreate ?? 0) + (used.cacheCreate ?? 0),
+    requests: (sum?.requests ?? 0) + 1,
+  }
+}
+
 /** One line of a terminal's event file: the agent's own record with the terminal and the time added. */
 export const spoolEvent = record({
   _kelvaronSessionId: filledText,

@@ -16,6 +16,7 @@ import {
 } from '@kelvaron/shared'
 import { logOf } from '../../kit/log.ts'
 import { readTailLines } from '../../kit/tail-lines.ts'
+import { addRequest, type RoundTokens } from '../turns.ts'
 import { NO_MODEL } from './transcript-span.ts'
 
 const log = logOf('ClaudeTranscript')
@@ -50,20 +51,13 @@ const assistantEntry = record({
   }),
 })
 
-export interface ClaudeTokens {
-  readonly input: number
-  readonly output: number
-  readonly cacheRead: number
-  readonly cacheCreate: number
-}
-
 export interface ClaudeTurn {
   readonly text: string
   readonly model?: string
   /** Of the last message alone. */
-  readonly tokens?: ClaudeTokens
+  readonly tokens?: RoundTokens
   /** Of the whole turn, tool calls included. */
-  readonly turnTokens?: ClaudeTokens & { readonly requests: number }
+  readonly turnTokens?: RoundTokens
   readonly at?: number
 }
 
@@ -112,9 +106,9 @@ async function modificationTime(path: string): Promise<number | undefined> {
 
 /** `lines` run from the newest to the oldest. */
 export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: ClaudeTurn; hasMessages: boolean } {
-  let last: { text: string; model?: string; tokens?: ClaudeTokens; at?: number } | undefined
+  let last: { text: string; model?: string; tokens?: RoundTokens; at?: number } | undefined
   let newestModel: string | undefined
-  let sums: (ClaudeTokens & { requests: number }) | undefined
+  let sums: RoundTokens | undefined
   let hasMessages = false
   const counted = new Set<unknown>()
 
@@ -131,7 +125,7 @@ export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: 
     const tokens = usage && tokensOf(usage)
     // a message stands on several lines, one for each of its blocks, and each repeats what the whole has used
     const isRepeated = id !== undefined && counted.has(id)
-    if (tokens && !isRepeated) sums = addTokens(sums, tokens)
+    if (tokens && !isRepeated) sums = addRequest(sums, tokens)
     counted.add(id)
     const text = last ? '' : content.flatMap((block) => (block.text.trim() === '' ? [] : [block.text])).join('\n')
     if (text !== '') {
@@ -143,25 +137,12 @@ export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: 
   return { hasMessages, turn: { ...last, ...(model && { model }), ...(sums && { turnTokens: sums }) } }
 }
 
-function tokensOf(usage: ReadBy<typeof claudeUsage>): ClaudeTokens {
+function tokensOf(usage: ReadBy<typeof claudeUsage>): RoundTokens {
   return {
     input: usage.input_tokens,
     output: usage.output_tokens,
     cacheRead: usage.cache_read_input_tokens,
     cacheCreate: usage.cache_creation_input_tokens,
-  }
-}
-
-function addTokens(
-  sums: (ClaudeTokens & { requests: number }) | undefined,
-  tokens: ClaudeTokens,
-): ClaudeTokens & { requests: number } {
-  return {
-    input: (sums?.input ?? 0) + tokens.input,
-    output: (sums?.output ?? 0) + tokens.output,
-    cacheRead: (sums?.cacheRead ?? 0) + tokens.cacheRead,
-    cacheCreate: (sums?.cacheCreate ?? 0) + tokens.cacheCreate,
-    requests: (sums?.requests ?? 0) + 1,
   }
 }
 

@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { amount, DAY_MS, maybe, readJson, record, sameFolder, text, twoDigits } from '@kelvaron/shared'
 import { readFirstLine, readTailLines } from '../../kit/tail-lines.ts'
+import type { RoundTokens } from '../turns.ts'
 
 /** A session that has just reported a turn has just been written to. */
 const MTIME_WINDOW_MS = 10 * 60 * 1000
@@ -23,12 +24,6 @@ const counts = record({
 const countEntry = record({
   payload: record({ info: record({ ...counts.entries, total_token_usage: maybe(counts) }) }),
 })
-
-export interface CodexTokens {
-  readonly input: number
-  readonly output: number
-  readonly cacheRead?: number
-}
 
 /**
  * The file in which Codex keeps a session, by the session's thread. A resumed session stays in the folder of the day on
@@ -109,7 +104,7 @@ async function firstOf(file: string) {
 }
 
 /** What the session has used since it began. */
-export async function codexRolloutTokens(file: string): Promise<CodexTokens | undefined> {
+export async function codexRolloutTokens(file: string): Promise<RoundTokens | undefined> {
   for (const line of await readTailLines(file, TAIL_BYTES)) {
     if (!line.includes('token_count')) continue
     const tokens = readCounts(line)
@@ -118,7 +113,7 @@ export async function codexRolloutTokens(file: string): Promise<CodexTokens | un
   return undefined
 }
 
-function readCounts(line: string): CodexTokens | undefined {
+function readCounts(line: string): RoundTokens | undefined {
   const info = readJson(countEntry, line)?.payload.info
   if (!info) return undefined
   const used = info.total_token_usage ?? info

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { amountOrZero, listOf, maybe, only, otherwise, read, readJson, record, text } from '@kelvaron/shared'
 import { entriesOf } from '../../kit/folder-look.ts'
 import { readTailLines } from '../../kit/tail-lines.ts'
-import type { EndedTurn, RoundTokens, Turns } from '../turns.ts'
+import { addRequest, type EndedTurn, type RoundTokens, type Turns } from '../turns.ts'
 import { folder } from './providers.ts'
 
 /** A session's file holds the whole conversation; one turn is at its end. */
@@ -52,20 +52,15 @@ function lastTurn(lines: readonly string[]): EndedTurn {
   const said: string[] = []
   let lastStep: string | undefined
   let model: string | undefined
-  let tokens: Required<RoundTokens> | undefined
+  let tokens: RoundTokens | undefined
   for (const line of lines) {
     const found = readJson(entry, line)
     if (found?.type === 'turn.prompt') break
     const { type, usage, event } = found ?? {}
     if (type === 'llm.request') model ??= found?.model
     if (type === 'usage.record' && usage) {
-      tokens = {
-        input: (tokens?.input ?? 0) + usage.inputOther,
-        output: (tokens?.output ?? 0) + usage.output,
-        cacheRead: (tokens?.cacheRead ?? 0) + usage.inputCacheRead,
-        cacheCreate: (tokens?.cacheCreate ?? 0) + usage.inputCacheCreation,
-        requests: (tokens?.requests ?? 0) + 1,
-      }
+      const { inputOther: input, output, inputCacheRead: cacheRead, inputCacheCreation: cacheCreate } = usage
+      tokens = addRequest(tokens, { input, output, cacheRead, cacheCreate })
     }
     lastStep ??= event?.stepUuid
     if (event && event.stepUuid === lastStep) said.unshift(event.part.text)
