@@ -246,6 +246,16 @@ test('Kimi gets nothing with which it wouldn’t start', () => {
   expect(home.read('.kimi-code/config.toml')).toMatch(/type = "openai"[\s\S]*max_context_size = \d+$/m)
 })
 
+test('the Gemini CLI reads no project’s .env in place of the provider, and then as before', () => {
+  home.write('.gemini/settings.json', '{"advanced": {"ignoreLocalEnv": false}}')
+  apply(addProvider(providers, 'gemini', { model: 'm' }))
+  const settings = () => JSON.parse(home.read('.gemini/settings.json'))
+  expect(settings().advanced).toEqual({ ignoreLocalEnv: true })
+  home.write('.gemini/settings.json', JSON.stringify({ ...settings(), ui: {} }))
+  restore('gemini')
+  expect(settings()).toMatchObject({ advanced: { ignoreLocalEnv: false }, ui: {} })
+})
+
 test('a declared big window brings the tiers and a cap', () => {
   const { detail } = apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
   expect(detail).toBe(

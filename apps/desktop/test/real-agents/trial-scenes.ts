@@ -201,6 +201,8 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
   },
 
   async provider(stage) {
+    // as most projects have it
+    writeFileSync(join(stage.home, 'known', '.env'), 'OTHER=1\n')
     const own = { model: stage.model, key: stage.agent.ownKey }
     const first = { ...(await stage.addProvider('first')), key: 'sk-first-provider' }
     const second = { ...(await stage.addProvider('second')), key: 'sk-second-provider' }

@@ -25,7 +25,7 @@ export class JsonSettings {
   }
 
   /** Null removes the value, and whatever holds nothing without it. */
-  set(value: string | null, ...path: readonly string[]): void {
+  set(value: string | boolean | null, ...path: readonly string[]): void {
     setDeep(this.content, path, value)
   }
 
@@ -34,7 +34,7 @@ export class JsonSettings {
   }
 }
 
-function setDeep(at: JsonObject, [key = '', ...rest]: readonly string[], value: string | null): void {
+function setDeep(at: JsonObject, [key = '', ...rest]: readonly string[], value: string | boolean | null): void {
   if (rest.length === 0) {
     if (value === null) delete at[key]
     else at[key] = value

@@ -43,6 +43,8 @@ const BASE_URL = `${IN_ENV}GOOGLE_GEMINI_BASE_URL`
 const MODEL = `${IN_ENV}GEMINI_MODEL`
 const AUTH_TYPE = `${IN_JSON}security.auth.selectedType`
 const MODEL_NAME = `${IN_JSON}model.name`
+/** Else the agent would read a project's `.env` in place of its own, and nearly every project has one. */
+const SKIPS_PROJECT_ENV = `${IN_JSON}advanced.ignoreLocalEnv`
 const OFFICIAL_AUTH_TYPE = 'oauth-personal'
 
 function isGeminiManagedKey(key: string): boolean {
@@ -76,7 +78,8 @@ function openGemini(texts: Texts): GeminiSettings {
     get: (key) => (key.startsWith(IN_ENV) ? envGetValue(lines, key.slice(IN_ENV.length)) : json.get(...pathOf(key))),
     set: (key, value) => {
       const name = key.slice(IN_ENV.length)
-      if (key.startsWith(IN_JSON)) json.set(value, ...pathOf(key))
+      if (key === SKIPS_PROJECT_ENV) json.set(value && value === 'true', ...pathOf(key))
+      else if (key.startsWith(IN_JSON)) json.set(value, ...pathOf(key))
       else if (value === null) lines = envRemoveKeys(lines, (candidate) => candidate === name)
       else lines = envSetKey(lines, name, value)
     },
@@ -99,10 +102,11 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
       ...values,
       // behind the variables: on the way back they decide on the type
       [AUTH_TYPE]: 'gemini-api-key',
+      [SKIPS_PROJECT_ENV]: 'true',
       ...(model && { [MODEL_NAME]: model }),
     }
     const detail =
-      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：项目目录下的 .env，以及在其它终端里导出的 GEMINI_API_KEY 等变量，会盖过这份配置）'
+      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：在其它终端里导出的 GEMINI_API_KEY 等变量会盖过这份配置）'
     return { wanted, detail }
   })
 }
