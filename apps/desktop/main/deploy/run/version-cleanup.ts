@@ -1,9 +1,8 @@
-import { type DeployTarget, readShellWords, shellPath, shq } from '@kelvaron/shared'
+import { type DeployTarget, isInside, readShellWords, shellPath, shq } from '@kelvaron/shared'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { copyIn, safeRestore } from './restore.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
-import { holdsAny } from './work-folder.ts'
 
 const KEY = 'gc'
 const LIST_MS = 60_000
@@ -17,9 +16,11 @@ export function cleanupLabel({ backupRoot = '', keepVersions = 0, keepDays = 0 }
   return keepVersions > 0 ? `版本清理（保留 ${keepVersions} 个）` : `版本清理（清理 ${keepDays} 天前）`
 }
 
-/** The folders of a target in which nothing may be cleaned up, nor in any folder above them. */
-export function liveFolders({ remoteDir, uploadPath, steps }: DeployTarget): (string | undefined)[] {
-  return [remoteDir, uploadPath, ...steps.flatMap((step) => [step.uploadPath, step.params?.srcDir])]
+/** Cleaning up there would delete what is in use. */
+export function holdsLiveFolder({ target, server }: Pick<RunTools, 'target' | 'server'>, root: string): boolean {
+  const { remoteDir, uploadPath, steps } = target
+  const live = [remoteDir, uploadPath, ...steps.flatMap((step) => [step.uploadPath, step.params?.srcDir])]
+  return live.some((folder) => isInside(folder, root, server.user))
 }
 
 /** Tells the names that the target's backup cards give from all others in that folder. */
@@ -50,13 +51,13 @@ export async function renewLastWhole({ lastWhole }: RunTools, session: MainSessi
 
 /** Deletes old entries of the backup folder by the names that the server has listed. */
 export async function cleanUpVersions(tools: RunTools, session: MainSession): Promise<void> {
-  const { report, target, server } = tools
+  const { report, target } = tools
   const { backupRoot = '', keepVersions = 0, keepDays = 0 } = target
   const root = backupRoot.trim()
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
   await renewLastWhole(tools, session)
-  if (holdsAny(root, liveFolders(target), server.user)) {
+  if (holdsLiveFolder(tools, root)) {
     report.warn(KEY, `备份目录 ${root} 包含部署目录，已跳过版本清理`)
     report.ok(KEY)
     return

@@ -108,7 +108,7 @@ function ServerName({ server }: { readonly server: DeployServer | undefined }) {
 const SOURCES = { built: '编译本地项目，再', 'as it is': '取本地项目里现有的产物，' }
 
 function PublishText({ target, server }: { readonly target: DeployTarget; readonly server: DeployServer | undefined }) {
-  const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target)
+  const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target, server?.user ?? '')
   const { backupRoot } = target
   const retention = retentionOf(target)
   const place = uploadsTo.length > 0 ? <code>{uploadsTo.join('、')}</code> : '上传目标'

@@ -91,7 +91,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   })
   /** One press from the list, unless something is lost by it. */
   const publish = useStableCallback((target: DeployTarget) => {
-    if (target.draft || planPublish(target).isCopied) void runs.publish(target)
+    if (target.draft || planPublish(target, center.serverOf(target)?.user ?? '').isCopied) void runs.publish(target)
     else setPrompt({ kind: 'publish', target })
   })
   const exportTarget = useStableCallback(async (target: DeployTarget) => {

@@ -11,7 +11,7 @@ import {
   hostLabel,
   retentionOf,
 } from './deploy-words.ts'
-import { planPublish } from './publish-plan.ts'
+import { stepNames } from './publish-plan.ts'
 import { type DeployRunView, isRunning } from './run-views.ts'
 
 interface HeroCardProps {
@@ -82,7 +82,7 @@ export function HeroCard(props: HeroCardProps) {
                 <span className="mono">{target.remoteDir}</span> ·{' '}
               </>
             ) : null}
-            {planPublish(target).steps.length} 个流程步骤 · {target.verifiedAt ? '已检验' : '未检验'}
+            {stepNames(target).length} 个流程步骤 · {target.verifiedAt ? '已检验' : '未检验'}
           </p>
         </div>
         <div className="hero__acts">
@@ -164,7 +164,7 @@ function TargetFacts({ target }: { readonly target: DeployTarget }) {
           ['远端构建', gitBuildCmd || '—', true],
         ] as const)
       : []),
-    ['发布流程', planPublish(target).steps.join(' → ') || '—'],
+    ['发布流程', stepNames(target).join(' → ') || '—'],
     ['命令总数', `${commandCount} 条${retention ? ` · 保留 ${retention}` : ''}`],
   ]
   return (

@@ -126,7 +126,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     const dir = build?.dir.trim()
     // it may have been typed a moment ago
     const known = profile ?? (dir ? await callBridge('deployProjectProfile', dir) : undefined)
-    const found = runStructuralCheck(form, { profile: known, remoteDir: target?.remoteDir })
+    const found = runStructuralCheck(form, { profile: known, remoteDir: target?.remoteDir, user: server?.user ?? '' })
     const isShown = await review.run(found, {
       plan: buildReviewPlanText(form, { server, profile: known, deployDir, isProven: isFormal }),
       ...(dir && { projectDir: dir }),

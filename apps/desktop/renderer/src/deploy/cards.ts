@@ -1,6 +1,11 @@
-import { type DeployStep, type DeployStepParams, readShellWords, shellWord } from '@kelvaron/shared'
+import {
+  type DeployStep,
+  type DeployStepParams,
+  normalizeRemotePath,
+  readShellWords,
+  shellWord,
+} from '@kelvaron/shared'
 import { backupPrefix } from './backup-card.ts'
-import { normalizeRemotePath } from './remote-path.ts'
 import type { StepCommands } from './step-commands.ts'
 
 export const WORK_FOLDER_NOTE = '进入工作目录（后续命令在此目录执行）'

@@ -14,23 +14,31 @@ const local = { source: 'local', localArtifactDir: '/code' } as const
 
 test.each<[string, Partial<DeployTarget>, boolean]>([
   ['a backup of the folder', { ...local, steps: [backup('/srv/app'), upload] }, true],
+  [
+    'one whose home folder is written in full',
+    { ...local, steps: [backup('/home/deploy/app'), card('upload', { dest: '~/app' })] },
+    true,
+  ],
   ['none', { ...local, steps: [upload, card('restart', { cmdsText: './run.sh' })] }, false],
   ['one that comes too late', { ...local, steps: [upload, backup('/srv/app')] }, false],
   ['one of another folder', { ...local, steps: [backup('/srv/application'), upload] }, false],
   ['an upload before all else', { ...local, uploadPath: '/srv/app', steps: [backup('/srv/app')] }, false],
   ['no upload at all', { source: 'none', steps: [card('restart', { cmdsText: './run.sh' })] }, true],
 ])('says whether what an upload overwrites is copied first: %s', (_what, fields, isCopied) => {
-  expect(planPublish(targetOf('t', fields)).isCopied).toBe(isCopied)
+  expect(planPublish(targetOf('t', fields), 'deploy').isCopied).toBe(isCopied)
 })
 
 test('names the cards that do something, and what becomes of the project', () => {
   const steps = [backup('/srv/app'), upload, card('health', {})]
-  const plan = planPublish(targetOf('t', { ...local, localBuildCmd: 'make', steps }))
+  const plan = planPublish(targetOf('t', { ...local, localBuildCmd: 'make', steps }), 'deploy')
   expect(plan).toMatchObject({
     source: 'built',
     steps: ['云端备份', '上传文件'],
     uploadsTo: ['/srv/app/app.jar'],
     isMoved: true,
   })
-  expect(planPublish(targetOf('t', { source: 'none', steps }))).toMatchObject({ source: undefined, uploadsTo: [] })
+  expect(planPublish(targetOf('t', { source: 'none', steps }), 'deploy')).toMatchObject({
+    source: undefined,
+    uploadsTo: [],
+  })
 })

@@ -1,5 +1,4 @@
-import type { DeployStep, DeployTarget } from '@kelvaron/shared'
-import { isInside } from './remote-path.ts'
+import { type DeployStep, type DeployTarget, isInside } from '@kelvaron/shared'
 
 /** What a publish will do, for the question before it. */
 export interface PublishPlan {
@@ -15,10 +14,10 @@ export interface PublishPlan {
   readonly isMoved: boolean
 }
 
-export function planPublish(target: DeployTarget): PublishPlan {
+export function planPublish(target: DeployTarget, user: string): PublishPlan {
   const { source, localBuildCmd, localArtifactDir, uploadPath = '' } = target
   const isLocal = source === 'local'
-  const steps = target.steps.filter(({ kind, commands }) => (kind === 'upload' ? isLocal : commands.length > 0))
+  const steps = runningSteps(target)
   const uploads = steps.filter(({ kind }) => kind === 'upload')
   const hasBuild = isLocal && Boolean(localBuildCmd?.trim())
   // older configurations upload before all else
@@ -27,18 +26,24 @@ export function planPublish(target: DeployTarget): PublishPlan {
   const placeOf = (upload: DeployStep) => (upload.uploadPath?.trim() || uploadPath).trim()
   return {
     source: hasBuild ? 'built' : uploads.length > 0 || isFirst ? 'as it is' : undefined,
-    steps: steps.map(({ name }) => name),
+    steps: stepNames(target),
     uploadsTo: [...new Set(isFirst ? [uploadPath.trim()] : uploads.map(placeOf))].filter(Boolean),
     isCopied:
       !isFirst &&
       uploads.every((upload) =>
-        backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload))),
+        backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload), user)),
       ),
     isMoved: backups.some(({ commands }) => commands.some((command) => /^\s*mv\s/.test(command))),
   }
 }
 
+const runningSteps = ({ source, steps }: DeployTarget) =>
+  steps.filter(({ kind, commands }) => (kind === 'upload' ? source === 'local' : commands.length > 0))
+
+/** Of the cards that run, in their order. */
+export const stepNames = (target: DeployTarget) => runningSteps(target).map(({ name }) => name)
+
 /** A card of free commands doesn't say what it copies. */
-function holds({ params }: DeployStep, place: string): boolean {
-  return !params?.srcDir || isInside(place, params.srcDir)
+function holds({ params }: DeployStep, place: string, user: string): boolean {
+  return !params?.srcDir || isInside(place, params.srcDir, user)
 }

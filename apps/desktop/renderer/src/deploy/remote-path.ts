@@ -1,23 +1,4 @@
-import { readShellWords } from '@kelvaron/shared'
-
-/** Without `.`, `..` and doubled slashes. `..` leads out of neither the root nor a home folder. */
-export function normalizeRemotePath(path: string): string {
-  const segments = path.split('/')
-  const home = path.startsWith('~') ? segments.shift() : ''
-  const kept: string[] = []
-  for (const segment of segments) {
-    if (segment === '..') kept.pop()
-    else if (segment && segment !== '.') kept.push(segment)
-  }
-  return kept.length > 0 || !home ? [home, ...kept].join('/') || '/' : home
-}
-
-/** Also the folder itself. */
-export function isInside(path: string | undefined, folder: string | undefined): boolean {
-  if (!path?.trim() || !folder?.trim()) return false
-  const outer = `${normalizeRemotePath(folder.trim())}/`.replace('//', '/')
-  return `${normalizeRemotePath(path.trim())}/`.startsWith(outer)
-}
+import { normalizeRemotePath, readShellWords } from '@kelvaron/shared'
 
 /** The folder that a line does nothing but enter. */
 export function parseCdTarget(line: string): string | undefined {

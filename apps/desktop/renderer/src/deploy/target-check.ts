@@ -1,7 +1,6 @@
-import type { DeployStep, ProjectProfile } from '@kelvaron/shared'
+import { type DeployStep, isInside, type ProjectProfile } from '@kelvaron/shared'
 import { effectiveBackupParams } from './backup-card.ts'
 import { hasUploadStep, stepParamsToCommands } from './deploy-model.ts'
-import { isInside } from './remote-path.ts'
 import {
   boundBuild,
   deriveDeployDir,
@@ -30,6 +29,8 @@ export interface CheckedWith {
   readonly profile: ProjectProfile | undefined
   /** The folder that the configuration had when it was opened. */
   readonly remoteDir: string | undefined
+  /** Who logs in on the server. */
+  readonly user: string
 }
 
 const good = (text: string): CheckItem => ({ tone: 'ok', text })
@@ -49,7 +50,7 @@ export function worstFirst(items: readonly CheckItem[]): CheckItem[] {
 const namesOf = (cards: readonly { readonly name: string }[]) => cards.map(({ name }) => name).join('、')
 
 /** Looks at the cards alone, without asking anybody. */
-export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: CheckedWith): CheckItem[] {
+export function runStructuralCheck(form: EditorForm, { profile, remoteDir, user }: CheckedWith): CheckItem[] {
   const deployDir = deriveDeployDir(form, profile, remoteDir)
   return [
     ...checkCards(form),
@@ -58,7 +59,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
     ...checkUploadOrder(form.steps),
     ...checkBackup(form, profile),
     ...form.steps
-      .filter(backsUpIntoItself)
+      .filter((step) => backsUpIntoItself(step, user))
       .map(({ name }) =>
         bad(
           `「${name}」的备份目录在要备份的目录里面——会把备份移进它自己`,
@@ -82,7 +83,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir }: Che
       : form.source === 'local' && !hasUploadStep(form.steps)
         ? [bad('没识别出部署目录——在「更新部署」填工作目录')]
         : []),
-    ...checkCleanUps(form, deployDir),
+    ...checkCleanUps(form, deployDir, user),
     ...checkHealth(form.steps),
   ]
 }
@@ -169,8 +170,8 @@ function checkBackup({ source, steps }: EditorForm, profile: ProjectProfile | un
   )
 }
 
-function backsUpIntoItself({ kind, params }: DeployStep): boolean {
-  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir)
+function backsUpIntoItself({ kind, params }: DeployStep, user: string): boolean {
+  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir, user)
 }
 
 const DOCKER_LINE = /^docker\s+(?:restart|stop|start|kill|rm)\b/i
@@ -254,13 +255,13 @@ function checkArchives(steps: readonly DeployStep[]): CheckItem[] {
   })
 }
 
-function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
+function checkCleanUps(form: EditorForm, deployDir: string, user: string): CheckItem[] {
   const cards = form.steps.filter(({ kind }) => kind === 'gc')
   if (cards.length === 0) return [note('删除历史未启用（需要时可从「添加自定义步骤」再加这张卡片）')]
   return cards.filter(isStepFilled).map((card) => {
     const root = card.params?.root?.trim() ?? ''
     const text = `删除历史「${card.name}」：${root || '（目录未填）'} ${cleanUpOf(card)}`
-    if (holdsLiveFolder(form, card, deployDir)) {
+    if (holdsLiveFolder(form, card, deployDir, user)) {
       return bad(
         `${text}——这个目录包含部署目录，发布时会跳过清理`,
         '改成只放历史版本的目录，例如「云端备份」的备份目录',
@@ -273,9 +274,9 @@ function checkCleanUps(form: EditorForm, deployDir: string): CheckItem[] {
 }
 
 /** Cleaning up there would delete the running service, so the run passes over such a card. */
-export function holdsLiveFolder(form: EditorForm, { params }: DeployStep, deployDir: string): boolean {
+export function holdsLiveFolder(form: EditorForm, { params }: DeployStep, deployDir: string, user: string): boolean {
   const live = [deployDir, uploadDest(form), ...form.steps.map((step) => step.params?.srcDir)]
-  return live.some((folder) => isInside(folder, params?.root))
+  return live.some((folder) => isInside(folder, params?.root, user))
 }
 
 export function cleanUpOf({ params }: DeployStep): string {
