@@ -50,6 +50,7 @@ export class Phones {
       if (from) void this.#forward(frame, from.userId, from.registration.deviceId)
     })
     relay.onChange((userId) => {
+      this.#noteNames(userId)
       for (const phone of this.#phonesOf(userId)) this.#sendDevices(phone)
     })
   }
@@ -130,15 +131,21 @@ export class Phones {
     this.#sendDevices(phone)
   }
 
+  /** A desktop keeps its latest name while it is away. */
+  #noteNames(userId: string): void {
+    for (const { registration } of this.#relay.desktopsOf(userId)) {
+      const { deviceId, name } = registration
+      const pairs = this.#pairsOf(userId)
+      const place = pairs.findIndex((pair) => pair.deviceId === deviceId && pair.name !== name)
+      if (place < 0) continue
+      this.#file.state.pairs[userId] = pairs.with(place, { deviceId, name })
+      this.#file.save()
+    }
+  }
+
   #sendDevices({ user, socket }: Phone): void {
-    const online = new Map(
-      this.#relay.desktopsOf(user.id).map(({ registration }) => [registration.deviceId, registration]),
-    )
-    const devices = this.#pairsOf(user.id).map(({ deviceId, name }) => ({
-      deviceId,
-      name: online.get(deviceId)?.name ?? name,
-      online: online.has(deviceId),
-    }))
+    const online = new Set(this.#relay.desktopsOf(user.id).map(({ registration }) => registration.deviceId))
+    const devices = this.#pairsOf(user.id).map((pair) => ({ ...pair, online: online.has(pair.deviceId) }))
     socket.send(JSON.stringify({ type: 'devices', devices }))
   }
 
