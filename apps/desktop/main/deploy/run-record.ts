@@ -187,10 +187,7 @@ export function closed(run: DeployRunRecord): DeployRunRecord {
 export function cutOff(run: DeployRunRecord): DeployRunRecord {
   const step = run.steps.find(({ status }) => status === 'running') ?? run.steps.findLast(({ ms }) => ms !== undefined)
   const place = step ? `做到「${step.label}」` : '刚开始'
-  // it was typed there, and doesn't stop with this program
-  const goesOn = step?.status === 'running' && step.lines.some((line) => line.startsWith('$ '))
-  const rest = goesOn ? '，那一步的命令可能还在服务器上继续' : ''
-  return closed({ ...run, ok: false, error: `Pelora 中途退出，${place}时中断${rest}。${meaningOf(run)}` })
+  return closed({ ...run, ok: false, error: `Pelora 中途退出，${place}时中断。${meaningOf(run)}` })
 }
 
 function meaningOf({ kind, hasChanged, backup }: DeployRunRecord): string {

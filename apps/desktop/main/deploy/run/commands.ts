@@ -85,12 +85,19 @@ export function hasNoSource(output: string): boolean {
   return errors.length > 0 && errors.every((line) => MISSING.test(line.trim()))
 }
 
-/** May a model's version of these commands run unseen? Only where nothing but a date or a time is another one. */
-export function isSameButForDates(commands: readonly string[], own: readonly string[]): boolean {
-  const dateless = (list: readonly string[]) =>
-    list.map((command) => command.trim().replace(/20\d{6}(?:[-_]\d{2,6})*/g, '#'))
-  const [theirs, ours] = [dateless(commands), dateless(own)]
-  return theirs.length === ours.length && theirs.every((command, place) => command === ours[place])
+const TIME = /20\d{6}(?:[-_]\d{2,6})*/g
+
+/**
+ * May a model's version of these commands run unseen? Only where nothing but a date or a time is another one, and that is
+ * this run's: any other may be the name of a backup that somebody still needs.
+ */
+export function isSameButForTime(commands: readonly string[], own: readonly string[], stamp: string): boolean {
+  const text = commands.join('\n')
+  const ownText = own.map((command) => command.trim()).join('\n')
+  const ownTimes = ownText.match(TIME) ?? []
+  const isNow = (time: string) => stamp.slice(1).startsWith(time.replaceAll('_', '-'))
+  const mayStand = (text.match(TIME) ?? []).every((time, place) => time === ownTimes[place] || isNow(time))
+  return mayStand && text.replace(TIME, '#') === ownText.replace(TIME, '#')
 }
 
 const SCRIPT = /^[\w./~-]+\.(?:sh|py|js|mjs|jar)$/

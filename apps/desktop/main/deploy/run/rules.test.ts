@@ -9,6 +9,7 @@ import {
   cdTargetOf,
   hardenCommand,
   hasNoSource,
+  isSameButForTime,
   isStartCommand,
   RunStamps,
   stampFromNotes,
@@ -42,6 +43,15 @@ describe('commands', () => {
     'cp -a /srv/app/restart.sh /srv/bak/',
     'systemctl status nginx',
   ])('%s does not', (command) => expect(isStartCommand(command, 'restart')).toBe(false))
+
+  test.each([
+    ['cp app bak/app-20261020-1103', true],
+    ['cp app bak/app-20261020', true],
+    ['cp app bak/app-20261019-0900', false],
+    ['cp app bak/app-20261020-1103 && rm -rf app', false],
+  ])('a model may set this time and nothing else: %s', (command, may) =>
+    expect(isSameButForTime([command], ['cp app bak/app-20260101-0000'], STAMP)).toBe(may),
+  )
 
   test('a script that runs a job is no service', () => {
     expect(isStartCommand('sh run-migrations.sh', 'update')).toBe(false)

@@ -9,7 +9,7 @@ import type { CommandResult, MainSession } from '../remote/transport.ts'
 import {
   hardenCommand,
   hasNoSource,
-  isSameButForDates,
+  isSameButForTime,
   isStartCommand,
   otherScript,
   stampFromNotes,
@@ -116,7 +116,7 @@ export class StepLoop {
       const compiled = await llm.compileStepByNotes(step, factsOf(this.#tools, stamp, this.artifact))
       endIfStopped(this.#tools)
       // whatever else a model makes of the notes, nobody has seen it yet
-      if (compiled && isSameButForDates(compiled.commands, step.commands)) {
+      if (compiled && isSameButForTime(compiled.commands, step.commands, stamp)) {
         say(`（按注释整理：${compiled.reason}）`)
         return { ...compiled, isDerived: true }
       }
