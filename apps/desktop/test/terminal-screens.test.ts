@@ -292,7 +292,7 @@ test('a new model provider is tested, put into its agent with a press, and taken
   onTestFinished(() => vendor.close())
   vendor.reply = ({ method, path, headers }) => {
     if (headers.authorization !== 'Bearer sk-mine') return { status: 401 }
-    if (method === 'POST') return path === '/v1/messages' ? { body: '{}' } : { status: 404 }
+    if (method === 'POST') return path === '/v1/messages' ? { body: '{"content":[]}' } : { status: 404 }
     return { body: '{"data":[{"id":"large"},{"id":"small"}]}' }
   }
   const settings = join(folder, '.claude/settings.json')
