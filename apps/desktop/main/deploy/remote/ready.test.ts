@@ -50,10 +50,12 @@ test.concurrent('a start that fails is no success, also where nothing can be ask
 test.concurrent('an old service that still answers makes no success of a start that has failed', async (context) => {
   const { stage, start } = await scene(context)
   const up = `echo '{"status":"UP"}'`
-  const isReady = { 'sh ./none.sh': false, 'echo restarted': true, 'exec 2>&1; sleep 0.1 &': false, 'sleep 60 &': true }
+  const falls = '(sleep 0.1; echo port taken) > own.log 2>&1 &'
+  const isReady = { 'sh ./none.sh': false, 'echo restarted': true, [falls]: false, 'sleep 60 &': true }
   const starts = await Promise.all(Object.keys(isReady).map((command) => start(command, up)))
   expect(starts.map(({ ok }) => ok)).toEqual(Object.values(isReady))
   for (const { ok, how } of starts) if (!ok) expect(how).toContain('原来的服务')
+  expect(starts[2]?.output).toMatch(/port taken$/)
   await stage.allClosed()
 })
 

@@ -74,6 +74,13 @@ class Launch {
     return end.state === 'free' && /^\/proc\/\d/m.test(end.output)
   }
 
+  /** All that is known of why it has fallen over: in the background it writes into a file of its own. */
+  async lastWords(): Promise<string> {
+    const [, file] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
+    const end = file && (await this.#session.run(` tail -n 30 ${file}`, LOOK_MS))
+    return this.log + (end && end.state === 'free' && end.status === 0 ? end.output : '')
+  }
+
   get isAsking(): boolean {
     return this.#askingSince !== undefined
   }
@@ -223,7 +230,7 @@ async function pollReady(
         const mayHaveFallen = launch.hasLeftProcess && mayBeOld({ sign, old, hasBeenDown })
         if (!mayHaveFallen || (await launch.hasProcess())) return ready(readyText(sign, probe?.question ?? ''))
         const how = '启动的进程已经退出，在响应的仍是原来的服务（它可能占着端口，要先停掉）'
-        return { ok: false, how, output: launch.log }
+        return { ok: false, how, output: await launch.lastWords() }
       }
       if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
       launch.isUnclear = verdict === 'unclear'
@@ -231,7 +238,7 @@ async function pollReady(
       if (!launch.hasLeftProcess) return ready('启动命令已执行完（无探测手段，按已启动处理）')
       if (launch.endedForMs < SETTLED_MS) continue
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
-      return { ok: false, how: '启动的进程几秒内就退出了', output: launch.log }
+      return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
     }
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
     if (readyLine) return ready(`启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`)
