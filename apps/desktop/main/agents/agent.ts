@@ -39,11 +39,7 @@ export interface OwnReports {
 export interface AgentProviders {
   readonly templates: readonly ProviderTemplate[]
   speaks(entry: { readonly kimiType?: string | undefined }): Protocol
-  apply(
-    tools: SwitchTools,
-    entry: DecryptedProvider,
-    options: { readonly stripAliasModels?: boolean },
-  ): ProviderSwitchResult
+  apply(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult
   restore(tools: SwitchTools): ProviderSwitchResult
   status(tools: SwitchTools): ProviderSwitchStatus
   find(places: Places): Found | undefined

@@ -81,12 +81,11 @@ describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
 
   const switchTwiceAndBack = (meanwhile: () => void) => {
     const { providerSwitch } = providers
-    const options = { stripAliasModels: true }
     const first = addProvider(providers, cli, { model: 'deep-1[1m]', apiKeyPlain: 'sk "1" \\' })
     const second = addProvider(providers, cli, { model: cli === 'kimi' ? 'deep-1' : '', baseUrl: 'https://b.test' })
-    expect(providerSwitch.applyProvider(first, options)).toMatchObject({ ok: true, status: 'active' })
+    expect(providerSwitch.applyProvider(first)).toMatchObject({ ok: true, status: 'active' })
     expect(JSON.stringify(parseAs(cli, home.read(FILES[cli])))).toContain(JSON.stringify('sk "1" \\'))
-    expect(providerSwitch.applyProvider(second, options)).toMatchObject({ ok: true, status: 'active' })
+    expect(providerSwitch.applyProvider(second)).toMatchObject({ ok: true, status: 'active' })
     meanwhile()
     expect(providerSwitch.applyProvider(null, { cli }).detail).toBe('已恢复官方默认 —— 新打开的终端生效')
   }

@@ -10,7 +10,7 @@ beforeEach(async () => {
 })
 afterEach(() => home.remove())
 
-const apply = (id: string) => providers.providerSwitch.applyProvider(id, { stripAliasModels: true })
+const apply = (id: string) => providers.providerSwitch.applyProvider(id)
 const restore = (cli: Cli) => providers.providerSwitch.applyProvider(null, { cli })
 
 /** Each agent's files as a user has them, in the form in which they are written back. */
@@ -207,7 +207,7 @@ test('what the user adds to a provider’s table stays while that provider is on
 })
 
 test('what the user has for another provider is no business of this one, and comes back', () => {
-  const env = { ANTHROPIC_API_KEY: 'sk-mine', CLAUDE_CODE_USE_BEDROCK: '1', CLAUDE_CODE_SUBAGENT_MODEL: 'mine' }
+  const env = { ANTHROPIC_API_KEY: 'sk-mine', CLAUDE_CODE_USE_BEDROCK: '1', ANTHROPIC_DEFAULT_OPUS_MODEL: 'mine' }
   const own = JSON.stringify({ apiKeyHelper: 'print-my-key', env })
   home.write('.claude/settings.json', own)
   for (const name of ['first', 'second']) {

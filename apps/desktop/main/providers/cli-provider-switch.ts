@@ -5,13 +5,6 @@ import type { Environment, Places } from '../agents/places.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
-export interface ApplyOptions {
-  /** Whose own settings come back; needed without an id. */
-  readonly cli?: CliKind | undefined
-  /** Other tools' model aliases go too, where the agent has any. */
-  readonly stripAliasModels?: boolean | undefined
-}
-
 /**
  * Makes an agent use a provider by writing it into the agent's own files: the terminals' environment carries no keys.
  * Sessions that run already keep what they have read. Nothing is ever rewritten unasked.
@@ -38,9 +31,9 @@ export class CliProviderSwitch {
     this.#followersOf = followersOf
   }
 
-  /** Null: back to the agent's own settings. */
-  applyProvider(id: string | null, options: ApplyOptions = {}): ProviderSwitchResult {
-    const result = id === null ? this.#restore(options.cli) : this.#use(id, options)
+  /** Null: the agent `cli` gets its own settings back. */
+  applyProvider(id: string | null, options: { readonly cli?: CliKind | undefined } = {}): ProviderSwitchResult {
+    const result = id === null ? this.#restore(options.cli) : this.#use(id)
     const { ok, cli, detail } = result
     const followers = ok && cli && AGENT_OF[cli].providers.ownSettings ? this.#followersOf(cli) : []
     if (followers.length === 0) return result
@@ -48,16 +41,14 @@ export class CliProviderSwitch {
     return { ...result, detail: detail + also, also }
   }
 
-  #use(id: string, options: ApplyOptions): ProviderSwitchResult {
+  #use(id: string): ProviderSwitchResult {
     const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
       const reason = '（这台电脑解不开保存的密钥，请重新填写 API Key）'
       return { ok: false, detail: `供应商不存在，或保存的密钥无法解密${reason}` }
     }
     if (entry.apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli: entry.cli }
-    return AGENT_OF[entry.cli].providers.apply(this.#tools, entry, {
-      stripAliasModels: options.stripAliasModels === true,
-    })
+    return AGENT_OF[entry.cli].providers.apply(this.#tools, entry)
   }
 
   #restore(cli: CliKind | undefined): ProviderSwitchResult {

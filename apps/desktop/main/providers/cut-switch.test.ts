@@ -57,7 +57,7 @@ afterEach(() => {
 
 describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
-  const use = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli, stripAliasModels: true })
+  const use = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli })
 
   /** From the user's own settings to the first provider, to the second one, and back. */
   const STEPS = ['a', 'b', 'own'] as const

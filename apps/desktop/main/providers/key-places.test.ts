@@ -59,7 +59,7 @@ test.each([...CASES, { ...CASES[0]!, own: {} }])(
     const [a, b] = ['a', 'b'].map((name) =>
       addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
     )
-    const say = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli, stripAliasModels: true })
+    const say = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli })
     const variables = () => read(home.read(file))
     const change = (changed: Variables) => home.write(file, write({ ...variables(), ...changed }))
     const steps: Record<(typeof STEPS)[number], () => void> = {

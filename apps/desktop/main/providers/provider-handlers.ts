@@ -30,8 +30,8 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     cliProviderSave: (input) => withId(store.providerUpsert(input)),
     cliProviderDelete: (id) => deleteProvider(services, id),
     cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
-    async cliProviderActivate({ id = null, cli, stripAliasModels, preflight = false }) {
-      const switched = providerSwitch.applyProvider(id, { cli, stripAliasModels })
+    async cliProviderActivate({ id = null, cli, preflight = false }) {
+      const switched = providerSwitch.applyProvider(id, { cli })
       const tested = switched.ok && preflight && id !== null ? await askModel(services, id) : undefined
       return { ...switched, ...(tested && { preflight: tested }) }
     },

@@ -107,11 +107,7 @@ export class TrialStage {
   /** As a press on the entry does it; null: back to the agent's own settings. */
   async switchProvider(id: string | null): Promise<ProviderSwitchAnswer> {
     const main = await this.main()
-    return main.evaluate(
-      (id, cli) => window.kelvaron.cliProviderActivate({ id, cli, stripAliasModels: true }),
-      id,
-      this.kind,
-    )
+    return main.evaluate((id, cli) => window.kelvaron.cliProviderActivate({ id, cli }), id, this.kind)
   }
 
   /** Everything that helps to understand a failure. */

@@ -24,7 +24,6 @@ export const providerRows = {
     record({
       id: maybe(orNull(providerId)),
       cli: maybe(cliKind),
-      stripAliasModels: maybe(flag),
       /** Also asks whether the entry's model answers. */
       preflight: maybe(flag),
     }),

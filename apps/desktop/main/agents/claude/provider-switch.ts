@@ -13,25 +13,9 @@ import {
   switchStatus,
   switchTo,
 } from '../config/switch.ts'
-import type { Values } from '../config/write-state.ts'
 import type { Places } from '../places.ts'
-import {
-  API_KEY_HELPER,
-  AUTO_COMPACT_WINDOW_KEY,
-  CLAUDE_ALIASES,
-  claudeTargetEnv,
-  DETOURS,
-  USUAL_WINDOW,
-} from './target-env.ts'
+import { API_KEY_HELPER, claudeTargetEnv, onlyFrom, PROVIDER_VARIABLES, USUAL_WINDOW } from './target-env.ts'
 
-/** What points Claude Code to a provider, whoever has written it. */
-const MANAGED_KEYS = new Set([
-  'ANTHROPIC_BASE_URL',
-  'ANTHROPIC_AUTH_TOKEN',
-  'ANTHROPIC_API_KEY',
-  'ANTHROPIC_MODEL',
-  AUTO_COMPACT_WINDOW_KEY,
-])
 const CREDENTIALS = new Set(['ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_CUSTOM_HEADERS', API_KEY_HELPER])
 const FILE = 'settings.json'
 export const folder = ({ home, environment }: Places) => environment.CLAUDE_CONFIG_DIR || join(home, '.claude')
@@ -61,23 +45,17 @@ const files: SettingsFiles<ClaudeSettings> = {
   skippedLabel: '跳过被外部修改的键',
 }
 
-export function applyClaude(
-  tools: SwitchTools,
-  entry: DecryptedProvider,
-  stripAliasModels: boolean,
-): ProviderSwitchResult {
-  return switchTo(tools, files, entry, ({ env }, previous) => {
+export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+  return switchTo(tools, files, entry, () => {
     const { keys, aliasMap, window } = claudeTargetEnv(entry)
-    const others = stripAliasModels ? aliasKeysOf({ ...env, ...previous?.priorValues }) : []
-    const wanted: Values = { ...Object.fromEntries(others.map((key) => [key, null])), ...keys, [API_KEY_HELPER]: null }
     const tiers = Object.keys(aliasMap).length
     const detail = [
       '已写入 settings.json —— 新开 claude 会话生效',
       tiers > 0 ? `，含分档模型 ${tiers} 项` : '',
       window > USUAL_WINDOW ? `，自动压缩上限 ${Math.round(window / 10_000)} 万` : '',
-      stripAliasModels ? '（已清理其余模型别名键）' : '',
+      '（已清理其余模型别名键）',
     ]
-    return { wanted, detail: detail.join('') }
+    return { wanted: { ...onlyFrom(keys), [API_KEY_HELPER]: null }, detail: detail.join('') }
   })
 }
 
@@ -88,7 +66,7 @@ export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. Else its key is the user's. */
 function cleanUp(settings: ClaudeSettings): string {
   if (!settings.get(files.pointer)) return ''
-  const keys = Object.keys(settings.env).filter((key) => MANAGED_KEYS.has(key) || CLAUDE_ALIASES.has(key))
+  const keys = PROVIDER_VARIABLES.filter((key) => key in settings.env)
   for (const key of keys) settings.set(key, null)
   return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
 }
@@ -103,16 +81,7 @@ export function readClaudeEnv(file: string): JsonObject | undefined {
   return isJsonObject(settings?.env) ? settings.env : undefined
 }
 
-/**
- * Claude Code reads its settings again while it runs. Laid over them, these keep one process with the provider of now:
- * what isn't set is empty, so that no other provider's value comes through.
- */
+/** Claude Code reads its settings again while it runs. Laid over them, these keep one process with the provider of now. */
 export function settingsOfNow(places: Places): JsonObject {
-  const env = readClaudeEnv(settingsFile(places)) ?? {}
-  const names = [...MANAGED_KEYS, 'ANTHROPIC_CUSTOM_HEADERS', ...DETOURS, ...CLAUDE_ALIASES]
-  return { env: Object.fromEntries(names.map((name) => [name, env[name] ?? ''])), [API_KEY_HELPER]: '' }
-}
-
-function aliasKeysOf(env: Readonly<Record<string, unknown>>): string[] {
-  return Object.keys(env).filter((key) => CLAUDE_ALIASES.has(key))
+  return { env: onlyFrom(readClaudeEnv(settingsFile(places)) ?? {}), [API_KEY_HELPER]: '' }
 }

@@ -11,20 +11,20 @@ import {
   settingsFile,
   settingsOfNow,
 } from './provider-switch.ts'
-import { API_KEY_HELPER, CLAUDE_ALIASES, claudeTargetEnv } from './target-env.ts'
+import { API_KEY_HELPER, CLAUDE_ALIASES, claudeTargetEnv, onlyFrom } from './target-env.ts'
 import { templates } from './templates.ts'
 
 export const providers: AgentProviders = {
   templates,
   speaks: () => ({ form: 'messages', addsVersion: 'always' }),
-  apply: (tools, entry, { stripAliasModels = false }) => applyClaude(tools, entry, stripAliasModels),
+  apply: applyClaude,
   restore: restoreClaude,
   status: claudeStatus,
   find: detectClaude,
   // laid over the agent's own settings, so everything that names a provider has to be in it
   ownSettings: {
     option: '--settings',
-    content: (entry) => jsonText({ env: claudeTargetEnv(entry).keys, [API_KEY_HELPER]: '' }),
+    content: (entry) => jsonText({ env: onlyFrom(claudeTargetEnv(entry).keys), [API_KEY_HELPER]: '' }),
     contentOfNow: (places) => jsonText(settingsOfNow(places)),
   },
 }

@@ -1,4 +1,5 @@
 import { splitModelDecl } from '@kelvaron/shared'
+import type { JsonObject } from '../../kit/json.ts'
 import type { DecryptedProvider } from '../config/switch.ts'
 
 const TIERS = ['SONNET', 'OPUS', 'HAIKU', 'FABLE'] as const
@@ -18,22 +19,34 @@ const BIG_WINDOW_CAP = 700_000
 /** Of a model that it doesn't know, the agent assumes a window of a million. */
 export const USUAL_WINDOW = 200_000
 
+/** Each leads the agent to its own service, whatever its address is. */
 const CLOUDS = ['BEDROCK', 'VERTEX', 'FOUNDRY', 'MANTLE', 'ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD']
-/**
- * Each leads the agent past its provider: to a cloud's own service, or to a model that another provider has. They may also
- * be set in the shell's start file.
- */
-export const DETOURS = [
-  ...CLOUDS.map((cloud) => `CLAUDE_CODE_USE_${cloud}`),
+
+/** All that points Claude Code to a provider and its models, or past them. */
+export const PROVIDER_VARIABLES = [
+  'ANTHROPIC_BASE_URL',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_API_KEY',
+  // may hold a key too
+  'ANTHROPIC_CUSTOM_HEADERS',
+  'ANTHROPIC_MODEL',
+  ...CLAUDE_ALIASES,
   'ANTHROPIC_SMALL_FAST_MODEL',
   'CLAUDE_CODE_SUBAGENT_MODEL',
+  AUTO_COMPACT_WINDOW_KEY,
+  ...CLOUDS.map((cloud) => `CLAUDE_CODE_USE_${cloud}`),
 ]
+
+/** What isn't given is empty, so that no value for another provider comes through, not even from the shell's start file. */
+export function onlyFrom(env: Readonly<Record<string, unknown>>): JsonObject {
+  return Object.fromEntries(PROVIDER_VARIABLES.map((name) => [name, env[name] ?? '']))
+}
 
 /** Stands beside `env` and names a program that prints a key: the user's own too. */
 export const API_KEY_HELPER = 'apiKeyHelper'
 
 export interface ClaudeTarget {
-  /** For the `env` part of Claude Code's settings, in order. */
+  /** For the `env` part of Claude Code's settings. */
   readonly keys: Readonly<Record<string, string>>
   readonly aliasMap: Readonly<Record<string, string>>
   /** In tokens: how long a conversation may grow. */
@@ -53,12 +66,7 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
     keys: {
       ANTHROPIC_BASE_URL: entry.baseUrl,
       ANTHROPIC_AUTH_TOKEN: entry.apiKey,
-      // the agent sends this one as well, and the user's own, even from the shell's start file, is for no provider
-      ANTHROPIC_API_KEY: '',
-      // may hold a key too
-      ANTHROPIC_CUSTOM_HEADERS: '',
-      ...Object.fromEntries(DETOURS.map((name) => [name, ''])),
-      ...(model && { ANTHROPIC_MODEL: model }),
+      ANTHROPIC_MODEL: model,
       ...aliasMap,
       [AUTO_COMPACT_WINDOW_KEY]: String(window),
     },

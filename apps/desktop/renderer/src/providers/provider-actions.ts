@@ -1,4 +1,4 @@
-import { type CliKind, factsOf, type ProviderPublicView, type ProviderSwitchAnswer } from '@kelvaron/shared'
+import type { CliKind, ProviderPublicView, ProviderSwitchAnswer } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import type { ModelsStore } from './models-state.ts'
 import { bridgeErrorText, describeActivation, isInUse, isPassing, movedOnto, withOrder } from './provider-rules.ts'
@@ -29,13 +29,13 @@ export class ProviderActions {
     await this.refresh()
   }
 
-  async activate({ id, cli }: ProviderPublicView): Promise<void> {
+  async activate({ id }: ProviderPublicView): Promise<void> {
     let turn = 0
     const isLatest = () => turn === this.#activations
     await this.#store.press(async () => {
       turn = ++this.#activations
       this.#store.change({ activatingId: id })
-      const answer = await this.#activate(id, cli)
+      const answer = await this.#activate(id)
       // Whoever has switched to another entry meanwhile needs no word on this one.
       if (answer && isLatest()) this.#store.say(describeActivation(answer))
       await this.refresh()
@@ -141,7 +141,7 @@ export class ProviderActions {
     if (isUsed) {
       let applied: ProviderSwitchAnswer | undefined
       await this.#store.work(async () => {
-        applied = await this.#activate(id, cli)
+        applied = await this.#activate(id)
         if (!applied) return
         const { tone, text } = describeActivation(applied)
         this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
@@ -155,14 +155,9 @@ export class ProviderActions {
     window.dispatchEvent(new CustomEvent('kelvaron:cli-provider-updated', { detail }))
   }
 
-  async #activate(id: string, cli: CliKind): Promise<ProviderSwitchAnswer | undefined> {
-    const { tiers = false } = factsOf(cli).providers
+  async #activate(id: string): Promise<ProviderSwitchAnswer | undefined> {
     const written = setTimeout(() => void this.refresh(), PREFLIGHT_PATIENCE_MS)
-    const { answer, failure } = await askBridge('cliProviderActivate', {
-      id,
-      stripAliasModels: tiers || undefined,
-      preflight: true,
-    })
+    const { answer, failure } = await askBridge('cliProviderActivate', { id, preflight: true })
     clearTimeout(written)
     if (!answer) console.warn('switching a provider on failed:', failure)
     const { preflight } = answer ?? {}
