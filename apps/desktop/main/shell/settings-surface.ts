@@ -120,7 +120,8 @@ export class SettingsSurface implements SettingAccess {
   #save(key: string, text: string): boolean {
     try {
       this.#store?.setSetting(key, text)
-      return this.#unsaved.delete(key)
+      this.#unsaved.delete(key)
+      return true
     } catch (error) {
       log.warn(`${key} not saved:`, error)
       if (this.#unsaved.size === 0 && this.#store) savesFailing.emit(this.#store.path)
