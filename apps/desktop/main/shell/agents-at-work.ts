@@ -1,20 +1,27 @@
 import type { Sensing } from '../sensing/sensing.ts'
 import { isAgentGone } from '../tasks/agent-presence.ts'
+import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
 export interface WorkView {
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamForegroundProgram'>
   readonly screens: Pick<Sensing, 'looksLikeBareShell' | 'isCliPromptPending'>
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
-/** The terminals whose agents would be cut off in the middle of their work. One that asks waits to go on with it. */
-export function agentsAtWork({ terminals, screens }: WorkView): readonly { sessionId: string; label: string }[] {
+/**
+ * The terminals whose agents would be cut off in the middle of their work. One that asks waits to go on with it, and one
+ * that rests between two tasks gets the next.
+ */
+export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly { sessionId: string; label: string }[] {
   return terminals
     .shellStreamList()
     .filter(
       ({ sessionId, kind, cliState }) =>
         kind === 'cli' &&
-        (cliState === 'busy' || screens.isCliPromptPending(sessionId)) &&
+        (cliState === 'busy' ||
+          screens.isCliPromptPending(sessionId) ||
+          queue.taskQueuePeek(sessionId)?.status === 'running') &&
         !isAgentGone(terminals, screens, sessionId),
     )
 }

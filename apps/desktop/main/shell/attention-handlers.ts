@@ -7,6 +7,7 @@ import type { AppWindows } from './open-windows.ts'
 
 export interface AttentionHandlersDeps {
   readonly terminals: WorkView['terminals']
+  readonly queue: WorkView['queue']
   readonly screens: WorkView['screens'] & Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>

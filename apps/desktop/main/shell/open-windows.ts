@@ -37,7 +37,7 @@ export function openWindows(
 
   const question = new QuitQuestion({
     atWork: () => ({
-      terminals: agentsAtWork({ terminals, screens }).map(({ label }) => label),
+      terminals: agentsAtWork({ terminals, screens, queue }).map(({ label }) => label),
       deployments: deployments(),
     }),
     ask(work) {

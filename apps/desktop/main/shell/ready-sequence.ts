@@ -204,6 +204,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     attention: attentionHandlers({
       terminals,
       screens,
+      queue,
       prompts,
       windows,
       hookState: () => ({ agents: hooks.getHookStates(), lastEventAt: rounds.lastEventAt() }),

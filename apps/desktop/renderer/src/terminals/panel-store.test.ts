@@ -139,8 +139,8 @@ test('a terminal that the grid does not show is brought back in tabs', async () 
 test('only terminals whose agents are at work are asked about before they close', async () => {
   await start([session('a'), session('b'), session('c')])
   main.answers.agentsAtWork = () => ['b']
-  main.push('onCliIdleState', { sessionId: 'b', state: 'busy' })
   store.closePane('a')
+  await vi.advanceTimersByTimeAsync(0)
   store.closeAllPanes()
   await vi.advanceTimersByTimeAsync(0)
   expect(tabs()).toEqual(['b', 'c'])

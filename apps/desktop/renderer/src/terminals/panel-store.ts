@@ -266,9 +266,7 @@ export class PanelStore {
   }
 
   async #closeOrAsk(sessionIds: readonly string[]): Promise<void> {
-    const { agentStates, asking } = this.#state
-    const seemsAtWork = sessionIds.some((id) => agentStates.get(id) === 'busy' || asking.has(id))
-    const busy = seemsAtWork ? await callBridge('agentsAtWork') : []
+    const busy = await callBridge('agentsAtWork')
     const atWork = sessionIds.filter((id) => busy?.includes(id))
     if (atWork.length > 0) this.#set({ closing: { sessionIds, atWork } })
     else this.#close(sessionIds)
