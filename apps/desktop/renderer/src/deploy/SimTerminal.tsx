@@ -51,7 +51,7 @@ export function SimTerminal({ server, onLine, onReconnect, onClose }: SimTermina
         <Connection state={state} server={server} />
         <span className="grow" />
         <LoginBadge server={server} />
-        {state.connection === 'on' ? <RecordingBadge isRecording={state.isRecording} /> : null}
+        {state.connection === 'on' ? <RecordingBadge {...state} /> : null}
         {state.isPasswordRefused ? (
           <span
             className="badge badge--busy"
@@ -128,7 +128,8 @@ function LoginBadge({ server }: { readonly server: DeployServer }) {
   )
 }
 
-function RecordingBadge({ isRecording }: { readonly isRecording: boolean }) {
+function RecordingBadge({ isRecording, isHostNew }: Pick<RehearsalState, 'isRecording' | 'isHostNew'>) {
+  if (isHostNew) return <span className="badge badge--busy">第一次连接：核对指纹，没问题就输入 yes 回车</span>
   return isRecording ? (
     <span className="badge badge--idle" title="已进入 shell，敲的每条命令（回车后）都会记录到下方提炼区">
       ● 命令记录中

@@ -196,6 +196,11 @@ function looksLike(shown: string, typed: string): boolean {
 
 const PASSWORD_PROMPT = /(?:password|passwd|passphrase)[^\r\n:：]*[:：][^\S\n]*(?=\r?\n|$)/gi
 
+/** On the first connection the client asks, in English, whether this is the right server. */
+export function asksAboutHost(login: string): boolean {
+  return /continue connecting \(yes\/no[^\n]*$/.test(stripControlSequences(login))
+}
+
 /** The first question of a login is answered with the stored password; a second one means that it was refused. */
 export function asksPasswordAgain(login: string): boolean {
   return (stripControlSequences(login).match(PASSWORD_PROMPT)?.length ?? 0) > 1

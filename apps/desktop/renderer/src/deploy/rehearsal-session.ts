@@ -2,7 +2,7 @@ import type { DeployServer } from '@kelvaron/shared'
 import { askBridge, callBridge, onBridgeEvent } from '../base/bridge.ts'
 import type { CellGrid } from '../emulator/terminal-rules.ts'
 import { TerminalView } from '../emulator/terminal-view.ts'
-import { asksPasswordAgain, LineCapture } from './line-capture.ts'
+import { asksAboutHost, asksPasswordAgain, LineCapture } from './line-capture.ts'
 
 export interface RehearsalState {
   readonly connection: 'connecting' | 'on' | 'dead'
@@ -12,6 +12,8 @@ export interface RehearsalState {
   readonly isRecording: boolean
   /** The stored password didn't open the server. */
   readonly isPasswordRefused: boolean
+  /** The user has to say that this is the right server. */
+  readonly isHostNew: boolean
 }
 
 export const STARTING: RehearsalState = {
@@ -19,6 +21,7 @@ export const STARTING: RehearsalState = {
   error: '',
   isRecording: false,
   isPasswordRefused: false,
+  isHostNew: false,
 }
 
 interface RehearsalOptions {
@@ -117,6 +120,7 @@ export class RehearsalSession {
     this.#login += data
     this.#isRecording = this.#capture.receive(data)
     const isRefused = Boolean(this.#options.server.sshPasswordEnc) && asksPasswordAgain(this.#login)
+    this.#options.onState({ isHostNew: asksAboutHost(this.#login) })
     if (isRefused) this.#options.onState({ isPasswordRefused: true })
     if (this.#isRecording) {
       this.#login = ''
