@@ -261,6 +261,9 @@ test('a crash in the middle of a first publish leaves the way back, and the next
   await (await app.window('/perm-popup')).until(() => document.body.textContent.includes('发布中断：新站'))
   await page.click('还原')
   await page.click('确认回滚')
+  // what was cut off here still runs on the server
+  await reads('上次中断后还在执行的命令')
+  await page.click('跳过继续')
   await reads('回滚至 v')
   expect(readFileSync(join(live, 'index.html'), 'utf8')).toBe('customers')
 })
