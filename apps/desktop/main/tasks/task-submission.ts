@@ -58,6 +58,7 @@ export type SubmissionSensing = Pick<
   | 'isAgentLeaving'
   | 'hasUnsentInput'
   | 'getInputText'
+  | 'wasStopped'
   | 'hasInputBox'
   | 'isInputCovered'
   | 'hasEmptyInput'
@@ -141,9 +142,11 @@ export class TaskSubmissions {
     if (stage === 'entered') return 'taken'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId)
-    // whoever has stopped the agent has typed, but no text
+    // whoever has stopped the agent has typed, but no text; otherwise he has fetched the old task himself
     const isGivenBack = () =>
-      this.#terminals.shellStreamTypedText(sessionId) === '' && isFromPrompt(this.#sensing.getInputText(sessionId))
+      this.#sensing.wasStopped(sessionId) &&
+      this.#terminals.shellStreamTypedText(sessionId) === '' &&
+      isFromPrompt(this.#sensing.getInputText(sessionId))
     if (pastedAt === undefined || (typedAt > pastedAt && !isGivenBack())) {
       const isDraft = typedAt > 0 && this.#sensing.hasInputBox(sessionId)
       return isDraft || this.#clock.now() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
