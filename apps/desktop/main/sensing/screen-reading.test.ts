@@ -61,6 +61,11 @@ test.each([
   expect(hasOpenMenu(locked)).toBe(true)
 })
 
+test('the box of Claude Code that shows an old message is still one', () => {
+  const view = ['● Done.', `─── History 1/12 ${'─'.repeat(20)}`, '❯ an old message', '─'.repeat(37)]
+  expect(findInputBox(view)).toMatchObject({ text: 'an old message' })
+})
+
 test('a message that begins with a number is no menu', () => {
   const rule = '─'.repeat(30)
   const box = ['❯ 1. fix the bug', '● Done.', rule, '❯ 2. and the other', rule, '  ? for shortcuts']

@@ -1,8 +1,14 @@
-import { ENTER_OR_ESCAPE, question, RULE, type ScreenRules, words } from '../screen.ts'
+import { ENTER_OR_ESCAPE, question, type ScreenRules, words } from '../screen.ts'
 
 export const screen: ScreenRules = {
   boxes: [
-    { upper: RULE, prompt: /^(❯\s?)(.*?)\s*$/, lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/, scrolled: /^─+ ↑ \d+ more ─/ },
+    // an old message that its user looks at is counted in the edge
+    {
+      upper: /^\s*─{10,}|^─+ History \d+\/\d+ ─/,
+      prompt: /^(❯\s?)(.*?)\s*$/,
+      lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/,
+      scrolled: /^─+ ↑ \d+ more ─/,
+    },
   ],
   placeholders: ['❯ Once fixed, send a message', '❯ Send a message to try again'],
   work: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/, /\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
