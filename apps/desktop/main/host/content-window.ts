@@ -40,6 +40,10 @@ export class ContentWindow<Event extends EventMethod> {
     if (!this.showInPlace(record)) this.create(record, size)
   }
 
+  close(): void {
+    this.window?.close()
+  }
+
   /** Shows the record in the open window; false when there is none. */
   showInPlace(record: ValueOf<Event>): boolean {
     const window = this.window

@@ -38,6 +38,10 @@ export class ImagePreviewWindow {
     window.on('unmaximize', () => sendTo(window, 'onWindowMaximized', false))
   }
 
+  close(): void {
+    this.#content.close()
+  }
+
   pageReady(): void {
     this.#content.push()
   }

@@ -94,6 +94,12 @@ export function openWindows(
     handlers: windowHandlers(handled),
     taskHandlers: taskWindowHandlers(handled),
     reveal,
+    /** The login covers the main window alone, and these show the same work. */
+    closeOthers() {
+      tasks.closeTaskqWindow()
+      detail.close()
+      preview.close()
+    },
     /** The user is looking at the main window. */
     isMainFocused: () => main.window?.isFocused() !== false,
     /** Brings the main window forward on one of its views, and there on a terminal. */

@@ -149,6 +149,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     relay.reconnectBridge()
     const user = cloud.auth.getCurrentUser() ?? null
     sendTo(windows.main.window, 'onAuthState', { loggedIn: user !== null, user })
+    if (!user) windows.closeOthers()
     if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
   const { settingsReset, tasksNotSaved, changesNotSaved } = storageNotices(tell)

@@ -18,6 +18,10 @@ export class TaskDetailWindow {
     this.#content.show(payload, { width: 780, height: 720 })
   }
 
+  close(): void {
+    this.#content.close()
+  }
+
   pageReady(): void {
     this.#content.push()
   }
