@@ -273,6 +273,14 @@ test('the device answers to its new name and number', () => {
   expect(new DeviceIdentity(home, 'other').getDeviceId()).toBe('desktop-my.pc-01')
 })
 
+test('a computer stays the same under another host name, and differs from others with Chinese ones', () => {
+  const idOf = (folder: string, hostName: string) => new DeviceIdentity(join(home, folder), hostName).getDeviceId()
+  expect(idOf('laptop', 'Mac.local')).toBe('desktop-Mac-local')
+  expect(idOf('laptop', 'dhcp-10-1.corp')).toBe('desktop-Mac-local')
+  expect(idOf('office', '公司电脑')).not.toBe(idOf('home', '家里电脑'))
+  expect(idOf('office', '公司电脑')).toBe(idOf('office', '公司电脑'))
+})
+
 test.each([
   ['{"pairCode": "AB"}', /^[0-9A-F]{8}$/],
   ['{"pairCode": "my own"}', /^my own$/],

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, mkdirSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
@@ -10,6 +10,7 @@ const log = logOf('BridgeClient')
 
 const SHORTEST_PAIR_CODE = 4
 
+const DEVICE_FILE = 'device-name.json'
 const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
 const pairFile = record({ pairCode: text })
 
@@ -41,6 +42,7 @@ export class DeviceIdentity {
     this.#folder = homeDataFolder
     this.#hostName = hostName
     this.#clock = clock
+    this.#keepFirstId()
     this.#deviceId = this.#computeDeviceId()
   }
 
@@ -69,20 +71,38 @@ export class DeviceIdentity {
     return this.#pairCode
   }
 
+  /** A laptop gets another host name in another network, and is still the same to its plans and to the phone. */
+  #keepFirstId(): void {
+    const device = this.#readFile(DEVICE_FILE, deviceFile)
+    const isUnreadable = !device && existsSync(join(this.#folder, DEVICE_FILE))
+    if (isUnreadable || device?.id?.trim()) return
+    // of two Chinese names only their length would be left; a computer that was in use before keeps its id
+    const isUnclear = /[^ -~]/.test(this.#hostName) && this.#loadPairCode() === undefined
+    const id = isUnclear ? `${this.#hostId()}-${randomBytes(3).toString('hex')}` : this.#hostId()
+    try {
+      this.#writeDevice({ id })
+    } catch {
+      // the next start may keep it
+    }
+  }
+
   #computeDeviceId(): string {
-    const chosen = this.#readDevice().id?.trim()
-    const suffix = chosen ? chosen.replace(/[^A-Za-z0-9._-]/g, '-') : this.#hostName.replace(/[^A-Za-z0-9]/g, '-')
-    return `desktop-${suffix}`
+    const kept = this.#readDevice().id?.trim()
+    return `desktop-${kept ? kept.replace(/[^A-Za-z0-9._-]/g, '-') : this.#hostId()}`
+  }
+
+  #hostId(): string {
+    return this.#hostName.replace(/[^A-Za-z0-9]/g, '-')
   }
 
   #readDevice(): ReadBy<typeof deviceFile> {
-    return this.#readFile('device-name.json', deviceFile) ?? {}
+    return this.#readFile(DEVICE_FILE, deviceFile) ?? {}
   }
 
   #writeDevice(change: { name: string } | { id: string }): void {
     const updatedAt = new Date(this.#clock.now()).toISOString()
     const device = { ...this.#readDevice(), ...change, updatedAt }
-    atomicWrite(join(this.#folder, 'device-name.json'), JSON.stringify(device, null, 2))
+    atomicWrite(join(this.#folder, DEVICE_FILE), JSON.stringify(device, null, 2))
   }
 
   #loadPairCode(): string | undefined {
