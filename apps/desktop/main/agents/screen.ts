@@ -37,7 +37,10 @@ export interface ScreenRules {
 
 export interface BoxShape {
   readonly upper: RegExp
-  /** 1: what stands before the text, 2: the text. */
+  /**
+   * 1: what stands before the text, 2: the text. The `!` of a line for the shell belongs to the text: whatever comes behind
+   * it would be run.
+   */
   readonly prompt: RegExp
   readonly lower: RegExp
   /** Its upper edge when the text is taller than the pane: the prompt is out of sight. */

@@ -1,4 +1,5 @@
 import type { AgentWord } from '../agents/agent.ts'
+import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import type { Clock } from '../kit/clock.ts'
 import type { AgentReports } from './agent-reports.ts'
@@ -170,9 +171,12 @@ export class AgentView {
     return this.hasInputBox && !this.isOccupied && !this.hasBusyHint && this.boxText === ''
   }
 
-  /** It calls itself ready, yet something lies over its input box, such as the editor in which its user writes on. */
+  /**
+   * It rests, yet something lies over its input box, such as the editor in which its user writes on. Of an agent that we
+   * don't know nobody can tell.
+   */
   get isCovered(): boolean {
-    return this.word === 'ready' && !this.hasInputBox
+    return !this.hasInputBox && (this.word === 'ready' || this.rules() !== COMMON_RULES)
   }
 
   get isLoading(): boolean {

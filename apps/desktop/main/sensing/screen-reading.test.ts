@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { AGENT_OF } from '../agents/agents.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import * as reading from './screen-reading.ts'
 
@@ -59,6 +60,15 @@ test.each([
   ]
   expect(findInputBox(locked)).toBeUndefined()
   expect(hasOpenMenu(locked)).toBe(true)
+})
+
+test.each([
+  ['claude', ['─'.repeat(30), '!  ', '─'.repeat(30), '  ! for shell mode']],
+  ['codex', ['─'.repeat(30), '! ls', '─'.repeat(30), '  gpt-5 default']],
+  ['gemini', ['▄'.repeat(30), ' !   Type your shell command', '▀'.repeat(30), ' ~/app']],
+  ['kimi', [` ╭ ! shell mode ${'─'.repeat(20)}╮`, ` │ !${' '.repeat(32)}│`, ` ╰${'─'.repeat(34)}╯`, ' k3  ~/app']],
+] as const)('%s: a line for the shell is no empty box', (cli, view) => {
+  expect(reading.findInputBox(view, AGENT_OF[cli].screen)?.text).toMatch(/^!/)
 })
 
 test('the box of Claude Code that shows an old message is still one', () => {

@@ -5,7 +5,7 @@ export const screen: ScreenRules = {
     // an old message that its user looks at is counted in the edge
     {
       upper: /^\s*─{10,}|^─+ History \d+\/\d+ ─/,
-      prompt: /^(❯\s?)(.*?)\s*$/,
+      prompt: /^(❯\s?|(?=!))(.*?)\s*$/,
       lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/,
       scrolled: /^─+ ↑ \d+ more ─/,
     },

@@ -4,9 +4,9 @@ const EMPTY_BOX = '› Ask Codex to do anything'
 
 export const screen: ScreenRules = {
   boxes: [
-    { upper: RULE, prompt: /^(›\s?)(.*?)\s*$/, lower: RULE },
+    { upper: RULE, prompt: /^(›\s?|(?=!))(.*?)\s*$/, lower: RULE },
     // in terminals that tell their colours
-    { upper: SHADE, prompt: /^(› )(.*?)\s*$/, lower: SHADE },
+    { upper: SHADE, prompt: /^(› |(?=!))(.*?)\s*$/, lower: SHADE },
   ],
   placeholders: [EMPTY_BOX],
   earlyPlaceholder: EMPTY_BOX,

@@ -1,11 +1,11 @@
 import { ENTER_OR_ESCAPE, question, type ScreenRules, SHADE } from '../screen.ts'
 
-const prompt = /^(\s*>\s?)(.*?)\s*$/
+const prompt = /^(\s*>\s?|\s*(?=!))(.*?)\s*$/
 
 export const screen: ScreenRules = {
   boxes: [
     { upper: /^\s*▄{10,}/, prompt, lower: /^\s*▀{10,}/ },
-    { upper: SHADE, prompt: /^( > )(.*?)\s*$/, lower: SHADE },
+    { upper: SHADE, prompt: /^( > | (?=!))(.*?)\s*$/, lower: SHADE },
   ],
   placeholders: ['> Type your message or @path/to/file'],
   work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],

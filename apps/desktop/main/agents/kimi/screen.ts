@@ -1,7 +1,13 @@
 import { type ScreenRules, words } from '../screen.ts'
 
 export const screen: ScreenRules = {
-  boxes: [{ upper: /^ ╭─+(?: ↑ \d+ more ─+)?╮/, prompt: /^( │ > )(.*?)\s*│\s*$/, lower: /^ ╰─+(?: ↓ \d+ more ─+)?╯/ }],
+  boxes: [
+    {
+      upper: /^ ╭(?: ! shell mode )?─+(?: ↑ \d+ more ─+)?╮/,
+      prompt: /^( │ (?:> |(?=!)))(.*?)\s*│\s*$/,
+      lower: /^ ╰─+(?: ↓ \d+ more ─+)?╯/,
+    },
+  ],
   placeholders: [],
   work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
   cursor: '▶→❯',
