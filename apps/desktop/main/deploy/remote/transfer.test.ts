@@ -116,11 +116,14 @@ describe('silences', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  test('a slow line is no reason to give up, but a login that leads to nothing is', () => {
+  test.each([
+    ['a password', "me@h's password: \r\n"],
+    ['a key', ''],
+  ])('a slow line is no reason to give up, but a login with %s that leads to nothing is', (_name, question) => {
     /** The client draws anew every second, also when nothing moves. */
     const endAfter = (draw: string) => {
-      const transfer = new TransferWatch(true, () => {})
-      transfer.feed("me@h's password: \r\n")
+      const transfer = new TransferWatch(question !== '', () => {})
+      transfer.feed(question)
       for (let second = 1; second <= 600; second++) {
         if (draw) transfer.feed(draw)
         vi.advanceTimersByTime(1000)

@@ -53,7 +53,7 @@ export class TransferWatch {
   /** Answers an end that shows in the silence. Once it sends, the client itself notices a dead line. */
   look(): TransferResult | undefined {
     const quietMs = steadyClock.now() - this.#changedAt
-    if (this.#progress || quietMs < LOGIN_MS || !this.#hasPassword) return undefined
+    if (this.#progress || quietMs < LOGIN_MS) return undefined
     return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
   }
 
