@@ -139,6 +139,10 @@ function PublishText({ target, server }: { readonly target: DeployTarget; readon
             ? `（可回滚；保留最近 ${retention.replace('版', '个')}，更早的${isMoved ? '连同其中的数据' : ''}会删除）。`
             : '（可回滚）。'}
         </p>
+      ) : source ? (
+        <p>
+          {place} 里原来的内容会先按备份卡片里的命令{isMoved ? '移走' : '复制一份'}。
+        </p>
       ) : (
         <p>没有设置「备份目录」：不会自动清理旧版本，也无法自动回滚。</p>
       )}
