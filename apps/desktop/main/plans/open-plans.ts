@@ -53,7 +53,13 @@ export function openPlans(options: {
     tell: options.tell,
   })
   const api = new ConversationApi(auth)
-  const sync = new PlanCloudSync({ plans, api, getUserId: () => auth.getEffectiveUserId(), getDeviceId })
+  const sync = new PlanCloudSync({
+    plans,
+    api,
+    getUserId: () => auth.getEffectiveUserId(),
+    getDeviceId,
+    hasLogin: () => auth.getEffectiveToken() !== '',
+  })
 
   terminals.sessionEndSubscribers.add(() => engine.terminalClosed())
   plans.changed.add(() => sendToAll(host, 'onPlanState', plans.scheduledPlanList()))

@@ -58,7 +58,14 @@ function desktop(name: string, { now = () => Date.now(), isNamed = true } = {}) 
     apiUpdatePlan: api.apiUpdatePlan.bind(api),
     apiDeletePlan: api.apiDeletePlan.bind(api),
   }
-  const sync = new PlanCloudSync({ plans, api: deps, getUserId: () => user, getDeviceId: () => name, clock })
+  const sync = new PlanCloudSync({
+    plans,
+    api: deps,
+    getUserId: () => user,
+    getDeviceId: () => name,
+    hasLogin: () => true,
+    clock,
+  })
   sync.initPlanCloudSync()
   if (isNamed) sync.setPlanDeviceOwner(name)
   desktops.push(sync)

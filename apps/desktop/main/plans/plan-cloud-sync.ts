@@ -19,6 +19,8 @@ export interface PlanCloudSyncDeps {
   readonly getUserId: () => string
   /** What this computer calls itself. The cloud usually takes that over when it hears of it. */
   readonly getDeviceId: () => string
+  /** Whether the cloud knows who asks. */
+  readonly hasLogin: () => boolean
   readonly clock?: Clock
 }
 
@@ -31,6 +33,7 @@ export class PlanCloudSync {
   readonly #api: PlanCloudSyncDeps['api']
   readonly #getUserId: () => string
   readonly #getDeviceId: () => string
+  readonly #hasLogin: () => boolean
   readonly #clock: Clock
   /**
    * The `updatedAt` of each plan that the cloud is known to have, since this start and for this user. Only what is in
@@ -45,11 +48,12 @@ export class PlanCloudSync {
   #isPulling = false
   #isPullWanted = false
 
-  constructor({ plans, api, getUserId, getDeviceId, clock = systemClock }: PlanCloudSyncDeps) {
+  constructor({ plans, api, getUserId, getDeviceId, hasLogin, clock = systemClock }: PlanCloudSyncDeps) {
     this.#plans = plans
     this.#api = api
     this.#getUserId = getUserId
     this.#getDeviceId = getDeviceId
+    this.#hasLogin = hasLogin
     this.#clock = clock
   }
 
@@ -107,6 +111,7 @@ export class PlanCloudSync {
 
   /** Compares everything. Asked for again meanwhile, it does so once more: somebody else may have logged in. */
   async planCloudPullAndMerge(): Promise<void> {
+    if (!this.#hasLogin()) return
     this.#isPullWanted = true
     if (this.#isPulling) return
     this.#isPulling = true

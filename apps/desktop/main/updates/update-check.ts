@@ -48,7 +48,8 @@ export class UpdateCheck {
       }
       if (!response.ok) {
         await response.body?.cancel()
-        say(`检查失败 HTTP ${response.status}`)
+        // before the first login the cloud may want to know who asks
+        if (token || response.status !== 401) say(`检查失败 HTTP ${response.status}`)
         return { ...nothing, error: `HTTP ${response.status}` }
       }
       const latest = read(appVersionRecord, await response.json())
