@@ -235,6 +235,16 @@ test('whoever reads old output stays there when the window changes its size', as
   await enter('clear')
 })
 
+test('a program that erases old output and draws it anew is seen to its end, also by who was reading', async () => {
+  await page.click('three')
+  await enter(`clear; seq 1000; echo read $((1+1)); sleep 3; printf '\\e[2J\\e[H\\e[3J'; seq 300; echo end $((1+1))`)
+  await shows('read 2')
+  await page.press('Shift+PageUp')
+  await waitFor(async () => !(await screen()).includes('read 2'), 'older lines')
+  await shows('end 2')
+  await enter('clear')
+})
+
 test('an agent with a question is marked until it has its answer', async () => {
   await openTerminal('Claude Code', 'five')
   await shows('❯')

@@ -141,6 +141,11 @@ export class TerminalView {
       { prefix: '?', final: 'h' },
       (modes) => this.#isMouseHeld && asksForLessMouse(modes, this.#terminal.modes.mouseTrackingMode),
     )
+    // some agents draw everything anew at another size: whoever read old output has no place in it any more
+    this.#terminal.parser.registerCsiHandler({ final: 'J' }, ([part]) => {
+      if (part === 3) this.#terminal.scrollToBottom()
+      return false
+    })
     this.#terminal.attachCustomKeyEventHandler((event) => this.#onKey(event))
     if (options.onLineLeft) this.#terminal.onLineFeed(options.onLineLeft)
     if (options.onWritten) this.#terminal.onWriteParsed(options.onWritten)
