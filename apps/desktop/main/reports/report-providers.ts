@@ -1,4 +1,5 @@
 import { splitModelDecl, switchableIn } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import type { CliProviderStore } from '../providers/cli-provider-store.ts'
 import type { Providers } from '../providers/open-providers.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -13,8 +14,11 @@ export interface ProviderInfo {
   readonly model?: string
 }
 
-/** What a terminal works with is asked when it opens: what is chosen later counts for later ones. */
-export type ProviderInfoOf = (sessionId: string) => ProviderInfo
+/**
+ * What a terminal works with is asked when it opens, and for each round with the answer of then: what is chosen later
+ * counts for later terminals, but for an agent that reads its settings again while it runs.
+ */
+export type ProviderInfoOf = (sessionId: string, atStart?: ProviderInfo) => ProviderInfo
 
 /** Nobody's but the agent's own. */
 const OFFICIAL = '官方账号'
@@ -24,9 +28,11 @@ export function providerInfos(
   terminals: Pick<Terminals, 'shellStreamList'>,
   providers: ReportProviders,
 ): ProviderInfoOf {
-  return (sessionId) => {
+  return (sessionId, atStart) => {
     const terminal = terminals.shellStreamList().find((other) => other.sessionId === sessionId)
     const kind = switchableIn(terminal?.meta?.cmd ?? '')
+    const isFollowing = kind && terminal?.effectiveProviderId === null && AGENT_OF[kind].providers.ownSettings
+    if (atStart && !isFollowing) return atStart
     if (!kind) return {}
     let providerId: string | null
     try {

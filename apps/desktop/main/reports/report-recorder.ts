@@ -165,7 +165,7 @@ export class ReportRecorder {
     if (!session || answer === '' || isTooShort) return
 
     const typed = session.instructions.shift() ?? ''
-    const { model, ...provider } = session.provider
+    const { model, ...provider } = this.#deps.providerInfoOf(sessionId, session.provider)
     const round: HeldRound = {
       roundId,
       at,

@@ -1,0 +1,23 @@
+import type { TerminalSessionInfo } from '@kelvaron/shared'
+import { expect, test } from 'vitest'
+import { providerInfos } from './report-providers.ts'
+
+test.each([
+  ['an agent that reads its settings again', 'claude', null, '备用'],
+  ['an agent with settings of its own', 'claude', 'p-old', '原来的'],
+  ['an agent that reads them only at its start', 'codex', null, '官方账号'],
+])('a switch of the provider counts for the next round of %s, or not', (_case, cmd, effectiveProviderId, now) => {
+  let active: string | null = null
+  const names: Record<string, string> = { 'p-old': '原来的', 'p-new': '备用' }
+  const terminal = { sessionId: 'tsh_a', meta: { cmd }, effectiveProviderId } as unknown as TerminalSessionInfo
+  const infoOf = providerInfos(
+    { shellStreamList: () => [terminal] },
+    {
+      store: { providerGet: (id) => ({ id, name: names[id] }) as never, providerList: () => [] },
+      resolveLiveProviderId: () => active,
+    },
+  )
+  const atStart = infoOf('tsh_a')
+  active = 'p-new'
+  expect(infoOf('tsh_a', atStart).providerName).toBe(now)
+})
