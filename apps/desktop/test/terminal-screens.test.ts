@@ -63,6 +63,8 @@ async function openTerminal(kind: string, name: string): Promise<void> {
 }
 
 async function enter(command: string): Promise<void> {
+  // nobody types within the moment that the keyboard needs from one terminal to the next
+  await page.until(() => document.activeElement?.closest('.pane:not([hidden])') !== null)
   await page.type(command)
   await page.press('Enter')
 }
@@ -220,8 +222,14 @@ test('whoever reads old output stays there when the window changes its size', as
   await shows('end 2')
   for (let turn = 0; turn < 3; turn++) await page.press('Shift+PageUp')
   const firstLine = async () => (await screen()).trimStart().split('\n', 1)[0]
-  await waitFor(async () => Number(await firstLine()) < 950, 'older lines')
-  const [read, { height }] = [await firstLine(), await page.bounds()]
+  let read: string | undefined
+  const isStill = async () => {
+    const before = read
+    read = await firstLine()
+    return read === before
+  }
+  await waitFor(async () => (await isStill()) && Number(read) < 950, 'older lines')
+  const { height } = await page.bounds()
   const rows = () => page.evaluate(() => document.querySelectorAll('.pane:not([hidden]) .xterm-rows > div').length)
   const before = await rows()
   await page.place({ height: height - 120 })
