@@ -43,14 +43,22 @@ function card(kind: DeployStep['kind'], params: DeployStepParams): DeployStep {
 }
 
 /** The centre has this configuration and no other, on the first server. */
-async function configure(target: object): Promise<void> {
-  await page.evaluate((target) => {
-    const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
-    store.targets = [{ ...target, serverId: store.servers[0].id }]
-    localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
-  }, target)
-  await page.reload()
-  await page.click('[data-view="deploy"]')
+/** Changes the one configuration, as if the page had stored it so. What a page still stores of its own is overwritten. */
+async function configure(change: { readonly serverId?: string; readonly [field: string]: unknown }): Promise<void> {
+  await waitFor(async () => {
+    await page.evaluate((change) => {
+      const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
+      const before = 'id' in change ? { serverId: store.servers[0].id } : store.targets[0]
+      store.targets = [{ ...before, ...change }]
+      localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
+    }, change)
+    await page.reload()
+    await page.click('[data-view="deploy"]')
+    return page.evaluate((change) => {
+      const [stored] = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '').targets
+      return ['id', 'serverId'].every((field) => !(field in change) || stored[field] === change[field])
+    }, change)
+  }, 'the changed configuration')
 }
 
 test('a server is tried before it is saved, with what is typed in the form', async () => {
@@ -178,13 +186,7 @@ test('a page that is loaded anew in the middle of a rehearsal leaves no login be
 })
 
 test('a configuration whose server was deleted is given no other one by itself', async () => {
-  await page.evaluate(() => {
-    const store = JSON.parse(localStorage.getItem('kelvaron-deploy-v1') ?? '')
-    store.targets[0].serverId = ''
-    localStorage.setItem('kelvaron-deploy-v1', JSON.stringify(store))
-  })
-  await page.reload()
-  await page.click('[data-view="deploy"]')
+  await configure({ serverId: '' })
   await page.click('.hero [title="编辑"]')
   await reads('选择服务器')
   expect(await page.evaluate(() => document.querySelector('[title^="正式保存需填齐"]:disabled') !== null)).toBe(true)

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from './Button.tsx'
 import { Icon, type IconName } from './Icon.tsx'
@@ -26,7 +26,8 @@ export function EditorHead({ title, icon, backTitle, onBack, marks, children }: 
     const { activeElement, body } = document
     if (activeElement === body || !activeElement?.checkVisibility()) head.current?.focus({ preventScroll: true })
   }, [])
-  useEffect(() => {
+  // before the first drawing: an Escape may come as soon as there is something to see
+  useLayoutEffect(() => {
     // whatever lies over the page, or has the keyboard and a use for the key, has taken it by now
     const onKeyDown = (event: KeyboardEvent) => {
       const isShown = (head.current?.getClientRects().length ?? 0) > 0
