@@ -93,26 +93,28 @@ test('what the phone sends arrives, and what was compressed all the same is unpa
 })
 
 test('of a huge answer nothing is kept or sent, and its real size is told', async () => {
-  const piece = Buffer.alloc(MEGABYTE)
+  const allButItsEnd = Promise.withResolvers<ServerResponse>()
   answer = async (_request, response) => {
     for (let sent = 0; sent < 60; sent++) {
-      if (!response.write(piece)) await new Promise((resolve) => response.once('drain', resolve))
+      if (!response.write(Buffer.alloc(MEGABYTE))) await new Promise((resolve) => response.once('drain', resolve))
     }
-    response.end('!')
+    allButItsEnd.resolve(response)
   }
   setFlagsFromString('--expose-gc')
   const collectGarbage: () => void = runInNewContext('gc')
-  const before = process.memoryUsage().arrayBuffers
-  let most = 0
-  const watching = setInterval(() => {
+  const held = () => {
     collectGarbage()
-    most = Math.max(most, process.memoryUsage().arrayBuffers - before)
-  }, 20)
+    return process.memoryUsage().arrayBuffers
+  }
+  const before = held()
+  const answered = ask()
+  const response = await allButItsEnd.promise
+  // what is garbage is freed beside the program, a little later
+  await expect.poll(held).toBeLessThan(before + 5 * MEGABYTE)
+  response.end('!')
   const error = `响应体 ${60 * MEGABYTE + 1} 字节，超过预览上限 10485760`
-  expect(await ask()).toEqual({ ok: false, status: 502, error })
-  clearInterval(watching)
+  expect(await answered).toEqual({ ok: false, status: 502, error })
   expect(frames).toEqual([])
-  expect(most).toBeLessThan(20 * MEGABYTE)
 })
 
 test('a server on the other loopback address is found; one that is gone, refused or broken says so', async () => {
