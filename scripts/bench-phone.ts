@@ -3,12 +3,12 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { anything } from '@kelvaron/shared'
+import { anything, phoneRequests } from '@kelvaron/shared'
 import { DeviceIdentity } from '../apps/desktop/main/cloud/device-identity.ts'
 import { BridgeForward } from '../apps/desktop/main/phone/bridge-forward.ts'
 import { WS_SAFE_TEXT_BYTES } from '../apps/desktop/main/phone/byte-pieces.ts'
 import { DevServerDetect } from '../apps/desktop/main/phone/dev-server-detect.ts'
-import { encodeChunks, PreviewProxy, pageRequest } from '../apps/desktop/main/phone/preview-proxy.ts'
+import { encodeChunks, PreviewProxy } from '../apps/desktop/main/phone/preview-proxy.ts'
 import { BridgeClient } from '../apps/desktop/main/relay/bridge-client.ts'
 import { percentile, type Result, Stage } from './bench-stage.ts'
 
@@ -80,7 +80,7 @@ async function timeOfAgentOutput(folder: string, text: string, relay?: BridgeCli
 
 async function measurePages(folder: string, relay: BridgeClient, worker: Worker, port: number): Promise<Result[]> {
   const preview = new PreviewProxy({ isPortAllowed: () => true }, relay, join(folder, 'preview-proxy.log'))
-  relay.onRequest('web:proxy', pageRequest, (request) => preview.handleWebProxy(request))
+  relay.onRequest('web:proxy', phoneRequests.preview['web:proxy'], (request) => preview.handleWebProxy(request))
   const body = Buffer.alloc(PAGE_LENGTH, 'a')
   relay.onRequest('bare', anything, () => {
     for (const data of encodeChunks(body, WS_SAFE_TEXT_BYTES)) relay.sendBridgeEvent({ type: 'web:proxy:chunk', data })

@@ -5,15 +5,11 @@ import { basename, join } from 'node:path'
 import {
   ATTACHMENT_URL,
   type AttachmentInput,
-  amount,
   MAX_ATTACHMENT_BYTES,
-  maybe,
   messageOf,
   nameInPath,
-  type ReadBy,
-  record,
+  type PhoneRequest,
   type SavedAttachment,
-  text,
 } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
@@ -24,15 +20,7 @@ import type { OssUpload } from './oss-upload.ts'
 
 const log = logOf('AttachmentStore')
 
-/** A picture that the phone asks for, by whatever it knows of it. */
-export const phonePictureRequest = record({
-  name: maybe(text),
-  url: maybe(text),
-  filePath: maybe(text),
-  /** Of the longer side, in pixels. */
-  maxSide: maybe(amount),
-})
-export type PhonePictureRequest = ReadBy<typeof phonePictureRequest>
+type PictureRequest = PhoneRequest<'attachments', 'attach:read'>
 
 /** Pictures and files that belong to tasks: plain files in one folder, which pages address as `kelvaron-file:`. */
 export class AttachmentStore {
@@ -107,7 +95,7 @@ export class AttachmentStore {
     await Promise.allSettled(urls.flatMap((url) => [this.#deleteFile(url), this.#oss?.deleteByUrl(url)]))
   }
 
-  async readAttachmentForMobile(request: PhonePictureRequest): Promise<MobileAttachmentImage> {
+  async readAttachmentForMobile(request: PictureRequest): Promise<MobileAttachmentImage> {
     try {
       const name = requestedName(request)
       if (!name) return { ok: false, error: '缺少附件名' }
@@ -130,7 +118,7 @@ export class AttachmentStore {
 }
 
 /** As it stands in an address. */
-function requestedName({ name, url = '', filePath = '' }: PhonePictureRequest): string {
+function requestedName({ name, url = '', filePath = '' }: PictureRequest): string {
   return name?.trim() || URL.parse(url)?.pathname.replace(/^\/+/, '') || encodeURIComponent(nameInPath(filePath))
 }
 

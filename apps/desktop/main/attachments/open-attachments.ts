@@ -1,3 +1,4 @@
+import type { PhoneHandlers } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { attachmentHandlers } from './attachment-handlers.ts'
@@ -15,5 +16,9 @@ export function openAttachments(options: {
   const store = new AttachmentStore(dataFolder, ossConfig && new OssUpload(ossConfig))
   store.initAttachmentStore()
   host.serveAttachments((url) => store.serve(url))
-  return { store, handlers: attachmentHandlers({ store, host }) }
+  const phoneHandlers: PhoneHandlers<'attachments'> = {
+    'attach:save': (picture) => store.saveAttachmentLocally(picture),
+    'attach:read': (wanted) => store.readAttachmentForMobile(wanted),
+  }
+  return { store, handlers: attachmentHandlers({ store, host }), phoneHandlers }
 }

@@ -1,3 +1,4 @@
+import type { PhoneHandlers } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { steadyClock } from '../kit/clock.ts'
@@ -41,9 +42,13 @@ export function openAttention(options: {
     tell,
     logFile: noticeLog,
   })
+  const phoneHandlers: PhoneHandlers<'attention'> = {
+    'cli:perm:decide': (decision) => prompts.resolveCliPerm(decision),
+  }
   return {
     prompts,
     notices,
+    phoneHandlers,
     dispose() {
       prompts.dispose()
       notices.dispose()

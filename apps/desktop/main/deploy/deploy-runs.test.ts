@@ -1,14 +1,22 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type DeployResult, type DeployState, deployServer, deployTarget, type Reader, read } from '@kelvaron/shared'
+import {
+  type DeployResult,
+  type DeployState,
+  deployServer,
+  deployTarget,
+  phoneRequests,
+  type Reader,
+  read,
+} from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
-import type { BridgeClient, BridgeMessage } from '../relay/bridge-client.ts'
+import type { BridgeMessage } from '../relay/bridge-client.ts'
 import { DeployCloud } from './deploy-cloud.ts'
 import { LocalDeployState } from './deploy-local-state.ts'
 import { DeployRuns } from './deploy-runs.ts'
-import { answerPhone } from './phone-requests.ts'
+import { phoneDeployHandlers } from './phone-handlers.ts'
 import type { RunContexts } from './run/run-context.ts'
 import type { RunOrder } from './run/run-order.ts'
 import { RunHistory } from './run-history.ts'
@@ -237,15 +245,11 @@ test('the phone starts what is ready for it', () => {
 })
 
 test('what the phone asks is understood as far as it can be', async () => {
-  const requests = new Map<string, (request: unknown) => unknown>()
   const answers: unknown[] = []
-  const relay = {
-    onRequest: (name: string, reader: Reader, handler: (request: never) => unknown) =>
-      void requests.set(name, (request) => handler(read(reader, request) as never)),
-  } as Pick<BridgeClient, 'onRequest'>
   const contexts = { deployAnswer: (...answer: unknown[]) => answers.push(answer) > 0 } as unknown as RunContexts
-  answerPhone(relay, { runs, contexts, state: new LocalDeployState(join(folder, 'state.json')) })
-  const ask = (name: string, request: object) => requests.get(name)?.({ type: 'request', ...request })
+  const handlers = phoneDeployHandlers({ runs, contexts, state: new LocalDeployState(join(folder, 'state.json')) })
+  const ask = (name: keyof typeof handlers, request: object) =>
+    handlers[name](read<Reader>(phoneRequests.deploy[name], { type: 'request', ...request }) as never)
   expect(ask('deploy:answer', { qid: 'q', action: 'go on', input: 7 })).toEqual({ ok: true })
   ask('deploy:answer', { qid: 'q', action: 'skip', input: 'x' })
   expect(answers).toEqual([

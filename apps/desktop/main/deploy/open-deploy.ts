@@ -14,7 +14,7 @@ import { deployHandlers } from './deploy-handlers.ts'
 import { LocalDeployState } from './deploy-local-state.ts'
 import { DeployRuns } from './deploy-runs.ts'
 import { FinishNotice } from './finish-notice.ts'
-import { answerPhone } from './phone-requests.ts'
+import { phoneDeployHandlers } from './phone-handlers.ts'
 import { clientOpener } from './remote/client-terminals.ts'
 import { openDeployTrace } from './remote/deploy-trace.ts'
 import { RemoteFolderBrowser } from './remote/remote-fs.ts'
@@ -67,7 +67,6 @@ export function openDeploy(options: {
     lastCount = count
   })
   relay.afterRegistration(PENDING_RUNS_DELAY_MS, () => void history.flushPendingDeployRuns())
-  answerPhone(relay, { state, runs, contexts })
   relay.onRegistered(({ isFirstOnConnection }) => {
     if (isFirstOnConnection) runs.tellPhoneAgain()
   })
@@ -77,6 +76,7 @@ export function openDeploy(options: {
     /** The names of the configurations that have a run. */
     active: () => runs.activeNames(),
     handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice, cutOff }),
+    phoneHandlers: phoneDeployHandlers({ state, runs, contexts }),
     dispose() {
       const isBusy = runs.getActiveDeployRunCount() > 0
       contexts.deployAbort()

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { PhoneHandlers } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { isAlive } from '../host/window-common.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
@@ -9,12 +10,12 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { TermTape } from '../terminals/term-tape.ts'
 import { terminalEnvironment } from '../terminals/terminal-environment.ts'
 import { AgentBridge } from './agent-bridge.ts'
-import { type PhoneRequestDeps, serveRequests } from './bridge-dispatch.ts'
+import type { AgentRouteDeps } from './agent-routes.ts'
 import { BridgeForward } from './bridge-forward.ts'
 import { CommandShells } from './command-shells.ts'
 import { DevServerDetect, type PreviewPortEntry } from './dev-server-detect.ts'
 import { OneCommands } from './one-command.ts'
-import { type PhoneTerminalsDeps, serveTerminals } from './phone-terminals.ts'
+import { type PhoneTerminalsDeps, phoneTerminalHandlers } from './phone-terminals.ts'
 import { PreviewProxy } from './preview-proxy.ts'
 
 const log = logOf('Preview')
@@ -22,8 +23,8 @@ const log = logOf('Preview')
 /** After a registration, so that not everything is told at once. */
 const PORTS_DELAY_MS = 5000
 
-type Options = Omit<PhoneRequestDeps, 'ports' | 'preview'> &
-  Omit<PhoneTerminalsDeps, 'shells' | 'window'> & {
+type Options = Omit<PhoneTerminalsDeps, 'shells' | 'window'> &
+  Omit<AgentRouteDeps, 'shells' | 'commands' | 'window'> & {
     readonly dataFolder: string
     readonly environment: NodeJS.ProcessEnv
     readonly readEnv: EnvReader
@@ -48,8 +49,11 @@ export function openPhone(options: Options) {
   const preview = new PreviewProxy(ports, relay, join(dataFolder, 'preview-proxy.log'))
   const forward = new BridgeForward(options)
   const endpoint = new AgentBridge({ ...options, shells, commands, window })
-  serveTerminals(relay, { ...options, shells, window })
-  serveRequests(relay, { ...options, ports, preview })
+  const previewHandlers: PhoneHandlers<'preview'> = {
+    'web:addPort': ({ port }) => ports.addManualPort(port),
+    'web:removePort': ({ port }) => ports.removeManualPort(port),
+    'web:proxy': (request) => preview.handleWebProxy(request),
+  }
 
   /** Several projects run the same framework, so the terminal's name tells their ports apart. */
   const announce = ({ port, source, online, sessionId, label }: PreviewPortEntry) => {
@@ -64,6 +68,8 @@ export function openPhone(options: Options) {
 
   let isOver = false
   return {
+    terminalHandlers: phoneTerminalHandlers({ ...options, shells, window }),
+    previewHandlers,
     /** Opens the doors: for programs on this computer, then for the phone. */
     async start() {
       const port = await endpoint.start()

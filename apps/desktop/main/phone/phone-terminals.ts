@@ -1,25 +1,18 @@
 import { existsSync } from 'node:fs'
 import {
-  amountOrZero,
   cutMiddle,
-  maybe,
   nameInPath,
   type Outcome,
-  permMode,
-  type ReadBy,
-  record,
+  type PhoneHandlers,
+  type PhoneRequest,
   type TerminalSessionInfo,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
-  terminalSpawnOptions,
-  text,
-  textOrEmpty,
 } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
-import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import { listDirsForPicker } from '../terminals/dir-browse.ts'
 import type { EndedTerminal, Terminals } from '../terminals/terminals.ts'
@@ -35,19 +28,6 @@ const LONGEST_OUTPUT = 100_000
 /** How Windows says that a folder can't be worked in. */
 const UNUSABLE_FOLDER = /error code:\s*267/
 
-const { kind, meta, sshPasswordEnc, initialCommand, group, presetId, projectId, idleTimeoutMs } =
-  terminalSpawnOptions.entries
-/** Which program runs in the terminal is for this computer to say. */
-const newTerminal = record({
-  ...{ kind, meta, sshPasswordEnc, initialCommand, group, presetId, projectId, idleTimeoutMs },
-  permMode: maybe(permMode),
-  cwd: textOrEmpty,
-  label: textOrEmpty,
-})
-
-const ofTerminal = record({ sessionId: textOrEmpty })
-const commandFor = record({ sessionId: textOrEmpty, command: textOrEmpty })
-
 export interface PhoneTerminalsDeps {
   readonly host: Host
   readonly terminals: Terminals
@@ -62,50 +42,44 @@ export interface PhoneTerminalsDeps {
   ) => TerminalSpawnAnswer | Promise<TerminalSpawnAnswer>
 }
 
-/** What the phone does with terminals, folders and commands. */
-export function serveTerminals(relay: Pick<BridgeClient, 'onRequest'>, deps: PhoneTerminalsDeps): void {
+export function phoneTerminalHandlers(deps: PhoneTerminalsDeps): PhoneHandlers<'terminals'> {
   const { host, terminals, shells } = deps
-
-  relay.onRequest('term:list', record({}), () => ({ sessions: listForPhone(terminals, shells) }))
-  relay.onRequest('term:create', newTerminal, (request) => createTerminal(deps, request))
-  relay.onRequest('term:exec', commandFor, async ({ sessionId, command }) => {
-    const answer = await runCommand(deps, sessionId, command)
-    return { ...answer, output: forPhone(answer.output) }
-  })
-  relay.onRequest('term:input', record({ sessionId: text, data: text }), ({ sessionId, data }) => ({
-    ok: terminals.shellStreamUserInput(sessionId, data),
-  }))
-  relay.onRequest('term:rename', record({ sessionId: textOrEmpty, label: textOrEmpty }), ({ sessionId, label }) => ({
-    ok: terminals.shellStreamRename(sessionId, label),
-  }))
-  const sized = record({ sessionId: textOrEmpty, cols: amountOrZero, rows: amountOrZero })
-  relay.onRequest('term:resize', sized, ({ sessionId, cols, rows }) => {
-    const isSize = [cols, rows].every((count) => count >= 1 && count <= LARGEST_SIZE)
-    if (!isSize) return { ok: false, error: 'invalid size' }
-    return { ok: terminals.shellStreamResize(sessionId, Math.floor(cols), Math.floor(rows)) }
-  })
-  relay.onRequest('term:kill', ofTerminal, ({ sessionId }) => {
-    // also dismisses the card of a terminal that has ended
-    if (!terminals.shellStreamKill(sessionId)) shells.kill(sessionId)
-    return { ok: true }
-  })
-  relay.onRequest('term:set-perm-mode', record({ sessionId: textOrEmpty, mode: textOrEmpty }), (request) => {
-    const { sessionId } = request
-    // nobody can switch off the questions from afar
-    const mode = request.mode === 'auto' ? 'auto' : 'confirm'
-    const ok = terminals.shellStreamSetPermMode(sessionId, mode)
-    if (ok) sendToAll(host, 'onShellPermChanged', { sessionId, permMode: mode })
-    return { ok }
-  })
-  const timed = record({ sessionId: textOrEmpty, idleTimeoutMs: amountOrZero })
-  relay.onRequest('term:set-idle-timeout', timed, (request) => ({
-    ok: terminals.shellStreamSetIdleTimeout(request.sessionId, request.idleTimeoutMs),
-  }))
-  relay.onRequest('fs:dirs', record({ path: textOrEmpty }), ({ path }) => listDirsForPicker(path))
-  relay.onRequest('agent:exec', record({ command: textOrEmpty }), async ({ command }) => {
-    const { success: ok, output, error } = await shells.run(AGENT_SHELL, command)
-    return { ok, output: forPhone(output), error }
-  })
+  return {
+    'term:list': () => ({ sessions: listForPhone(terminals, shells) }),
+    'term:create': (request) => createTerminal(deps, request),
+    'term:exec': async ({ sessionId, command }) => {
+      const answer = await runCommand(deps, sessionId, command)
+      return { ...answer, output: forPhone(answer.output) }
+    },
+    'term:input': ({ sessionId, data }) => ({ ok: terminals.shellStreamUserInput(sessionId, data) }),
+    'term:rename': ({ sessionId, label }) => ({ ok: terminals.shellStreamRename(sessionId, label) }),
+    'term:resize': ({ sessionId, cols, rows }) => {
+      const isSize = [cols, rows].every((count) => count >= 1 && count <= LARGEST_SIZE)
+      if (!isSize) return { ok: false, error: 'invalid size' }
+      return { ok: terminals.shellStreamResize(sessionId, Math.floor(cols), Math.floor(rows)) }
+    },
+    'term:kill': ({ sessionId }) => {
+      // also dismisses the card of a terminal that has ended
+      if (!terminals.shellStreamKill(sessionId)) shells.kill(sessionId)
+      return { ok: true }
+    },
+    'term:set-perm-mode': ({ sessionId, mode }) => {
+      // nobody can switch off the questions from afar
+      const permMode = mode === 'auto' ? 'auto' : 'confirm'
+      const ok = terminals.shellStreamSetPermMode(sessionId, permMode)
+      if (ok) sendToAll(host, 'onShellPermChanged', { sessionId, permMode })
+      return { ok }
+    },
+    'term:set-idle-timeout': ({ sessionId, idleTimeoutMs }) => ({
+      ok: terminals.shellStreamSetIdleTimeout(sessionId, idleTimeoutMs),
+    }),
+    'fs:dirs': ({ path }) => listDirsForPicker(path),
+    'agent:exec': async ({ command }) => {
+      const { success: ok, output, error } = await shells.run(AGENT_SHELL, command)
+      return { ok, output: forPhone(output), error }
+    },
+    'agent:chat': () => ({ ok: false, error: '手机对话功能已下线，请在电脑端操作' }),
+  }
 }
 
 function forPhone(output: string): string {
@@ -138,7 +112,7 @@ export async function runCommand(
 
 async function createTerminal(
   { terminals, window: findWindow, spawn }: PhoneTerminalsDeps,
-  request: ReadBy<typeof newTerminal>,
+  request: PhoneRequest<'terminals', 'term:create'>,
 ): Promise<object> {
   const { cwd: given, label, ...options } = request
   const cwd = given.trim()

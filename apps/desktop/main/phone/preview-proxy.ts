@@ -1,18 +1,7 @@
 import { type IncomingHttpHeaders, type IncomingMessage, request } from 'node:http'
 import type { Readable, Transform } from 'node:stream'
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib'
-import {
-  amountOrZero,
-  anything,
-  cutText,
-  maybe,
-  messageOf,
-  type ReadBy,
-  record,
-  tableOf,
-  text,
-  textOrEmpty,
-} from '@kelvaron/shared'
+import { cutText, messageOf, type PhoneRequest } from '@kelvaron/shared'
 import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import { WS_SAFE_TEXT_BYTES } from './byte-pieces.ts'
@@ -35,16 +24,7 @@ const RESPONSE_HEADERS = ['content-type', 'cache-control', 'etag', 'last-modifie
 /** Nothing listens there: perhaps it does on another address of this computer. */
 const NO_CONNECTION = /ECONNREFUSED|ENOTFOUND|ECONNRESET|EADDRNOTAVAIL/i
 
-export const pageRequest = record({
-  requestId: anything,
-  port: amountOrZero,
-  httpMethod: textOrEmpty,
-  path: textOrEmpty,
-  headers: maybe(tableOf(anything)),
-  bodyBase64: maybe(text),
-  timeoutMs: amountOrZero,
-})
-export type PageRequest = ReadBy<typeof pageRequest>
+type PageRequest = PhoneRequest<'preview', 'web:proxy'>
 
 type Headers = Record<string, string>
 

@@ -13,7 +13,7 @@ import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { ConversationApi } from './conversation-api.ts'
 import { PlanCloudSync } from './plan-cloud-sync.ts'
 import { planHandlers } from './plan-handlers.ts'
-import { projectHandlers } from './project-handlers.ts'
+import { phoneProjectHandlers, projectHandlers } from './project-handlers.ts'
 import { ProjectStore } from './project-store.ts'
 import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
@@ -73,6 +73,7 @@ export function openPlans(options: {
     projects,
     handlers: planHandlers({ plans, engine, api, llm }),
     projectHandlers: projectHandlers({ projects, presets, terminals, queue }),
+    phoneHandlers: phoneProjectHandlers({ projects, presets }),
     queueChanged: (sessionId: string, state: TaskQueueState) => engine.scheduledPlanHandleQueueState(sessionId, state),
     /** From now on plans run. */
     start() {

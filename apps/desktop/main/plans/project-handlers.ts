@@ -1,13 +1,23 @@
+import type { PhoneHandlers } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { TermPresetStore } from '../terminals/term-preset-store.ts'
 import type { ProjectStore } from './project-store.ts'
 import { type ProjectViewDeps, projectSessions } from './project-view.ts'
 
+interface ProjectLists {
+  readonly projects: ProjectStore
+  readonly presets: TermPresetStore
+}
+
+export function phoneProjectHandlers({ projects, presets }: ProjectLists): PhoneHandlers<'projects'> {
+  return {
+    'preset:list': () => ({ groups: presets.termPresetGroupsGet(), serverTime: new Date().toISOString() }),
+    'project:list': () => ({ projects: projects.projectList(), serverTime: new Date().toISOString() }),
+  }
+}
+
 export function projectHandlers(
-  deps: Pick<ProjectViewDeps, 'terminals' | 'queue'> & {
-    readonly projects: ProjectStore
-    readonly presets: TermPresetStore
-  },
+  deps: Pick<ProjectViewDeps, 'terminals' | 'queue'> & ProjectLists,
 ): Handlers<'projects'> {
   const { projects, presets } = deps
   return {

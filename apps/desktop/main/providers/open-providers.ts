@@ -17,6 +17,7 @@ import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
 import { NodeDownload } from './node-download.ts'
+import { phoneProviderHandlers } from './phone-handlers.ts'
 import { openProviderCrypto } from './provider-crypto.ts'
 import { type ProviderServices, providerHandlers } from './provider-handlers.ts'
 import { keyPagesOf, providerTemplates } from './provider-templates.ts'
@@ -29,6 +30,7 @@ export interface Providers extends ProviderServices {
   resolveLiveProviderId(cli: CliKind): string | null
 
   readonly handlers: ReturnType<typeof providerHandlers>
+  readonly phoneHandlers: ReturnType<typeof phoneProviderHandlers>
   readonly toolHandlers: ReturnType<typeof providerToolHandlers>
   readonly programHandlers: ReturnType<typeof agentProgramHandlers>
   /** The vendors' pages for making keys: pages may open these. */
@@ -61,6 +63,7 @@ export async function openProviders(options: {
       id === null ? withProviderOfNow(providerSwitch, command, folder) : withOwnProvider(store, command, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
     handlers: providerHandlers(services),
+    phoneHandlers: phoneProviderHandlers(services),
     toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),
     programHandlers: agentProgramHandlers(programs, new NodeDownload({ readEnv }), host),
     keyPages: keyPagesOf(templates),

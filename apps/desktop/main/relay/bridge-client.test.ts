@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
-import { anything } from '@kelvaron/shared'
+import { anything, record, textOrEmpty } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeviceIdentity } from '../cloud/device-identity.ts'
 import { BridgeClient } from './bridge-client.ts'
@@ -63,17 +63,12 @@ test('an address that is none is said without the token', async () => {
   ])
 })
 
-test("the phone's decision reaches the handler, and every request gets its answer", async () => {
+test("the phone's request reaches its handler as the reader reads it, and every one gets its answer", async () => {
   await connected()
-  const decision = { sessionId: 'tsh_1', key: 'y', promptId: 'p1' }
-  expect(await cloud.relay.request('cli:perm:decide', decision)).toEqual({
-    ok: false,
-    error: 'cli perm decide handler not ready',
-  })
-  const decided: unknown[] = []
-  relay.setCliPermDecideHandler((what) => ({ ok: decided.push(what) === 1 }))
-  expect(await cloud.relay.request('cli:perm:decide', decision)).toEqual({ ok: true })
-  expect(decided).toEqual([decision])
+  const asked: unknown[] = []
+  relay.onRequest('rename', record({ label: textOrEmpty }), (request) => ({ ok: asked.push(request) === 1 }))
+  expect(await cloud.relay.request('rename', { label: 7, more: 'x' })).toEqual({ ok: true })
+  expect(asked).toEqual([{ label: '' }])
 
   expect(await cloud.relay.request('foo')).toEqual({ ok: false, error: 'Unknown method: foo' })
   relay.onRequest('fails', anything, () => Promise.reject(new Error('no such terminal')))

@@ -1,14 +1,4 @@
-import {
-  messageOf,
-  type Outcome,
-  openRecord,
-  type ReadBy,
-  type Reader,
-  read,
-  record,
-  text,
-  textOrEmpty,
-} from '@kelvaron/shared'
+import { messageOf, openRecord, type ReadBy, type Reader, read, text } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
 import type { DeviceIdentity } from '../cloud/device-identity.ts'
@@ -46,15 +36,12 @@ export interface BridgeMessage {
 }
 
 const incoming = openRecord({ type: text })
-const decision = record({ sessionId: textOrEmpty, key: textOrEmpty, promptId: textOrEmpty })
 
 export interface Registered {
   readonly deviceId: string
   /** The answers to the repeated registrations of a living connection are not the first. */
   readonly isFirstOnConnection: boolean
 }
-
-export type CliPermDecideHandler = (wanted: ReadBy<typeof decision>) => Outcome
 
 /**
  * The one connection over which the paired phone reaches this desktop. The desktop opens it, so it works behind any
@@ -72,7 +59,6 @@ export class BridgeClient {
   readonly #afterRegistration = new Set<NodeJS.Timeout>()
   #catchingUp: PromiseWithResolvers<void> | undefined
   #logToFile: (line: string) => void = () => {}
-  #decide: CliPermDecideHandler | undefined
   #isStarted = false
   #connection: { readonly socket: WebSocket; liveness: BridgeLiveness; isRegistered: boolean } | undefined
   #heartbeat: NodeJS.Timeout | undefined
@@ -85,20 +71,11 @@ export class BridgeClient {
     this.#access = access
     this.#device = device
     this.#clock = clock
-    this.onRequest(
-      'cli:perm:decide',
-      decision,
-      (wanted) => this.#decide?.(wanted) ?? { ok: false, error: 'cli perm decide handler not ready' },
-    )
   }
 
   /** Connection events also go there. */
   setBridgeLogger(log: (line: string) => void): void {
     this.#logToFile = log
-  }
-
-  setCliPermDecideHandler(handler: CliPermDecideHandler): void {
-    this.#decide = handler
   }
 
   /** After each acknowledged registration. */

@@ -26,6 +26,7 @@ import { openSettings } from './open-settings.ts'
 import { openWindows } from './open-windows.ts'
 import type { Run } from './run.ts'
 import { serveBridge } from './serve-bridge.ts'
+import { servePhone } from './serve-phone.ts'
 import { startStoreSync } from './store-sync.ts'
 import { showTaskStates } from './task-states.ts'
 import { terminalHandlers } from './terminal-handlers.ts'
@@ -120,9 +121,10 @@ export async function runReadySequence(run: Run): Promise<App> {
     }),
   )
   const noticeLog = inDataFolder('task-done-notify.log')
-  const { prompts, notices } = rooms.add(
+  const attention = rooms.add(
     openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog, tell }),
   )
+  const { prompts, notices } = attention
 
   const terminalRequests = terminalHandlers({
     ...{ host, terminals, queue, presets, tapes },
@@ -133,9 +135,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const phone = rooms.add(
     openPhone({
       ...run,
-      ...{ relay, terminals, screens, tapes, queue, presets, providers },
-      attachments: attachments.store,
-      projects: plans.projects,
+      ...{ relay, terminals, screens, tapes, queue },
       spawn: terminalRequests.shellSpawn,
       mainWindow: () => windows.main.window,
     }),
@@ -184,7 +184,6 @@ export async function runReadySequence(run: Run): Promise<App> {
   })
   windows.main.created.add((window) => window.on('show', () => void updates.trigger.autoCheckUpdate('window-shown')))
   updates.trigger.found.add((result) => sendTo(windows.main.window, 'onUpdateAvailable', result))
-  relay.setCliPermDecideHandler((decision) => prompts.resolveCliPerm(decision))
   relay.onRegistered(({ isFirstOnConnection }) => {
     if (isFirstOnConnection) prompts.tellPhoneAgain()
   })
@@ -200,7 +199,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     windows: windows.handlers,
     settings: settings.handlers(),
     account: cloud.handlers,
-    phoneApp: updates.phoneHandlers,
+    phoneApp: updates.phoneAppHandlers,
     terminals: terminalRequests,
     attention: attentionHandlers({
       terminals,
@@ -221,6 +220,18 @@ export async function runReadySequence(run: Run): Promise<App> {
     reports: reports.handlers,
     deploy: deploy.handlers,
     updates: updates.handlers,
+  })
+
+  // The phone
+  servePhone(relay, {
+    terminals: phone.terminalHandlers,
+    attention: attention.phoneHandlers,
+    tasks: tasks.phoneHandlers,
+    projects: plans.phoneHandlers,
+    providers: providers.phoneHandlers,
+    attachments: attachments.phoneHandlers,
+    deploy: deploy.phoneHandlers,
+    preview: phone.previewHandlers,
   })
 
   // Everybody listens: now the outside may speak

@@ -1,3 +1,4 @@
+import { phoneTaskHandlers } from './phone-handlers.ts'
 import { type TaskHandlerServices, taskHandlers } from './task-handlers.ts'
 import { type QueueSensing, type QueueTerminals, TaskQueue } from './task-queue.ts'
 
@@ -16,6 +17,7 @@ export function openQueue(options: {
   return {
     queue,
     handlers: taskHandlers(queue, services),
+    phoneHandlers: phoneTaskHandlers(queue, services),
     dispose() {
       queue.flushTaskQueue()
       queue.dispose()

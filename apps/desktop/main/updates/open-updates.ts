@@ -35,7 +35,7 @@ export function openUpdates(options: {
     currentVersion,
     trigger,
     handlers: updateHandlers({ access, host, check, trigger, installers }),
-    phoneHandlers: mobileAppHandlers({ access, host }),
+    phoneAppHandlers: mobileAppHandlers({ access, host }),
     start() {
       firstCheck = setTimeout(() => void trigger.autoCheckUpdate('startup'), FIRST_CHECK_MS)
     },

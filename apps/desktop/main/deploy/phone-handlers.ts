@@ -1,0 +1,26 @@
+import type { PhoneHandlers } from '@kelvaron/shared'
+import type { LocalDeployState } from './deploy-local-state.ts'
+import type { DeployRuns } from './deploy-runs.ts'
+import type { DeployRunContexts } from './remote/transport.ts'
+
+/** The phone follows a run by the events that every run sends there. */
+export function phoneDeployHandlers({
+  state,
+  runs,
+  contexts,
+}: {
+  state: LocalDeployState
+  runs: DeployRuns
+  contexts: DeployRunContexts
+}): PhoneHandlers<'deploy'> {
+  return {
+    'deploy:state': () => ({ ok: true, ...state.getLocalDeployState() }),
+    'deploy:status': () => ({ ok: true, run: runs.getActiveDeployRun() ?? null }),
+    'deploy:run': ({ targetId }) => runs.launchDeployRunById(targetId),
+    'deploy:answer': ({ qid, ...decision }) => ({ ok: contexts.deployAnswer(qid, decision) }),
+    'deploy:abort': () => {
+      contexts.deployAbort()
+      return { ok: true }
+    },
+  }
+}

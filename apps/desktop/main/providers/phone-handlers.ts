@@ -1,0 +1,24 @@
+import { CLI_KINDS, type CliKind, type PhoneHandlers, perAgent } from '@kelvaron/shared'
+import { toPublicView } from './cli-provider-store.ts'
+import type { ProviderServices } from './provider-handlers.ts'
+
+export function phoneProviderHandlers({
+  store,
+  providerSwitch,
+  localConfigs,
+}: Pick<ProviderServices, 'store' | 'providerSwitch' | 'localConfigs'>): PhoneHandlers<'providers'> {
+  return {
+    'provider:list': () => ({
+      providers: store.providerList().map(toPublicView),
+      liveProviderId: perAgent((cli) => localConfigs.resolveLiveProviderId(cli)),
+    }),
+    'provider:apply': ({ id, cli }) => {
+      if (!id && !cli) return { ok: false, detail: '关闭时必须指定 cli' }
+      // a tap on the phone gives back what we have replaced; what else stands there is the user's, and only a page names it
+      const isOff = !id && CLI_KINDS.some((kind) => kind === cli && !store.readWriteState(kind))
+      if (isOff) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
+      // an agent that it doesn't know, it refuses by name
+      return providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
+    },
+  }
+}

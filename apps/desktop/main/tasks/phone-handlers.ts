@@ -1,0 +1,40 @@
+import type { PhoneHandlers, TaskQueueState } from '@kelvaron/shared'
+import { type TaskHandlerServices, withOwnFiles } from './task-handlers.ts'
+import type { TaskQueue } from './task-queue.ts'
+import { slimTaskStateForBridge } from './task-state-delivery.ts'
+
+export function phoneTaskHandlers(
+  queue: TaskQueue,
+  { attachmentPath }: Pick<TaskHandlerServices, 'attachmentPath'>,
+): PhoneHandlers<'tasks'> {
+  /** Any id would get a queue of its own, and keep it. */
+  const known = (sessionId: string) => {
+    if (queue.taskQueueSessionAlive(sessionId) || queue.taskQueuePeek(sessionId)) return sessionId
+    throw new Error('终端不存在，请刷新后重试')
+  }
+  /** Changes the queue of a terminal and answers how it stands then. */
+  const changed = (sessionId: string, change: (sessionId: string) => TaskQueueState) =>
+    slimTaskStateForBridge(change(known(sessionId)))
+  return {
+    'task:list': ({ sessionId }) => changed(sessionId, (id) => queue.taskQueueGet(id)),
+    'task:start': ({ sessionId }) => changed(sessionId, (id) => queue.taskQueueContinue(id)),
+    'task:pauseQueue': ({ sessionId }) => changed(sessionId, (id) => queue.taskQueuePause(id)),
+    'task:resumeQueue': ({ sessionId }) => changed(sessionId, (id) => queue.taskQueueResume(id)),
+    'task:stop': ({ sessionId, abortCurrent }) => changed(sessionId, (id) => queue.taskQueueStop(id, abortCurrent)),
+    'task:clear': ({ sessionId }) => changed(sessionId, (id) => queue.taskQueueClearFinished(id)),
+    'task:add': ({ sessionId, ...task }) =>
+      changed(sessionId, (id) => queue.taskQueueAdd(id, withOwnFiles(task, attachmentPath))),
+    'task:addBulk': ({ sessionId, items }) => {
+      const tasks = items.map((task) => withOwnFiles(task, attachmentPath))
+      return changed(sessionId, (id) => queue.taskQueueAddBulk(id, tasks))
+    },
+    'task:update': ({ sessionId, taskId, ...patch }) =>
+      changed(sessionId, (id) => queue.taskQueueUpdate(id, taskId, withOwnFiles(patch, attachmentPath))),
+    'task:remove': ({ sessionId, taskId }) => changed(sessionId, (id) => queue.taskQueueRemove(id, taskId)),
+    'task:move': ({ sessionId, taskId, delta }) =>
+      changed(sessionId, (id) => queue.taskQueueMove(id, taskId, delta === -1 ? -1 : 1)),
+    'task:setPaused': ({ sessionId, taskId, paused }) =>
+      changed(sessionId, (id) => queue.taskQueueSetPaused(id, taskId, paused)),
+    'task:detail': ({ sessionId, taskId }) => queue.taskQueueItemDetail(sessionId, taskId),
+  }
+}
