@@ -135,7 +135,7 @@ test('a double click leaves one page and removes one card, also where the next o
   await page.click('新建配置')
   await page.type('半成品')
   await page.click('模仿选定')
-  await reads('设置「上传制品」的目标')
+  await reads('设置上传目标')
   await page.click('返回', { count: 2 })
   await page.click('[aria-label="更新部署"].stepcard [aria-label="删除该卡片"]', { count: 2 })
   const cards = await page.evaluate(() =>

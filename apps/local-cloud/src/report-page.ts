@@ -64,7 +64,9 @@ function figures(records: readonly ReportRecord[], rounds: readonly ReportRound[
   const figure = (name: string, value: string) => `<div><dt>${name}</dt><dd>${value}</dd></div>`
   return `<dl>${figure('会话', String(records.length))}${figure('轮次', String(rounds.length))}${figure(
     '活跃时长',
-    `${hours ? `${hours}<small>小时</small>` : ''}${minutes % 60}<small>分</small>`,
+    [hours && `${hours}<small>小时</small>`, (minutes % 60 || !hours) && `${minutes % 60}<small>分</small>`]
+      .filter(Boolean)
+      .join(''),
   )}${figure('token', tokens.toLocaleString('en'))}</dl>`
 }
 

@@ -259,7 +259,7 @@ test('the Gemini CLI reads no project’s .env in place of the provider, and the
 test('a declared big window brings the tiers and a cap', () => {
   const { detail } = apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
   expect(detail).toBe(
-    '已写入 settings.json —— 新开 claude 会话生效，含分档模型 8 项，自动压缩上限 70 万（已清理其余模型别名键）',
+    '已写入 settings.json —— 新打开的终端生效，含分档模型 8 项，自动压缩上限 70 万（已清理其余模型别名键）',
   )
   expect(JSON.parse(home.read('.claude/settings.json')).env).toMatchObject({
     ANTHROPIC_DEFAULT_HAIKU_MODEL: 'flash[1M]',

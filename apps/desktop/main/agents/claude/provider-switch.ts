@@ -50,7 +50,7 @@ export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): Provi
     const { keys, aliasMap, window } = claudeTargetEnv(entry)
     const tiers = Object.keys(aliasMap).length
     const detail = [
-      '已写入 settings.json —— 新开 claude 会话生效',
+      '已写入 settings.json —— 新打开的终端生效',
       tiers > 0 ? `，含分档模型 ${tiers} 项` : '',
       window > USUAL_WINDOW ? `，自动压缩上限 ${Math.round(window / 10_000)} 万` : '',
       '（已清理其余模型别名键）',

@@ -134,7 +134,7 @@ export function applyToml(
     })
     return {
       wanted: { ...target.keys, ...Object.fromEntries(values) },
-      detail: `已写入 ${basename(agent.file(tools))} —— 新开 ${agent.cli} 会话生效`,
+      detail: `已写入 ${basename(agent.file(tools))} —— 新打开的终端生效`,
     }
   })
 }

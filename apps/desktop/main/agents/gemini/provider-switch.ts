@@ -106,7 +106,7 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
       ...(model && { [MODEL_NAME]: model }),
     }
     const detail =
-      '已写入 ~/.gemini/.env 与 settings.json —— 新开 gemini 会话生效（注意：在其它终端里导出的 GEMINI_API_KEY 等变量会盖过这份配置）'
+      '已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效（注意：在其它终端里导出的 GEMINI_API_KEY 等变量会盖过这份配置）'
     return { wanted, detail }
   })
 }

@@ -1,3 +1,4 @@
+import { clockText } from '@kelvaron/shared'
 import { pause } from '../../kit/pause.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
@@ -20,9 +21,7 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
       endIfStopped(tools)
       continue
     }
-    const names = others.map(
-      ({ user, startedAt }) => `${user}，${new Date(startedAt).toLocaleTimeString('zh-CN')} 开始`,
-    )
+    const names = others.map(({ user, startedAt }) => `${user}，${clockText(startedAt)} 开始`)
     const detail = [
       `${folder} 里还有没结束的发布：${names.join('；')}`,
       '可能是同事在发布，也可能是上次中断后还在执行的命令。等它结束再点「补充并重试」；跳过就同时进行，两边的文件可能混在一起',

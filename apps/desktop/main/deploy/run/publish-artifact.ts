@@ -1,5 +1,5 @@
 import { basename, join, posix } from 'node:path'
-import { type ProjectProfile, shellPath } from '@kelvaron/shared'
+import { clockText, dayKeyOf, type ProjectProfile, shellPath } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
@@ -63,8 +63,8 @@ export async function collectArtifact(
     // builds that found nothing to do are fine, those that write elsewhere are not
     report.warn(
       KEY,
-      `${basename(found.path)} 不是这次构建写出的（修改于 ${new Date(changedAt(found)).toLocaleString('zh-CN')}）：如果代码改过，请检查构建输出到了哪里`,
-      '上传的不是这次构建写出的文件',
+      `${basename(found.path)} 不是这次编译写出的（修改于 ${dayKeyOf(changedAt(found))} ${clockText(changedAt(found))}）：如果代码改过，请检查编译输出到了哪里`,
+      '上传的不是这次编译写出的文件',
     )
   }
   const analysis = !found && !told && projectDir ? await analyze(tools, profile, buildTail) : {}
@@ -78,7 +78,7 @@ export async function collectArtifact(
       profileSummary(profile),
       analysis.note,
       profile.artifactKind === 'dir' && missingFolderText(profile),
-      '可直接给制品文件或目录的路径：完整的，或从项目目录算起（填 . 就是整个项目目录）。以后都用它，也可以在「本地编译」卡片里改',
+      '可直接给产物的路径，文件或目录都行：完整的，或从项目目录算起（填 . 就是整个项目目录）。以后都用它，也可以在「本地编译」卡片里改',
     ]
     const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
     const answer = await run.askUser(question)
@@ -165,7 +165,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   while (!remotePath) {
     const answer = await ask(
       '没配「上传目标」',
-      '这条发布配置还没选定「上传目标」——制品要覆盖服务器上的哪个文件/目录。\n可在下面直接给出路径（本次生效），或在发布配置的「上传文件」卡片里填好「上传目录」（以后都用它）',
+      '这条发布配置还没选定「上传目标」——制品要覆盖服务器上的哪个文件/目录。\n可在下面直接给出路径（本次生效），或在发布配置的「上传文件」卡片里填好「上传目标」（以后都用它）',
     )
     if (answer.action === 'abort') return false
     remotePath = answer.input?.trim() ?? ''

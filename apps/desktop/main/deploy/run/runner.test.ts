@@ -413,7 +413,7 @@ test('a build that writes elsewhere does not publish what lay there before', asy
   const www = join(root, 'www')
   const fields = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: www }
   await runner().deployExecute(order({ ...fields, localBuildCmd: 'true' }))
-  expect(lines('collect').join()).toContain('不是这次构建写出的')
+  expect(lines('collect').join()).toContain('不是这次编译写出的')
   const localBuildCmd = 'mkdir v2; echo fresh > v2/index.html; echo 输出目录: v2'
   await runner().deployExecute(order({ ...fields, localBuildCmd }))
   expect(readFileSync(join(www, 'index.html'), 'utf8')).toBe('fresh\n')

@@ -18,7 +18,7 @@ export function QuitQuestion() {
       onClose={() => setWork(undefined)}
     >
       {deployments.length > 0 && <p>发布进行中，退出会终止：{deployments.join('、')}</p>}
-      {terminals.length > 0 && <p>Agent 还在执行，退出会中断：{terminals.join('、')}</p>}
+      {terminals.length > 0 && <p>AI CLI 还在执行，退出会中断：{terminals.join('、')}</p>}
     </ConfirmDialog>
   )
 }

@@ -22,7 +22,7 @@ export type Overlay =
   | { readonly kind: 'folder'; readonly stepId: string; readonly field: FolderField }
 
 const PICKER_TITLES: Readonly<Record<FolderField, string>> = {
-  dest: '选择上传目录',
+  dest: '选择上传目标',
   root: '选择历史版本目录',
   srcDir: '选择要备份的目录',
   backupRoot: '选择备份目录',

@@ -119,7 +119,7 @@ export function RemoteDirPickerDialog(props: RemoteDirPickerDialogProps) {
             {selectedFile ? '（文件）' : '（目录）'}
           </>
         ) : (
-          '浏览服务器目录后点「选定」，或在上面的路径栏直接输入路径回车'
+          '浏览服务器目录后点「选择」，或在上面的路径栏直接输入路径回车'
         )}
       </p>
     </Dialog>

@@ -22,7 +22,7 @@ const ENTRIES: readonly Omit<StepAdderEntry, 'isOff' | 'count'>[] = [
     icon: STEP_ICONS.build,
   },
   { card: 'backup', label: '云端备份', hint: '目标目录 → 备份目录 + 说明', icon: STEP_ICONS.backup },
-  { card: 'upload', label: '上传文件', hint: '选择本地编译 → 上传目录', icon: STEP_ICONS.upload },
+  { card: 'upload', label: '上传文件', hint: '选择本地编译 → 上传目标', icon: STEP_ICONS.upload },
   { card: 'update', label: '更新部署', hint: '部署所在目录（工作目录）', icon: STEP_ICONS.update },
   { card: 'restart', label: '启动服务', hint: '工作目录 + 重启命令（AI 可生成）', icon: STEP_ICONS.restart },
   { card: 'health', label: '健康检查', hint: '检查链接 + 预期结果', icon: STEP_ICONS.health },

@@ -117,7 +117,7 @@ function UploadFields({ step, tools }: StepFieldsProps) {
         )}
       </FormField>
       <PathField
-        label="上传目录"
+        label="上传目标"
         note="编译成果要放到/覆盖的服务器位置（可选具体文件）"
         value={step.params?.dest ?? ''}
         placeholder="/data/app"

@@ -45,7 +45,7 @@ export function UploadCoachDialog(props: UploadCoachDialogProps) {
 
   return (
     <CoachPage
-      title="设置「上传制品」的目标"
+      title="设置上传目标"
       about="连上服务器 cd 到目标目录 → 下方自动跟随 → 确认回填"
       server={server}
       canSave={isAbsolute}

@@ -116,7 +116,7 @@ function checkBuilds(form: EditorForm): CheckItem[] {
     ...(build?.dir.trim() ? [] : [bad('「本地编译」还没选本地项目目录')]),
     ...form.steps
       .filter((step) => step.kind === 'upload' && !isStepComplete(step))
-      .map(({ name }) => bad(`「${name}」还没填上传目录（编译成果要放到/覆盖的服务器位置）`)),
+      .map(({ name }) => bad(`「${name}」还没填上传目标（编译成果要放到/覆盖的服务器位置）`)),
   ]
 }
 

@@ -136,7 +136,7 @@ function SenseSwitch() {
   const about = isOn
     ? [
         `接入 CLI 原生事件（${agents.map(({ cli }) => cli).join(' / ')}）`,
-        `${states.join(' · ')}（新开的会话生效）`,
+        `${states.join(' · ')}（新打开的终端生效）`,
         ...(lastEventAt ? [`最近事件 ${new Date(lastEventAt).toLocaleTimeString('zh-CN')}`] : []),
         '关掉后编程日报拿不到提问原文/完成总结/token，任务队列完成判定退回终端画面启发式',
       ].join('\n')
@@ -148,7 +148,7 @@ function SenseSwitch() {
           about={[
             '接入后，编程日报与任务队列拿到的是 CLI 原生事件（提问原文/完成总结/真实 token）。',
             '关掉则退回终端画面推导（总结/token 精度下降），已装的钩子会被移除。',
-            '新开的会话生效。',
+            '新打开的终端生效。',
           ]}
         >
           终端编码感知

@@ -298,7 +298,7 @@ function TestResult({ result, isUsed }: { readonly result: ProviderTestResult; r
     <Notice tone={ok ? 'idle' : 'fail'} icon={ok ? 'check-circle' : 'x-circle'}>
       <span className="sr">{ok ? '✓ ' : '✗ '}</span>
       {detail}
-      {ok && !isUsed ? <span className="dim"> · 还没启用（卡片上点「启用」后新开会话才生效）</span> : null}
+      {ok && !isUsed ? <span className="dim"> · 还没启用（卡片上点「启用」后，新打开的终端才用它）</span> : null}
       {models ? (
         <small>
           该端点列出了 {models.count} 个模型{sample.length > 0 ? `（如 ${sample.join('、')}…）` : null}

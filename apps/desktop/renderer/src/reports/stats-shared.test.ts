@@ -8,9 +8,9 @@ test.each([
   [0, '0 分钟'],
   [29_999, '0 分钟'],
   [30_000, '1 分钟'],
-  [59.5 * MINUTE_MS, '1 小时 0 分'],
+  [59.5 * MINUTE_MS, '1 小时'],
   [90 * MINUTE_MS, '1 小时 30 分'],
-  [24 * 60 * MINUTE_MS, '24 小时 0 分'],
+  [24 * 60 * MINUTE_MS, '24 小时'],
 ])('%i ms is %s', (ms, text) => {
   expect(durationText(ms)).toBe(text)
 })

@@ -20,10 +20,11 @@ export function unitKey({ cwd, cliCmd }: { readonly cwd: string; readonly cliCmd
   return `${cwd}|${cliCmd ?? ''}`
 }
 
-/** `34 分钟`, and `1 小时 52 分` from an hour on. */
+/** `34 分钟`, and from an hour on `1 小时 52 分` or `2 小时`. */
 export function durationText(ms: number): string {
   const minutes = Math.round(ms / MINUTE_MS)
-  return minutes < 60 ? `${minutes} 分钟` : `${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分`
+  if (minutes < 60) return `${minutes} 分钟`
+  return `${Math.floor(minutes / 60)} 小时${minutes % 60 ? ` ${minutes % 60} 分` : ''}`
 }
 
 /** As short as the axis of a chart wants it, and exact enough that its middle is half of its end. */

@@ -33,7 +33,7 @@ export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQues
     >
       {ticked > 0
         ? `确认删除勾选的 ${ticked} 项任务？`
-        : `确认清空 ${over.since.replaceAll('-', '/')} 以来的 ${over.count} 项已完成任务${over.aborted > 0 ? `（含 ${over.aborted} 项已中止）` : ''}？`}
+        : `确认清空 ${over.since} 以来的 ${over.count} 项已完成任务${over.aborted > 0 ? `（含 ${over.aborted} 项已中止）` : ''}？`}
     </Notice>
   )
 }

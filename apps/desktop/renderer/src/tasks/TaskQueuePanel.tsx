@@ -317,7 +317,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
               <Empty icon="tasks" title="这一天没有任务" />
             ) : (
               <Empty icon="tasks" title="今天还没有任务">
-                <p>在下面写下要做的事，按 Enter 交给终端里的 Agent。</p>
+                <p>在下面写下要做的事，按 Enter 交给终端里的 AI CLI。</p>
               </Empty>
             )}
           </li>

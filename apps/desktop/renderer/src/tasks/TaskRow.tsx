@@ -148,7 +148,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
 
 function statusTitle(task: TaskItem, interrupted: boolean): string {
   if (interrupted) {
-    return '上次关闭应用时这条任务正在执行，重启后没收到完成信号——不确定它跑完没有。已经完成就在「⋯」里点「标记完成」，否则点「继续执行」。'
+    return '上次关闭应用时这条任务正在执行，重启后没收到完成信号——不确定它跑完没有。已经完成就在「⋯」里点「标记完成」，否则点下方的「继续」。'
   }
   return task.status === 'aborted'
     ? '这条任务已中止 —— 点这里继续开发（从上次中断处接着做）'

@@ -55,9 +55,9 @@ export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof
 export const WAITS_FOR_USER_TEXTS: Readonly<Record<Exclude<TaskWaitsFor, 'start' | 'work'>, string>> = {
   answer: '等待你处理权限提示，或回答 CLI 的提问',
   panel: '终端里开着 CLI 的面板（如 /status、/model），按 Esc 关掉它',
-  draft: '等待你发送或清空终端输入框里的文字',
+  draft: '终端的输入框里还有没发送的文字',
   letters: '任务已经放进输入框，后面还有你输入的文字：删掉它们，任务就会自动发送',
-  program: '等待你退出终端里打开的编辑器或其他程序',
+  program: '终端里开着编辑器或其它程序',
 }
 
 /** The tooltip of the button that makes a plan of tasks. */

@@ -89,7 +89,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
       ) : null}
       {cutOff.length > 0 ? (
         <ConfirmDialog
-          title="终端里的 Agent 还在执行"
+          title="终端里的 AI CLI 还在执行"
           confirm="关闭"
           danger
           onConfirm={() => store.answerClosing(true)}

@@ -152,7 +152,7 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
             onConfirm={() => void install()}
             onClose={() => setCutOff(0)}
           >
-            <p>{cutOff} 个终端里的 Agent 还在执行，重启会中断它们。</p>
+            <p>{cutOff} 个终端里的 AI CLI 还在执行，重启会中断它们。</p>
           </ConfirmDialog>
         ) : null}
       </div>
