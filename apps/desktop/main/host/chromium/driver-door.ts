@@ -1,4 +1,4 @@
-import type { ChromiumHost } from './chromium-host.ts'
+import type { HostApp } from '../host.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
 
 /** Set by the test driver beside the private channel of a child process; without both there is no door. */
@@ -34,6 +34,15 @@ export interface DriverWindow {
   readonly bounds: { readonly x: number; readonly y: number; readonly width: number; readonly height: number }
 }
 
+/** A host as its driver sees it. */
+interface DrivenHost {
+  readonly app: HostApp
+  windows(): readonly ChromiumWindow[]
+  /** What the user will choose in the next dialogs. */
+  readonly dialogAnswers: string[]
+  readonly notifications: readonly { readonly title: string; readonly body: string; readonly onClick?: () => void }[]
+}
+
 /** True once: the flag goes, so that no terminal inherits it. */
 export function takeDoorFlag(): boolean {
   const wanted = process.env[DOOR_FLAG] === '1' && process.send !== undefined
@@ -42,7 +51,7 @@ export function takeDoorFlag(): boolean {
 }
 
 /** Lets the process that started us play the user. It ends with that process. */
-export function openDriverDoor(host: ChromiumHost): void {
+export function openDriverDoor(host: DrivenHost): void {
   process.on('disconnect', () => host.app.exit(1))
   process.on('message', (request: DriverRequest) => {
     answer(host, request).then(
@@ -56,7 +65,7 @@ function reply(answer: DriverAnswer): void {
   if (process.connected) process.send?.(answer)
 }
 
-async function answer(host: ChromiumHost, request: DriverRequest): Promise<unknown> {
+async function answer(host: DrivenHost, request: DriverRequest): Promise<unknown> {
   switch (request.ask) {
     case 'windows':
       return host.windows().map(describe)
@@ -80,7 +89,7 @@ async function answer(host: ChromiumHost, request: DriverRequest): Promise<unkno
   }
 }
 
-function findWindow(host: ChromiumHost, id: number): ChromiumWindow {
+function findWindow(host: DrivenHost, id: number): ChromiumWindow {
   const window = host.windows().find((candidate) => candidate.id === id)
   if (!window) throw new Error(`Window ${id} is closed`)
   return window

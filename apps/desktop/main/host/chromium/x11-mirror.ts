@@ -1,7 +1,7 @@
 import type { WindowOptions } from '../host.ts'
 import type { FrameEvent, VirtualFrame } from '../virtual-frame.ts'
 import type { FrameMirror } from './chromium-window.ts'
-import type { AtomName, X11Desk } from './x11-desk.ts'
+import type { AtomName, X11Connection } from './x11-connection.ts'
 
 /** Window managers need a moment for our own changes; what they report meanwhile is on its way to somewhere else. */
 const SETTLE_MS = 200
@@ -18,7 +18,7 @@ const MOTIF_BORDER_ONLY = 2
 
 /** One window of the browser and its frame, each following the other. */
 export class X11Mirror implements FrameMirror {
-  readonly #desk: X11Desk
+  readonly #x11: X11Connection
   readonly #id: number
   readonly #frame: VirtualFrame
   readonly #options: WindowOptions
@@ -30,8 +30,8 @@ export class X11Mirror implements FrameMirror {
   #timer: NodeJS.Timeout | undefined
   #disposed = false
 
-  constructor(desk: X11Desk, id: number, frame: VirtualFrame, options: WindowOptions, onDispose: () => void) {
-    this.#desk = desk
+  constructor(x11: X11Connection, id: number, frame: VirtualFrame, options: WindowOptions, onDispose: () => void) {
+    this.#x11 = x11
     this.#id = id
     this.#frame = frame
     this.#options = options
@@ -39,7 +39,7 @@ export class X11Mirror implements FrameMirror {
     if (!options.frame) {
       // resizable windows keep the thin border that the user can pull
       const decorations = options.resizable === false ? 0 : MOTIF_BORDER_ONLY
-      desk.write(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [MOTIF_DECORATIONS, 0, decorations, 0, 0])
+      x11.write(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [MOTIF_DECORATIONS, 0, decorations, 0, 0])
     }
     // the browser shows every new window; this one may have to wait, and only a hidden one takes its states at once
     this.#hide()
@@ -61,11 +61,11 @@ export class X11Mirror implements FrameMirror {
   }
 
   focus(): void {
-    if (this.#mapped && !this.#frame.isMinimized()) this.#desk.request(this.#id, '_NET_ACTIVE_WINDOW', [FROM_USER])
+    if (this.#mapped && !this.#frame.isMinimized()) this.#x11.request(this.#id, '_NET_ACTIVE_WINDOW', [FROM_USER])
   }
 
   raise(): void {
-    if (this.#mapped) this.#desk.request(this.#id, '_NET_RESTACK_WINDOW', [FROM_USER, 0, 0])
+    if (this.#mapped) this.#x11.request(this.#id, '_NET_RESTACK_WINDOW', [FROM_USER, 0, 0])
   }
 
   setAlwaysOnTop(on: boolean): void {
@@ -94,10 +94,10 @@ export class X11Mirror implements FrameMirror {
   }
 
   async #observe(): Promise<void> {
-    const states = await this.#desk.numbers(this.#id, '_NET_WM_STATE')
-    const bounds = await this.#desk.bounds(this.#id)
+    const states = await this.#x11.numbers(this.#id, '_NET_WM_STATE')
+    const bounds = await this.#x11.bounds(this.#id)
     if (this.#disposed || !this.#mapped || performance.now() < this.#quietUntil) return
-    const has = (name: AtomName) => states.includes(this.#desk.atom(name))
+    const has = (name: AtomName) => states.includes(this.#x11.atom(name))
     const minimized = has('_NET_WM_STATE_HIDDEN')
     const maximized = has('_NET_WM_STATE_MAXIMIZED_HORZ') && has('_NET_WM_STATE_MAXIMIZED_VERT')
     this.#learn(() => {
@@ -119,31 +119,31 @@ export class X11Mirror implements FrameMirror {
   #show(): void {
     this.#mapped = true
     this.#writeStates()
-    this.#desk.write(this.#id, '_NET_WM_USER_TIME', 'CARDINAL', [0]) // shown without taking the focus
-    this.#desk.map(this.#id)
+    this.#x11.write(this.#id, '_NET_WM_USER_TIME', 'CARDINAL', [0]) // shown without taking the focus
+    this.#x11.map(this.#id)
     this.#place()
   }
 
   #hide(): void {
     this.#mapped = false
-    this.#desk.unmap(this.#id)
+    this.#x11.unmap(this.#id)
   }
 
   #minimize(): void {
     if (!this.#mapped) this.#show()
-    this.#desk.request(this.#id, 'WM_CHANGE_STATE', [ICONIC_STATE])
+    this.#x11.request(this.#id, 'WM_CHANGE_STATE', [ICONIC_STATE])
   }
 
   #place(): void {
     if (!this.#mapped || this.#frame.isMaximized()) return
-    this.#desk.place(this.#id, this.#frame.bounds())
+    this.#x11.place(this.#id, this.#frame.bounds())
   }
 
   #setState(on: boolean, ...names: readonly AtomName[]): void {
     // a hidden window has no manager that would listen; it gets its states when it is shown
     if (!this.#mapped) return
-    const [first = 0, second = 0] = names.map((name) => this.#desk.atom(name))
-    this.#desk.request(this.#id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_APPLICATION])
+    const [first = 0, second = 0] = names.map((name) => this.#x11.atom(name))
+    this.#x11.request(this.#id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_APPLICATION])
   }
 
   #writeStates(): void {
@@ -151,11 +151,11 @@ export class X11Mirror implements FrameMirror {
     if (this.#frame.alwaysOnTop) names.push('_NET_WM_STATE_ABOVE')
     if (this.#options.inTaskbar === false) names.push('_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER')
     if (this.#frame.isMaximized()) names.push('_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT')
-    this.#desk.write(
+    this.#x11.write(
       this.#id,
       '_NET_WM_STATE',
       'ATOM',
-      names.map((name) => this.#desk.atom(name)),
+      names.map((name) => this.#x11.atom(name)),
     )
   }
 }

@@ -3,7 +3,6 @@ declare module 'x11' {
   export type Callback<Value> = (error: Error | null, value: Value) => void
 
   export interface X11Event {
-    readonly name: string
     readonly wid: number
     readonly atom?: number
   }
@@ -38,7 +37,6 @@ declare module 'x11' {
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void
     MapWindow(window: number): void
     UnmapWindow(window: number): void
-    terminate(): void
   }
 
   export interface X11Display {
