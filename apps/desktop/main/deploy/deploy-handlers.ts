@@ -3,6 +3,7 @@ import { type DeployResult, type DeployServer, messageOf, type RemoteDirListing,
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { parseFault } from '../kit/json.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { DeployLlm } from './advice/llm.ts'
@@ -104,7 +105,7 @@ export function deployHandlers(deps: {
         atomicWrite(path, text)
         return { ok: true, path }
       } catch (error) {
-        return { ok: false, error: messageOf(error) || '写入失败' }
+        return { ok: false, error: faultText(error) || '写入失败' }
       }
     },
     deployImportFile: async (from) => {
@@ -113,7 +114,8 @@ export function deployHandlers(deps: {
       try {
         return { ok: true, json: JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, '')) }
       } catch (error) {
-        return { ok: false, error: `文件不是有效的 JSON：${parseFault(error)}` }
+        const isUnreadable = !(error instanceof SyntaxError)
+        return { ok: false, error: isUnreadable ? faultText(error) : `文件不是有效的 JSON：${parseFault(error)}` }
       }
     },
   }

@@ -5,6 +5,7 @@ import { collapseSpace, cutText, dayKeyOf, isDayKey, messageOf, type Outcome } f
 import type { Host } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { type Clock, systemClock } from '../kit/clock.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateReportHtml, type PagePlace, sha1 } from './report-html-hydrate.ts'
 
@@ -76,7 +77,7 @@ export class ReportPages {
       log.info(`saved ${filePath} (images=${page.imagesInlined}, files=${page.filesCopied}, missing=${page.missing})`)
       return { filePath }
     } catch (error) {
-      return { error: messageOf(error) }
+      return { error: faultText(error) }
     }
   }
 

@@ -17,9 +17,9 @@ const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 export const ASKS_PLAINLY =
   'CLI 停了下来，最后一句是个问题，没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
 const AGENT_GONE =
-  'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个会话，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
+  'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个终端，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 const NOT_INSTALLED =
-  '启动命令找不到（command not found），这个 CLI 没有安装或不在 PATH 里。请先安装它，再重新打开这个会话。'
+  '启动命令找不到（command not found），这个 CLI 没有安装或不在 PATH 里。请先安装它，再重新打开这个终端。'
 
 /** Agents forget the marker, also after good work. Only where they ask something would the next task be the answer. */
 const QUESTION = /[?？][\s*_"”」』)）]*$/

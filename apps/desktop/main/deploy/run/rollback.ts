@@ -33,7 +33,7 @@ export async function rollback(
   ])
   if (version.restores.length === 0) {
     throw new RunEnd(
-      '这一版没有可用的还原映射：发布时没有备份步骤成功执行，或备份命令形态认不出来（只认 cp/mv 两操作数）。可以手动改文件后点「发布」重来',
+      '这一版没有可以还原的备份：发布时没有备份成功，或备份命令认不出来（只认 cp、mv）。需要时请在服务器上手动把备份换回去。',
     )
   }
 

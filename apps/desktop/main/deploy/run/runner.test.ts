@@ -501,6 +501,6 @@ test('a rollback asks when something does not come back, and needs something to 
   })
   expect(questions()).toEqual(['还原命令执行失败'])
   const { error } = await runner().deployRollback(order({}), { ...version, restores: [] })
-  expect(error).toMatch(/^这一版没有可用的还原映射/)
+  expect(error).toMatch(/^这一版没有可以还原的备份/)
   expect(openSessions).toBe(0)
 })

@@ -178,15 +178,15 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
   }, [])
   return (
     <div className="sheet editor editor--wide">
-      <EditorHead title="选择终端 SSH 会话" onBack={onBack} />
+      <EditorHead title="选择 SSH 预设会话" onBack={onBack} />
       <div className="editor__body scroll">
         {candidates ? null : (
           <div className="empty">
-            <Spinner label="正在读取终端分组会话…" />
+            <Spinner label="正在读取预设会话…" />
           </div>
         )}
         {candidates?.length === 0 ? (
-          <Empty icon="server" title="终端里还没有 SSH 类型的会话">
+          <Empty icon="server" title="还没有 SSH 类型的预设会话">
             <span>
               先到「编程 › 会话」里添加 SSH 会话（账号/端口/密码），
               <br />

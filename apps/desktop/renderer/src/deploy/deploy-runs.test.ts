@@ -156,7 +156,7 @@ describe('going back', () => {
     await runs.publish(target())
     const [, first] = versionsOf(center.state().versions, 'target')
     if (first) await runs.rollback(target(), first)
-    expect(alerts).toEqual([expect.stringContaining('没有可用的还原映射')])
+    expect(alerts).toEqual([expect.stringContaining('没有可以还原的备份')])
   })
 })
 

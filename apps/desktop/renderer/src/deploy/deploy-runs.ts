@@ -68,7 +68,7 @@ export class DeployRuns {
     const restores = restoresOf(this.#center.state().versions, version)
     if (restores.length === 0) {
       return refuse(
-        '这一版没有可用的还原映射：发布时没有备份步骤成功执行，或备份命令形态认不出来（只认 cp/mv 两操作数命令）。\n\n手动把备份换回去后，再点「发布」即可。',
+        '这一版没有可以还原的备份：发布时没有备份成功，或备份命令认不出来（只认 cp、mv）。需要时请在服务器上手动把备份换回去。',
       )
     }
     const { id, key } = version

@@ -9,7 +9,7 @@ import { type PlanForm, type PresetChoice, withChoice, withMode } from './plan-f
 export const DEFAULT_FOLDER = '（默认目录）'
 
 const MODES = [
-  { value: 'presets', label: '从终端会话选' },
+  { value: 'presets', label: '从预设会话选' },
   { value: 'custom', label: '自定义' },
 ] as const
 
@@ -76,14 +76,14 @@ function PresetPicker({ picked, choices, onPick }: PresetPickerProps) {
             <span className="mono cut">{picked.cwd || DEFAULT_FOLDER}</span>
           </span>
         ) : (
-          <span className="dim">选择终端会话…</span>
+          <span className="dim">选择预设会话…</span>
         )
       }
     >
       {(choose) => (
         <>
           {choices.length === 0 ? (
-            <p className="menu__head">没有 CLI 类型的预设会话 —— 去终端「会话管理」添加，或选「自定义」</p>
+            <p className="menu__head">没有 CLI 类型的预设会话 —— 去「编程 › 会话」添加，或选「自定义」</p>
           ) : null}
           {[...groups].map(([group, members]) => (
             // biome-ignore lint/a11y/useSemanticElements: there is no such element for a list of buttons

@@ -160,7 +160,7 @@ export function NewTerminalDialog({ store, onClose, onModels }: NewTerminalDialo
         <div>
           <span className="label">其它</span>
           <div className="launch">
-            <Button icon="shell" title="开一个普通终端（非 AI CLI）。双击直接开启" {...entry(PLAIN_SHELL)}>
+            <Button icon="shell" title="开一个普通终端（不启动 AI CLI）。双击直接开启" {...entry(PLAIN_SHELL)}>
               普通终端
             </Button>
           </div>
