@@ -122,7 +122,7 @@ function LoginBadge({ server }: { readonly server: DeployServer }) {
     )
   }
   return (
-    <span className="badge" title="该服务器未存密码加密串，需在终端里交互输入密码（可在上方服务器管理里补存密码）">
+    <span className="badge" title="该服务器未存密码加密串，需在终端里交互输入密码（可在服务器管理里补存密码）">
       未存密码 · 交互输入
     </span>
   )
