@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { findTurn, readLastAssistantTurn } from './transcript.ts'
+import { findTurn, type ReportedTurn, readLastAssistantTurn } from './transcript.ts'
 
 const T0 = Date.parse('2026-03-04T05:06:07.000Z')
 
@@ -70,25 +70,38 @@ describe('the file', () => {
   })
   afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
+  const read = (turn: Partial<ReportedTurn> = {}, pause?: () => Promise<unknown>) =>
+    readLastAssistantTurn({ path: file, askedAt: T0, reportedAt: Date.now(), answer: '', ...turn }, pause)
+
   test('may come a moment after the report', async () => {
-    const reading = readLastAssistantTurn(file, T0, 'abc')
-    setTimeout(() => writeFileSync(file, `${entry({ text: 'late' })}\n{"type":"assis`), 250)
-    expect((await reading)?.text).toBe('late')
+    const pause = async () => writeFileSync(file, `${entry({ text: 'late' })}\n{"type":"assis`)
+    expect((await read({ agentSessionId: 'abc' }, pause))?.text).toBe('late')
   })
 
-  test('is not waited for when nobody writes to it any more, and that is said once', async () => {
-    writeFileSync(file, entry({ text: 'old', seconds: -100 }))
+  test('is read until it holds the words of the report, also after a long silence', async () => {
+    const lines = [entry({ text: 'I will look', id: 'm1', output: 5 })]
+    writeFileSync(file, lines.join('\n'))
     utimesSync(file, T0 / 1000, T0 / 1000)
+    const pause = vi.fn(async () => {
+      lines.push(entry({ text: 'Done\n', id: 'm2', output: 7 }))
+      writeFileSync(file, lines.join('\n'))
+    })
+    expect(await read({ answer: 'Done' }, pause)).toMatchObject({ text: 'Done\n', turnTokens: { output: 12 } })
+    expect(pause).toHaveBeenCalledOnce()
+  })
+
+  test('is not waited for after an old report, and that is said once', async () => {
+    writeFileSync(file, entry({ text: 'old', seconds: -100 }))
     const pause = vi.fn()
-    expect(await readLastAssistantTurn(file, T0, 'abc', pause)).toBeUndefined()
-    expect(await readLastAssistantTurn(file, T0, 'abc', pause)).toBeUndefined()
+    expect(await read({ reportedAt: T0, answer: 'new' }, pause)).toBeUndefined()
+    expect(await read({ reportedAt: T0, answer: 'new' }, pause)).toBeUndefined()
     expect(pause).not.toHaveBeenCalled()
-    expect(log.mock.calls).toEqual([[`[ClaudeTranscript] 跳过本轮总结（本轮没有新消息（文件已停止写入））：${file}`]])
+    expect(log.mock.calls).toEqual([[`[ClaudeTranscript] 跳过本轮总结（等不到本轮 assistant 消息）：${file}`]])
   })
 
   test('is read from its end, however long the conversation', async () => {
     const long = entry({ text: '长'.repeat(300_000) })
     writeFileSync(file, [long, entry({ text: 'short', output: 4 })].join('\n'))
-    expect((await readLastAssistantTurn(file, 0))?.turnTokens?.requests).toBe(1)
+    expect((await read({ askedAt: 0 }))?.turnTokens?.requests).toBe(1)
   })
 })

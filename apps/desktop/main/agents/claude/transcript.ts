@@ -23,10 +23,10 @@ const log = logOf('ClaudeTranscript')
 
 /** A transcript holds a whole conversation; one turn is at its end. */
 const TAIL_BYTES = 512 * 1024
-/** The agent reports the end of a turn before its last lines are written. */
-const RETRY_DELAY_MS = 500
-const MAX_ATTEMPTS = 3
-/** Nobody is writing to a file that has rested for this long. */
+/** The agent reports the end of a turn before its last lines are written, usually by a tenth of a second. */
+const RETRY_DELAY_MS = 100
+const MAX_ATTEMPTS = 11
+/** What belongs to an older report has been written, or never will be. */
 const RACE_WINDOW_MS = 5000
 /** The agent's clock entries and the prompt's own time differ a little. */
 const QUESTION_SLACK_MS = 2000
@@ -61,11 +61,20 @@ export interface ClaudeTurn {
   readonly at?: number
 }
 
-/** The last answer in a Claude Code conversation since the question was asked; 0 as the time: of the conversation. */
+/** The end of a turn, as the agent has reported it. */
+export interface ReportedTurn {
+  readonly path: string
+  readonly agentSessionId?: string
+  /** 0: the last answer of the conversation is meant. */
+  readonly askedAt: number
+  readonly reportedAt: number
+  /** The words that the turn ended with. */
+  readonly answer: string
+}
+
+/** The last answer in a Claude Code conversation since the question was asked. */
 export async function readLastAssistantTurn(
-  path: string,
-  questionAt: number,
-  agentSessionId?: string,
+  { path, agentSessionId, askedAt, reportedAt, answer }: ReportedTurn,
   pause: () => Promise<unknown> = () => wait(RETRY_DELAY_MS, undefined, { ref: false }),
 ): Promise<ClaudeTurn | undefined> {
   if (path === '') return undefined
@@ -73,28 +82,27 @@ export async function readLastAssistantTurn(
     log.warn(`transcript 文件名与 session_id 不符（/resume?）：${path} vs ${agentSessionId}`)
   }
   let reason = ''
+  let found: ClaudeTurn | undefined
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     if (attempt > 1) await pause()
-    const modifiedAt = await modificationTime(path)
-    if (modifiedAt === undefined) {
+    if ((await modificationTime(path)) === undefined) {
       reason = 'transcript 不存在'
       continue
     }
     try {
-      const { turn, hasMessages } = findTurn(await readTailLines(path, TAIL_BYTES), questionAt)
-      if (turn) return turn
+      const { turn, hasMessages } = findTurn(await readTailLines(path, TAIL_BYTES), askedAt)
+      found = turn
+      // a message of several texts stands on several lines
+      if (turn && (answer === '' || answer.trimEnd().endsWith(turn.text.trimEnd()))) return turn
       reason = hasMessages ? '本轮没有文字收尾（只有工具调用）' : '等不到本轮 assistant 消息'
-      if (hasMessages) break
-      if (Date.now() - modifiedAt > RACE_WINDOW_MS) {
-        reason = '本轮没有新消息（文件已停止写入）'
-        break
-      }
+      if (hasMessages && answer === '') break
+      if (Date.now() - reportedAt > RACE_WINDOW_MS) break
     } catch (error) {
       reason = `读取失败 ${String(error instanceof Error ? error.message : error).slice(0, 60)}`
     }
   }
-  noteSkip(reason, path, await modificationTime(path))
-  return undefined
+  if (!found) noteSkip(reason, path, await modificationTime(path))
+  return found
 }
 
 async function modificationTime(path: string): Promise<number | undefined> {

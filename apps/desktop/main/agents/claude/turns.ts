@@ -6,11 +6,18 @@ export const turns: Turns = {
   tellsState: true,
   asked: (event) => (event.hook_event_name === 'UserPromptSubmit' ? promptText(read(text, event.prompt)) : undefined),
   last: (event) => (event.hook_event_name === 'Stop' ? { text: event.last_assistant_message ?? '' } : undefined),
-  async read(event, { askedAt }) {
-    const turn = await readLastAssistantTurn(event.transcript_path ?? '', askedAt, event.session_id ?? '')
+  async read(event, { askedAt, at }) {
+    const answer = event.last_assistant_message ?? ''
+    const turn = await readLastAssistantTurn({
+      path: event.transcript_path ?? '',
+      agentSessionId: event.session_id ?? '',
+      askedAt,
+      reportedAt: at,
+      answer,
+    })
     const tokens = turn?.turnTokens ?? turn?.tokens
     // the report itself holds the answer too, only without model and tokens
-    const detail = turn?.text ?? event.last_assistant_message ?? ''
+    const detail = turn?.text ?? answer
     return { detail, ...(turn?.model && { model: turn.model }), ...(tokens && { tokens }) }
   },
   hasLeft: (event) => event.hook_event_name === 'SessionEnd',
