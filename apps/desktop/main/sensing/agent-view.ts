@@ -119,6 +119,14 @@ export class AgentView {
     return word ? word === 'asking' : hasQuestion(this.#screen.view(), this.rules())
   }
 
+  /**
+   * Whether it may trust the folder, or who its user is. By its look alone: some agents call themselves ready, and ask
+   * then.
+   */
+  get asksAtStart(): boolean {
+    return !isAtShell(this.#screen) && hasQuestion(this.#screen.view(), this.rules())
+  }
+
   /** The question is its own, and not a panel that its user has opened. */
   get asksItself(): boolean {
     return this.#prompts.isPending || this.offersChoice

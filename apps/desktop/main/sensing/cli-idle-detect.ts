@@ -83,7 +83,6 @@ export class IdleWatch {
     this.#events = options.events
     this.agent = new AgentView(options.screen, options.reports, options.prompts, options.clock, options.rules)
     this.question = new QuestionWatch({
-      agent: this.agent,
       prompts: options.prompts,
       clock: options.clock,
       onChange: (isOpen) => options.events.choiceOffered(options.sessionId, isOpen),
@@ -114,8 +113,11 @@ export class IdleWatch {
   /** Without output, work or a task nothing can change, and nobody needs to look. */
   get needsSampling(): boolean {
     const isMoving = this.#clock.now() - this.#lastDataAt < STREAMING_MS
-    const isAtWork = this.#state === 'busy' || this.#task !== undefined
-    return isMoving || isAtWork || this.question.isOpen || this.#isSilent()
+    return isMoving || this.#isAtWork || this.question.isSeen || this.#isSilent()
+  }
+
+  get #isAtWork(): boolean {
+    return this.#state === 'busy' || this.#task !== undefined
   }
 
   /** Call it before the screen is fed with the same data. */
@@ -205,7 +207,7 @@ export class IdleWatch {
       this.#lastView = view
     }
     if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
-    this.question.look(this.#state === 'busy' || this.#task !== undefined)
+    this.question.look(this.#isAtWork ? this.agent.offersChoice : this.#workedAt === 0 && this.agent.asksAtStart)
     const stillMs = now - this.#lastChangeAt
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
     if (this.agent.isInTurn) return

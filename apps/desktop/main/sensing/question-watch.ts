@@ -1,14 +1,12 @@
 import type { Clock } from '../kit/clock.ts'
-import type { AgentView } from './agent-view.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import { BORDERS, FIRST_ENTRY } from './prompt-reading.ts'
 
 /** A menu that is answered at once needs nobody else. */
 const STANDS_MS = 1500
 
-/** Notices when an agent lets somebody choose in the middle of a task. There is no key that would suit everyone. */
+/** Notices when an agent lets somebody choose, at its start or in the middle of a task. No key would suit everyone. */
 export class QuestionWatch {
-  readonly #agent: AgentView
   readonly #prompts: PromptWatch
   readonly #clock: Clock
   readonly #onChange: (isAsking: boolean) => void
@@ -16,12 +14,10 @@ export class QuestionWatch {
   #isOpen = false
 
   constructor(options: {
-    readonly agent: AgentView
     readonly prompts: PromptWatch
     readonly clock: Clock
     readonly onChange: (isAsking: boolean) => void
   }) {
-    this.#agent = options.agent
     this.#prompts = options.prompts
     this.#clock = options.clock
     this.#onChange = options.onChange
@@ -31,10 +27,15 @@ export class QuestionWatch {
     return this.#isOpen
   }
 
-  /** Once a second while the agent is at work, and until the question has gone. */
-  look(isAtWork: boolean): void {
+  /** It is on the screen, and may be answered at once. */
+  get isSeen(): boolean {
+    return this.#since !== undefined
+  }
+
+  /** Once a second while the agent starts or works, and until the question has gone. */
+  look(offersChoice: boolean): void {
     const now = this.#clock.now()
-    const isAsking = isAtWork && this.#agent.offersChoice && !this.#prompts.isPending
+    const isAsking = offersChoice && !this.#prompts.isPending
     this.#since = isAsking ? (this.#since ?? now) : undefined
     const isOpen = this.#since !== undefined && now - this.#since >= STANDS_MS
     if (isOpen === this.#isOpen) return
@@ -43,9 +44,16 @@ export class QuestionWatch {
   }
 }
 
-/** The line above the first choice, where there is one. */
+/** Some explain their question before the choices. */
+const EXPLANATION_LINES = 8
+
+/** The question above the choices, or else the line that stands there. */
 export function questionAbove(view: readonly string[]): string {
   const menu = view.findLastIndex((line) => FIRST_ENTRY.test(line))
-  const above = view.slice(0, Math.max(0, menu)).map((line) => line.replace(BORDERS, ''))
-  return above.findLast((line) => line !== '') ?? ''
+  const above = view
+    .slice(0, menu < 0 ? undefined : menu)
+    .map((line) => line.replace(BORDERS, ''))
+    .filter((line) => line !== '')
+  const question = above.slice(-EXPLANATION_LINES).findLast((line) => line.endsWith('?'))
+  return question ?? (menu < 0 ? '' : (above.at(-1) ?? ''))
 }

@@ -132,6 +132,12 @@ const unfinished: Readonly<Record<string, readonly string[]>> = {
   'kimi-narrow': [],
 }
 
+/** What has stood long enough to call somebody. */
+const asked: Readonly<Record<string, string>> = {
+  question: 'Which colour do you want?',
+  'gemini-first': 'Do you trust the files in this folder?',
+}
+
 describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', '')))('%s', (name) => {
   const scene = sceneOf(name)
 
@@ -157,7 +163,8 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
       ])
     } else expect(prompts).toEqual([])
     if (withReports) {
-      expect(questions).toEqual(scene === 'question' ? [expect.stringContaining('Which colour do you want?')] : [])
+      const question = asked[name] ?? asked[scene]
+      expect(questions).toEqual(question ? [expect.stringContaining(question)] : [])
     }
     // without an answer Claude Code doesn't report its state
     if (withReports && name.startsWith('claude')) expect(replies[0]).toMatch(/^\x1b\]7501;\?:states=idle,working,/)

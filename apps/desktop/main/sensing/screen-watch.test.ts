@@ -70,6 +70,29 @@ test('an agent that has given the keyboard back is about to end, whatever its sc
   expect(watcher.isAgentLeaving('a')).toBe(true)
 })
 
+test.each([
+  [
+    'Claude Code',
+    `${report('state=idle:app=claude-code')}Trust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel`,
+    'Trust this folder?',
+  ],
+  [
+    'Kimi, in a small pane,',
+    '/home/me/app\r\n\r\n   ❯ Trust this folder\r\n     Remembered.\r\n\r\n     Don’t trust\r\n',
+    '',
+  ],
+])('%s asks at its start until somebody answers, also when it calls itself ready', async (_, screen, question) => {
+  const said: (string | boolean)[] = []
+  watcher.onCliAsking((_, isAsking) => said.push(isAsking))
+  watcher.onCliQuestion((_, text) => said.push(text))
+  print(`\x1b[2J\x1b[H${screen}`)
+  await wait(4)
+  expect(said).toEqual([true, question])
+  print(IDLE)
+  await wait(2)
+  expect(said).toEqual([true, question, false])
+})
+
 test('a question asks nobody any more once its agent has ended', async () => {
   print('\x1b[2J\x1b[HTrust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel')
   await wait(1)

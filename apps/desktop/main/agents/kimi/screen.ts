@@ -11,7 +11,12 @@ export const screen: ScreenRules = {
   placeholders: [],
   work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
   cursor: '▶→❯',
-  questions: [/^ .*(?:↵ choose|↵ confirm|↵ save)/m, /^ +↑↓ navigate · Enter select · Esc exit/m],
+  questions: [
+    /^ .*(?:↵ choose|↵ confirm|↵ save)/m,
+    /^ +↑↓ navigate · Enter select · Esc exit/m,
+    // in a small pane the keys, which stand above, have left the screen
+    /^ +❯ (?:Trust this folder|Don't trust)\s*$/m,
+  ],
   panels: [/^ .*· (?:Enter select|Esc cancel)\b/m, /\besc \/ enter \/ q to cancel\b/i],
   // its status line stays there as well
   keys: /↑\/↓ select · |^ \S+ {2}[~…/]/,
