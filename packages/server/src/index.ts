@@ -1,9 +1,3 @@
 export { StoreAuditLog } from './audit-log.ts'
+export { type CloudApiSync, startCloudApiSync } from './cloud-sync.ts'
 export { type AuditEntry, KelvaronMemoryStore, type StoredUser } from './memory-store.ts'
-export {
-  type CloudApiSync,
-  type PostgresMemorySync,
-  type SyncLogger,
-  startCloudApiSync,
-  startPostgresMemorySync,
-} from './syncs.ts'

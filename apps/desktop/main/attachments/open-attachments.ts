@@ -13,12 +13,13 @@ export function openAttachments(options: {
 }) {
   const { host, dataFolder, readEnv } = options
   const ossConfig = readObjectStorageConfig(readEnv)
-  const store = new AttachmentStore(dataFolder, ossConfig && new OssUpload(ossConfig))
+  const upload = ossConfig && new OssUpload(ossConfig)
+  const store = new AttachmentStore(dataFolder, upload)
   store.initAttachmentStore()
   host.serveAttachments((url) => store.serve(url))
   const phoneHandlers: PhoneHandlers<'attachments'> = {
     'attach:save': (picture) => store.saveAttachmentLocally(picture),
     'attach:read': (wanted) => store.readAttachmentForMobile(wanted),
   }
-  return { store, handlers: attachmentHandlers({ store, host }), phoneHandlers }
+  return { store, handlers: attachmentHandlers({ store, host }), phoneHandlers, dispose: () => upload?.dispose() }
 }

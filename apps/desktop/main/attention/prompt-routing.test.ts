@@ -141,9 +141,9 @@ describe('mode confirm', () => {
     const { routing, expired, frames } = openTerminal('confirm')
     routing.dispatch(ask('p1'))
     routing.promptGone('t1', 'p0')
-    expect(routing.isPending('t1')).toBe(true)
+    expect(expired).toEqual([])
     routing.promptGone('t1', 'p1')
-    expect([routing.isPending('t1'), expired, frames.at(-1)?.type]).toEqual([false, ['t1'], 'perm:cancel'])
+    expect([expired, frames.at(-1)?.type]).toEqual([['t1'], 'perm:cancel'])
   })
 
   test('an answer right behind a key in the terminal waits for what the key has done', async () => {
@@ -188,7 +188,7 @@ describe('mode confirm', () => {
     const { routing, written, expired, frames, decide } = openTerminal('confirm')
     routing.dispatch(ask('p1'))
     await vi.advanceTimersByTimeAsync(120_000)
-    expect([written, expired, routing.isPending('t1')]).toEqual([[], ['t1'], false])
+    expect([written, expired]).toEqual([[], ['t1']])
     expect(frames.at(-1)).toEqual({ type: 'perm:cancel', sessionId: 't1' })
     expect(decide('\r', 'p1').ok).toBe(true)
     expect(written).toEqual(['\r'])

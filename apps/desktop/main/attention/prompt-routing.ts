@@ -93,11 +93,6 @@ export class PromptRouting {
     this.#deps = deps
   }
 
-  /** A card of that terminal waits on this computer. */
-  isPending(sessionId: string): boolean {
-    return this.#asked.get(sessionId)?.expiry !== undefined
-  }
-
   dispose(): void {
     for (const { expiry } of this.#asked.values()) clearTimeout(expiry)
     this.#asked.clear()

@@ -1,7 +1,6 @@
 import { statSync } from 'node:fs'
 import {
   maybe,
-  nameInPath,
   type Outcome,
   openRecord,
   type ReadBy,
@@ -19,7 +18,7 @@ import { listDirsForPicker } from '../terminals/dir-browse.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { CommandShells } from './command-shells.ts'
 import type { OneCommands } from './one-command.ts'
-import { labelOf, runCommand } from './phone-terminals.ts'
+import { labelOf, runCommand, shellEntries } from './phone-terminals.ts'
 
 const log = logOf('AgentBridge')
 
@@ -46,7 +45,7 @@ export interface RouteRequest {
 }
 
 export interface Route {
-  /** These two say more about a failure. */
+  /** A failure is answered with `ok: false` beside its error. */
   readonly failsWithOk?: true
   answer(request: RouteRequest): RouteAnswer | Promise<RouteAnswer>
 }
@@ -140,12 +139,7 @@ function listForTools(terminals: Terminals, shells: CommandShells): object[] {
         const trusted = permMode === 'auto'
         return { sessionId, cwd, label: labelOf(terminal), trusted, permMode, kind: 'desktop', idleTimeoutMs }
       }),
-    ...shells
-      .list()
-      .filter(({ id }) => !live.some(({ sessionId }) => sessionId === id))
-      .map(({ id, cwd }) => ({
-        ...{ sessionId: id, cwd, label: nameInPath(cwd) || 'mobile', trusted: true, kind: 'mobile' },
-      })),
+    ...shellEntries(shells, live),
   ]
 }
 

@@ -1,4 +1,4 @@
-import { type PipeShellAnswer, PipeShells } from '../terminals/pipe-shells.ts'
+import { type PipeShellAnswer, PipeShells } from './pipe-shells.ts'
 
 /** What the phone and local tools call the shell that they share. */
 export const AGENT_SHELL = 'agentShell'

@@ -141,17 +141,24 @@ function listForPhone(
 ): object[] {
   const live = terminals.shellStreamList()
   const ended = terminals.shellStreamEndedList()
-  const isLive = (id: string) => live.some(({ sessionId }) => sessionId === id)
   return [
     ...live.filter(({ hidden }) => !hidden).map(liveEntry),
     ...ended.filter(({ hidden }) => !hidden).map(endedEntry),
-    ...shells
-      .list()
-      .filter(({ id }) => !isLive(id))
-      .map(({ id, cwd }) => ({
-        ...{ sessionId: id, cwd, label: nameInPath(cwd) || 'mobile', trusted: true, kind: 'mobile' },
-      })),
+    ...shellEntries(shells, live),
   ]
+}
+
+/** The shells without a screen; one that has a terminal as well is listed as that. */
+export function shellEntries(
+  shells: Pick<CommandShells, 'list'>,
+  terminals: readonly Pick<TerminalSessionInfo, 'sessionId'>[],
+): object[] {
+  return shells
+    .list()
+    .filter(({ id }) => !terminals.some(({ sessionId }) => sessionId === id))
+    .map(({ id, cwd }) => ({
+      ...{ sessionId: id, cwd, label: nameInPath(cwd) || 'mobile', trusted: true, kind: 'mobile' },
+    }))
 }
 
 function liveEntry(terminal: TerminalSessionInfo): object {

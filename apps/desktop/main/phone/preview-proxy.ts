@@ -28,7 +28,7 @@ type PageRequest = PhoneRequest<'preview', 'web:proxy'>
 
 type Headers = Record<string, string>
 
-export interface LocalPage {
+interface LocalPage {
   readonly status: number
   readonly headers: Headers
   /** Also counts what was too much to keep. */
@@ -126,11 +126,7 @@ function allowed(headers: Readonly<Record<string, unknown>>, names: readonly str
 }
 
 /** One file from a server on this computer. `hold` is told of each piece that stays in memory, and may refuse it. */
-async function fetchLocal(
-  asked: Pick<PageRequest, 'port' | 'httpMethod' | 'path' | 'headers' | 'bodyBase64'>,
-  timeoutMs = 60_000,
-  hold: (bytes: number) => void = () => undefined,
-): Promise<LocalPage> {
+async function fetchLocal(asked: PageRequest, timeoutMs: number, hold: (bytes: number) => void): Promise<LocalPage> {
   const signal = AbortSignal.timeout(timeoutMs)
   let fault = ''
   for (const host of LOOPBACK_HOSTS) {
@@ -147,7 +143,7 @@ async function fetchLocal(
 
 async function fetchFrom(
   host: string,
-  { port, httpMethod, path, headers, bodyBase64 }: Parameters<typeof fetchLocal>[0],
+  { port, httpMethod, path, headers, bodyBase64 }: PageRequest,
   signal: AbortSignal,
   hold: (bytes: number) => void,
 ): Promise<LocalPage> {

@@ -79,7 +79,7 @@ export class AgentReports {
     // nobody is asked anything: its turn has ended, as it may not ask its model
     const isLoggedOut = field('kind') === 'auth'
     const word = isLoggedOut ? 'ready' : STATES[state]
-    // a finished turn is called done first
+    // an agent that has finished says `done` before it says `idle`
     if (id === '') this.wasStopped = state === 'idle' && (this.wasStopped || this.#isInTurn)
     if (word) this.#words.set(id, word)
     else if (state === 'clear') this.#words.delete(id)
@@ -100,7 +100,7 @@ export class AgentReports {
     )[0]
     if (!said) return false
     const { cli, word } = said
-    // this agent has one word for all ends, but after a yes it works on
+    // a title says `ready` after every end; an agent that was told yes would work on first
     this.wasStopped = word === 'ready' && (this.wasStopped || this.#words.get('') === 'asking')
     this.#words.set('', word)
     this.agent = cli

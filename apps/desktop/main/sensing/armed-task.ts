@@ -36,7 +36,7 @@ export interface TaskSurroundings {
   readonly agent: AgentView
   /** Reports of the agent's hooks are expected. */
   readonly hasHooks: () => boolean
-  readonly complete: (way: string, reportsIdle: boolean) => void
+  readonly complete: (way: string) => void
 }
 
 /** One queued task in an agent's hands: finds out when it has ended. Made for each arming, so no late timer ends the next. */
@@ -101,7 +101,7 @@ export class ArmedTask {
     if (this.#waitsForHooks()) return
     const now = this.#around.clock.now()
     const hasWorked = this.sawBusy && now - this.#busySince >= MIN_BUSY_MS
-    if (hasWorked || now - this.armedAt > IDLE_GRACE_MS) this.#around.complete('idle-prompt', true)
+    if (hasWorked || now - this.armedAt > IDLE_GRACE_MS) this.#around.complete('idle-prompt')
   }
 
   /** Nothing has moved on the screen for this long. `hasSaidSo`: the agent itself reports that its turn is over. */
@@ -110,7 +110,7 @@ export class ArmedTask {
     const { wasStopped, failure } = this.#around.agent
     const hasBrokenOff = this.sawWork && isIdle && (wasStopped || failure !== undefined)
     if (hasBrokenOff || stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
-      this.#around.complete(`freeze ${Math.round(stillMs / 1000)}s`, true)
+      this.#around.complete(`freeze ${Math.round(stillMs / 1000)}s`)
     }
   }
 
@@ -118,7 +118,7 @@ export class ArmedTask {
   turnEnded(): void {
     this.#markerAt ||= this.#around.clock.now()
     if (!this.#around.agent.isInTurn) {
-      this.#around.complete('l2-stop', true)
+      this.#around.complete('l2-stop')
       return
     }
     if (isDebugging) {
@@ -158,7 +158,7 @@ export class ArmedTask {
     const isQuiet = silence >= SENTINEL_QUIET_MS
     if (isQuiet && !agent.asksItself && (silence >= BACKGROUND_ONLY_MS || !agent.isWorking)) {
       log.info(`sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
-      complete('sentinel', false)
+      complete('sentinel')
       return
     }
     const waited = clock.now() - this.#markerAt

@@ -31,7 +31,6 @@ export interface IdleEvents {
   stateChanged(sessionId: string, state: CliIdleState): void
   /** The agent went from working to waiting; the round's text is there. */
   roundEnded(sessionId: string): void
-  agentIdle(sessionId: string): void
   taskDone(sessionId: string, taskId: string, hasMarker: boolean): void
   /** The agent lets somebody choose, or no longer does. */
   choiceOffered(sessionId: string, isOpen: boolean): void
@@ -185,7 +184,7 @@ export class IdleWatch {
       lastDataAt: () => this.#lastDataAt,
       agent: this.agent,
       hasHooks: () => this.#hasHooks,
-      complete: (way, reportsIdle) => this.#complete(way, reportsIdle),
+      complete: (way) => this.#complete(way),
     })
     log.info(`armed ${this.#sessionId} for task ${taskId}`)
     this.#setState('busy')
@@ -298,7 +297,7 @@ export class IdleWatch {
     return this.#state === 'unknown' && this.agent.isSilent
   }
 
-  #complete(way: string, reportsIdle: boolean): void {
+  #complete(way: string): void {
     const taskId = this.armedTaskId
     const hasMarker = this.#task?.hasMarker ?? false
     log.info(`${way} completion on ${this.#sessionId} (task ${taskId})`)
@@ -306,7 +305,6 @@ export class IdleWatch {
     this.#task?.dispose()
     this.#task = undefined
     this.#setState('idle')
-    if (reportsIdle) this.#events.agentIdle(this.#sessionId)
     this.#events.taskDone(this.#sessionId, taskId, hasMarker)
   }
 

@@ -118,7 +118,7 @@ function isEndOfScreen(lines: readonly string[], lastEntry: number, keys: RegExp
 /** The first line of the dialog that a prompt stands in, where the agent draws one. */
 function dialogStart({ lines, startRow, rule }: PromptHit): number | undefined {
   if (rule.cli === 'generic') return undefined
-  // these two begin with the question and name the command below it
+  // some agents begin with the question and name the command below it
   if (rule.begins === 'question') {
     return lines.some((line, row) => row > startRow && FIRST_ENTRY.test(line)) ? startRow : undefined
   }

@@ -26,7 +26,6 @@ beforeEach(() => {
   watcher.onCliExecutionComplete(() => events.push('round'))
   watcher.onCliPermissionDetected(() => events.push('prompt'))
   watcher.setCliIdleEvents({
-    onIdle: () => events.push('onIdle'),
     onTaskDone: (_, taskId) => events.push(`done ${taskId}`),
   })
 })
@@ -231,7 +230,7 @@ describe('an armed task', () => {
     expect(isDone()).toBe(false)
     print(IDLE)
     await wait(6)
-    expect(events).toEqual(['busy', 'idle', 'round', 'onIdle', `done ${TASK}`])
+    expect(events).toEqual(['busy', 'idle', 'round', `done ${TASK}`])
   })
 
   test.each([
@@ -294,7 +293,7 @@ describe('an armed task', () => {
     await wait(300)
     expect(isDone()).toBe(false)
     watcher.noteExternalIdle('a')
-    expect(events).toEqual(['busy', 'idle', 'round', 'onIdle', `done ${TASK}`])
+    expect(events).toEqual(['busy', 'idle', 'round', `done ${TASK}`])
   })
 
   test('waits for no report of an agent that sends none', async () => {
@@ -469,7 +468,7 @@ test('a failing listener stops nobody, and the newest consumer alone hears of ta
     throw new Error('broken')
   }
   watcher.onCliIdleStateChange(fail)
-  watcher.setCliIdleEvents({ onIdle: fail, onTaskDone: fail })
+  watcher.setCliIdleEvents({ onTaskDone: fail })
   watcher.onCliIdleStateChange((_, state) => events.push(`then ${state}`))
   print(IDLE)
   await wait(1)

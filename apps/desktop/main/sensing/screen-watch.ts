@@ -344,13 +344,11 @@ export class ScreenWatcher implements Sensing {
       events: {
         stateChanged: (id, state) => this.#stateListeners.emit(id, state),
         roundEnded: (id) => this.#roundListeners.emit(id),
-        agentIdle: (id) => this.#tellConsumer((consumer) => consumer.onIdle?.(id)),
         choiceOffered: (id, isOpen) => {
           this.#askingListeners.emit(id, isOpen)
           if (isOpen) this.#questionListeners.emit(id, reports.question || questionAbove(screen.view()))
         },
-        taskDone: (id, taskId, hasMarker) =>
-          this.#tellConsumer((consumer) => consumer.onTaskDone(id, taskId, hasMarker)),
+        taskDone: (id, taskId, hasMarker) => this.#tellConsumer(id, taskId, hasMarker),
       },
     })
   }
@@ -361,10 +359,9 @@ export class ScreenWatcher implements Sensing {
   }
 
   /** It runs inside timers, where an error would end the application. */
-  #tellConsumer(tell: (consumer: TaskConsumer) => void): void {
-    if (!this.#consumer) return
+  #tellConsumer(sessionId: string, taskId: string, hasMarker: boolean): void {
     try {
-      tell(this.#consumer)
+      this.#consumer?.onTaskDone(sessionId, taskId, hasMarker)
     } catch (error) {
       log.warn('task consumer failed:', error)
     }

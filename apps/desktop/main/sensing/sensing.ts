@@ -14,7 +14,6 @@ export interface RoundDelta {
 export interface TaskConsumer {
   /** `hasMarker`: the agent itself has said that it is done, which may no longer stand on its screen. */
   onTaskDone(sessionId: string, taskId: string, hasMarker: boolean): void
-  onIdle?(sessionId: string): void
 }
 
 /** One working round of an agent, from its screen or from its own reports. */

@@ -58,7 +58,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     openSettings({ host, file: inDataFolder('kelvaron-memory.sqlite'), deviceId: getDeviceId() }),
   )
   const cloud = rooms.add(await openCloud({ ...run, settings, device, hostName: hostname() }))
-  const storeSync = rooms.add(startStoreSync(run, store, cloud.auth, cloud.config))
+  const storeSync = rooms.add(startStoreSync(store, cloud.auth, cloud.config))
 
   // The rooms, each with what it needs of the ones before it
   const relay = rooms.add(new BridgeClient(cloud.auth, device))

@@ -45,14 +45,14 @@ export function deliverDesktopTaskState(state: TaskQueueState, targets: TaskStat
 
 /** The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. */
 export function slimTaskStateForBridge(state: TaskQueueState): TaskQueueState {
-  return { ...state, items: (state.items ?? []).map(slimTask) }
+  return { ...state, items: state.items.map(slimTask) }
 }
 
 function slimTask(task: TaskItem): TaskItem {
   const { parts: _parts, resultDetail: _resultDetail, quote, ...rest } = task
   return {
     ...rest,
-    detail: cutText(String(task.detail ?? ''), PHONE_TEXT_MAX),
+    detail: cutText(task.detail, PHONE_TEXT_MAX),
     ...(task.result !== undefined && { result: cutText(task.result, PHONE_TEXT_MAX) }),
     ...(quote && { quote: { taskId: quote.taskId, title: quote.title } }),
   }

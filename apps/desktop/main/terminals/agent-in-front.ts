@@ -1,8 +1,6 @@
-import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
 import { CLI_KINDS } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import { readStat } from '../kit/process-tree.ts'
+import { programsInFront } from './foreground-program.ts'
 import type { AgentInFront } from './terminals.ts'
 
 const KINDS = CLI_KINDS.join('|')
@@ -17,8 +15,7 @@ const DOOR =
 export function agentInFront(firstPid: number, startCommand = ''): AgentInFront {
   if (process.platform === 'win32') return 'unknown'
   try {
-    const group = process.platform === 'linux' ? groupFromProc(firstPid) : groupFromPs(firstPid)
-    return judgeGroup(group, startCommand)
+    return judgeGroup(programsInFront(firstPid), startCommand)
   } catch {
     // the terminal has just ended
     return 'unknown'
@@ -52,36 +49,4 @@ function scriptOf([program = '', ...args]: readonly string[]): string | undefine
 
 function baseName(path: string): string {
   return path.replace(/^.*\//s, '')
-}
-
-/** The first one is mostly the agent; the others are only looked for when asked for. */
-function* groupFromProc(firstPid: number): Generator<string[]> {
-  const group = readStat(firstPid)[5]!
-  yield commandOf(group)
-  const tree = [String(firstPid)]
-  for (const pid of tree) {
-    tree.push(...readProc(pid, `task/${pid}/children`).split(' ').filter(Boolean))
-    const isInFront = readProc(pid, 'stat').split(') ').at(-1)?.split(' ')[2] === group
-    if (isInFront && pid !== group) yield commandOf(pid)
-  }
-}
-
-function commandOf(pid: string): string[] {
-  return readProc(pid, 'cmdline').split('\0')
-}
-
-/** Programs end at any time, and then there is nothing to read. */
-function readProc(pid: string, file: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
-  } catch {
-    return ''
-  }
-}
-
-function groupFromPs(firstPid: number): string[][] {
-  const output = execFileSync('ps', ['-axo', 'pid=,pgid=,tpgid=,args='], { encoding: 'utf8', timeout: 1000 })
-  const rows = output.split('\n').map((line) => line.trim().split(/\s+/))
-  const group = rows.find(([pid]) => pid === String(firstPid))?.[2]
-  return rows.filter(([, id]) => id === group).map(([, , , ...command]) => command)
 }

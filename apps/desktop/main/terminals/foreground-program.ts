@@ -8,7 +8,7 @@ import { readStat } from '../kit/process-tree.ts'
  */
 export function foregroundProgram(firstPid: number): string | undefined {
   try {
-    const [program = '', ...args] = process.platform === 'linux' ? fromProc(firstPid) : fromPs(firstPid)
+    const [[program = '', ...args] = []] = programsInFront(firstPid)
     const script = args.find((arg) => arg && !arg.startsWith('-'))
     return /(^|\/|-)[a-z]*sh$/.test(program) && script ? script : program || undefined
   } catch {
@@ -24,13 +24,43 @@ export function isShell(program: string): boolean {
   return SHELL.test(program)
 }
 
-function fromProc(firstPid: number): string[] {
-  const [_state, _parent, _group, _session, _terminal, groupInFront] = readStat(firstPid)
-  return readFileSync(`/proc/${groupInFront}/cmdline`, 'utf8').split('\0')
+/**
+ * The command lines of the programs that have a terminal's keyboard, given its first process. The one that was started
+ * comes first; the others, its children, are only looked for when asked for.
+ */
+export function programsInFront(firstPid: number): Iterable<readonly string[]> {
+  return process.platform === 'linux' ? groupFromProc(firstPid) : groupFromPs(firstPid)
 }
 
-function fromPs(firstPid: number): string[] {
-  const ask = (field: string, pid: string) =>
-    execFileSync('ps', ['-o', `${field}=`, '-p', pid], { encoding: 'utf8', timeout: 1000 }).trim()
-  return ask('args', ask('tpgid', String(firstPid))).split(/\s+/)
+function* groupFromProc(firstPid: number): Generator<string[]> {
+  const group = readStat(firstPid)[5]!
+  yield commandOf(group)
+  const tree = [String(firstPid)]
+  for (const pid of tree) {
+    tree.push(...readProc(pid, `task/${pid}/children`).split(' ').filter(Boolean))
+    const isInFront = readProc(pid, 'stat').split(') ').at(-1)?.split(' ')[2] === group
+    if (isInFront && pid !== group) yield commandOf(pid)
+  }
+}
+
+function commandOf(pid: string): string[] {
+  return readProc(pid, 'cmdline').split('\0')
+}
+
+/** Programs end at any time, and then there is nothing to read. */
+function readProc(pid: string, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+function groupFromPs(firstPid: number): string[][] {
+  const output = execFileSync('ps', ['-axo', 'pid=,pgid=,tpgid=,args='], { encoding: 'utf8', timeout: 1000 })
+  const rows = output.split('\n').map((line) => line.trim().split(/\s+/))
+  const group = rows.find(([pid]) => pid === String(firstPid))?.[2]
+  const first = rows.find(([pid]) => pid === group) ?? []
+  const others = rows.filter(([pid, id]) => id === group && pid !== group)
+  return [first, ...others].map(([, , , ...command]) => command)
 }

@@ -40,8 +40,8 @@ export function applyProvider(
   if (effectiveProviderId === null) return plain
   const own = providers.withOwnProvider(command, providerId, settingsFolder)
   if (!own.ok && providerId) throw new Error(own.error || '终端模型配置生成失败')
-  // what nobody has chosen for this terminal also works without being kept
   const { shellVariables: unwantedVariables = [] } = AGENT_OF[cli].providers
+  // nobody has chosen this provider for this terminal, so its agent may as well follow what is switched on
   if (!own.ok) return { ...plain, unwantedVariables }
   return { ...plain, command: own.command, unwantedVariables, ...(hasOwn && { providerId, effectiveProviderId }) }
 }

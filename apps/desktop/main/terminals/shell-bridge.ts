@@ -27,7 +27,7 @@ import { foregroundProgram, isShell } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
-import { identityOf, PresetBindings } from './session-identity.ts'
+import { identityOf } from './session-identity.ts'
 import { applyProvider, type SessionProviders } from './session-provider.ts'
 import {
   createdNotice,
@@ -96,7 +96,8 @@ export class ShellBridge implements Terminals {
   readonly #redraws: ForcedRedraws
   readonly #fallbacks: ResumeFallbacks
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
-  readonly #presetBindings = new PresetBindings()
+  /** Which preset each terminal came from, as the terminal page last said. */
+  #presetOf: Readonly<Record<string, string>> = {}
   readonly #instructionListeners = new Listeners<[string, string]>('[Shell] instruction')
   /** The unfinished line of each agent terminal. */
   readonly #typedLines = new Map<string, TypedLine>()
@@ -532,12 +533,11 @@ export class ShellBridge implements Terminals {
   // Names
 
   syncTermPresetBinds(binds: Readonly<Record<string, string>>): void {
-    this.#presetBindings.replace(binds)
+    this.#presetOf = binds
   }
 
   sessionIdentity(sessionId: string): { group: string; name: string } {
-    const presetId = this.#presetBindings.presetOf(sessionId)
-    return identityOf(this.#sessions.get(sessionId), presetId, this.#options.presetGroups())
+    return identityOf(this.#sessions.get(sessionId), this.#presetOf[sessionId], this.#options.presetGroups())
   }
 
   describeTermSession(sessionId: string): string {

@@ -106,10 +106,6 @@ export class BrowserProcess {
     return new BrowserProcess(child)
   }
 
-  get pid(): number | undefined {
-    return this.#child.pid
-  }
-
   /** Lets the browser write its profile; a browser that hangs is ended. */
   async stop(graceMs: number): Promise<void> {
     this.devtools.tell('Browser.close')

@@ -125,14 +125,6 @@ export class MemoryHost implements Host {
     return this.windows().find((window) => window.route === route)
   }
 
-  /** The windows that can be seen, from the bottom to the top. */
-  stack(): MemoryWindow[] {
-    const place = (window: MemoryWindow) => this.#desk.stack.indexOf(window.frame)
-    return this.windows()
-      .filter((window) => window.isVisible() && !window.isMinimized())
-      .sort((a, b) => place(a) - place(b))
-  }
-
   setBridge(receive: BridgeReceiver): void {
     this.#bridge = receive
   }

@@ -1,6 +1,6 @@
 import type { AuditEntry, KelvaronMemoryStore } from './memory-store.ts'
 
-export interface SyncLogger {
+interface SyncLogger {
   info(message: string): void
   warn(message: string): void
 }
@@ -9,10 +9,6 @@ export interface CloudApiSync {
   /** Whose entries the next ones are. */
   setAuth(token: string, userId: string): void
   start(): void
-  stop(): void
-}
-
-export interface PostgresMemorySync {
   stop(): void
 }
 
@@ -80,14 +76,4 @@ export function startCloudApiSync(
     },
     stop,
   }
-}
-
-/** Carries nothing: everything of the store that may leave the computer goes through the cloud. */
-export function startPostgresMemorySync(
-  _store: KelvaronMemoryStore,
-  _connection: string,
-  logger: SyncLogger,
-): PostgresMemorySync | undefined {
-  logger.info('[Memory] Nothing of the settings store is copied to PostgreSQL')
-  return undefined
 }

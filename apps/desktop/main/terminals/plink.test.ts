@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DesktopTools } from './desktop-tools.ts'
+import { Plink } from './plink.ts'
 
 const PROGRAM = 'the real program'
 const sha256 = createHash('sha256').update(PROGRAM).digest('hex')
@@ -17,7 +17,7 @@ let body: string
 
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => undefined)
-  home = mkdtempSync(join(tmpdir(), 'desktop-tools-'))
+  home = mkdtempSync(join(tmpdir(), 'plink-'))
   body = PROGRAM
   server = createServer((_request, response) => response.end(body))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -30,7 +30,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const tools = (platform: NodeJS.Platform = 'win32') => new DesktopTools({ home, platform, release: { url, sha256 } })
+const tools = (platform: NodeJS.Platform = 'win32') => new Plink({ home, platform, release: { url, sha256 } })
 
 test('the client is fetched once, and only the right one is kept', async () => {
   body = 'something else'

@@ -8,15 +8,15 @@ const log = logOf('SSH')
 
 const DOWNLOAD_TIMEOUT_MS = 30_000
 
-export interface PlinkOptions {
+interface PlinkOptions {
   readonly home: string
-  /** A fixed release of PuTTY's `plink.exe`; without it nothing is fetched. */
-  readonly release?: { readonly url: string; readonly sha256: string }
+  /** Where a certain `plink.exe` can be fetched, and its checksum; nothing where none was named. */
+  readonly release: { readonly url: string; readonly sha256: string } | undefined
   readonly platform?: NodeJS.Platform
 }
 
-/** Finds PuTTY's SSH client on Windows, and fetches it where there is none. */
-export class DesktopTools {
+/** PuTTY's SSH client, which Windows users may have: found, or fetched where there is none. */
+export class Plink {
   readonly #options: PlinkOptions
   readonly #ownCopy: string
 
