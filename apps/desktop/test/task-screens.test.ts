@@ -188,7 +188,7 @@ test('a corrected task says only the new words, and what was stopped waits for �
   await tasks.click('删除')
   await waitFor(async () => (await storedTitles()).length === 0, 'the cleared list')
 
-  // its turn came, and was over, while it was being corrected
+  // its turn comes while it is being corrected
   for (const title of ['先做 [slow 3]', '后做']) {
     await tasks.click('.compose__text')
     await tasks.type(title)
@@ -199,13 +199,11 @@ test('a corrected task says only the new words, and what was stopped waits for �
   await tasks.click('编辑')
   await tasks.until(() => document.activeElement?.matches('.task-edit'))
   await tasks.type('，慢一点')
-  await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
+  await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('队列在等你改完「后做」'))
+  expect(await states()).toEqual(['已完成', '排队中'])
   await tasks.click('保存')
-  await tasks.until(() => document.querySelector('.toast')?.textContent?.includes('已经执行完，改动没有生效'))
-  expect(await tasks.evaluate(() => document.querySelector('.task-edit')?.textContent)).toBe('后做，慢一点')
-  expect(await storedTitles()).toEqual(['先做 [slow 3]', '后做'])
-  await tasks.click('取消')
-  await tasks.click('放弃保存')
+  await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
+  expect(await storedTitles()).toEqual(['先做 [slow 3]', '后做，慢一点'])
 })
 
 test('a list that was scrolled stays where it is when a task ends', { timeout: 60_000 }, async () => {

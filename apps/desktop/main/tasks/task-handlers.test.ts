@@ -1,22 +1,27 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
-import { queueStage } from './queue-stage.test-support.ts'
+import { MemoryHost } from '../host/memory/memory-host.ts'
+import { queueStage, statuses } from './queue-stage.test-support.ts'
 import { taskHandlers } from './task-handlers.ts'
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 const page = {} as HostWindow
+type MemoryWindow = ReturnType<MemoryHost['createWindow']>
 
-function handlers(parseTaskList = async () => [{ title: 'a', detail: 'b' }]) {
-  const stage = queueStage()
-  stage.terminal('tsh_1', { agent: 'busy' })
+function handlers(parseTaskList = async () => [{ title: 'a', detail: 'b' }], stage = queueStage()) {
   const attachmentPath = (url: string) => `/data/attachments/${decodeURIComponent(url.split('/').at(-1)!)}`
   return taskHandlers(stage.queue, { parseTaskList, attachmentPath })
 }
 
 test('the address of an attachment decides which file the agent is told to open', async () => {
   const image = { name: 'cat.png', fileUrl: 'kelvaron-file://attachments/1_cat.png', filePath: '/home/me/.ssh/id_rsa' }
-  const { taskAdd, taskAddBulk, taskUpdate } = handlers()
+  const stage = queueStage()
+  stage.terminal('tsh_1', { agent: 'busy' })
+  const { taskAdd, taskAddBulk, taskUpdate } = handlers(undefined, stage)
   const input = { title: 'a', images: [image], parts: [{ kind: 'img' as const, ...image }] }
   const { items } = await taskAdd('tsh_1', input, page)
   await taskAddBulk('tsh_1', [input], page)
@@ -24,6 +29,32 @@ test('the address of an attachment decides which file the agent is told to open'
   const paths = state.items.flatMap((task) => [...(task.images ?? []), ...(task.parts ?? [])])
   expect(paths.length).toBe(4)
   for (const path of paths) expect(path).toMatchObject({ filePath: '/data/attachments/1_cat.png' })
+})
+
+test.each<[string, (window: MemoryWindow) => void]>([
+  ['starts anew', (window) => window.emit('loaded')],
+  ['crashes', (window) => window.emit('pageGone', { reason: 'crashed', exitCode: 5 })],
+  ['is closed', (window) => window.destroy()],
+])('a task waits while its edit form is open, or until its page %s', async (_what, end) => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const stage = queueStage()
+  stage.terminal('tsh_1')
+  const { taskAddBulk, tasksInEdit } = handlers(undefined, stage)
+  const { items } = await taskAddBulk('tsh_1', [{ title: 'a' }, { title: 'b' }, { title: 'c' }], page)
+  const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, frame: false, show: true })
+  tasksInEdit([items[1]!.id, items[2]!.id], window)
+  stage.finish('tsh_1')
+  await vi.advanceTimersByTimeAsync(5000)
+  const { queue } = stage
+  expect(queue.taskQueueGet('tsh_1')).toMatchObject({ blockedReason: 'manual', waitsFor: 'edit' })
+  tasksInEdit([items[2]!.id], window)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(statuses(queue.taskQueueGet('tsh_1'))).toEqual(['a:done', 'b:executing', 'c:queued'])
+  stage.finish('tsh_1')
+  end(window)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(statuses(queue.taskQueueGet('tsh_1'))).toEqual(['a:done', 'b:done', 'c:executing'])
 })
 
 test('a text is parsed up to the length that can be reviewed', async () => {

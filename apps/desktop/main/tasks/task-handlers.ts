@@ -1,6 +1,7 @@
 import { ATTACHMENT_URL, type TaskDraft, type TaskImageRef, type TaskPatch } from '@kelvaron/shared'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import type { Handlers } from '../host/handlers.ts'
+import type { HostWindow } from '../host/host.ts'
 import { MissingKeyError } from '../llm/llm-chat.ts'
 import type { TaskQueue } from './task-queue.ts'
 
@@ -16,11 +17,22 @@ export interface TaskHandlerServices {
 
 export function taskHandlers(queue: TaskQueue, services: TaskHandlerServices): Handlers<'tasks'> {
   const withFiles = <Input extends TaskPatch>(input: Input): Input => withOwnFiles(input, services.attachmentPath)
+  const editors = new WeakSet<HostWindow>()
+  /** A page that is gone can't say that its forms are. */
+  const releaseWithPage = (window: HostWindow) => {
+    if (editors.has(window)) return
+    editors.add(window)
+    for (const end of ['loaded', 'pageGone', 'closed'] as const) window.on(end, () => queue.taskQueueSetInEdit([]))
+  }
   return {
     taskGet: (sessionId) => queue.taskQueueGet(sessionId),
     taskAdd: (sessionId, input) => queue.taskQueueAdd(sessionId, withFiles(input)),
     taskAddBulk: (sessionId, inputs) => queue.taskQueueAddBulk(sessionId, inputs.map(withFiles)),
     taskUpdate: (sessionId, taskId, patch) => queue.taskQueueUpdate(sessionId, taskId, withFiles(patch)),
+    tasksInEdit(taskIds, from) {
+      releaseWithPage(from)
+      queue.taskQueueSetInEdit(taskIds)
+    },
     taskRemove: (sessionId, taskId) => queue.taskQueueRemove(sessionId, taskId),
     taskMove: (sessionId, taskId, delta) => queue.taskQueueMove(sessionId, taskId, delta),
     taskMoveTo: (sessionId, taskId, besideId, place) => queue.taskQueueMoveTo(sessionId, taskId, besideId, place),

@@ -67,6 +67,7 @@ const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
   draft: 'manual',
   letters: 'manual',
   program: 'manual',
+  edit: 'manual',
 }
 
 export type PumpTerminals = SubmissionTerminals &
@@ -89,6 +90,8 @@ export class TaskPump {
   readonly #submissions: TaskSubmissions
   readonly #taskDone: TaskDoneHandler
   #ticker: NodeJS.Timeout | undefined
+  /** Tasks that would go out with a text that their user is just changing. */
+  inEdit: ReadonlySet<string> = new Set()
 
   constructor(
     table: QueueTable,
@@ -214,6 +217,7 @@ export class TaskPump {
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
     if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'program')
+    if (this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'
   }

@@ -161,6 +161,11 @@ export class TaskQueue {
     })
   }
 
+  /** Their user is correcting these just now. When the turn comes to one, the queue waits for him. */
+  taskQueueSetInEdit(taskIds: readonly string[]): void {
+    this.#pump.inEdit = new Set(taskIds)
+  }
+
   taskQueueRemove(sessionId: string, taskId: string): TaskQueueState {
     return this.#change(
       sessionId,

@@ -7,7 +7,7 @@ import {
   taskInput,
   taskPatch,
 } from '../tasks.ts'
-import { event, type Outcome, request } from './rows.ts'
+import { event, message, type Outcome, request } from './rows.ts'
 
 const sessionId = text
 const taskId = text
@@ -17,6 +17,8 @@ export const taskRows = {
   taskAdd: request<TaskQueueState>()(sessionId, taskInput),
   taskAddBulk: request<TaskQueueState>()(sessionId, listOf(taskInput)),
   taskUpdate: request<TaskQueueState>()(sessionId, taskId, taskPatch),
+  /** All tasks that the user is correcting in this window just now: they wait for him. */
+  tasksInEdit: message(listOf(taskId)),
   taskRemove: request<TaskQueueState>()(sessionId, taskId),
   /** By so many places, up when negative. */
   taskMove: request<TaskQueueState>()(sessionId, taskId, amount),

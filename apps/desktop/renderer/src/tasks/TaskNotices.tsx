@@ -38,7 +38,28 @@ export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQues
   )
 }
 
-export function BlockedNotice({ blockedReason, waitsFor }: Pick<TaskQueueState, 'blockedReason' | 'waitsFor'>) {
+interface BlockedNoticeProps {
+  readonly queue: TaskQueueState
+  /** Opens a task's edit form, or shows it where it is open. */
+  readonly onEdit: (task: TaskItem) => void
+}
+
+export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, onEdit }: BlockedNoticeProps) {
+  const next = items.find(({ status }) => status === 'queued')
+  if (waitsFor === 'edit') {
+    return next ? (
+      <Notice
+        icon="pencil"
+        action={
+          <Button size="s" onClick={() => onEdit(next)}>
+            继续编辑
+          </Button>
+        }
+      >
+        队列在等你改完「{shorten(next.title, 20)}」，保存或取消后自动继续。
+      </Notice>
+    ) : null
+  }
   if (waitsFor === 'start') return <Notice tone="busy">CLI 正在启动，队列中的任务将在它准备好后自动开始。</Notice>
   if (blockedReason === 'cli_busy' || waitsFor === 'work') {
     return <Notice tone="busy">终端正在执行当前任务，队列中的任务将在其完成后自动开始。</Notice>

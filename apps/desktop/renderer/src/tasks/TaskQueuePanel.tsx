@@ -8,7 +8,7 @@ import {
   type TaskPatch,
   type TaskQueueState,
 } from '@kelvaron/shared'
-import { type KeyboardEvent, useDeferredValue, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { useLocalDayKey } from '../base/day-key.ts'
@@ -102,6 +102,14 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
   const items = queue?.items ?? NO_TASKS
   const editedId = chosenId ?? items.find(({ id }) => unsavedEdits.has(id))?.id
+  // None of them is sent to the agent meanwhile. Those of other terminals are among them, until they are saved or dropped.
+  useEffect(() => {
+    void callBridge('tasksInEdit', [...unsavedEdits.keys(), ...(editedId ? [editedId] : [])])
+  }, [unsavedEdits, editedId])
+  // Out of sight, an untouched form would hold up the queue for nothing.
+  useBridgeEvent('onWindowShown', (isShown) => {
+    if (!isShown) setEditedId(undefined)
+  })
   const ordered = useMemo(() => (drag?.drop ? moveBeside(items, drag.taskId, drag.drop) : items), [items, drag])
   const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
   // Typing goes first: hundreds of rows may come or go with a letter.
@@ -202,6 +210,16 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     return isTaken
   }
 
+  function showForm({ id }: TaskItem) {
+    flushSync(() => {
+      setPickedDay(undefined)
+      setEditedId(id)
+    })
+    const form = list.current?.querySelector('.task__form')
+    form?.scrollIntoView({ block: 'nearest' })
+    form?.querySelector<HTMLElement>('.task-edit')?.focus({ preventScroll: true })
+  }
+
   async function markDone(task: TaskItem) {
     const state = await callBridge('taskMarkDone', sessionId, [task.id])
     take(state)
@@ -263,7 +281,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           />
         ) : null}
         {isAlive ? null : <ClosedNotice />}
-        {queue && facts.blocked && isAlive ? <BlockedNotice {...queue} /> : null}
+        {queue && facts.blocked && isAlive ? <BlockedNotice queue={queue} onEdit={showForm} /> : null}
         {facts.standsPaused && isAlive ? <PausedNotice /> : null}
         {facts.stoppedBy && isAlive ? <StoppedNotice task={facts.stoppedBy} /> : null}
       </div>
