@@ -50,6 +50,8 @@ export interface EndedTurn {
   readonly tokens?: RoundTokens
   /** It counts from the beginning of the conversation, which is named here. */
   readonly countsSince?: string
+  /** What stood there before this turn, where that can be seen. */
+  readonly countedBefore?: RoundTokens
 }
 
 /** How an agent's own reports are read. */

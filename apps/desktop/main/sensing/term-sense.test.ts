@@ -1,6 +1,7 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { SpoolEvent } from '../agents/turns.ts'
 import { Listeners } from '../kit/listeners.ts'
@@ -13,6 +14,8 @@ let home: string
 let sense: TermSense
 let live: Set<string>
 let armedTask: string
+let command: string
+let openedAt: number
 /** What was handed out and told, in order. */
 let out: unknown[]
 let events: Listeners<[event: SpoolEvent]>
@@ -27,6 +30,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'term-sense-'))
   live = new Set([ID])
   armedTask = ''
+  command = ''
   out = []
   lastMinute = []
   events = new Listeners('events')
@@ -34,7 +38,12 @@ beforeEach(() => {
   ended = new Listeners('ended')
   sense = new TermSense({
     places: { home, environment: {} },
-    terminals: { sessionEndSubscribers: ended, shellStreamGetKind: (id) => (live.has(id) ? 'cli' : undefined) },
+    terminals: {
+      sessionEndSubscribers: ended,
+      shellStreamGetKind: (id) => (live.has(id) ? 'cli' : undefined),
+      shellStreamList: () =>
+        [{ sessionId: ID, cwd: '/code/app', createdAt: openedAt, meta: { cmd: command } }] as TerminalSessionInfo[],
+    },
     spool: {
       onCliHookEvent: (listener) => events.add(listener),
       flushSpoolFor: () => {
@@ -187,9 +196,13 @@ test('Codex: titles are no turns, and each round has used what its session has g
   const day = join(home, '.codex', 'sessions', '2026', '03', '04')
   mkdirSync(day, { recursive: true })
   const file = join(day, 'rollout-2026-03-04T05-06-07-real.jsonl')
+  const write = (...entries: unknown[]) => {
+    for (const entry of entries) appendFileSync(file, `${JSON.stringify(entry)}\n`)
+  }
+  write({ type: 'session_meta', payload: {} })
   const turn = async (thread: string, question: string, answer: string, used: number) => {
     const info = { total_token_usage: { input_tokens: used, output_tokens: 1 } }
-    appendFileSync(file, `${JSON.stringify({ payload: { type: 'token_count', info } })}\n`)
+    write({ type: 'turn_context', payload: { model: 'gpt' } }, { payload: { type: 'token_count', info } })
     events.emit(
       hook('CodexNotify', {
         type: 'agent-turn-complete',
@@ -199,16 +212,71 @@ test('Codex: titles are no turns, and each round has used what its session has g
       }),
     )
   }
-  await turn('title', 'Generate a title', '{"title":"x"}', 1)
+  // an earlier terminal has begun the conversation
+  await turn('title', 'Generate a title', '{"title":"x"}', 4)
   await turn('real', 'a', 'A', 10)
   await vi.waitFor(() => expect(out).toHaveLength(2))
   await turn('real', 'b', 'B', 25)
   await vi.waitFor(() => expect(out).toHaveLength(4))
   expect(out).toEqual([
     'idle',
-    { 'tsh_1:1': { question: 'a', detail: 'A', tokens: { input: 10, output: 1 }, source: 'l2-codex' } },
+    { 'tsh_1:1': { question: 'a', detail: 'A', model: 'gpt', tokens: { input: 6, output: 0 }, source: 'l2-codex' } },
     'idle',
-    { 'tsh_1:2': { question: 'b', detail: 'B', tokens: { input: 15, output: 0 }, source: 'l2-codex' } },
+    { 'tsh_1:2': { question: 'b', detail: 'B', model: 'gpt', tokens: { input: 15, output: 0 }, source: 'l2-codex' } },
+  ])
+})
+
+test('Gemini reports nothing: what a round has used stands in the conversation of its folder', async () => {
+  const project = join(home, '.gemini/tmp/app')
+  mkdirSync(join(project, 'chats'), { recursive: true })
+  writeFileSync(join(project, '.project_root'), '/code/app')
+  const file = join(project, 'chats/session-1.jsonl')
+  const answer = (id: string, input: number, more = {}) => {
+    const tokens = { input, output: 2, cached: 4, thoughts: 1, tool: 0, total: 0 }
+    const entry = { id, type: 'gemini', timestamp: new Date().toISOString(), model: 'flash', tokens, ...more }
+    appendFileSync(file, `${JSON.stringify(entry)}\n${JSON.stringify({ $set: {} })}\n`)
+  }
+  const used = (input: number, requests: number) => {
+    const [output, cacheRead] = [3 * requests, 4 * requests]
+    return { model: 'flash', tokens: { input, output, cacheRead, cacheCreate: 0, requests } }
+  }
+  command = 'gemini'
+  answer('before this terminal', 100)
+  vi.advanceTimersByTime(1000)
+  openedAt = Date.now()
+  vi.advanceTimersByTime(1000)
+  answer('a', 10)
+  answer('a', 10, { toolCalls: [] })
+  answer('b', 20)
+  vi.advanceTimersByTime(1000)
+  screenRound('one')
+  await vi.waitFor(() => expect(out).toHaveLength(2))
+  vi.advanceTimersByTime(1000)
+  answer('c', 30)
+  vi.advanceTimersByTime(1000)
+  screenRound('two')
+  await vi.waitFor(() => expect(out).toHaveLength(4))
+  // two at once: nobody knows whose figures these are
+  const other = join(project, 'chats/session-2.jsonl')
+  writeFileSync(other, '')
+  vi.advanceTimersByTime(1000)
+  answer('d', 40)
+  vi.advanceTimersByTime(1000)
+  screenRound('three')
+  utimesSync(other, 0, 0)
+  vi.advanceTimersByTime(1000)
+  answer('e', 50)
+  vi.advanceTimersByTime(1000)
+  screenRound('four')
+  await vi.waitFor(() => expect(out).toHaveLength(7))
+  expect(out).toEqual([
+    { 'tsh_1:1': { detail: 'one', source: 'l1-watermark' } },
+    { 'tsh_1:1 again': used(22, 2) },
+    { 'tsh_1:2': { detail: 'two', source: 'l1-watermark' } },
+    { 'tsh_1:2 again': used(26, 1) },
+    { 'tsh_1:3': { detail: 'three', source: 'l1-watermark' } },
+    { 'tsh_1:4': { detail: 'four', source: 'l1-watermark' } },
+    { 'tsh_1:4 again': used(46, 1) },
   ])
 })
 

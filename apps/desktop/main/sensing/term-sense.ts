@@ -1,4 +1,4 @@
-import { type CliKind, TASK_DONE_PREFIX } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, TASK_DONE_PREFIX } from '@kelvaron/shared'
 import { AGENT_OF, speakerOf } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
 import type { EndedTurn, RoundTokens, SpoolEvent, Turns } from '../agents/turns.ts'
@@ -52,7 +52,7 @@ export interface TermSenseOptions {
     'onCliExecutionComplete' | 'getLastRoundDelta' | 'noteExternalBusy' | 'noteExternalIdle' | 'getArmedTaskId'
   >
   readonly spool: Pick<EventSpool, 'onCliHookEvent' | 'flushSpoolFor'>
-  readonly terminals: Pick<Terminals, 'sessionEndSubscribers' | 'shellStreamGetKind'>
+  readonly terminals: Pick<Terminals, 'sessionEndSubscribers' | 'shellStreamGetKind' | 'shellStreamList'>
   readonly places: Places
   readonly clock?: Clock
 }
@@ -132,12 +132,25 @@ export class TermSense {
     }
     const rounds = this.#of(sessionId)
     if (!rounds.reports) {
+      const before = rounds.sent?.at
       this.#send(round)
+      void this.#addUsage(round, before)
       return
     }
     clearTimeout(rounds.held?.timer)
     const timer = setTimeout(() => this.#releaseHeld(sessionId), SCREEN_ROUND_HOLD_MS).unref()
     rounds.held = { round, timer }
+  }
+
+  /** Agents that report nothing may still write down what they use. */
+  async #addUsage({ roundId, sessionId }: TerminalSenseRound, before: number | undefined): Promise<void> {
+    const { terminals, places } = this.#options
+    const terminal = terminals.shellStreamList().find((info) => info.sessionId === sessionId)
+    const cli = cliKeyFromCommand(terminal?.meta?.cmd ?? '')
+    if (!terminal || !cli) return
+    const since = before ?? terminal.createdAt
+    const used = await AGENT_OF[cli].usedSince?.(since, terminal.cwd, places).catch(() => undefined)
+    if (used) this.#upsertListeners.emit(roundId, used)
   }
 
   #takeHeld(sessionId: string): TerminalSenseRound | undefined {
@@ -269,10 +282,13 @@ export function endsWithMarker(answer: string, taskId: string): boolean {
 }
 
 /** Where an agent counts from the beginning of its conversation, a round has used what was added. */
-function usedSince(rounds: TerminalRounds, { tokens, countsSince }: EndedTurn): RoundTokens | undefined {
+function usedSince(rounds: TerminalRounds, turn: EndedTurn): RoundTokens | undefined {
+  const { tokens, countsSince, countedBefore } = turn
   if (!tokens || !countsSince) return tokens
-  const before = rounds.counted?.since === countsSince ? rounds.counted : { input: 0, output: 0 }
+  // a conversation that was taken up again has used much of it in another terminal
+  const before = rounds.counted?.since === countsSince ? rounds.counted : countedBefore
   rounds.counted = { since: countsSince, input: tokens.input, output: tokens.output }
+  if (!before) return undefined
   const input = Math.max(0, tokens.input - before.input)
   const output = Math.max(0, tokens.output - before.output)
   return input > 0 || output > 0 ? { input, output } : undefined

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './rollout.ts'
+import { findCodexRollout, findCodexRolloutByFolder, lastCodexTurn } from './rollout.ts'
 
 let sessions: string
 beforeEach(() => {
@@ -41,12 +41,27 @@ test('without a thread the session is known by its folder, also past midnight', 
   expect(await findCodexRolloutByFolder(sessions, '', midnight)).toBeUndefined()
 })
 
-test('the newest counts that count anything', async () => {
-  const file = rollout('2026-03-05', 'a.jsonl', [
-    counts({ total_token_usage: { input_tokens: 1, output_tokens: 1 } }),
-    counts({ total_token_usage: { input_tokens: 90, cached_input_tokens: 40, output_tokens: 7 } }),
-    counts({ total_token_usage: { input_tokens: 0, output_tokens: 0 } }),
-    counts(null),
-  ])
-  expect(await codexRolloutTokens(file)).toEqual({ input: 90, output: 7, cacheRead: 40 })
+test('the last turn’s model, and the counts at its end and before it', async () => {
+  const used = (input_tokens: number) => counts({ total_token_usage: { input_tokens, output_tokens: 7 } })
+  const turn = (model?: string) => ({ type: 'turn_context', payload: { model, quotes: 'token_count' } })
+  const last = (...lines: unknown[]) => lastCodexTurn(rollout('2026-03-05', 'a.jsonl', lines))
+  const meta = metadata('/app')
+  const nothing = counts({ total_token_usage: { input_tokens: 0, output_tokens: 0 } })
+
+  expect(await last(meta, turn('old'), used(10), turn('new'), used(90), nothing, counts(null))).toEqual({
+    model: 'new',
+    tokens: { input: 90, output: 7 },
+    countedBefore: { input: 10, output: 7 },
+  })
+  // also where its tools have answered with much
+  const long = { payload: { output: 'x'.repeat(300_000) } }
+  expect(await last(meta, turn('new'), long, used(90))).toEqual({
+    model: 'new',
+    tokens: { input: 90, output: 7 },
+    countedBefore: { input: 0, output: 0 },
+  })
+  expect(await last(used(90))).toEqual({ tokens: { input: 90, output: 7 } })
+  expect(await last(meta, counts({ prompt_tokens: 90, cached_input_tokens: 40, completion_tokens: 7 }))).toMatchObject({
+    tokens: { input: 90, output: 7, cacheRead: 40 },
+  })
 })

@@ -1,16 +1,20 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { amount, DAY_MS, maybe, readJson, record, sameFolder, text, twoDigits } from '@kelvaron/shared'
+import { amount, DAY_MS, maybe, only, readJson, record, sameFolder, text, twoDigits } from '@kelvaron/shared'
 import { readFirstLine, readTailLines } from '../../kit/tail-lines.ts'
-import type { RoundTokens } from '../turns.ts'
+import type { EndedTurn, RoundTokens } from '../turns.ts'
 
 /** A session that has just reported a turn has just been written to. */
 const MTIME_WINDOW_MS = 10 * 60 * 1000
-const TAIL_BYTES = 256 * 1024
+/** One turn at a file's end; what tools have answered in it can be long. */
+const TAILS_BYTES = [256 * 1024, 8 * 1024 * 1024] as const
 /** The first line holds the session's instructions too. */
 const FIRST_LINE_BYTES = 256 * 1024
 
 const firstEntry = record({ payload: record({ cwd: text, model_provider: maybe(text) }) })
+
+/** Stands at the beginning of each turn. */
+const turnEntry = record({ type: only('turn_context'), payload: record({ model: maybe(text) }) })
 
 /** Versions of Codex differ in the names. */
 const counts = record({
@@ -103,9 +107,27 @@ async function firstOf(file: string) {
   return readJson(firstEntry, (await readFirstLine(file, FIRST_LINE_BYTES)) ?? '')
 }
 
-/** What the session has used since it began. */
-export async function codexRolloutTokens(file: string): Promise<RoundTokens | undefined> {
-  for (const line of await readTailLines(file, TAIL_BYTES)) {
+type CodexTurn = Pick<EndedTurn, 'model' | 'tokens' | 'countedBefore'>
+
+/** The session's last turn. Codex counts what it uses from the beginning of the session. */
+export async function lastCodexTurn(file: string): Promise<CodexTurn> {
+  const [short, long] = TAILS_BYTES
+  const turn = lastTurnOf(await readTailLines(file, short))
+  return turn.countedBefore ? turn : lastTurnOf(await readTailLines(file, long))
+}
+
+/** `lines` run from the newest to the oldest. */
+function lastTurnOf(lines: readonly string[]): CodexTurn {
+  const begin = lines.findIndex((line) => line.includes('turn_context') && readJson(turnEntry, line))
+  const model = readJson(turnEntry, lines[begin] ?? '')?.payload.model
+  const tokens = newestCounts(lines)
+  const isWholeSession = lines.at(-1)?.includes('session_meta')
+  const countedBefore = (begin >= 0 && newestCounts(lines.slice(begin))) || (isWholeSession && { input: 0, output: 0 })
+  return { ...(model && { model }), ...(tokens && { tokens }), ...(countedBefore && { countedBefore }) }
+}
+
+function newestCounts(lines: readonly string[]): RoundTokens | undefined {
+  for (const line of lines) {
     if (!line.includes('token_count')) continue
     const tokens = readCounts(line)
     if (tokens && (tokens.input > 0 || tokens.output > 0)) return tokens

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { cutText } from '@kelvaron/shared'
 import type { Turns } from '../turns.ts'
 import { folder } from './providers.ts'
-import { codexRolloutTokens, findCodexRollout, findCodexRolloutByFolder } from './rollout.ts'
+import { findCodexRollout, findCodexRolloutByFolder, lastCodexTurn } from './rollout.ts'
 
 const MAX_CODEX_QUESTION = 2000
 
@@ -22,8 +22,8 @@ export const turns: Turns = {
     if (threadId && !rollout) return undefined
     const detail = event['last-assistant-message']?.trim() ?? ''
     const question = codexQuestion(event['input-messages'])
-    const tokens = rollout && detail ? await codexRolloutTokens(rollout).catch(() => undefined) : undefined
-    return { detail, ...(question && { question }), ...(rollout && tokens && { tokens, countsSince: rollout }) }
+    const turn = rollout && detail ? await lastCodexTurn(rollout).catch(() => undefined) : undefined
+    return { detail, ...(question && { question }), ...(rollout && turn && { ...turn, countsSince: rollout }) }
   },
 }
 

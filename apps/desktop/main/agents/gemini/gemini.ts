@@ -2,6 +2,7 @@ import type { Agent } from '../agent.ts'
 import { conversations } from './conversations.ts'
 import { providers } from './providers.ts'
 import { screen } from './screen.ts'
+import { usedSince } from './usage.ts'
 
 export const gemini: Agent = {
   pkg: '@google/gemini-cli',
@@ -9,6 +10,7 @@ export const gemini: Agent = {
   screen,
   providers,
   conversations,
+  usedSince,
   commandsAtWork: /^\/(?:about|stats)\b/,
   reports: {
     titles: [
