@@ -230,11 +230,13 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
   const project = join(home, '.gemini/tmp/app')
   mkdirSync(join(project, 'chats'), { recursive: true })
   writeFileSync(join(project, '.project_root'), '/code/app')
-  const file = join(project, 'chats/session-1.jsonl')
-  const answer = (id: string, input: number, more = {}) => {
+  const answer = (id: string, input: number, more = {}, file = 'session-1') => {
     const tokens = { input, output: 2, cached: 4, thoughts: 1, tool: 0, total: 0 }
     const entry = { id, type: 'gemini', timestamp: new Date().toISOString(), model: 'flash', tokens, ...more }
-    appendFileSync(file, `${JSON.stringify(entry)}\n${JSON.stringify({ $set: {} })}\n`)
+    const lines = `${JSON.stringify(entry)}\n${JSON.stringify({ $set: {} })}\n`
+    const path = join(project, 'chats', `${file}.jsonl`)
+    appendFileSync(path, lines)
+    utimesSync(path, new Date(), new Date())
   }
   const used = (input: number, requests: number) => {
     const [output, cacheRead] = [3 * requests, 4 * requests]
@@ -257,13 +259,11 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
   screenRound('two')
   await vi.waitFor(() => expect(out).toHaveLength(4))
   // two at once: nobody knows whose figures these are
-  const other = join(project, 'chats/session-2.jsonl')
-  writeFileSync(other, '')
   vi.advanceTimersByTime(1000)
   answer('d', 40)
+  answer('of another terminal', 40, {}, 'session-2')
   vi.advanceTimersByTime(1000)
   screenRound('three')
-  utimesSync(other, 0, 0)
   vi.advanceTimersByTime(1000)
   answer('e', 50)
   vi.advanceTimersByTime(1000)

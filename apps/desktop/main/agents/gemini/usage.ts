@@ -10,9 +10,6 @@ import { filesOf } from './provider-switch.ts'
 /** A conversation's file holds all of it, with what tools have answered. */
 const TAIL_BYTES = 512 * 1024
 
-/** Written to one as shortly after the other, two conversations of a folder can't be told apart. */
-const APART_MS = 10_000
-
 /** One request to the model. It is written anew as its tools go on. */
 const request = record({
   id: filledText,
@@ -29,38 +26,40 @@ const request = record({
   }),
 })
 
-/** What the conversation in a folder has used since then. Gemini reports no turns, but keeps their figures. */
-export async function usedSince(
-  since: number,
-  cwd: string,
-  places: Places,
-): Promise<Pick<EndedTurn, 'model' | 'tokens'> | undefined> {
-  const file = newestConversation(cwd, places)
+/**
+ * What the conversation in a folder has used since then. Gemini reports no turns, but keeps their figures. Of several
+ * conversations at once nobody knows which one is meant.
+ */
+export async function usedSince(since: number, cwd: string, places: Places): Promise<Used | undefined> {
+  const written = conversationsOf(cwd, places).filter((file) => (statsOf(file)?.mtimeMs ?? 0) > since)
+  const used = await Promise.all(written.map((file) => usedIn(file, since)))
+  const [one, ...others] = used.filter((found) => found !== undefined)
+  return others.length === 0 ? one : undefined
+}
+
+type Used = Pick<EndedTurn, 'model' | 'tokens'>
+
+async function usedIn(file: string, since: number): Promise<Used | undefined> {
   const known = new Set<string>()
   let model: string | undefined
-  let sum: RoundTokens | undefined
-  for (const line of file ? await readTailLines(file, TAIL_BYTES) : []) {
+  let tokens: RoundTokens | undefined
+  for (const line of await readTailLines(file, TAIL_BYTES)) {
     const found = readJson(request, line)
     if (!found || known.has(found.id)) continue
     if (Date.parse(found.timestamp) <= since) break
     known.add(found.id)
     model ??= found.model
     const { input, cached, tool, output, thoughts } = found.tokens
-    sum = addRequest(sum, { input: input - cached + tool, output: output + thoughts, cacheRead: cached })
+    tokens = addRequest(tokens, { input: input - cached + tool, output: output + thoughts, cacheRead: cached })
   }
-  return sum && { ...(model && { model }), tokens: sum }
+  return tokens && { ...(model && { model }), tokens }
 }
 
-function newestConversation(cwd: string, places: Places): string | undefined {
+function conversationsOf(cwd: string, places: Places): readonly string[] {
   const projects = join(dirname(filesOf(places).geminiSettings), 'tmp')
   const project = entriesOf(projects).find(({ name }) => sameFolder(rootOf(join(projects, name)), cwd))
-  if (!project) return undefined
-  const chats = join(projects, project.name, 'chats')
-  const [newest, other] = entriesOf(chats)
-    .filter(({ name }) => name.endsWith('.jsonl'))
-    .map(({ name }) => ({ file: join(chats, name), at: statsOf(join(chats, name))?.mtimeMs ?? 0 }))
-    .sort((a, b) => b.at - a.at)
-  return newest && newest.at - (other?.at ?? 0) > APART_MS ? newest.file : undefined
+  const chats = join(projects, project?.name ?? '', 'chats')
+  return entriesOf(chats).flatMap(({ name }) => (name.endsWith('.jsonl') ? [join(chats, name)] : []))
 }
 
 function rootOf(project: string): string {
