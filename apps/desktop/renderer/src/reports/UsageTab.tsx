@@ -145,7 +145,7 @@ function ProjectRanking({ units, metric, onMetric }: ProjectRankingProps) {
           const text = metric.format(value)
           return (
             <li key={unitKey(unit)} className="rank" title={`${name} · ${unit.cliCmd || '终端'} — ${text}`}>
-              <span className="line">
+              <span className="line project__name">
                 <span className="cut">{name}</span>
                 {unit.cliCmd ? <span className="badge badge--line mono">{unit.cliCmd}</span> : null}
               </span>

@@ -1,3 +1,4 @@
+import { folderKey } from '@kelvaron/shared'
 import type { LogRow, Session } from './sessions.ts'
 import type { Metric, UnitTotals } from './stats-shared.ts'
 
@@ -11,7 +12,8 @@ export interface Figures {
 export function figuresOf(units: readonly UnitTotals[]): Figures {
   const sum = (figureOf: (unit: UnitTotals) => number) => units.reduce((total, unit) => total + figureOf(unit), 0)
   return {
-    projects: units.length,
+    // several agents may have worked on one
+    projects: new Set(units.map(({ cwd }) => folderKey(cwd))).size,
     sessions: sum(({ sessionCount }) => sessionCount),
     activeMs: sum(({ totalActiveMs }) => totalActiveMs),
     tokens: sum(({ totalInputTokens, totalOutputTokens }) => totalInputTokens + totalOutputTokens),

@@ -33,6 +33,7 @@ test('the figures of a day are the sums of its sessions', () => {
   const { sessions, log } = filterUsage(usage, DAY, NO_FILTER)
   const units = unitsOf(sessions)
   expect(figuresOf(units)).toEqual({ projects: 2, sessions: 3, activeMs: 210_000, tokens: 1 + 2 + 30 + 400 + 5 + 6 })
+  expect(figuresOf([...units, { ...units[0]!, cliCmd: 'codex' }]).projects).toBe(2)
   expect(units[0]).toMatchObject({
     sessionCount: 2,
     totalActiveMs: 180_000,
