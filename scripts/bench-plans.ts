@@ -17,12 +17,13 @@ export async function measurePlans(folder: string): Promise<Result[]> {
   const { sessionId } = bridge.shellStreamSpawn(window, folder, { kind: 'cli', presetId: preset.id, meta: cli })
   const queue = new TaskQueue(bridge, screens)
   queue.initTaskQueue()
+  const { now: realNow } = Date
   let now = Date.now()
-  const clock = { now: () => now }
-  const plans = new ScheduledPlans(join(folder, 'scheduled-plans.json'), clock)
+  Date.now = () => now
+  const plans = new ScheduledPlans(join(folder, 'scheduled-plans.json'))
   plans.changed.add(() => window.send('onPlanState', plans.scheduledPlanList()))
   const engine = new ScheduledPlanEngine({
-    ...{ plans, terminals: bridge, screens, queue, clock },
+    ...{ plans, terminals: bridge, screens, queue },
     presetGroups: () => [{ id: 'g1', name: 'bench', sessions: [preset] }],
     projectOf: () => undefined,
     mainWindow: () => window,
@@ -51,6 +52,7 @@ export async function measurePlans(folder: string): Promise<Result[]> {
   engine.dispose()
   plans.dispose()
   queue.dispose()
+  Date.now = realNow
   return [
     { name: `Tick over ${PLANS} plans`, value: percentile(idle, 99), unit: 'ms', limit: { below: 5 } },
     { name: 'Tick that starts one of them', value: percentile(busy, 50), unit: 'ms', limit: { below: 100 } },

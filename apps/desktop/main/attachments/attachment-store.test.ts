@@ -15,10 +15,11 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'attachments-'))
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  store = new AttachmentStore(folder, undefined, { now: () => 1700000000000 })
+  store = new AttachmentStore(folder)
   store.initAttachmentStore()
 })
 afterEach(() => {
+  vi.useRealTimers()
   vi.restoreAllMocks()
   rmSync(folder, { recursive: true, force: true })
 })
@@ -40,7 +41,7 @@ test.each([
   [`${'%E9%95%BF'.repeat(70)}.pdf`, 'application/pdf', `${'%E9%95%BF'.repeat(70)}.pdf`],
 ])('an attachment named %j of type %j is saved as %j, and its address serves it', async (name, mimeType, expected) => {
   const saved = await store.saveAttachmentLocally({ base64, name, mimeType })
-  expect(saved.fileName).toMatch(/^1700000000000_[0-9a-f]{8}_/)
+  expect(saved.fileName).toMatch(/^\d{13}_[0-9a-f]{8}_/)
   expect(saved.fileName.slice(23)).toBe(expected)
   expect(saved.cdnUrl).toBeNull()
   const { status, body } = await store.serve(saved.url)
@@ -165,8 +166,8 @@ test('an object store gets signed requests, and only for its own addresses', asy
     sent.push(new Request(url, init))
     return new Response('')
   })
-  const clock = { now: () => Date.UTC(2026, 6, 7, 10) }
-  const online = new AttachmentStore(folder, new OssUpload(config, clock, send), clock)
+  vi.setSystemTime(Date.UTC(2026, 6, 7, 10))
+  const online = new AttachmentStore(folder, new OssUpload(config, send))
   const { filePath, cdnUrl } = await online.saveAttachmentLocally({ base64, name: '图.png' })
   expect(await online.queueOssUpload(filePath)).toBe(cdnUrl)
   expect(cdnUrl).toMatch(/^https:\/\/cdn\.test\/dir\/2026\/07\/07\/\d+_[0-9a-f]{8}_图\.png$/)

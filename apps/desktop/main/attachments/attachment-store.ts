@@ -12,7 +12,6 @@ import {
   type SavedAttachment,
 } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { extractAttachFileName, guessMime, newAttachmentName, sanitizeAttachmentName } from './attachment-names.ts'
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
@@ -26,13 +25,11 @@ type PictureRequest = PhoneRequest<'attachments', 'attach:read'>
 export class AttachmentStore {
   readonly folder: string
   readonly #oss: OssUpload | undefined
-  readonly #clock: Clock
 
   /** Without an object store, attachments have no public address. */
-  constructor(dataFolder: string, oss?: OssUpload, clock: Clock = systemClock) {
+  constructor(dataFolder: string, oss?: OssUpload) {
     this.folder = join(dataFolder, 'attachments')
     this.#oss = oss
-    this.#clock = clock
   }
 
   /** Before the first window. */
@@ -63,7 +60,7 @@ export class AttachmentStore {
   }
 
   async saveAttachmentLocally({ base64, mimeType, name }: AttachmentInput): Promise<SavedAttachment> {
-    const unique = `${this.#clock.now()}_${randomBytes(4).toString('hex')}`
+    const unique = `${Date.now()}_${randomBytes(4).toString('hex')}`
     const fileName = `${unique}_${newAttachmentName(name ?? '', mimeType || 'image/png')}`
     const filePath = this.resolveAttachmentPath(fileName)
     const data = Buffer.from(base64, 'base64')

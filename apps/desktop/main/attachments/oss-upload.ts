@@ -2,7 +2,6 @@ import { createHmac } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { messageOf } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { logOf } from '../kit/log.ts'
 import { guessMime } from './attachment-names.ts'
@@ -52,14 +51,12 @@ interface UploadJob {
 /** Copies attachments into an object store, for those that need a public address. */
 export class OssUpload {
   readonly config: ObjectStorageConfig
-  readonly #clock: Clock
   readonly #fetch: typeof fetch
   #queue: UploadJob[] = []
   #timer: NodeJS.Timeout | undefined
 
-  constructor(config: ObjectStorageConfig, clock: Clock = systemClock, fetchFrom: typeof fetch = fetch) {
+  constructor(config: ObjectStorageConfig, fetchFrom: typeof fetch = fetch) {
     this.config = config
-    this.#clock = clock
     this.#fetch = fetchFrom
   }
 
@@ -120,7 +117,7 @@ export class OssUpload {
 
   #request(method: 'PUT' | 'DELETE', key: string, body?: Uint8Array<ArrayBuffer>): Promise<Response> {
     const { endpoint, bucket, accessKeyId, accessKeySecret } = this.config
-    const date = new Date(this.#clock.now()).toUTCString()
+    const date = new Date().toUTCString()
     const type = body ? guessMime(key) : ''
     const toSign = [method, '', type, date, `/${bucket}/${key}`].join('\n')
     const signature = createHmac('sha1', accessKeySecret).update(toSign).digest('base64')
@@ -138,7 +135,7 @@ export class OssUpload {
   }
 
   #objectKey(fileName: string): string {
-    const day = new Date(this.#clock.now()).toISOString().slice(0, 10).replaceAll('-', '/')
+    const day = new Date().toISOString().slice(0, 10).replaceAll('-', '/')
     return `${this.config.dir}/${day}/${fileName}`
   }
 }

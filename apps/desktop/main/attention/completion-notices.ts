@@ -1,5 +1,5 @@
 import type { CliIdleState, CliIdleStateEvent, TaskItem, UserNotice } from '@kelvaron/shared'
-import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine } from '../kit/log-file.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -20,14 +20,11 @@ export interface CompletionNoticesDeps {
   readonly pushIdleState: (event: CliIdleStateEvent) => void
   readonly tell: (notice: UserNotice) => void
   readonly logFile: string
-  readonly clock?: Clock
 }
 
 /** Tells the windows who works, and the user when something long or queued is done. One notice for one piece of work. */
 export class CompletionNotices {
   readonly #deps: CompletionNoticesDeps
-  readonly #clock: Clock
-  readonly #steady: Clock
   readonly #previousState = new Map<string, CliIdleState>()
   readonly #busySince = new Map<string, number>()
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
@@ -35,8 +32,6 @@ export class CompletionNotices {
 
   constructor(deps: CompletionNoticesDeps) {
     this.#deps = deps
-    this.#clock = deps.clock ?? systemClock
-    this.#steady = deps.clock ?? steadyClock
   }
 
   dispose(): void {
@@ -51,13 +46,13 @@ export class CompletionNotices {
     if (state === 'busy') {
       clearTimeout(this.#settleTimers.get(sessionId))
       this.#settleTimers.delete(sessionId)
-      if (!this.#busySince.has(sessionId)) this.#busySince.set(sessionId, this.#steady.now())
+      if (!this.#busySince.has(sessionId)) this.#busySince.set(sessionId, steadyNow())
       return
     }
     const since = this.#busySince.get(sessionId)
     this.#busySince.delete(sessionId)
     if (state !== 'idle' || since === undefined || this.#settleTimers.has(sessionId)) return
-    const busyMs = this.#steady.now() - since
+    const busyMs = steadyNow() - since
     if (busyMs < CLI_DONE_NOTIFY_MIN_BUSY_MS) return
     const timer = setTimeout(() => {
       this.#settleTimers.delete(sessionId)
@@ -93,7 +88,7 @@ export class CompletionNotices {
 
   queuedTaskDone(sessionId: string, task: TaskItem, remaining: number): void {
     if (!this.#deps.terminals.shellStreamGetDoneNotify(sessionId)) return
-    this.#lastQueueDoneAt.set(sessionId, this.#steady.now())
+    this.#lastQueueDoneAt.set(sessionId, steadyNow())
     const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'
     this.#fire(sessionId, `「${task.title}」已完成，${rest}`, 'queue')
   }
@@ -108,7 +103,7 @@ export class CompletionNotices {
     try {
       const queue = this.#deps.queue.taskQueuePeek(sessionId)
       const entry = {
-        at: new Date(this.#clock.now()).toISOString(),
+        at: new Date().toISOString(),
         source,
         sessionId,
         title,

@@ -1,7 +1,6 @@
 import type { PhoneHandlers } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
-import { steadyClock } from '../kit/clock.ts'
 import { CompletionNotices, type CompletionNoticesDeps } from './completion-notices.ts'
 import { PromptRouting, type PromptRoutingDeps } from './prompt-routing.ts'
 
@@ -32,7 +31,6 @@ export function openAttention(options: {
       if (!windows.isMainFocused()) host.notify({ title, body, onClick })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
-    clock: steadyClock,
   })
   const notices = new CompletionNotices({
     terminals,

@@ -1,6 +1,5 @@
 import type { CliPermissionEvent, CliPermRequest, PermMode } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { systemClock } from '../kit/clock.ts'
 import { PromptRouting } from './prompt-routing.ts'
 
 /** One terminal whose agent shows a prompt until it reads the key that it wants. */
@@ -35,7 +34,6 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     phone: { sendBridgeEvent: (frame) => frames.push(frame), isBridgeConnected: () => true },
     notifyWhenAway: () => undefined,
     expireCard: (sessionId) => expired.push(sessionId),
-    clock: systemClock,
   })
   const decide = (key: string, promptId?: string) => routing.resolveCliPerm({ sessionId: 't1', key, promptId })
   return { screen, written, cards, frames, expired, redrawn, routing, decide }

@@ -8,7 +8,7 @@ import {
   isRefusing,
   type Outcome,
 } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -61,7 +61,6 @@ export interface PromptRoutingDeps {
   readonly notifyWhenAway: (title: string, body: string, sessionId: string) => void
   /** That terminal's card is void in every window. */
   readonly expireCard: (sessionId: string) => void
-  readonly clock: Clock
 }
 
 /** What the user chose on a card or on the phone. */
@@ -162,7 +161,7 @@ export class PromptRouting {
 
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */
   resolveCliPerm({ sessionId, key, promptId }: CliPermDecision): Outcome {
-    const { terminals, sensing, clock } = this.#deps
+    const { terminals, sensing } = this.#deps
     const { event } = this.#asked.get(sessionId) ?? {}
     if (!event || (promptId && promptId !== event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
     if (!event.options.some((option) => option.key === key))
@@ -170,7 +169,7 @@ export class PromptRouting {
     this.#withdraw(sessionId)
     this.#asked.delete(sessionId)
     if (!sensing.isPromptOpen(sessionId, event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
-    const typedAgo = clock.now() - terminals.shellStreamLastUserStdinAt(sessionId)
+    const typedAgo = steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId)
     if (typedAgo >= TYPED_SETTLE_MS) this.#answer(event, key, 'user')
     else later(TYPED_SETTLE_MS - typedAgo, () => this.#answer(event, key, 'user'))
     return { ok: true }

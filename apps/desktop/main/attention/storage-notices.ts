@@ -1,5 +1,5 @@
 import type { UserNotice } from '@kelvaron/shared'
-import { steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 
 /** One full disk stops many files at once. */
 const PAUSE_MS = 10 * 60_000
@@ -16,8 +16,8 @@ export function storageNotices(tell: (notice: UserNotice) => void) {
         '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
       ),
     changesNotSaved() {
-      if (steadyClock.now() - lastNotSavedAt < PAUSE_MS) return
-      lastNotSavedAt = steadyClock.now()
+      if (steadyNow() - lastNotSavedAt < PAUSE_MS) return
+      lastNotSavedAt = steadyNow()
       warn('改动暂时无法保存', '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。')
     },
   }

@@ -1,5 +1,4 @@
 import { cutText, type TaskDoneNotice, type UserNotice } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('TaskDone')
@@ -12,18 +11,15 @@ export interface UserNoticesDeps {
   readonly notify: (notice: { title: string; body: string; onClick: () => void }) => void
   /** Brings the main window forward on a view, and on a terminal in it. */
   readonly showView: (nav?: string, sessionId?: string) => void
-  readonly clock?: Clock
 }
 
 /** The one way to tell the user something: a card above all windows, and the desktop's own notice where that is better. */
 export class UserNotices {
   readonly #deps: UserNoticesDeps
-  readonly #clock: Clock
   #count = 0
 
   constructor(deps: UserNoticesDeps) {
     this.#deps = deps
-    this.#clock = deps.clock ?? systemClock
   }
 
   readonly tell = (notice: UserNotice): void => {
@@ -41,7 +37,7 @@ export class UserNotices {
 
   #showCard(card: Omit<TaskDoneNotice, 'id'>): boolean {
     try {
-      this.#deps.popup.sendTaskDoneToPopup({ id: `td-${this.#clock.now()}-${++this.#count}`, ...card })
+      this.#deps.popup.sendTaskDoneToPopup({ id: `td-${Date.now()}-${++this.#count}`, ...card })
       return true
     } catch (error) {
       log.warn('弹窗通知失败:', error)

@@ -36,6 +36,7 @@ beforeEach(async () => {
   opened = []
   waited = []
   now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
   settings = new Map()
   answers = { '/api/v1/auth/feishu/login': [{ body: { state: 'a b', authUrl: 'https://login.test/?x=1' } }] }
   server = createServer(async (request: IncomingMessage, response) => {
@@ -63,7 +64,6 @@ function newAuth(untilDecided?: Promise<void>): CloudAuth {
   return new CloudAuth({
     config: new CloudApiConfig((keys) => keys.map((key) => environment[key]).find(Boolean)),
     openExternal: async (url) => void opened.push(url),
-    clock: { now: () => now },
     async wait(ms) {
       waited.push(ms)
       now += ms

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type AuthUser, authUser, maybe, read, record, text } from '@kelvaron/shared'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
 import { type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
@@ -30,7 +30,6 @@ export interface CloudAuthOptions {
   readonly config: CloudApiConfig
   /** Opens a web address in the user's browser. */
   readonly openExternal: (url: string) => Promise<void>
-  readonly clock?: Clock
   readonly wait?: (ms: number) => Promise<unknown>
 }
 
@@ -38,17 +37,15 @@ export interface CloudAuthOptions {
 export class CloudAuth implements CloudAccess {
   readonly #config: CloudApiConfig
   readonly #openExternal: (url: string) => Promise<void>
-  readonly #clock: Clock
   readonly #wait: (ms: number) => Promise<unknown>
   #token: string | undefined
   #user: AuthUser | undefined
   /** Where the user decides on the login that is under way. */
   #loginPage: string | undefined
 
-  constructor({ config, openExternal, clock = steadyClock, wait = waitQuietly }: CloudAuthOptions) {
+  constructor({ config, openExternal, wait = waitQuietly }: CloudAuthOptions) {
     this.#config = config
     this.#openExternal = openExternal
-    this.#clock = clock
     this.#wait = wait
   }
 
@@ -120,8 +117,8 @@ export class CloudAuth implements CloudAccess {
   }
 
   async #poll(url: string): Promise<LoginResult> {
-    const deadline = this.#clock.now() + LOGIN_LIMIT_MS
-    while (this.#clock.now() < deadline) {
+    const deadline = steadyNow() + LOGIN_LIMIT_MS
+    while (steadyNow() < deadline) {
       await this.#wait(POLL_PAUSE_MS)
       const { status, error, token, user } = read(loginPoll, await pollOnce(url)) ?? {}
       if (status === 'failed') throw new Error(error || '用户取消了授权')

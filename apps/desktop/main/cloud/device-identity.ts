@@ -3,7 +3,6 @@ import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('BridgeClient')
@@ -34,14 +33,12 @@ export function protectHomeDataFolder(home: string): void {
 export class DeviceIdentity {
   readonly #folder: string
   readonly #hostName: string
-  readonly #clock: Clock
   #deviceId: string
   #pairCode: string | undefined
 
-  constructor(homeDataFolder: string, hostName: string, clock: Clock = systemClock) {
+  constructor(homeDataFolder: string, hostName: string) {
     this.#folder = homeDataFolder
     this.#hostName = hostName
-    this.#clock = clock
     this.#keepFirstId()
     this.#deviceId = this.#computeDeviceId()
   }
@@ -100,7 +97,7 @@ export class DeviceIdentity {
   }
 
   #writeDevice(change: { name: string } | { id: string }): void {
-    const updatedAt = new Date(this.#clock.now()).toISOString()
+    const updatedAt = new Date().toISOString()
     const device = { ...this.#readDevice(), ...change, updatedAt }
     atomicWrite(join(this.#folder, DEVICE_FILE), JSON.stringify(device, null, 2))
   }

@@ -9,7 +9,6 @@ import {
 } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
@@ -42,7 +41,6 @@ export class DeployRuns {
   readonly #history: Pick<RunHistory, 'add' | 'note' | 'recent'>
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #mainWindow: () => HostWindow | undefined
-  readonly #clock: Clock
   readonly #active = new Map<string, ActiveDeployRun>()
   /** By the id of their target. */
   readonly #recorders = new Map<string, RunRecorder>()
@@ -55,7 +53,6 @@ export class DeployRuns {
     readonly history: Pick<RunHistory, 'add' | 'note' | 'recent'>
     readonly tellPhone: (frame: BridgeMessage) => void
     readonly mainWindow: () => HostWindow | undefined
-    readonly clock?: Clock
   }) {
     this.#executors = deps.executors
     this.#contexts = deps.contexts
@@ -63,7 +60,6 @@ export class DeployRuns {
     this.#history = deps.history
     this.#tellPhone = deps.tellPhone
     this.#mainWindow = deps.mainWindow
-    this.#clock = deps.clock ?? systemClock
   }
 
   launchDeployRun(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
@@ -131,7 +127,7 @@ export class DeployRuns {
    * crash takes away what pages have stored last. `known` are the runs that it has noted.
    */
   retellRuns(known: readonly string[]): DeployProgressEvent[] {
-    const now = this.#clock.now()
+    const now = Date.now()
     const targets = new Set(this.#state.getLocalDeployState().targets.map(({ id }) => id))
     const isMissed = ({ id, targetId, hasChanged, finishedAt }: DeployRunRecord) =>
       targets.has(targetId) && !known.includes(id) && (hasChanged === true || now - finishedAt < JUST_MS)
@@ -185,7 +181,7 @@ export class DeployRuns {
   ): Launch {
     const busy = this.#busyText(target.id)
     if (busy) return { ok: false, error: busy }
-    const startedAt = this.#clock.now()
+    const startedAt = Date.now()
     const run = {
       runId: `run_${startedAt}_${randomTail(6)}`,
       targetId: target.id,
@@ -210,7 +206,7 @@ export class DeployRuns {
     const recorder = new RunRecorder(run, target)
     this.#recorders.set(targetId, recorder)
     const emit = (said: DeployProgressEvent) => {
-      const now = this.#clock.now()
+      const now = Date.now()
       recorder.add(said, now)
       // before the run does anything else: this program may end at any moment
       if (said.type !== 'line') this.#history.note(recorder.record(now))
@@ -223,7 +219,7 @@ export class DeployRuns {
     try {
       const questionTimeoutMs = origin === 'mobile' ? PHONE_QUESTION_MS : 0
       const result = await execute({ target, server, emit, questionTimeoutMs, lastWhole: this.#lastWhole(targetId) })
-      const { hasChanged } = recorder.record(this.#clock.now())
+      const { hasChanged } = recorder.record(Date.now())
       return hasChanged ? { ...result, hasChanged } : result
     } catch (error) {
       // whoever looks on would wait for ever
@@ -233,7 +229,7 @@ export class DeployRuns {
       this.#active.delete(runId)
       this.#recorders.delete(targetId)
       // the answer doesn't wait for the cloud: the page notes the new version only when it has it
-      void this.#history.add(closed(recorder.record(this.#clock.now())))
+      void this.#history.add(closed(recorder.record(Date.now())))
       this.#changed.emit(this.#active.size)
       this.#contexts.deployReleaseRuns(targetId)
     }

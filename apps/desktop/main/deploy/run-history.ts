@@ -1,6 +1,5 @@
 import { listOf, otherwise, type ReadBy, read, record } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { DeployCloud } from './deploy-cloud.ts'
@@ -30,7 +29,6 @@ export class RunHistory {
   readonly #open: JsonStore<readonly DeployRunRecord[]>
   readonly #cloud: Pick<DeployCloud, 'postRun'>
   readonly #tellPhone: (frame: BridgeMessage) => void
-  readonly #clock: Clock
   readonly #replays = new Set<NodeJS.Timeout>()
 
   constructor(options: {
@@ -39,7 +37,6 @@ export class RunHistory {
     readonly openFile: string
     readonly cloud: Pick<DeployCloud, 'postRun'>
     readonly tellPhone: (frame: BridgeMessage) => void
-    readonly clock?: Clock
   }) {
     this.#store = new JsonStore<Runs>({
       file: options.file,
@@ -62,7 +59,6 @@ export class RunHistory {
     })
     this.#cloud = options.cloud
     this.#tellPhone = options.tellPhone
-    this.#clock = options.clock ?? systemClock
   }
 
   get recent(): readonly DeployRunRecord[] {
@@ -99,7 +95,7 @@ export class RunHistory {
     for (const run of this.#store.value.pending) {
       if (!(await this.#cloud.postRun(run))) continue
       this.#forgetPending(run)
-      if (this.#clock.now() - run.startedAt < REPLAY_AGE_MS) this.#replayDone(run)
+      if (Date.now() - run.startedAt < REPLAY_AGE_MS) this.#replayDone(run)
     }
   }
 

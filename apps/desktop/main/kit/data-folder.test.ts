@@ -54,8 +54,8 @@ test('a place where nothing can be kept is no data folder', () => {
 })
 
 test('the lifecycle log adds a line with the time, and a log that cannot be written disturbs nobody', () => {
-  const clock = { now: () => Date.UTC(2025, 9, 13, 8, 1, 2, 345) }
-  const log = createLifecycleLog(join(folder, 'new'), clock)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.UTC(2025, 9, 13, 8, 1, 2, 345))
+  const log = createLifecycleLog(join(folder, 'new'))
   log('will-quit')
   log('quit code=0')
   expect(readFileSync(join(folder, 'new', 'main-lifecycle.log'), 'utf8')).toBe(
@@ -63,7 +63,7 @@ test('the lifecycle log adds a line with the time, and a log that cannot be writ
   )
 
   writeFileSync(join(folder, 'file'), '')
-  createLifecycleLog(join(folder, 'file'), clock)('lost')
+  createLifecycleLog(join(folder, 'file'))('lost')
 })
 
 test('a log that has grown too long becomes its own predecessor', () => {

@@ -27,7 +27,6 @@ function openStore(path = file): JsonStore<string[]> {
       if (!Array.isArray(content)) throw new Error('no list')
       return content.map(String)
     },
-    clock: { now: () => 1700000000000 },
   })
 }
 
@@ -73,6 +72,7 @@ test.each([
   ['of another shape', '{"names": ["a"]}'],
   ['empty', ''],
 ])('a file %s is kept beside the one that takes its place', (_case, content) => {
+  vi.setSystemTime(1700000000000)
   const path = join(folder, 'names.json')
   writeFileSync(path, content)
   const store = openStore(path)
@@ -83,8 +83,8 @@ test.each([
   store.flush()
   store.set(['newer'])
   store.flush()
-  expect(readdirSync(folder).sort()).toEqual(['names.json', 'names.json.broken-1700000000000'])
-  expect(readFileSync(`${path}.broken-1700000000000`, 'utf8')).toBe(content)
+  expect(readdirSync(folder).sort()).toEqual(['names.json', `names.json.broken-${Date.now()}`])
+  expect(readFileSync(`${path}.broken-${Date.now()}`, 'utf8')).toBe(content)
   expect(openStore(path).value).toEqual(['newer'])
 })
 

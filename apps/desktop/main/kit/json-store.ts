@@ -1,7 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs'
 import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
 import { atomicWrite, onceFree } from './atomic-write.ts'
-import { type Clock, systemClock } from './clock.ts'
 import { parseFault } from './json.ts'
 import { Listeners } from './listeners.ts'
 import { logLine } from './log.ts'
@@ -30,7 +29,6 @@ export interface JsonStoreOptions<Value> {
   readonly isCompact?: boolean
   /** Rights of a new file; 0o600 for one with secrets. */
   readonly mode?: number
-  readonly clock?: Clock
 }
 
 /**
@@ -126,9 +124,9 @@ export class JsonStore<Value> {
   }
 
   #moveAside(): void {
-    const { file, clock = systemClock } = this.#options
+    const { file } = this.#options
     try {
-      renameSync(file, `${file}.broken-${clock.now()}`)
+      renameSync(file, `${file}.broken-${Date.now()}`)
     } catch (error) {
       if (!isMissing(error)) throw error
     }

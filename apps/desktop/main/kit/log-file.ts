@@ -1,7 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { OWNER_ONLY } from './atomic-write.ts'
-import { type Clock, systemClock } from './clock.ts'
 
 /** Some days of a busy user, and still quick to open and to send. */
 const LOG_LIMIT = 2 * 1024 * 1024
@@ -37,7 +36,7 @@ export function timed(message: string, at: number): string {
 export type LifecycleLog = (message: string) => void
 
 /** The log of starts, ends and lost connections, `main-lifecycle.log`. */
-export function createLifecycleLog(dataFolder: string, clock: Clock = systemClock): LifecycleLog {
+export function createLifecycleLog(dataFolder: string): LifecycleLog {
   const file = join(dataFolder, 'main-lifecycle.log')
-  return (message) => appendLogLine(file, timed(message, clock.now()))
+  return (message) => appendLogLine(file, timed(message, Date.now()))
 }

@@ -1,6 +1,5 @@
 import { connect } from 'node:net'
 import { amount, listOf, type Outcome, only, type ReadBy, read, record, textOrEmpty } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { RecentText } from '../kit/recent-text.ts'
@@ -39,7 +38,6 @@ export class DevServerDetect {
   /** `gone`: nothing listens there any longer, or the user took the port off the list. */
   readonly changed = new Listeners<[entry: PreviewPortEntry, gone: boolean]>('[Preview] port')
   readonly #store: JsonStore<readonly ReadBy<typeof manualPort>[]>
-  readonly #clock: Clock
   readonly #blocked = new Set(INTERNAL_PORTS)
   readonly #ports = new Map<number, PreviewPortEntry>()
   readonly #probes = new Map<number, Promise<boolean>>()
@@ -48,8 +46,7 @@ export class DevServerDetect {
   readonly #fresh = new Map<string, RecentText>()
   #scan: NodeJS.Timeout | undefined
 
-  constructor(file: string, clock: Clock = systemClock) {
-    this.#clock = clock
+  constructor(file: string) {
     this.#store = new JsonStore({
       file,
       name: '[Preview]',
@@ -140,7 +137,7 @@ export class DevServerDetect {
         const isListening = await this.#probe(port)
         const entry = this.#ports.get(port)
         if (!isItsOwn(entry)) return
-        if (isListening) this.#ports.set(port, { ...entry, sessionId: undefined, updatedAt: this.#clock.now() })
+        if (isListening) this.#ports.set(port, { ...entry, sessionId: undefined, updatedAt: Date.now() })
         else this.#put({ ...entry, online: false })
       }),
     )
@@ -174,7 +171,7 @@ export class DevServerDetect {
   }
 
   #put(entry: Omit<PreviewPortEntry, 'updatedAt'>): PreviewPortEntry {
-    const stored = { ...entry, updatedAt: this.#clock.now() }
+    const stored = { ...entry, updatedAt: Date.now() }
     this.#ports.set(entry.port, stored)
     this.changed.emit(stored, !stored.online)
     return stored

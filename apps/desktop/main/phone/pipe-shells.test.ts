@@ -14,11 +14,13 @@ beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'pipe-shells-')))
   mkdirSync(join(folder, 'sub'))
   now = 1_700_000_000_000
-  shells = new PipeShells(process.env, { now: () => now++ })
+  vi.spyOn(performance, 'now').mockImplementation(() => now++)
+  shells = new PipeShells(process.env)
   sessionId = shells.shellSpawn(folder)
 })
 
 afterEach(() => {
+  vi.restoreAllMocks()
   shells.dispose()
   rmSync(folder, { recursive: true })
 })

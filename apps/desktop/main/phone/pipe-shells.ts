@@ -1,7 +1,7 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { killChildren, killNow } from '../kit/process-tree.ts'
@@ -48,12 +48,10 @@ interface PipeShell {
 export class PipeShells {
   readonly #shells = new Map<string, PipeShell>()
   readonly #environment: NodeJS.ProcessEnv
-  readonly #clock: Clock
   readonly #sweeping: NodeJS.Timeout
 
-  constructor(environment: NodeJS.ProcessEnv, clock: Clock = steadyClock) {
+  constructor(environment: NodeJS.ProcessEnv) {
     this.#environment = environment
-    this.#clock = clock
     this.#sweeping = setInterval(() => this.sweep(), SWEEP_INTERVAL_MS)
     this.#sweeping.unref()
   }
@@ -61,7 +59,7 @@ export class PipeShells {
   /** Answers its id. */
   shellSpawn(folder = ''): string {
     const cwd = folder.trim() || process.cwd()
-    const createdAt = this.#clock.now()
+    const createdAt = steadyNow()
     let unique = createdAt
     while (this.#shells.has(idOf(unique))) unique++
     const id = idOf(unique)
@@ -86,7 +84,7 @@ export class PipeShells {
     if (shell.running) return failure('上一次命令仍在执行中，请等待完成。')
     if (!command.trim()) return failure('未提供命令')
 
-    const marker = `__SHELL_DONE_${shell.id}_${this.#clock.now()}__`
+    const marker = `__SHELL_DONE_${shell.id}_${steadyNow()}__`
     const output = new CommandOutput(marker)
     return new Promise((answer) => {
       const interrupt = (notice: string) => this.#interrupt(shell, running, notice)
@@ -118,7 +116,7 @@ export class PipeShells {
 
   /** The age counts from the creation: whoever needs a shell for longer makes a new one. */
   sweep(): void {
-    const oldest = this.#clock.now() - LIFETIME_MS
+    const oldest = steadyNow() - LIFETIME_MS
     for (const shell of this.#shells.values()) {
       if (!shell.running && shell.createdAt < oldest) this.#cleanUp(shell, 'idle timeout')
     }

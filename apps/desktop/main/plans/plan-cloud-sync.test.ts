@@ -38,10 +38,9 @@ afterEach(async () => {
 })
 
 /** `whileListing` happens between the cloud's answer and its arrival. */
-function desktop(name: string, { now = () => Date.now(), isNamed = true } = {}) {
-  const clock = { now: () => now() }
+function desktop(name: string, { isNamed = true } = {}) {
   const { url } = cloud
-  const plans = new ScheduledPlans(join(folder, `${name}.json`), clock)
+  const plans = new ScheduledPlans(join(folder, `${name}.json`))
   const api = new ConversationApi({
     getCloudApiBase: () => url,
     getEffectiveToken: () => cloud.loginToken(user),
@@ -64,7 +63,6 @@ function desktop(name: string, { now = () => Date.now(), isNamed = true } = {}) 
     getUserId: () => user,
     getDeviceId: () => name,
     hasLogin: () => true,
-    clock,
   })
   sync.initPlanCloudSync()
   if (isNamed) sync.setPlanDeviceOwner(name)
@@ -159,7 +157,8 @@ test('a plan that the cloud lists in a form that nobody understands stays', asyn
 
 test('after a week without the cloud, both sides have what was done on either', async () => {
   let now = Date.now()
-  const here = desktop('a', { now: () => now })
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
+  const here = desktop('a')
   const [edited, run] = ['edited', 'run'].map((name) => here.plans.scheduledPlanCreate({ ...nightly, name }))
   await here.sync.planCloudPullAndMerge()
 
@@ -263,7 +262,8 @@ test("a plan made before the cloud has heard of this computer is no other one's 
 
 test('the phone changes a plan: the newer content stays, a run goes on, and what is due stays due', () => {
   const now = new Date(2026, 4, 4, 12).getTime()
-  const { plans, sync } = desktop('a', { now: () => now })
+  vi.spyOn(Date, 'now').mockReturnValue(now)
+  const { plans, sync } = desktop('a')
   const made = plans.scheduledPlanCreate(nightly)
   const lastRun = { at: now, summary: '完成 1/1', done: 1, aborted: 0, total: 1 }
   const due = now - 1000

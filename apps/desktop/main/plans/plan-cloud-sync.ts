@@ -1,5 +1,4 @@
 import { filledText, openRecord, type PlanRun, read, type ScheduledPlan } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { ConversationApi } from './conversation-api.ts'
 import { fromCloudDto, toCloudDto } from './plan-cloud-dto.ts'
@@ -21,7 +20,6 @@ export interface PlanCloudSyncDeps {
   readonly getDeviceId: () => string
   /** Whether the cloud knows who asks. */
   readonly hasLogin: () => boolean
-  readonly clock?: Clock
 }
 
 /**
@@ -34,7 +32,6 @@ export class PlanCloudSync {
   readonly #getUserId: () => string
   readonly #getDeviceId: () => string
   readonly #hasLogin: () => boolean
-  readonly #clock: Clock
   /**
    * The `updatedAt` of each plan that the cloud is known to have, since this start and for this user. Only what is in
    * here can have been deleted there. No times are compared for that: clocks change.
@@ -48,13 +45,12 @@ export class PlanCloudSync {
   #isPulling = false
   #isPullWanted = false
 
-  constructor({ plans, api, getUserId, getDeviceId, hasLogin, clock = systemClock }: PlanCloudSyncDeps) {
+  constructor({ plans, api, getUserId, getDeviceId, hasLogin }: PlanCloudSyncDeps) {
     this.#plans = plans
     this.#api = api
     this.#getUserId = getUserId
     this.#getDeviceId = getDeviceId
     this.#hasLogin = hasLogin
-    this.#clock = clock
   }
 
   initPlanCloudSync(): void {
@@ -159,7 +155,7 @@ export class PlanCloudSync {
   #take(sent: unknown, way: 'push' | 'pull'): boolean {
     const id = read(identified, sent)?.id ?? ''
     const local = this.#plans.get(id)
-    const remote = fromCloudDto(sent, this.#clock.now(), local)
+    const remote = fromCloudDto(sent, Date.now(), local)
     if (!remote) return false
     if (remote.deviceId && remote.deviceId !== this.#owner) {
       // before the cloud has named this computer, the plan may be its own
@@ -194,7 +190,7 @@ export class PlanCloudSync {
       return
     }
     const { activeRunSessionId } = local
-    const nextFireAt = remote.enabled ? nextTimeOf(remote, local, this.#clock.now()) : undefined
+    const nextFireAt = remote.enabled ? nextTimeOf(remote, local, Date.now()) : undefined
     this.#plans.put({ ...remote, activeRunSessionId, nextFireAt, ...withTasks({ ...local, lastRun }, remote.tasks) })
     const running = activeRunSessionId ? '（执行中，运行时字段保留）' : ''
     log.info(`${way} 云端较新已合并: ${nameOf(remote)}${running}`)

@@ -7,7 +7,6 @@ import {
   type TermPresetGroup,
   type TermPresetSession,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import { logOf } from '../kit/log.ts'
 import { isMarkedDone, type SettingAccess } from '../kit/setting-access.ts'
@@ -24,20 +23,17 @@ export interface ProjectStoreOptions {
   readonly settings: SettingAccess
   readonly getDeviceId: () => string
   readonly platform?: NodeJS.Platform
-  readonly clock?: Clock
 }
 
 /** One project for each folder that the user works in. Nobody enters them: presets and started agents make them. */
 export class ProjectStore {
   readonly #options: ProjectStoreOptions
   readonly #platform: NodeJS.Platform
-  readonly #clock: Clock
   readonly #store: JsonStore<readonly ProjectRecord[]>
 
   constructor(options: ProjectStoreOptions) {
     this.#options = options
     this.#platform = options.platform ?? process.platform
-    this.#clock = options.clock ?? systemClock
     this.#store = new JsonStore<readonly ProjectRecord[]>({
       file: options.file,
       name: '[Projects]',
@@ -181,7 +177,7 @@ export class ProjectStore {
   }
 
   #newProject(folder: string, name: string | undefined): ProjectRecord {
-    const now = this.#clock.now()
+    const now = Date.now()
     const root = absoluteFolder(folder, this.#platform)
     const project = {
       id: makeId('pj', 6, now),
@@ -199,7 +195,7 @@ export class ProjectStore {
   }
 
   #put(changed: ProjectRecord): ProjectRecord {
-    const project = { ...changed, updatedAt: this.#clock.now() }
+    const project = { ...changed, updatedAt: Date.now() }
     const projects = this.projectList()
     const index = projects.findIndex(({ id }) => id === project.id)
     this.#store.set(index < 0 ? [...projects, project] : projects.with(index, project))

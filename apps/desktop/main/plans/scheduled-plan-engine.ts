@@ -9,7 +9,6 @@ import {
   type TermPresetGroup,
   type UserNotice,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { isAsking } from '../tasks/agent-presence.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
@@ -61,7 +60,6 @@ export interface PlanEngineDeps extends PlanTerminalsDeps {
   /** Terminals belong to the main window. */
   readonly mainWindow: () => TerminalOwner | undefined
   readonly tell: (notice: UserNotice) => void
-  readonly clock?: Clock
 }
 
 type RunnablePlan = ScheduledPlan & { readonly cli: NonNullable<ScheduledPlan['cli']> }
@@ -71,7 +69,6 @@ export class ScheduledPlanEngine {
   readonly #deps: PlanEngineDeps
   readonly #plans: ScheduledPlans
   readonly #terminals: PlanTerminals
-  readonly #clock: Clock
   /** By plan. */
   readonly #runs = new Map<string, PlanRunTracker>()
   /** By saved terminal: whoever comes second waits until the first has handed over its tasks. */
@@ -86,12 +83,11 @@ export class ScheduledPlanEngine {
     this.#deps = deps
     this.#plans = deps.plans
     this.#terminals = new PlanTerminals(deps)
-    this.#clock = deps.clock ?? systemClock
   }
 
   /** Writes down what was interrupted or missed while Pelora was away, and begins to look at the time. */
   initScheduledPlans(): void {
-    const now = this.#clock.now()
+    const now = Date.now()
     this.#lastTickAt = now
     this.#followClock(now)
     const missed = this.#plans.scheduledPlanList().filter((plan) => this.#settleAbsence(plan, now))
@@ -114,7 +110,7 @@ export class ScheduledPlanEngine {
   }
 
   #waitForNextTick(): void {
-    const delay = TICK_MS - (this.#clock.now() % TICK_MS)
+    const delay = TICK_MS - (Date.now() % TICK_MS)
     this.#timer = setTimeout(() => {
       this.#waitForNextTick()
       this.tick()
@@ -122,7 +118,7 @@ export class ScheduledPlanEngine {
   }
 
   tick(): void {
-    const now = this.#clock.now()
+    const now = Date.now()
     if (now < this.#lastTickAt) this.#followClock(now)
     this.#lastTickAt = now
     this.#leaveClosedTerminals()
@@ -392,7 +388,7 @@ export class ScheduledPlanEngine {
       if (plan?.activeRun?.state !== 'asking') return
       const { done, aborted, tasks } = plan.activeRun
       const counts = { done: done.length, aborted, total: tasks.length || plan.tasks.length }
-      const lastRun = { at: this.#clock.now(), summary: WAITS_FOR_ANSWER, ...counts, sessionId }
+      const lastRun = { at: Date.now(), summary: WAITS_FOR_ANSWER, ...counts, sessionId }
       this.#plans.putChanged({ ...plan, lastRun })
       this.#tell(`定时任务${WAITS_FOR_ANSWER}：${plan.name}`, '到它的终端里处理，之后会自动继续', {
         sessionId,
@@ -407,7 +403,7 @@ export class ScheduledPlanEngine {
     if (!plan) return
     const sessionId = plan.activeRunSessionId
     const why = plan.activeRun?.state === 'asking' ? `上一轮${WAITS_FOR_ANSWER}` : '上一轮仍在执行'
-    const lastRun = { at: this.#clock.now(), ...nothingDone(plan, `${why}，本次到点跳过`), missed: true, sessionId }
+    const lastRun = { at: Date.now(), ...nothingDone(plan, `${why}，本次到点跳过`), missed: true, sessionId }
     this.#plans.putChanged({ ...plan, lastRun })
     this.#tell(`定时计划跳过：${plan.name}`, `${why}，本次到点已跳过`, { sessionId, kind: 'failed' })
   }
@@ -424,7 +420,7 @@ export class ScheduledPlanEngine {
     const plan = this.#plans.get(planId)
     if (!plan) return
     clearTimeout(this.#askingTimers.get(planId))
-    const lastRun = { at: this.#clock.now(), ...end }
+    const lastRun = { at: Date.now(), ...end }
     this.#plans.putChanged({ ...plan, activeRunSessionId: undefined, activeRun: undefined, lastRun })
     this.#tell(`${title}：${plan.name}`, end.summary, {
       sessionId: end.sessionId,

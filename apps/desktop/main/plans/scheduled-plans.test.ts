@@ -24,6 +24,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   folder = mkdtempSync(join(tmpdir(), 'plans-'))
   now = nine - 1000
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
 })
 afterEach(() => {
   rmSync(folder, { recursive: true })
@@ -31,7 +32,7 @@ afterEach(() => {
 })
 
 const file = () => join(folder, 'scheduled-plans.json')
-const open = () => new ScheduledPlans(file(), { now: () => now })
+const open = () => new ScheduledPlans(file())
 
 test('a plan is scheduled as soon as it can run, and has the same next time after a restart', () => {
   const plans = open()

@@ -12,7 +12,6 @@ import {
   scheduledPlan,
   textOrEmpty,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -44,24 +43,21 @@ export class ScheduledPlans {
   /** A plan has changed on this computer, and others want to know. */
   readonly changedHere = new Listeners<[plan: ScheduledPlan, isNew: boolean]>('[ScheduledPlans] change here')
   readonly deletedHere = new Listeners<[id: string]>('[ScheduledPlans] deletion')
-  readonly #clock: Clock
   readonly #store: JsonStore<PlanBook>
   #isClosed = false
   #isAnnounced = false
 
-  constructor(file: string, clock: Clock = systemClock) {
-    this.#clock = clock
+  constructor(file: string) {
     this.#store = new JsonStore<PlanBook>({
       file,
       name: '[ScheduledPlans]',
-      parse: (content) => readBook(content, clock.now()),
+      parse: (content) => readBook(content, Date.now()),
       toFile: ({ plans, deleted, firing }) => ({
         version: 1,
         plans,
         ...(deleted.length > 0 && { deleted }),
         ...(firing.length > 0 && { firing }),
       }),
-      clock,
     })
     log.info(`loaded ${this.scheduledPlanList().length} plan(s) from ${file}`)
   }
@@ -75,7 +71,7 @@ export class ScheduledPlans {
   }
 
   scheduledPlanCreate(input: NewPlanInput): ScheduledPlan {
-    const plan = makePlan(input, this.#clock.now())
+    const plan = makePlan(input, Date.now())
     this.put(plan)
     this.changedHere.emit(plan, true)
     return plan
@@ -83,7 +79,7 @@ export class ScheduledPlans {
 
   scheduledPlanUpdate(id: string, patch: PlanPatch): ScheduledPlan | undefined {
     const old = this.get(id)
-    return old && this.putChanged(patchPlan(old, patch, this.#clock.now()))
+    return old && this.putChanged(patchPlan(old, patch, Date.now()))
   }
 
   scheduledPlanToggle(id: string, enabled: boolean): ScheduledPlan | undefined {
@@ -161,7 +157,7 @@ export class ScheduledPlans {
   }
 
   #deletionOf({ id, updatedAt }: ScheduledPlan): Deletion {
-    return { id, at: Math.max(this.#clock.now(), updatedAt), takenBy: [] }
+    return { id, at: Math.max(Date.now(), updatedAt), takenBy: [] }
   }
 
   #noteDeletion(noted: Deletion): void {

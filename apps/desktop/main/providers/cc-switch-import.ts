@@ -12,7 +12,6 @@ import {
   record,
   textOrEmpty,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { type CcSwitchFound, type CcSwitchRow, displayName, readRow } from './cc-switch-rows.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
@@ -35,12 +34,10 @@ export interface FoundEntries {
 export class CcSwitchImport {
   readonly #store: CliProviderStore
   readonly #file: string
-  readonly #clock: Clock
 
-  constructor(store: CliProviderStore, home: string, clock: Clock = systemClock) {
+  constructor(store: CliProviderStore, home: string) {
     this.#store = store
     this.#file = join(home, '.cc-switch', 'cc-switch.db')
-    this.#clock = clock
   }
 
   /** Holds plain keys: `redactScan` is for pages. */
@@ -96,7 +93,7 @@ export class CcSwitchImport {
     return this.#store.together(() => {
       const taken = this.#take(wanted)
       if (mode === 'auto' && taken.created > 0) {
-        this.#store.markCcSwitchAutoImported(new Date(this.#clock.now()).toISOString())
+        this.#store.markCcSwitchAutoImported(new Date().toISOString())
       }
       return { ok: true, ...taken, skipped }
     })

@@ -3,7 +3,7 @@ import { access, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CLI_KINDS, type CliKind, type CliRuntime, factsOf } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { extendSearchPath, type SearchPathHolder, searchFolders } from '../kit/search-path.ts'
 
@@ -21,7 +21,6 @@ export interface AgentProgramsOptions {
   readonly environment: SearchPathHolder
   readonly readEnv: EnvReader
   readonly platform?: NodeJS.Platform
-  readonly clock?: Clock
   /** Where installers put programs, whatever the search path says. */
   readonly fallbackFolders?: readonly string[]
 }
@@ -30,19 +29,17 @@ export interface AgentProgramsOptions {
 export class AgentPrograms {
   readonly #options: AgentProgramsOptions
   readonly #platform: NodeJS.Platform
-  readonly #clock: Clock
   #last: { readonly report: CliRuntimeReport; readonly at: number } | undefined
   #running: Promise<CliRuntimeReport> | undefined
 
   constructor(options: AgentProgramsOptions) {
     this.#options = options
     this.#platform = options.platform ?? process.platform
-    this.#clock = options.clock ?? steadyClock
   }
 
   /** `refresh` looks again. Whoever asks while somebody is looking gets the same answer. */
   detectCliRuntimesAsync({ refresh = false } = {}): Promise<CliRuntimeReport> {
-    const isFresh = this.#last !== undefined && this.#clock.now() - this.#last.at < FRESH_MS
+    const isFresh = this.#last !== undefined && steadyNow() - this.#last.at < FRESH_MS
     if (this.#last && isFresh && !refresh) return Promise.resolve(this.#last.report)
     this.#running ??= this.#detect().finally(() => {
       this.#running = undefined
@@ -53,7 +50,7 @@ export class AgentPrograms {
   async #detect(): Promise<CliRuntimeReport> {
     const runtimes = await Promise.all(CLI_KINDS.map((cli) => this.#runtimeOf(cli)))
     const report = { runtimes, npmAvailable: (await this.#find('npm')) !== undefined }
-    this.#last = { report, at: this.#clock.now() }
+    this.#last = { report, at: steadyNow() }
     return report
   }
 

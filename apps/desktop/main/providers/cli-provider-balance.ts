@@ -1,6 +1,5 @@
 import { type BalanceResult, isUsableAddress } from '@kelvaron/shared'
 import { OPENROUTER_DOMAIN } from '../agents/config/vendors.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { isJsonObject } from '../kit/json.ts'
 import { keyFault } from './provider-models.ts'
 import type { VendorRequests } from './vendor-requests.ts'
@@ -59,7 +58,6 @@ export interface BalanceOptions {
 export async function fetchProviderBalance(
   requests: VendorRequests,
   { baseUrl, apiKey }: BalanceOptions,
-  clock: Clock = systemClock,
 ): Promise<BalanceResult> {
   const address = baseUrl.trim()
   if (!isUsableAddress(address)) return { ok: false, error: 'Base URL 不合法（要以 http(s):// 开头）' }
@@ -90,7 +88,7 @@ export async function fetchProviderBalance(
     const quota = firstOf(answer, 'hard_limit_usd', 'system_hard_limit_usd')
     if (typeof quota !== 'number') return undefined
     if (quota >= UNLIMITED_USD) return { ok: true, text: '不限额度', via: url }
-    const today = new Date(clock.now()).toISOString().slice(0, 10)
+    const today = new Date().toISOString().slice(0, 10)
     const usage = await ask(`${origin}${prefix}/usage?start_date=${today.slice(0, 4)}-01-01&end_date=${today}`)
     // what isn't known to be unused must not show as money
     if (usage.answer === undefined) return undefined

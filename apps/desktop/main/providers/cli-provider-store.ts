@@ -21,7 +21,6 @@ import {
 } from '@kelvaron/shared'
 import type { ProviderWriteState } from '../agents/config/write-state.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { faultText } from '../kit/fault-text.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
@@ -61,20 +60,17 @@ type StoreFile = ReadBy<typeof storeFile>
 export class CliProviderStore {
   readonly #file: JsonStore<StoreFile>
   readonly #crypto: ProviderCrypto
-  readonly #clock: Clock
   #isHeld = false
   readonly changed = new Listeners<[]>('[CliProviders] changed')
 
-  constructor(file: string, crypto: ProviderCrypto, clock: Clock = systemClock) {
+  constructor(file: string, crypto: ProviderCrypto) {
     this.#crypto = crypto
-    this.#clock = clock
     this.#file = new JsonStore({
       file,
       name: '[CliProviders]',
       parse: parseStore,
       toFile: (value) => ({ version: 1, ...value }),
       mode: OWNER_ONLY,
-      clock,
     })
     log.info(`loaded ${this.providerList().length} provider(s) from ${file}`)
   }
@@ -124,7 +120,7 @@ export class CliProviderStore {
     if (old?.apiKeyEnc && key === '' && !sameHost(old.baseUrl, baseUrl)) {
       return refuse('Base URL 换了主机：原来的密钥不会发给它，请填写它的 API Key')
     }
-    const now = new Date(this.#clock.now()).toISOString()
+    const now = new Date().toISOString()
     const entry: ProviderEntry = withoutUnset({
       id: old?.id ?? this.#newId(),
       cli: input.cli,
@@ -150,7 +146,7 @@ export class CliProviderStore {
     const original = this.providerGet(id)
     if (!original) return refuse('供应商不存在')
     const { source: _source, ...fields } = original
-    const now = new Date(this.#clock.now()).toISOString()
+    const now = new Date().toISOString()
     const entry = { ...fields, id: this.#newId(), name: `${original.name}（复制）`, createdAt: now, updatedAt: now }
     const list = this.providerList()
     return this.#change({ providers: list.toSpliced(list.indexOf(original) + 1, 0, entry) }) ?? { ok: true, entry }
@@ -235,7 +231,7 @@ export class CliProviderStore {
   }
 
   #newId(): string {
-    return `p-${this.#clock.now().toString(36)}${randomTail(6)}`
+    return `p-${Date.now().toString(36)}${randomTail(6)}`
   }
 }
 

@@ -1,8 +1,7 @@
 import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
-import type { Environment, Places } from '../agents/places.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import type { Places } from '../agents/places.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
 /**
@@ -14,12 +13,9 @@ export class CliProviderSwitch {
   readonly #tools: SwitchTools
   #followersOf: (cli: CliKind) => readonly string[] = () => []
 
-  constructor(
-    store: CliProviderStore,
-    options: { readonly home: string; readonly environment: Environment; readonly clock?: Clock },
-  ) {
+  constructor(store: CliProviderStore, places: Places) {
     this.#store = store
-    this.#tools = { store, clock: systemClock, ...options }
+    this.#tools = { store, ...places }
   }
 
   get places(): Places {

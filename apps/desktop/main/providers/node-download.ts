@@ -1,5 +1,5 @@
 import { anything, listOf, type NodeDownloadInfo, otherwise, read, record, text } from '@kelvaron/shared'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 
 const NODE_SITE = 'https://nodejs.org'
@@ -15,7 +15,6 @@ export interface NodeDownloadOptions {
   readonly platform?: NodeJS.Platform
   readonly arch?: NodeJS.Architecture
   readonly site?: string
-  readonly clock?: Clock
 }
 
 /** Which Node.js to offer where npm is missing. */
@@ -25,13 +24,12 @@ export class NodeDownload {
 
   constructor(options: NodeDownloadOptions) {
     const { platform, arch } = process
-    this.#options = { platform, arch, site: NODE_SITE, clock: steadyClock, ...options }
+    this.#options = { platform, arch, site: NODE_SITE, ...options }
   }
 
   async resolveNodeDownload(): Promise<NodeDownloadInfo> {
-    const { clock } = this.#options
-    if (!this.#last || clock.now() - this.#last.at >= FRESH_MS) {
-      this.#last = { info: await this.#resolve(), at: clock.now() }
+    if (!this.#last || steadyNow() - this.#last.at >= FRESH_MS) {
+      this.#last = { info: await this.#resolve(), at: steadyNow() }
     }
     return this.#last.info
   }

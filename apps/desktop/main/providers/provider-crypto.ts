@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import type { HostSecrets } from '../host/host.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { KEY_BYTES, openSealedText, sealText } from '../kit/sealed-text.ts'
 
 /** Protects the providers' keys, at once and as often as asked. */
@@ -18,11 +17,7 @@ export interface ProviderCrypto {
  * The desktop protects texts for this user only, but answers later; a switch or a terminal's start needs its key at
  * once. So the desktop protects one random key, read here, and that key protects all others.
  */
-export async function openProviderCrypto(
-  secrets: HostSecrets,
-  keyFile: string,
-  clock: Clock = systemClock,
-): Promise<ProviderCrypto> {
+export async function openProviderCrypto(secrets: HostSecrets, keyFile: string): Promise<ProviderCrypto> {
   let key: Buffer | undefined
   /** A new key gets its file with the first text that needs it. */
   let unsaved = ''
@@ -42,7 +37,7 @@ export async function openProviderCrypto(
   const saveKey = () => {
     if (unsaved === '') return
     // another user's or machine's, or one that only failed to open today
-    if (existsSync(keyFile)) renameSync(keyFile, `${keyFile}.broken-${clock.now()}`)
+    if (existsSync(keyFile)) renameSync(keyFile, `${keyFile}.broken-${Date.now()}`)
     atomicWrite(keyFile, unsaved, OWNER_ONLY)
     unsaved = ''
   }

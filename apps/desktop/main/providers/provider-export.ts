@@ -15,21 +15,19 @@ import {
   text,
   trimmedText,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
 
 /** Moves entries to another machine. A stored key opens only here, so the file has the keys in plain text. */
 export function providersExport(
   store: CliProviderStore,
   clis: readonly CliKind[],
-  clock: Clock = systemClock,
 ): { readonly file: string; readonly count: number; readonly unreadableKeys: number } {
   const entries = store.providerList().filter((entry) => clis.includes(entry.cli))
   const opened = entries.map((entry) => ({ entry, apiKey: keyOf(store, entry) }))
   const file = {
     app: 'kelvaron-cli-providers',
     version: 1,
-    exportedAt: new Date(clock.now()).toISOString(),
+    exportedAt: new Date().toISOString(),
     providers: opened.map(({ entry, apiKey }) => exportRow(entry, apiKey)),
   }
   return {

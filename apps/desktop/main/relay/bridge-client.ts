@@ -2,7 +2,7 @@ import { messageOf, openRecord, type ReadBy, type Reader, read, text } from '@ke
 import { WebSocket } from 'ws'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
 import type { DeviceIdentity } from '../cloud/device-identity.ts'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { parseFault } from '../kit/json.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -52,7 +52,6 @@ export class BridgeClient {
   readonly refused = new Listeners<[]>('[BridgeClient] refused')
   readonly #access: CloudAccess
   readonly #device: DeviceIdentity
-  readonly #clock: Clock
   readonly #registered = new Listeners<[registered: Registered]>('[BridgeClient] registered')
   readonly #frames = new Map<string, Listeners<[frame: BridgeMessage]>>()
   readonly #requests = new RequestDesk()
@@ -67,10 +66,9 @@ export class BridgeClient {
   /** The cloud may be away for days: until the next registration, nothing is said twice. */
   readonly #saidWhileAway = new Set<string>()
 
-  constructor(access: CloudAccess, device: DeviceIdentity, clock: Clock = steadyClock) {
+  constructor(access: CloudAccess, device: DeviceIdentity) {
     this.#access = access
     this.#device = device
-    this.#clock = clock
   }
 
   /** Connection events also go there. */
@@ -199,7 +197,7 @@ export class BridgeClient {
       this.#reconnectIn(this.#nextDelay())
       return
     }
-    this.#connection = { socket, liveness: new BridgeLiveness(this.#clock.now()), isRegistered: false }
+    this.#connection = { socket, liveness: new BridgeLiveness(steadyNow()), isRegistered: false }
     this.#listenTo(socket)
   }
 
@@ -222,7 +220,7 @@ export class BridgeClient {
       if (status === 401) this.refused.emit()
     })
     socket.on('pong', () => {
-      if (isCurrent()) this.#connection?.liveness.inbound(this.#clock.now())
+      if (isCurrent()) this.#connection?.liveness.inbound(steadyNow())
     })
     socket.on('message', (data) => {
       if (isCurrent()) this.#received(String(data))
@@ -241,7 +239,7 @@ export class BridgeClient {
 
   #opened(): void {
     if (!this.#connection) return
-    this.#connection.liveness = new BridgeLiveness(this.#clock.now())
+    this.#connection.liveness = new BridgeLiveness(steadyNow())
     this.#log('Connected, registering...')
     this.#register()
     let ticks = 0
@@ -255,7 +253,7 @@ export class BridgeClient {
   #beat(registerAgain: boolean): void {
     if (!this.#connection || !this.isBridgeConnected()) return
     const { socket, liveness } = this.#connection
-    const verdict = liveness.judge(this.#clock.now())
+    const verdict = liveness.judge(steadyNow())
     if (verdict.kind === 'silent' || verdict.kind === 'unregistered') {
       this.#log(
         verdict.kind === 'silent'
@@ -285,7 +283,7 @@ export class BridgeClient {
   }
 
   #received(text: string): void {
-    this.#connection?.liveness.inbound(this.#clock.now())
+    this.#connection?.liveness.inbound(steadyNow())
     if (text.length > BIG_MESSAGE_LENGTH) this.#log(`Inbound message ${Math.round(text.length / 1024)}KB`)
     try {
       const frame = read(incoming, JSON.parse(text))
@@ -325,7 +323,7 @@ export class BridgeClient {
     if (!this.#connection) return
     const isFirstOnConnection = !this.#connection.isRegistered
     this.#connection.isRegistered = true
-    this.#connection.liveness.registered(this.#clock.now())
+    this.#connection.liveness.registered(steadyNow())
     if (isFirstOnConnection) {
       this.#failuresInRow = 0
       this.#saidWhileAway.clear()

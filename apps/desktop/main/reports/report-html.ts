@@ -4,7 +4,6 @@ import { pathToFileURL } from 'node:url'
 import { collapseSpace, cutText, dayKeyOf, isDayKey, messageOf, type Outcome } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateReportHtml, type PagePlace, sha1 } from './report-html-hydrate.ts'
@@ -32,17 +31,14 @@ export interface ReportPagesOptions {
   readonly folder: string
   readonly host: Pick<Host, 'openPath' | 'openExternal'>
   readonly fileOfAttachment: PagePlace['fileOfAttachment']
-  readonly clock?: Clock
 }
 
 /** Day reports as pages on this computer. They open in the browser, and stay readable while the cloud is away. */
 export class ReportPages {
   readonly #options: ReportPagesOptions
-  readonly #clock: Clock
 
   constructor(options: ReportPagesOptions) {
     this.#options = options
-    this.#clock = options.clock ?? systemClock
   }
 
   async saveAndOpenReport(html: string, report: ReportFile, isOpened = true): Promise<OpenedPage> {
@@ -63,14 +59,14 @@ export class ReportPages {
   }
 
   #pathOf(report: ReportFile): string {
-    return join(this.#options.folder, `${reportFileName(report, this.#clock.now())}.html`)
+    return join(this.#options.folder, `${reportFileName(report, Date.now())}.html`)
   }
 
   async #save(html: string, report: ReportFile): Promise<{ filePath?: string; error?: string }> {
     if (html.trim() === '') return { error: '日报 HTML 为空' }
     const { folder, fileOfAttachment } = this.#options
     try {
-      const name = reportFileName(report, this.#clock.now())
+      const name = reportFileName(report, Date.now())
       const page = await hydrateReportHtml(html, { folder, name, fileOfAttachment })
       const filePath = join(folder, `${name}.html`)
       atomicWrite(filePath, page.html)

@@ -7,7 +7,6 @@ import {
   splitModelDecl,
   type TaskItem,
 } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
 import type { RoundPatch } from '../sensing/term-sense.ts'
@@ -80,7 +79,6 @@ export interface RecorderDeps {
   readonly summaries: RoundSummaries
   readonly isEnabled: () => boolean
   readonly getUserId: () => string
-  readonly clock?: Clock
 }
 
 /** Keeps the rounds of each agent terminal for as long as it runs. */
@@ -88,7 +86,6 @@ export class ReportRecorder {
   /** There is something new to send, after that time. */
   readonly changed = new Listeners<[sessionId: string, delayMs: number]>('[Report] changed')
   readonly #deps: RecorderDeps
-  readonly #clock: Clock
   readonly #owners: Owners
   readonly #sessions = new Map<string, RecordedSession>()
   /** When they ended. */
@@ -98,13 +95,12 @@ export class ReportRecorder {
 
   constructor(deps: RecorderDeps) {
     this.#deps = deps
-    this.#clock = deps.clock ?? systemClock
     this.#owners = new Owners(deps.getUserId)
   }
 
   /** After a restart agents' reports are read again: those of terminals that were never opened here are not kept. */
   openSession(sessionId: string): RecordedSession {
-    const none = { at: this.#clock.now(), activeMs: 0, outputBytes: 0 }
+    const none = { at: Date.now(), activeMs: 0, outputBytes: 0 }
     const session: RecordedSession = {
       rounds: [],
       instructions: [],
@@ -140,7 +136,7 @@ export class ReportRecorder {
 
   /** What the terminals' agents still report afterwards is dropped. */
   endSession(sessionId: string): void {
-    const now = this.#clock.now()
+    const now = Date.now()
     this.#sessions.delete(sessionId)
     this.#ended.set(sessionId, now)
     for (const [id, endedAt] of this.#ended) if (now - endedAt > ENDED_MEMORY_MS) this.#ended.delete(id)

@@ -1,5 +1,4 @@
 import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import type { TerminalEndSnapshot, TerminalSessionStats, Terminals } from '../terminals/terminals.ts'
 import type { Entries } from './report-fingerprints.ts'
 import type { Activity, RecordedSession, ReportRecorder } from './report-recorder.ts'
@@ -34,17 +33,14 @@ type Figures = TerminalSessionStats | TerminalEndSnapshot
 export interface ReportRecordsDeps {
   readonly recorder: ReportRecorder
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats'>
-  readonly clock?: Clock
 }
 
 /** What the cloud is told of a terminal, made of what is known at that moment. */
 export class ReportRecords {
   readonly #deps: ReportRecordsDeps
-  readonly #clock: Clock
 
   constructor(deps: ReportRecordsDeps) {
     this.#deps = deps
-    this.#clock = deps.clock ?? systemClock
   }
 
   /** The part of whoever is logged in, a record for each day. None for a terminal that has ended or has no agent. */
@@ -121,7 +117,7 @@ export class ReportRecords {
 
   /** Rounds of today in all terminals that run in this folder, with this agent or, without one, with any. */
   roundsTodayFor(cwd: string, cliCmd: string): number {
-    const midnight = new Date(this.#clock.now()).setHours(0, 0, 0, 0)
+    const midnight = new Date().setHours(0, 0, 0, 0)
     const { recorder, terminals } = this.#deps
     return terminals
       .shellStreamList()

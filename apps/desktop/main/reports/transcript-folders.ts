@@ -4,7 +4,7 @@ import type { CliKind } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Transcript, Transcripts } from '../agents/conversations.ts'
 import type { Places } from '../agents/places.ts'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 
 /** A transcript that only grows leaves its folder as it was. */
 const CACHE_TTL_MS = 60_000
@@ -18,12 +18,10 @@ interface Folder {
 /** When an agent worked in a folder, and with which model, by its own transcripts. They are only read. */
 export class TranscriptFolders {
   readonly #places: Places
-  readonly #clock: Clock
   readonly #folders = new Map<string, Folder>()
 
-  constructor(places: Places, clock: Clock = steadyClock) {
+  constructor(places: Places) {
     this.#places = places
-    this.#clock = clock
   }
 
   /** Empty for a folder in which it never worked here; nothing for an agent whose transcripts tell neither. */
@@ -34,9 +32,9 @@ export class TranscriptFolders {
     const changedAt = (await stat(path).catch(() => undefined))?.mtimeMs
     if (!cwd || changedAt === undefined) return []
     const known = this.#folders.get(path)
-    if (known?.changedAt === changedAt && this.#clock.now() - known.readAt < CACHE_TTL_MS) return known.transcripts
+    if (known?.changedAt === changedAt && steadyNow() - known.readAt < CACHE_TTL_MS) return known.transcripts
     const transcripts = readFolder(path, kept)
-    this.#folders.set(path, { readAt: this.#clock.now(), changedAt, transcripts })
+    this.#folders.set(path, { readAt: steadyNow(), changedAt, transcripts })
     return transcripts
   }
 }

@@ -1,7 +1,7 @@
 import type { CliKind } from '@kelvaron/shared'
 import type { Agent, AgentWord } from '../agents/agent.ts'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { ScreenModel } from './screen-model.ts'
 
 const STATES: Readonly<Record<string, AgentWord>> = {
@@ -46,17 +46,16 @@ export class AgentReports {
   /** Hears what the agents in a terminal say of themselves. `queried`: one asks whether anybody listens. */
   listenTo(
     screen: ScreenModel,
-    clock: Clock,
     listener: { heard: (before: AgentWord | undefined) => void; queried: () => void },
   ): void {
     const read = (isReport: () => boolean) => {
       const before = this.word
       if (isReport()) listener.heard(before)
     }
-    screen.onTitle((title) => read(() => this.readTitle(title, clock.now())))
+    screen.onTitle((title) => read(() => this.readTitle(title, steadyNow())))
     screen.onOsc(STATE_REPORT_CODE, (data) => {
       if (data === STATE_REPORT_QUERY) listener.queried()
-      else read(() => this.readState(data, clock.now()))
+      else read(() => this.readState(data, steadyNow()))
     })
   }
 

@@ -1,7 +1,7 @@
 import type { AgentWord } from '../agents/agent.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { AgentReports } from './agent-reports.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import { type LastMessage, lastMessage } from './last-message.ts'
@@ -33,7 +33,6 @@ export class AgentView {
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
   readonly #prompts: PromptWatch
-  readonly #clock: Clock
   #workShownAt = 0
   /** A shell took pastes here, so a program that doesn't is still loading. */
   #hadPastes = false
@@ -43,31 +42,24 @@ export class AgentView {
 
   readonly rules: () => ScreenRules
 
-  constructor(
-    screen: ScreenModel,
-    reports: AgentReports,
-    prompts: PromptWatch,
-    clock: Clock,
-    rules: () => ScreenRules,
-  ) {
+  constructor(screen: ScreenModel, reports: AgentReports, prompts: PromptWatch, rules: () => ScreenRules) {
     this.rules = rules
     this.#screen = screen
     this.#reports = reports
     this.#prompts = prompts
-    this.#clock = clock
   }
 
   /** The start command follows its shell's prompt too soon for a look at the screen in between. */
   outputComes(data: string): void {
     this.#hadPastes ||= data.includes(TAKES_PASTES)
-    if (data.includes(TAKES_NO_PASTES)) this.#pastesEndedAt = this.#clock.now()
+    if (data.includes(TAKES_NO_PASTES)) this.#pastesEndedAt = steadyNow()
   }
 
   /** The agent's own word on what it does, as long as it can be believed. */
   get word(): AgentWord | undefined {
     const { word, at } = this.#reports
     if (word !== 'working') return word
-    const now = this.#clock.now()
+    const now = steadyNow()
     if (this.hasBusyHint) this.#workShownAt = now
     return now - Math.max(at, this.#workShownAt) > STALE_WORD_MS ? undefined : word
   }
@@ -194,7 +186,7 @@ export class AgentView {
   /** Its input box is there seconds before it takes a prompt, and a question may still come. */
   get isStarting(): boolean {
     if (this.#reports.word || !hasEarlyBox(this.#screen.view(), this.rules())) return false
-    const now = this.#clock.now()
+    const now = steadyNow()
     if (this.hasBusyHint) this.#silentReadyAt = now
     this.#silentReadyAt ??= now + FIRST_WORD_MS
     return now < this.#silentReadyAt
@@ -211,6 +203,6 @@ export class AgentView {
       this.#reports.hasLeft ? this.#reports.at : Number.NEGATIVE_INFINITY,
       this.isLoading ? this.#pastesEndedAt : Number.NEGATIVE_INFINITY,
     )
-    return this.#clock.now() - leftAt < LEAVING_MS
+    return steadyNow() - leftAt < LEAVING_MS
   }
 }

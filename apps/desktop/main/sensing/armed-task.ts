@@ -1,5 +1,5 @@
 import { countMarkers, TASK_DONE_PREFIX } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentView } from './agent-view.ts'
 import type { ScreenModel } from './screen-model.ts'
@@ -31,7 +31,6 @@ export const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
 export interface TaskSurroundings {
   readonly sessionId: string
   readonly screen: ScreenModel
-  readonly clock: Clock
   readonly lastDataAt: () => number
   readonly agent: AgentView
   /** Reports of the agent's hooks are expected. */
@@ -57,7 +56,7 @@ export class ArmedTask {
   constructor(id: string, around: TaskSurroundings) {
     this.id = id
     this.#around = around
-    this.armedAt = around.clock.now()
+    this.armedAt = steadyNow()
     this.#oldMarkers = this.#countOnScreen()
   }
 
@@ -71,7 +70,7 @@ export class ArmedTask {
 
   /** The screen doesn't look idle; that may also be the echo of the paste. */
   noteBusy(): void {
-    this.#busySince ||= this.#around.clock.now()
+    this.#busySince ||= steadyNow()
   }
 
   /** The agent says that it works, or shows it. */
@@ -99,7 +98,7 @@ export class ArmedTask {
   /** The agent waits at its input box. */
   idleScreen(): void {
     if (this.#waitsForHooks()) return
-    const now = this.#around.clock.now()
+    const now = steadyNow()
     const hasWorked = this.sawBusy && now - this.#busySince >= MIN_BUSY_MS
     if (hasWorked || now - this.armedAt > IDLE_GRACE_MS) this.#around.complete('idle-prompt')
   }
@@ -116,7 +115,7 @@ export class ArmedTask {
 
   /** The agent's hooks reported the end of a turn whose last words hold the marker. */
   turnEnded(): void {
-    this.#markerAt ||= this.#around.clock.now()
+    this.#markerAt ||= steadyNow()
     if (!this.#around.agent.isInTurn) {
       this.#around.complete('l2-stop')
       return
@@ -133,11 +132,11 @@ export class ArmedTask {
   }
 
   #waitsForHooks(): boolean {
-    return this.#around.hasHooks() && this.#around.clock.now() - this.armedAt < HOOKS_ONLY_MS
+    return this.#around.hasHooks() && steadyNow() - this.armedAt < HOOKS_ONLY_MS
   }
 
   #isEcho(): boolean {
-    return !this.sawBusy && this.#around.clock.now() - this.armedAt <= SENTINEL_GRACE_MS
+    return !this.sawBusy && steadyNow() - this.armedAt <= SENTINEL_GRACE_MS
   }
 
   #countOnScreen(): number {
@@ -147,21 +146,21 @@ export class ArmedTask {
 
   #foundMarker(): void {
     if (this.#markerAt > 0 || this.#isEcho()) return
-    this.#markerAt = this.#around.clock.now()
+    this.#markerAt = steadyNow()
     log.info(`sentinel candidate ${TASK_DONE_PREFIX}${this.id} on ${this.#around.sessionId}, settling…`)
     this.#later(SENTINEL_SETTLE_MS, () => this.#settle())
   }
 
   #settle(): void {
-    const { clock, sessionId, lastDataAt, agent, complete } = this.#around
-    const silence = clock.now() - lastDataAt()
+    const { sessionId, lastDataAt, agent, complete } = this.#around
+    const silence = steadyNow() - lastDataAt()
     const isQuiet = silence >= SENTINEL_QUIET_MS
     if (isQuiet && !agent.asksItself && (silence >= BACKGROUND_ONLY_MS || !agent.isWorking)) {
       log.info(`sentinel ${TASK_DONE_PREFIX}${this.id} settled on ${sessionId}`)
       complete('sentinel')
       return
     }
-    const waited = clock.now() - this.#markerAt
+    const waited = steadyNow() - this.#markerAt
     const candidate = `sentinel candidate ${this.id} on ${sessionId}`
     if (waited > HOOKS_ONLY_MS) {
       this.#markerAt = 0

@@ -2,7 +2,6 @@ import { closeSync, type FSWatcher, mkdirSync, openSync, readdirSync, readSync, 
 import { join } from 'node:path'
 import { readJson } from '@kelvaron/shared'
 import { type SpoolEvent, spoolEvent } from '../agents/turns.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 
@@ -21,7 +20,6 @@ const SPOOL_FILE = /^spool-(.+)\.jsonl$/
 /** The agents' own reports: their hooks append lines to one file for each terminal, and this reads what is new. */
 export class EventSpool {
   readonly #folder: string
-  readonly #clock: Clock
   readonly #listeners = new Listeners<[event: SpoolEvent]>('[CliSpool]')
   /** How far each file has been read, by its name. */
   readonly #positions = new Map<string, number>()
@@ -31,9 +29,8 @@ export class EventSpool {
   #timers: NodeJS.Timeout[] = []
 
   /** `folder` is what terminals get as KELVARON_SPOOL_DIR. */
-  constructor(folder: string, clock: Clock = systemClock) {
+  constructor(folder: string) {
     this.#folder = folder
-    this.#clock = clock
   }
 
   /** Delivers everything of the last day once more, also for terminals that are long gone. */
@@ -101,7 +98,7 @@ export class EventSpool {
       const event = readJson(spoolEvent, line)
       if (!event) log.warn('坏行跳过:', line.slice(0, 120))
       if (!event || event._kelvaronSessionId !== sessionId) continue
-      this.#lastEventAt = this.#clock.now()
+      this.#lastEventAt = Date.now()
       this.#listeners.emit(event)
     }
   }
@@ -130,7 +127,7 @@ export class EventSpool {
   }
 
   #clean(): void {
-    const oldest = this.#clock.now() - SPOOL_KEEP_MS
+    const oldest = Date.now() - SPOOL_KEEP_MS
     for (const name of this.#files()) {
       const file = join(this.#folder, name)
       try {

@@ -7,7 +7,6 @@ import type { HookPlace, Hooks } from '../agents/hooks.ts'
 import type { Places } from '../agents/places.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { readTextIfExists } from '../kit/cli-config-io.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('CliHook')
@@ -19,7 +18,6 @@ export interface HookInstallerOptions extends Places {
   /** Only then does the program run the application's code when it is started alone. */
   readonly isPackaged: boolean
   readonly platform?: NodeJS.Platform
-  readonly clock?: Clock
 }
 
 /**
@@ -32,7 +30,6 @@ export class HookInstaller {
   /** With this in its environment an agent's hooks find us. The terminal's own id comes to it. */
   readonly agentEnvironment: Readonly<Record<string, string>>
   readonly #place: HookPlace
-  readonly #clock: Clock
 
   constructor(options: HookInstallerOptions) {
     const folder = join(options.dataFolder, 'cli-hooks')
@@ -43,7 +40,6 @@ export class HookInstaller {
       KELVARON_HOOK_DIR: folder,
       KELVARON_SPOOL_DIR: this.eventFolder,
     }
-    this.#clock = options.clock ?? systemClock
   }
 
   installCliHooks(): void {
@@ -110,7 +106,7 @@ export class HookInstaller {
   }
 
   #writeState(installed: boolean): void {
-    const state = { installed, at: this.#clock.now(), v: HOOK_SCRIPT_VERSION }
+    const state = { installed, at: Date.now(), v: HOOK_SCRIPT_VERSION }
     atomicWrite(join(this.#place.folder, 'state.json'), JSON.stringify(state))
   }
 }

@@ -1,6 +1,6 @@
 import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
 import type { ScreenRules } from '../agents/screen.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentReports } from './agent-reports.ts'
 import { AgentView } from './agent-view.ts'
@@ -43,7 +43,6 @@ export class IdleWatch {
   readonly #sessionId: string
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
-  readonly #clock: Clock
   readonly #hooksInstalled: (agent: CliKind | undefined) => boolean
   readonly #events: IdleEvents
   readonly #rounds: RoundReader
@@ -69,7 +68,6 @@ export class IdleWatch {
     readonly screen: ScreenModel
     readonly reports: AgentReports
     readonly prompts: PromptWatch
-    readonly clock: Clock
     readonly hooksInstalled: (agent: CliKind | undefined) => boolean
     readonly events: IdleEvents
     readonly rules: () => ScreenRules
@@ -77,17 +75,15 @@ export class IdleWatch {
     this.#sessionId = options.sessionId
     this.#screen = options.screen
     this.#reports = options.reports
-    this.#clock = options.clock
     this.#hooksInstalled = options.hooksInstalled
     this.#events = options.events
-    this.agent = new AgentView(options.screen, options.reports, options.prompts, options.clock, options.rules)
+    this.agent = new AgentView(options.screen, options.reports, options.prompts, options.rules)
     this.question = new QuestionWatch({
       prompts: options.prompts,
-      clock: options.clock,
       onChange: (isOpen) => options.events.choiceOffered(options.sessionId, isOpen),
     })
     this.#rounds = new RoundReader(options.screen, options.rules)
-    this.#lastDataAt = options.clock.now()
+    this.#lastDataAt = steadyNow()
     this.#lastChangeAt = this.#lastDataAt
   }
 
@@ -111,7 +107,7 @@ export class IdleWatch {
 
   /** Without output, work or a task nothing can change, and nobody needs to look. */
   get needsSampling(): boolean {
-    const isMoving = this.#clock.now() - this.#lastDataAt < STREAMING_MS
+    const isMoving = steadyNow() - this.#lastDataAt < STREAMING_MS
     return isMoving || this.#isAtWork || this.question.isSeen || this.#isSilent()
   }
 
@@ -121,7 +117,7 @@ export class IdleWatch {
 
   /** Call it before the screen is fed with the same data. */
   outputComes(data: string): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     if (now - this.#resizedAt > REDRAW_MS) this.#lastDataAt = now
     this.agent.outputComes(data)
     this.#task?.searchOutput(data)
@@ -136,12 +132,12 @@ export class IdleWatch {
   }
 
   beforeResize(size: ScreenSize): void {
-    this.#resizedAt = this.#clock.now()
+    this.#resizedAt = steadyNow()
     this.#rounds.beforeResize(size.cols === this.#screen.size.cols)
   }
 
   noteUserInput(data: string): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
     if (!this.#task && this.#state === 'busy' && !this.agent.isOccupied) this.#setState('idle')
@@ -172,7 +168,7 @@ export class IdleWatch {
   arm(taskId: string, agent: CliKind | undefined): void {
     this.#task?.dispose()
     this.#hasHooks ||= this.#hooksInstalled(agent)
-    const now = this.#clock.now()
+    const now = steadyNow()
     this.#lastChangeAt = now
     this.#lastDataAt = now
     this.#reports.wasStopped = false
@@ -180,7 +176,6 @@ export class IdleWatch {
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
       screen: this.#screen,
-      clock: this.#clock,
       lastDataAt: () => this.#lastDataAt,
       agent: this.agent,
       hasHooks: () => this.#hasHooks,
@@ -199,7 +194,7 @@ export class IdleWatch {
 
   /** Once a second while `needsSampling`. */
   sample(): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     const view = this.#screen.view()
     if (view !== this.#lastView) {
       if (view.join('\n') !== this.#lastView.join('\n')) this.#lastChangeAt = now
@@ -237,8 +232,7 @@ export class IdleWatch {
     this.#task?.searchScreen()
     const isIdle = this.#looksIdle()
     if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
-    const isComposing =
-      !this.#task && this.#clock.now() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
+    const isComposing = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
     if (isDebugging) {
       log.info(
         `[debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
@@ -261,7 +255,7 @@ export class IdleWatch {
   }
 
   #noteWork(): void {
-    this.#workedAt = this.#clock.now()
+    this.#workedAt = steadyNow()
     this.#isStarting = false
     this.#task?.noteWork()
   }
@@ -317,7 +311,7 @@ export class IdleWatch {
     const wasStarting = this.#isStarting
     this.#isStarting = false
     if (before !== 'busy') return
-    const round = this.#rounds.takeRound(systemClock.now())
+    const round = this.#rounds.takeRound(Date.now())
     if (wasStarting) return
     this.#lastRound = round
     this.#events.roundEnded(this.#sessionId)

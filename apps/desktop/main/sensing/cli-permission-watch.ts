@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { ScreenRules } from '../agents/screen.ts'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentReports } from './agent-reports.ts'
 import type { ProgramInFront } from './program-in-front.ts'
@@ -37,7 +37,6 @@ export class PromptWatch {
   readonly #reports: AgentReports
   readonly #isAgentTerminal: boolean
   readonly #inFront: ProgramInFront
-  readonly #clock: Clock
   readonly #onPrompt: (event: CliPermissionEvent) => void
   readonly #onGone: (promptId: string) => void
   #noticesOnly = false
@@ -58,7 +57,6 @@ export class PromptWatch {
     readonly reports: AgentReports
     readonly isAgentTerminal: boolean
     readonly inFront: ProgramInFront
-    readonly clock: Clock
     readonly onPrompt: (event: CliPermissionEvent) => void
     /** The reported prompt has left the screen, or another one has taken its place. */
     readonly onGone: (promptId: string) => void
@@ -68,7 +66,6 @@ export class PromptWatch {
     this.#reports = options.reports
     this.#isAgentTerminal = options.isAgentTerminal
     this.#inFront = options.inFront
-    this.#clock = options.clock
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
   }
@@ -120,7 +117,7 @@ export class PromptWatch {
   }
 
   markAnswered(): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     this.#answered = this.#signature || this.#open?.signature || ''
     this.#answeredUntil = now + ANSWERED_SUPPRESS_MS
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
@@ -180,7 +177,7 @@ export class PromptWatch {
   }
 
   #analyze(): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     if (now < this.#cooldownUntil) {
       if (isDebugging) log.info(`[debug] ${this.#sessionId} waits ${this.#cooldownUntil - now}ms`)
       // the next prompt may already be there, and nothing more be drawn

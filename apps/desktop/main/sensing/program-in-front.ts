@@ -2,7 +2,7 @@ import type { CliKind } from '@kelvaron/shared'
 import { knownAgent } from '../agents/agents.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 
 /** Some systems take long to name the program in front. Before a key is written they are asked anew. */
@@ -13,18 +13,16 @@ export class ProgramInFront {
   readonly #ask: () => AgentInFront
   /** The agent that reports its state there, where it says who it is. */
   readonly #speaker: () => CliKind | undefined
-  readonly #clock: Clock
   #answer: AgentInFront = 'unknown'
   #until = 0
 
-  constructor(ask: () => AgentInFront, speaker: () => CliKind | undefined, clock: Clock) {
+  constructor(ask: () => AgentInFront, speaker: () => CliKind | undefined) {
     this.#ask = ask
     this.#speaker = speaker
-    this.#clock = clock
   }
 
   get agent(): AgentInFront {
-    const now = this.#clock.now()
+    const now = steadyNow()
     if (now >= this.#until) {
       this.#answer = this.#ask()
       this.#until = now + ANSWER_LASTS_MS

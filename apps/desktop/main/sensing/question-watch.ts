@@ -1,4 +1,4 @@
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import { BORDERS, FIRST_ENTRY } from './prompt-reading.ts'
 
@@ -8,18 +8,15 @@ const STANDS_MS = 1500
 /** Notices when an agent lets somebody choose, at its start or in the middle of a task. No key would suit everyone. */
 export class QuestionWatch {
   readonly #prompts: PromptWatch
-  readonly #clock: Clock
   readonly #onChange: (isAsking: boolean) => void
   #since: number | undefined
   #isOpen = false
 
   constructor(options: {
     readonly prompts: PromptWatch
-    readonly clock: Clock
     readonly onChange: (isAsking: boolean) => void
   }) {
     this.#prompts = options.prompts
-    this.#clock = options.clock
     this.#onChange = options.onChange
   }
 
@@ -34,7 +31,7 @@ export class QuestionWatch {
 
   /** Once a second while the agent starts or works, and until the question has gone. */
   look(offersChoice: boolean): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     const isAsking = offersChoice && !this.#prompts.isPending
     this.#since = isAsking ? (this.#since ?? now) : undefined
     const isOpen = this.#since !== undefined && now - this.#since >= STANDS_MS

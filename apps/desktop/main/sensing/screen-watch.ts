@@ -7,7 +7,6 @@ import {
 } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { ScreenRules } from '../agents/screen.ts'
-import { type Clock, steadyClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
@@ -39,7 +38,6 @@ interface WatchedTerminal {
 export interface ScreenWatcherOptions {
   /** Whether this agent reports to us. */
   readonly hasHooks: (cli: CliKind) => boolean
-  readonly clock?: Clock
 }
 
 /** Reads the screens of all terminals with an agent in them: is it busy, idle or asking? */
@@ -47,7 +45,6 @@ export class ScreenWatcher implements Sensing {
   /** What a terminal answers to its program's queries; nobody typed it. */
   readonly replies = new Listeners<[sessionId: string, data: string]>('[CliIdle] reply')
   readonly #hasHooks: (cli: CliKind) => boolean
-  readonly #clock: Clock
   readonly #terminals = new Map<string, WatchedTerminal>()
   readonly #stateListeners = new Listeners<[sessionId: string, state: CliIdleState]>('[CliIdle] state')
   readonly #roundListeners = new Listeners<[sessionId: string]>('[CliIdle] round')
@@ -61,7 +58,6 @@ export class ScreenWatcher implements Sensing {
 
   constructor(options: ScreenWatcherOptions) {
     this.#hasHooks = options.hasHooks
-    this.#clock = options.clock ?? steadyClock
   }
 
   feed(
@@ -284,7 +280,6 @@ export class ScreenWatcher implements Sensing {
   #watch(sessionId: string, kind: TerminalKind, size: ScreenSize): WatchedTerminal {
     const isAgentTerminal = kind === 'cli'
     const screen = isAgentTerminal ? new ScreenModel(size) : new ScreenModel(size, PROMPT_LINES)
-    const clock = this.#clock
     const onPrompt = (event: CliPermissionEvent) => {
       if (!event.notice) this.#askingListeners.emit(sessionId, true)
       this.#promptListeners.emit(event)
@@ -297,7 +292,6 @@ export class ScreenWatcher implements Sensing {
     const inFront = new ProgramInFront(
       () => this.#agentInFront(sessionId),
       () => reports.agent,
-      clock,
     )
     const prompts = new PromptWatch({
       sessionId,
@@ -305,14 +299,13 @@ export class ScreenWatcher implements Sensing {
       reports,
       isAgentTerminal,
       inFront,
-      clock,
       onPrompt,
       onGone,
     })
     const idle = isAgentTerminal
       ? this.#watchAgent(sessionId, screen, reports, prompts, () => inFront.rules)
       : undefined
-    reports.listenTo(screen, clock, {
+    reports.listenTo(screen, {
       heard: (before) => {
         if (reports.word === 'asking') prompts.agentAsks()
         else if (before === 'asking') prompts.agentGoesOn()
@@ -338,7 +331,6 @@ export class ScreenWatcher implements Sensing {
       screen,
       reports,
       prompts,
-      clock: this.#clock,
       rules,
       hooksInstalled: (agent) => this.#hooksInstalled(agent),
       events: {

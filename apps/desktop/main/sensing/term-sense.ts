@@ -2,7 +2,6 @@ import { type CliKind, cliKeyFromCommand, TASK_DONE_PREFIX } from '@kelvaron/sha
 import { AGENT_OF, speakerOf } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
 import type { EndedTurn, RoundTokens, SpoolEvent, Turns } from '../agents/turns.ts'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -54,7 +53,6 @@ export interface TermSenseOptions {
   readonly spool: Pick<EventSpool, 'onCliHookEvent' | 'flushSpoolFor'>
   readonly terminals: Pick<Terminals, 'sessionEndSubscribers' | 'shellStreamGetKind' | 'shellStreamList'>
   readonly places: Places
-  readonly clock?: Clock
 }
 
 /**
@@ -63,7 +61,6 @@ export interface TermSenseOptions {
  */
 export class TermSense {
   readonly #options: TermSenseOptions
-  readonly #clock: Clock
   readonly #rounds = new Map<string, TerminalRounds>()
   readonly #roundListeners = new Listeners<[round: TerminalSenseRound]>('[TermSense] round')
   readonly #upsertListeners = new Listeners<[roundId: string, patch: RoundPatch]>('[TermSense] upsert')
@@ -75,7 +72,6 @@ export class TermSense {
   constructor(options: TermSenseOptions) {
     this.#options = options
     const { sensing, spool, terminals } = options
-    this.#clock = options.clock ?? systemClock
     this.#unsubscribe = [
       sensing.onCliExecutionComplete((sessionId) => this.#onScreenRound(sessionId)),
       spool.onCliHookEvent((event) => this.#onHookEvent(event)),
@@ -122,7 +118,7 @@ export class TermSense {
     const { reportedAt = Number.NEGATIVE_INFINITY } = this.#of(sessionId)
     delete this.#of(sessionId).reportedAt
     const delta = this.#options.sensing.getLastRoundDelta(sessionId)
-    if (!delta || delta.text.trim() === '' || this.#clock.now() - reportedAt < LATE_REPORT_MS) return
+    if (!delta || delta.text.trim() === '' || Date.now() - reportedAt < LATE_REPORT_MS) return
     const round: TerminalSenseRound = {
       roundId: this.#nextId(sessionId),
       sessionId,
@@ -192,12 +188,12 @@ export class TermSense {
 
     const isSameQuestion = newPrompt === undefined && question !== undefined && question === last?.question
     const held = this.#takeHeld(sessionId)
-    if (!held) rounds.reportedAt = this.#clock.now()
+    if (!held) rounds.reportedAt = Date.now()
     if (last && (newPrompt === false || isSameQuestion)) {
       this.#upgrade(sessionId, { ...asked, ...last, at, source }, { ...answer, source })
       return
     }
-    if (!held && last?.source === 'l1-watermark' && this.#clock.now() - last.at < LATE_REPORT_MS) {
+    if (!held && last?.source === 'l1-watermark' && Date.now() - last.at < LATE_REPORT_MS) {
       delete rounds.reportedAt
       this.#upgrade(sessionId, { roundId: last.roundId, at: last.at, source, ...asked }, { ...report, source })
       return
@@ -208,7 +204,7 @@ export class TermSense {
   #onHookEvent(event: SpoolEvent): void {
     const sessionId = event._kelvaronSessionId
     if (!this.#isLive(sessionId)) return
-    const at = event._at ?? this.#clock.now()
+    const at = event._at ?? Date.now()
     const cli = speakerOf(event)
     const turns = cli && AGENT_OF[cli].turns
     const asked = turns?.asked?.(event)

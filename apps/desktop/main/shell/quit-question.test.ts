@@ -8,8 +8,9 @@ test.each([
   ['deployments', { ...idle, deployments: ['商城'] }],
 ])('%s at work are asked about, and whoever insists quits', (_what, work) => {
   let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
   const [ask, quit] = [vi.fn(() => true), vi.fn()]
-  const question = new QuitQuestion({ atWork: () => work, ask, quit, clock: { now: () => now } })
+  const question = new QuitQuestion({ atWork: () => work, ask, quit })
   question.wantToQuit()
   now = 60_000 // the question was answered with no
   question.wantToQuit()

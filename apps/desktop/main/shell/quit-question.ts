@@ -1,5 +1,5 @@
 import type { WorkInProgress } from '@kelvaron/shared'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 
 /** Whoever asks again within this time means it, also when the page with the question hangs. */
 const INSIST_MS = 10_000
@@ -9,25 +9,22 @@ export interface QuitQuestionDeps {
   /** Shows the question; false where no page can. */
   readonly ask: (work: WorkInProgress) => boolean
   readonly quit: () => void
-  readonly clock?: Clock
 }
 
 /** The user's wish to quit. Work in progress would be cut off, so it is asked about once. */
 export class QuitQuestion {
   readonly #deps: QuitQuestionDeps
-  readonly #clock: Clock
   #askedAt = Number.NEGATIVE_INFINITY
 
   constructor(deps: QuitQuestionDeps) {
     this.#deps = deps
-    this.#clock = deps.clock ?? steadyClock
   }
 
   wantToQuit(): void {
     const { atWork, ask, quit } = this.#deps
     const work = atWork()
     const isIdle = work.terminals.length + work.deployments.length === 0
-    const now = this.#clock.now()
+    const now = steadyNow()
     const insists = now - this.#askedAt < INSIST_MS
     if (isIdle || insists || !ask(work)) quit()
     else this.#askedAt = now

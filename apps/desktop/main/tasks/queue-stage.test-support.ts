@@ -1,5 +1,5 @@
 import type { CliIdleState, CliPermissionEvent, PermMode, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
-import { steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { TaskConsumer } from '../sensing/sensing.ts'
 import { type QueueSensing, type QueueTerminals, TaskQueue } from './task-queue.ts'
 
@@ -134,7 +134,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
       const before = open.get(sessionId)?.agent
-      if (change.types) typedAt.set(sessionId, steadyClock.now())
+      if (change.types) typedAt.set(sessionId, steadyNow())
       open.set(sessionId, { agent: 'idle', ...open.get(sessionId), ...change })
       if (before && change.agent && change.agent !== before) onAgentState(sessionId, change.agent)
     },

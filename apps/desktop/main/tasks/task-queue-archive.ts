@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { read, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
@@ -39,7 +38,6 @@ const LOCK_PATIENCE_AT_THE_ENDS_MS = 2000
 export class QueueArchive {
   readonly #table: QueueTable
   readonly #identity: QueueIdentity
-  readonly #clock: Clock
   readonly #onFailing: () => void
   #path = ''
   #legacyPath = ''
@@ -54,10 +52,9 @@ export class QueueArchive {
   #savedOwners = new Map<string, string>()
 
   /** `onFailing`: what the user does isn't kept at the moment; told once until it is kept again. */
-  constructor(table: QueueTable, identity: QueueIdentity, clock: Clock, onFailing: () => void) {
+  constructor(table: QueueTable, identity: QueueIdentity, onFailing: () => void) {
     this.#table = table
     this.#identity = identity
-    this.#clock = clock
     this.#onFailing = onFailing
     table.changed.add(() => this.scheduleSave())
   }
@@ -148,7 +145,7 @@ export class QueueArchive {
 
   #setAside(): boolean {
     try {
-      setAsideDamagedStore(this.#path, this.#clock.now())
+      setAsideDamagedStore(this.#path, Date.now())
       this.#forgetFile()
       return true
     } catch (error) {
@@ -175,7 +172,7 @@ export class QueueArchive {
   }
 
   #hydrate(state: TaskQueueState): TaskQueueState {
-    return hydrateLoadedQueue(state, this.#table.spoolFolder, this.#clock.now())
+    return hydrateLoadedQueue(state, this.#table.spoolFolder, Date.now())
   }
 
   #importLegacy(): void {

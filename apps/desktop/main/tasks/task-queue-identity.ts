@@ -1,5 +1,4 @@
 import { cliKeyFromCommand, folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
@@ -33,14 +32,12 @@ function formerKeyOf(terminal: TerminalSessionInfo): string | undefined {
 export class QueueIdentity {
   readonly #table: QueueTable
   readonly #terminals: Pick<Terminals, 'shellStreamList'>
-  readonly #clock: Clock
   readonly #adopting = new Set<string>()
   #hasPresetBinds = false
 
-  constructor(table: QueueTable, terminals: Pick<Terminals, 'shellStreamList'>, clock: Clock) {
+  constructor(table: QueueTable, terminals: Pick<Terminals, 'shellStreamList'>) {
     this.#table = table
     this.#terminals = terminals
-    this.#clock = clock
   }
 
   /** Whether the session has taken over an earlier queue. */
@@ -83,7 +80,7 @@ export class QueueIdentity {
   }
 
   #takeOver(sessionId: string, earlier: TaskQueueState, key: string): void {
-    const now = this.#clock.now()
+    const now = Date.now()
     const own = this.#table.getQueue(sessionId)
     const taken = { ...own, items: sortByOrder(earlier.items), status: earlier.status }
     const resumed = sanitizeOnResume(recoverFromCliEvents(taken, this.#table.spoolFolder, earlier.sessionId, now), now)

@@ -8,7 +8,7 @@ import {
   type TaskQueueState,
   type TaskWaitsFor,
 } from '@kelvaron/shared'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -86,29 +86,20 @@ export class TaskPump {
   readonly #table: QueueTable
   readonly #terminals: PumpTerminals
   readonly #sensing: PumpSensing
-  readonly #clock: Clock
   readonly #submissions: TaskSubmissions
   readonly #taskDone: TaskDoneHandler
   #ticker: NodeJS.Timeout | undefined
   /** Tasks that would go out with a text that their user is just changing. */
   inEdit: ReadonlySet<string> = new Set()
 
-  constructor(
-    table: QueueTable,
-    terminals: PumpTerminals,
-    sensing: PumpSensing,
-    clock: Clock,
-    taskDone: TaskDoneHandler,
-  ) {
+  constructor(table: QueueTable, terminals: PumpTerminals, sensing: PumpSensing, taskDone: TaskDoneHandler) {
     this.#table = table
     this.#terminals = terminals
     this.#sensing = sensing
-    this.#clock = clock
     this.#taskDone = taskDone
     this.#submissions = new TaskSubmissions({
       terminals,
       sensing,
-      clock: steadyClock,
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
       onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing, sessionId)),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
@@ -175,7 +166,7 @@ export class TaskPump {
   /** Looked at rarely: some systems take long to name the program in front. */
   #hasAgentLeft(sessionId: string): boolean {
     const runtime = this.#table.runtime(sessionId)
-    const now = steadyClock.now()
+    const now = steadyNow()
     if (now < (runtime.agentCheckAt ?? 0)) return false
     const wasGone = runtime.isAgentGone === true
     runtime.agentCheckAt = now + AGENT_GONE_MS
@@ -186,7 +177,7 @@ export class TaskPump {
   /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */
   #mayWrite(state: TaskQueueState, next: TaskItem): boolean {
     const { sessionId } = state
-    const now = steadyClock.now()
+    const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
     const kind = this.#terminals.shellStreamGetKind(sessionId)
     const refuseGone = () => this.#refuse(state, next, whyGone(this.#sensing, sessionId))
@@ -249,7 +240,7 @@ export class TaskPump {
 
   /** Later tasks stay queued: whatever stopped this one would stop them too. */
   #stopWith(state: TaskQueueState, task: TaskItem, reason: string): void {
-    const aborted: TaskItem = { ...task, status: 'aborted', finishedAt: this.#clock.now(), result: reason }
+    const aborted: TaskItem = { ...task, status: 'aborted', finishedAt: Date.now(), result: reason }
     this.#table.emit({
       ...replaceTask(state, aborted),
       status: 'stopped',
@@ -271,20 +262,20 @@ export class TaskPump {
     const task: TaskItem = {
       ...next,
       status: 'executing',
-      startedAt: this.#clock.now(),
+      startedAt: Date.now(),
       finishedAt: undefined,
       result: undefined,
       resultDetail: undefined,
       interruptedAt: undefined,
       anchorStale: undefined,
       // what was done before a crash must not be done again
-      ...(next.interruptedAt && { resumedAt: this.#clock.now() }),
+      ...(next.interruptedAt && { resumedAt: Date.now() }),
     }
     this.#table.emit({ ...replaceTask(state, task), currentTaskId: task.id, blockedReason: undefined })
     // whoever heard of it may have stopped it already
     if (this.#current(sessionId)?.id !== task.id) return
 
-    this.#table.runtime(sessionId).taskBegunAt = steadyClock.now()
+    this.#table.runtime(sessionId).taskBegunAt = steadyNow()
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
@@ -321,14 +312,14 @@ export class TaskPump {
     const done: TaskItem = {
       ...task,
       status: 'done',
-      finishedAt: this.#clock.now(),
+      finishedAt: Date.now(),
       resumedAt: undefined,
       ...(resultDetail && { resultDetail }),
     }
     if (resultDetail) {
       log.info(`记下执行输出：${taskId}（来源 ${answer.source}，${resultDetail.length} 字）`)
     }
-    this.#table.runtime(sessionId).settleUntil = steadyClock.now() + NEXT_TASK_SETTLE_MS
+    this.#table.runtime(sessionId).settleUntil = steadyNow() + NEXT_TASK_SETTLE_MS
     const next = { ...replaceTask(state, done), currentTaskId: undefined, blockedReason: undefined }
     this.#table.emit(next)
     this.#reportDone(sessionId, done, next.items.filter(isWaiting).length)
@@ -344,7 +335,7 @@ export class TaskPump {
   }
 
   onAgentState(sessionId: string, state: CliIdleState): void {
-    if (state === 'idle') this.#table.runtime(sessionId).firstReadyAt ??= steadyClock.now()
+    if (state === 'idle') this.#table.runtime(sessionId).firstReadyAt ??= steadyNow()
   }
 
   onPermissionDetected(event: CliPermissionEvent): void {
@@ -352,7 +343,7 @@ export class TaskPump {
     const state = this.#table.peek(sessionId)
     if (!state || !this.#isFollowed(state)) return
     if (this.#terminals.shellStreamGetPermMode(sessionId) === 'auto') {
-      this.#table.runtime(sessionId).autoGraceUntil = steadyClock.now() + AUTO_APPROVE_GRACE_MS
+      this.#table.runtime(sessionId).autoGraceUntil = steadyNow() + AUTO_APPROVE_GRACE_MS
       return
     }
     const current = currentTask(state)
@@ -361,7 +352,7 @@ export class TaskPump {
 
   /** Shows that a running task waits for the user's answer. The answer itself is given elsewhere. */
   #holdOnPermission(state: TaskQueueState, task: TaskItem): void {
-    const now = steadyClock.now()
+    const now = steadyNow()
     const { sessionId } = state
     const ownReason = state.status === 'paused' ? 'manual' : undefined
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
@@ -389,6 +380,6 @@ export class TaskPump {
     const next = { ...state, currentTaskId: undefined, blockedReason: undefined }
     if (!task || !isExecuting(task)) return next
     if (interrupt) this.#submissions.interrupt(state.sessionId, task.id)
-    return replaceTask(next, { ...task, status: 'aborted', finishedAt: this.#clock.now(), result })
+    return replaceTask(next, { ...task, status: 'aborted', finishedAt: Date.now(), result })
   }
 }

@@ -1,5 +1,4 @@
 import type { TaskQueueState } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { makeEmpty } from './task-queue-rules.ts'
 
@@ -28,7 +27,6 @@ export interface QueueRuntime {
  * sees what is new by comparing references.
  */
 export class QueueTable {
-  readonly #clock: Clock
   readonly #states = new Map<string, TaskQueueState>()
   readonly #runtimes = new Map<string, QueueRuntime>()
   readonly #owners = new Map<string, string>()
@@ -43,10 +41,6 @@ export class QueueTable {
   /** Something has to be saved. */
   readonly changed = new Listeners<[]>('[TaskQueue] change')
 
-  constructor(clock: Clock) {
-    this.#clock = clock
-  }
-
   peek(sessionId: string): TaskQueueState | undefined {
     return this.#states.get(sessionId)
   }
@@ -54,7 +48,7 @@ export class QueueTable {
   getQueue(sessionId: string): TaskQueueState {
     let state = this.#states.get(sessionId)
     if (!state) {
-      state = makeEmpty(sessionId, this.#clock.now())
+      state = makeEmpty(sessionId, Date.now())
       this.#states.set(sessionId, state)
     }
     return state
@@ -66,7 +60,7 @@ export class QueueTable {
 
   /** The only way by which a change reaches anybody else. */
   emit(state: TaskQueueState): void {
-    const published = { ...state, updatedAt: this.#clock.now() }
+    const published = { ...state, updatedAt: Date.now() }
     this.#states.set(state.sessionId, published)
     // first of all it must be saved, whatever the receivers do
     this.changed.emit()

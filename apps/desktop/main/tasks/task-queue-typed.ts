@@ -1,5 +1,4 @@
 import { collapseSpace, cutText, isTypedAtWork, type TaskItem } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { SHORTEST_INSTRUCTION } from '../terminals/typed-line.ts'
@@ -21,13 +20,11 @@ const WORK_CHECK_MS = 5000
 export class TypedInstructions {
   readonly #table: QueueTable
   readonly #sensing: Pick<Sensing, 'getCliIdleState'>
-  readonly #clock: Clock
   readonly #checks = new Map<string, NodeJS.Timeout>()
 
-  constructor(table: QueueTable, sensing: Pick<Sensing, 'getCliIdleState'>, clock: Clock) {
+  constructor(table: QueueTable, sensing: Pick<Sensing, 'getCliIdleState'>) {
     this.#table = table
     this.#sensing = sensing
-    this.#clock = clock
   }
 
   dispose(): void {
@@ -39,8 +36,8 @@ export class TypedInstructions {
     if (text.length < SHORTEST_INSTRUCTION) return
     // the answer to the previous instruction can't come any more once the next one stands
     this.capturePendingCliLog(sessionId, '新指令接棒', true)
-    this.#end(sessionId, this.#clock.now())
-    const now = this.#clock.now()
+    this.#end(sessionId, Date.now())
+    const now = Date.now()
     const state = this.#table.getQueue(sessionId)
     const input = { title: cutText(text, TITLE_LENGTH), detail: text, origin: 'cli' }
     const logged: TaskItem = {
@@ -58,7 +55,7 @@ export class TypedInstructions {
 
   /** The agent has gone from working to waiting. */
   roundEnded(sessionId: string): void {
-    this.#end(sessionId, this.#clock.now())
+    this.#end(sessionId, Date.now())
     this.capturePendingCliLog(sessionId, 'CLI 一轮完成', false)
   }
 
@@ -66,7 +63,7 @@ export class TypedInstructions {
   #checkWork(sessionId: string, lastWorkAt: number): void {
     clearTimeout(this.#checks.get(sessionId))
     const check = () => {
-      if (this.#sensing.getCliIdleState(sessionId) === 'busy') this.#checkWork(sessionId, this.#clock.now())
+      if (this.#sensing.getCliIdleState(sessionId) === 'busy') this.#checkWork(sessionId, Date.now())
       else this.#end(sessionId, lastWorkAt)
     }
     this.#checks.set(sessionId, setTimeout(check, WORK_CHECK_MS).unref())
@@ -91,7 +88,7 @@ export class TypedInstructions {
       return
     }
     const { stops } = scanSpool(this.#table.spoolFolder, sessionId)
-    const stop = findCliLogStop(task, state.items, stops, this.#clock.now())
+    const stop = findCliLogStop(task, state.items, stops, Date.now())
     if (stop || final) runtime.pendingLogId = undefined
     const resultDetail = capResultDetail(stop?.text ?? '')
     if (!resultDetail) return

@@ -7,7 +7,7 @@ import {
   type TaskPatch,
   type TaskQueueState,
 } from '@kelvaron/shared'
-import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -63,7 +63,6 @@ export type QueueSensing = PumpSensing &
 export class TaskQueue {
   readonly #terminals: QueueTerminals
   readonly #sensing: QueueSensing
-  readonly #clock: Clock
   readonly #table: QueueTable
   readonly #identity: QueueIdentity
   readonly #archive: QueueArchive
@@ -73,17 +72,16 @@ export class TaskQueue {
   #unsubscribe: (() => void)[] = []
   #isStarted = false
 
-  constructor(terminals: QueueTerminals, sensing: QueueSensing, clock: Clock = systemClock) {
+  constructor(terminals: QueueTerminals, sensing: QueueSensing) {
     this.#terminals = terminals
     this.#sensing = sensing
-    this.#clock = clock
-    this.#table = new QueueTable(clock)
-    this.#identity = new QueueIdentity(this.#table, terminals, clock)
-    this.#archive = new QueueArchive(this.#table, this.#identity, clock, () => this.#handlers?.onSaveFailing?.())
-    this.#pump = new TaskPump(this.#table, terminals, sensing, clock, (sessionId, task, remaining) =>
+    this.#table = new QueueTable()
+    this.#identity = new QueueIdentity(this.#table, terminals)
+    this.#archive = new QueueArchive(this.#table, this.#identity, () => this.#handlers?.onSaveFailing?.())
+    this.#pump = new TaskPump(this.#table, terminals, sensing, (sessionId, task, remaining) =>
       this.#handlers?.onTaskDone?.(sessionId, task, remaining),
     )
-    this.#typed = new TypedInstructions(this.#table, sensing, clock)
+    this.#typed = new TypedInstructions(this.#table, sensing)
     this.#table.published.add((state) => this.#handlers?.onState(state.sessionId, state))
   }
 
@@ -144,7 +142,7 @@ export class TaskQueue {
 
   taskQueueAddBulk(sessionId: string, inputs: readonly TaskInput[]): TaskQueueState {
     const state = this.taskQueueGet(sessionId)
-    const now = this.#clock.now()
+    const now = Date.now()
     const first = nextOrder(state.items)
     const added = inputs.filter(hasTitle).map((input, index) => makeTask(input, first + index, now))
     this.#table.emit({ ...state, items: sortByOrder([...state.items, ...added]) })
@@ -205,7 +203,7 @@ export class TaskQueue {
       resultDetail: undefined,
       interruptedAt: undefined,
       anchorStale: undefined,
-      resumedAt: this.#clock.now(),
+      resumedAt: Date.now(),
     })
   }
 
@@ -214,7 +212,7 @@ export class TaskQueue {
   }
 
   taskQueueMarkDone(sessionId: string, taskIds: string | readonly string[]): TaskQueueState {
-    return this.#change(sessionId, (state) => markDoneByHand(state, [taskIds].flat(), this.#clock.now()))
+    return this.#change(sessionId, (state) => markDoneByHand(state, [taskIds].flat(), Date.now()))
   }
 
   taskQueueMigrate(sessionId: string, taskId: string, targetId: string): TaskMigrateAnswer {
@@ -226,7 +224,7 @@ export class TaskQueue {
     this.#change(sessionId, (state) => ({ ...state, items: state.items.filter((other) => other.id !== taskId) }))
     this.#pump.pump(sessionId)
     const target = this.#table.getQueue(targetId)
-    const moved = taskForOtherQueue(task, target, this.#clock.now())
+    const moved = taskForOtherQueue(task, target, Date.now())
     this.#table.emit({ ...target, items: sortByOrder([...target.items, moved]) })
     if (moved.status === 'queued') this.#goOn(targetId)
     log.info(`迁移任务 ${taskId}（${task.status}）：${sessionId} → ${targetId}`)
@@ -317,11 +315,11 @@ export class TaskQueue {
 
   /** Answers whether an agent that was just started takes input. */
   async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_WAIT_MS): Promise<boolean> {
-    const since = steadyClock.now()
+    const since = steadyNow()
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
       if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
-      if (!this.taskQueueSessionAlive(sessionId) || steadyClock.now() - since >= timeoutMs) return false
+      if (!this.taskQueueSessionAlive(sessionId) || steadyNow() - since >= timeoutMs) return false
     }
   }
 

@@ -1,6 +1,6 @@
 import { type Outcome, PASTE_END, PASTE_START } from '@kelvaron/shared'
 import { knownAgent } from '../agents/agents.ts'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
@@ -91,7 +91,6 @@ interface Submission {
 export class TaskSubmissions {
   readonly #terminals: SubmissionTerminals
   readonly #sensing: SubmissionSensing
-  readonly #clock: Clock
   readonly #isRunning: (sessionId: string, taskId: string) => boolean
   readonly #onAgentGone: (sessionId: string, taskId: string) => void
   readonly #onRefused: (sessionId: string, taskId: string) => void
@@ -103,7 +102,6 @@ export class TaskSubmissions {
   constructor(options: {
     readonly terminals: SubmissionTerminals
     readonly sensing: SubmissionSensing
-    readonly clock: Clock
     readonly isRunning: (sessionId: string, taskId: string) => boolean
     /** The text was pasted and never sent: the agent has ended. */
     readonly onAgentGone: (sessionId: string, taskId: string) => void
@@ -114,7 +112,6 @@ export class TaskSubmissions {
   }) {
     this.#terminals = options.terminals
     this.#sensing = options.sensing
-    this.#clock = options.clock
     this.#isRunning = options.isRunning
     this.#onAgentGone = options.onAgentGone
     this.#onRefused = options.onRefused
@@ -149,7 +146,7 @@ export class TaskSubmissions {
       isFromPrompt(this.#sensing.getInputText(sessionId))
     if (pastedAt === undefined || (typedAt > pastedAt && !isGivenBack())) {
       const isDraft = typedAt > 0 && this.#sensing.hasInputBox(sessionId)
-      return isDraft || this.#clock.now() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
+      return isDraft || steadyNow() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
     }
     // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
     this.#lastPastes.delete(sessionId)
@@ -159,7 +156,7 @@ export class TaskSubmissions {
 
   /** Sends the agent a line such as `/compact`, which must neither join what stands in its box nor answer a question. */
   async runCommand(sessionId: string, command: string): Promise<Outcome> {
-    const since = this.#clock.now()
+    const since = steadyNow()
     while (this.#terminals.shellStreamGetKind(sessionId)) {
       if (isAsking(this.#sensing, sessionId)) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
       if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return { ok: false, error: 'CLI 没有在运行' }
@@ -169,7 +166,7 @@ export class TaskSubmissions {
       const box = this.inputBox(sessionId)
       if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
       if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
-      if (box === 'draft' || this.#clock.now() - since > COMMAND_PATIENCE_MS) {
+      if (box === 'draft' || steadyNow() - since > COMMAND_PATIENCE_MS) {
         return { ok: false, error: '终端的输入框里还有没发送的文字' }
       }
       await new Promise((resolve) => setTimeout(resolve, COMMAND_CHECK_MS).unref())
@@ -242,7 +239,7 @@ export class TaskSubmissions {
   #begin(sessionId: string, taskId: string, stage: Submission['stage']): Submission {
     const submission: Submission = {
       taskId,
-      startedAt: this.#clock.now(),
+      startedAt: steadyNow(),
       stage,
       isPostponed: false,
       typedText: this.#terminals.shellStreamTypedText(sessionId),
@@ -334,7 +331,7 @@ export class TaskSubmissions {
   #isTyping(sessionId: string, submission: Submission): boolean {
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     return (
-      (this.#hasTyped(sessionId, submission) && this.#clock.now() - typedAt < USER_TYPE_GUARD_MS) ||
+      (this.#hasTyped(sessionId, submission) && steadyNow() - typedAt < USER_TYPE_GUARD_MS) ||
       this.#hasLetters(sessionId, submission)
     )
   }

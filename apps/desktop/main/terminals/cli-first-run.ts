@@ -1,6 +1,6 @@
 import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
 import type { Places } from '../agents/places.ts'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 import { hasCliHistory } from './cli-history.ts'
@@ -90,17 +90,12 @@ function planResumeFallback(signals: ResumeSignals): 'rewrite' | 'skip' {
  */
 export class ResumeFallbacks {
   readonly #armed = new Map<string, ArmedFallback>()
-  readonly #clock: Clock
-
-  constructor(clock: Clock = steadyClock) {
-    this.#clock = clock
-  }
 
   armCliResumeFallback(fallback: ResumeFallback): void {
     this.clearCliResumeFallback(fallback.id)
     const armed: ArmedFallback = {
       ...fallback,
-      armedAt: this.#clock.now(),
+      armedAt: steadyNow(),
       timers: [],
       errorSeen: false,
       complainSeen: false,
@@ -135,7 +130,7 @@ export class ResumeFallbacks {
   #check(armed: ArmedFallback): void {
     const atBareShell = armed.exitedToBareShell()
     armed.bareStreak = atBareShell ? armed.bareStreak + 1 : 0
-    const diedYoung = armed.bareStreak >= 2 && this.#clock.now() - armed.armedAt >= DIED_YOUNG_AFTER_MS
+    const diedYoung = armed.bareStreak >= 2 && steadyNow() - armed.armedAt >= DIED_YOUNG_AFTER_MS
     const { id, bareCmd, errorSeen, complainSeen, notFoundSeen, cannotContinue, bareStreak } = armed
     const signals = {
       cannotContinue,

@@ -1,5 +1,5 @@
 import { HOUR_MS } from '@kelvaron/shared'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { EndedTerminals, idleNotice, isIdleTooLong } from './idle-reaper.ts'
 import type { Session } from './session-table.ts'
 
@@ -20,7 +20,8 @@ test('a terminal without a time-out is never idle for too long', () => {
 
 test('the newest twenty of a day are remembered', () => {
   let now = 0
-  const ended = new EndedTerminals({ now: () => now })
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
+  const ended = new EndedTerminals()
   for (let n = 0; n <= 20; n++) {
     now = n * HOUR_MS
     ended.add({ id: `t${n}` } as Session)

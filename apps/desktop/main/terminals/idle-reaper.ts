@@ -1,5 +1,5 @@
 import { DAY_MS, HOUR_MS } from '@kelvaron/shared'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { optional, profileOf, type Session, type SessionTable } from './session-table.ts'
 import type { EndedTerminal } from './terminals.ts'
@@ -12,13 +12,11 @@ const ENDED_TERMS_CAP = 20
 /** Terminals that nobody has used for longer than their time-out are closed. */
 export class IdleReaper {
   readonly #sessions: SessionTable
-  readonly #clock: Clock
   readonly #close: (session: Session) => void
   readonly #timer: NodeJS.Timeout
 
-  constructor(sessions: SessionTable, clock: Clock, close: (session: Session) => void) {
+  constructor(sessions: SessionTable, close: (session: Session) => void) {
     this.#sessions = sessions
-    this.#clock = clock
     this.#close = close
     this.#timer = setInterval(() => this.sweep(), SWEEP_INTERVAL_MS)
     this.#timer.unref()
@@ -26,7 +24,7 @@ export class IdleReaper {
 
   sweep(): void {
     for (const session of this.#sessions.live()) {
-      if (isIdleTooLong(session, this.#clock.now())) this.#close(session)
+      if (isIdleTooLong(session, steadyNow())) this.#close(session)
     }
   }
 
@@ -49,11 +47,6 @@ export function idleNotice(idleTimeoutMs: number): string {
 export class EndedTerminals {
   readonly listeners = new Listeners<[]>('[Shell] ended terminals')
   readonly #entries = new Map<string, EndedTerminal>()
-  readonly #clock: Clock
-
-  constructor(clock: Clock) {
-    this.#clock = clock
-  }
 
   add(session: Session): void {
     this.#dropOld()
@@ -61,7 +54,7 @@ export class EndedTerminals {
       ...profileOf(session),
       ...optional('projectId', session.projectId),
       hidden: session.hidden,
-      endedAt: this.#clock.now(),
+      endedAt: Date.now(),
       reason: 'timeout',
     })
     for (const id of [...this.#entries.keys()].slice(0, -ENDED_TERMS_CAP)) this.#entries.delete(id)
@@ -78,7 +71,7 @@ export class EndedTerminals {
   }
 
   #dropOld(): void {
-    const oldest = this.#clock.now() - ENDED_TERMS_TTL_MS
+    const oldest = Date.now() - ENDED_TERMS_TTL_MS
     for (const entry of this.#entries.values()) if (entry.endedAt < oldest) this.#entries.delete(entry.sessionId)
   }
 }

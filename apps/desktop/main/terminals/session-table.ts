@@ -9,7 +9,7 @@ import {
   type TerminalSessionInfo,
 } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { PacedWriter } from './paced-writer.ts'
 import type { SshLogin } from './ssh-login.ts'
@@ -78,11 +78,6 @@ export function makeSessionId(now: number): string {
 export class SessionTable {
   readonly orderListeners = new Listeners<[]>('[Shell] order')
   readonly #sessions = new Map<string, Session>()
-  readonly #clock: Clock
-
-  constructor(clock: Clock) {
-    this.#clock = clock
-  }
 
   add(session: Session): void {
     this.#sessions.set(session.id, session)
@@ -106,7 +101,7 @@ export class SessionTable {
 
   /** Counts the time since the last activity as working time, unless it was a long absence. */
   noteActivity(session: Session): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     session.activeMs += activeStretch(session.lastActivity, now)
     session.lastActivity = now
   }
@@ -114,7 +109,7 @@ export class SessionTable {
   stats(session: Session): Omit<TerminalSessionStats, 'now'> {
     return {
       ...profileOf(session),
-      activeMs: session.activeMs + activeStretch(session.lastActivity, this.#clock.now()),
+      activeMs: session.activeMs + activeStretch(session.lastActivity, steadyNow()),
       outputBytes: session.outputBytes,
     }
   }

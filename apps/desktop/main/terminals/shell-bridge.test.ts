@@ -188,11 +188,12 @@ test('closing a terminal ends what was started in it, also what ignores the hang
 })
 
 test('an idle terminal is closed without running what stands at its prompt, unless its agent asks', async () => {
-  let now = 1_700_000_000_000
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   let asking = ''
   const screens = { ...noScreens, isMenuOpen: (id: string) => id === asking }
-  const bridge = makeBridge({ clock: { now: () => now }, screens })
+  const bridge = makeBridge({ screens })
   asking = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId
   const ended = vi.fn()
   bridge.sessionEndSubscribers.add(ended)

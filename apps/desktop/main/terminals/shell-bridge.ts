@@ -14,7 +14,7 @@ import {
   type ValueOf,
 } from '@kelvaron/shared'
 import { sendTo } from '../host/send.ts'
-import { type Clock, steadyClock, systemClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
@@ -71,7 +71,6 @@ export interface ShellBridgeOptions extends SessionSurroundings {
   readonly presetGroups: () => readonly TermPresetGroup[]
   /** To every window. */
   readonly broadcast: <Event extends EventMethod>(event: Event, value: ValueOf<Event>) => void
-  readonly clock?: Clock
 }
 
 /** The live terminals and everything that is done with them. */
@@ -87,8 +86,6 @@ export class ShellBridge implements Terminals {
   readonly termEndedSubscribers: Listeners<[]>
 
   readonly #options: ShellBridgeOptions
-  readonly #clock: Clock
-  readonly #steady: Clock
   readonly #sessions: SessionTable
   readonly #ended: EndedTerminals
   readonly #reaper: IdleReaper
@@ -105,18 +102,14 @@ export class ShellBridge implements Terminals {
 
   constructor(options: ShellBridgeOptions) {
     this.#options = options
-    this.#clock = options.clock ?? systemClock
-    this.#steady = options.clock ?? steadyClock
-    this.#sessions = new SessionTable(this.#steady)
+    this.#sessions = new SessionTable()
     this.termOrderSubscribers = this.#sessions.orderListeners
-    this.#ended = new EndedTerminals(this.#clock)
+    this.#ended = new EndedTerminals()
     this.termEndedSubscribers = this.#ended.listeners
-    this.#fallbacks = new ResumeFallbacks(this.#steady)
-    this.#reaper = new IdleReaper(this.#sessions, this.#steady, (session) => this.#closeIdle(session))
+    this.#fallbacks = new ResumeFallbacks()
+    this.#reaper = new IdleReaper(this.#sessions, (session) => this.#closeIdle(session))
     this.#redraws = new ForcedRedraws((session, cols, rows) => this.#resize(session, cols, rows))
-    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, this.#steady, (session) =>
-      this.#redraws.start(session),
-    )
+    this.#watchdog = new StallWatchdog(this.#sessions, options.screens, (session) => this.#redraws.start(session))
   }
 
   /** Ends every terminal with what was started in it, before it returns: nothing may outlive the application. */
@@ -152,8 +145,8 @@ export class ShellBridge implements Terminals {
     const { session, env } = startSession({
       ...{ owner, cwd, options, provided },
       surroundings: this.#options,
-      now: this.#clock.now(),
-      steadyNow: this.#steady.now(),
+      now: Date.now(),
+      steadyNow: steadyNow(),
     })
     const { id, kind, cwd: folder, pty } = session
     if (command && kind !== 'ssh') {
@@ -196,7 +189,7 @@ export class ShellBridge implements Terminals {
     tapes.tapeFeed(id, data)
     this.#sessions.noteActivity(session)
     session.outputBytes += data.length
-    session.lastOutputAt = this.#steady.now()
+    session.lastOutputAt = steadyNow()
     session.window.add(data)
     this.sseSubscribers.emit(id, data)
     this.outputSubscribers.emit(id, data)
@@ -217,7 +210,7 @@ export class ShellBridge implements Terminals {
     this.#options.tapes.tapeClose(sessionId)
     this.#sessions.noteActivity(session)
     // the listeners may still ask for the terminal's screen, so it is given up after them
-    this.sessionEndSubscribers.emit(sessionId, endSnapshot(session, this.#clock.now(), code))
+    this.sessionEndSubscribers.emit(sessionId, endSnapshot(session, Date.now(), code))
 
     this.#tellWindowOfExit(session, code)
     this.#stopWatching(session)
@@ -310,7 +303,7 @@ export class ShellBridge implements Terminals {
 
   #noteTyping(session: Session, data: string): void {
     this.#sessions.noteActivity(session)
-    session.lastUserStdinAt = this.#steady.now()
+    session.lastUserStdinAt = steadyNow()
     session.ssh?.userTyped()
     if (session.kind !== 'cli') return
     const { screens } = this.#options
@@ -334,7 +327,7 @@ export class ShellBridge implements Terminals {
     const session = this.#sessions.get(sessionId)
     if (!session) return false
     this.#sessions.noteActivity(session)
-    session.lastUserStdinAt = this.#steady.now()
+    session.lastUserStdinAt = steadyNow()
     session.ssh?.userTyped()
     if (session.kind !== 'cli') {
       session.writer.write(`${command}\r`)
@@ -414,13 +407,13 @@ export class ShellBridge implements Terminals {
   // The table
 
   shellStreamList(): TerminalSessionInfo[] {
-    const now = this.#steady.now()
+    const now = steadyNow()
     return this.#sessions.live().map((session) => describeSession(session, now, this.#options.screens))
   }
 
   shellStreamGetStats(sessionId: string): TerminalSessionStats | null {
     const session = this.#sessions.get(sessionId)
-    return session ? { ...this.#sessions.stats(session), now: this.#clock.now() } : null
+    return session ? { ...this.#sessions.stats(session), now: Date.now() } : null
   }
 
   shellStreamListByProject(projectId: string): Pick<TerminalSessionInfo, 'sessionId' | 'kind' | 'presetId'>[] {

@@ -21,15 +21,14 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
     waiting: 'idle',
     new: 'unknown',
   }
-  const clock = { now: () => Date.now() }
-  const table = new SessionTable(clock)
+  const table = new SessionTable()
   const sessions = Object.keys(states).map(
     (id) => ({ id, kind: 'cli', cols: 80, rows: 24, createdAt: Date.now() }) as Session,
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
   const screens = { getCliIdleState: (id: string) => states[id]!, isMenuOpen: (id: string) => id === 'asking' }
-  const watchdog = new StallWatchdog(table, screens, clock, ({ id }) => redrawn.push(id))
+  const watchdog = new StallWatchdog(table, screens, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {
     table.get('drawing')!.lastOutputAt = Date.now()

@@ -1,4 +1,4 @@
-import type { Clock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Session, SessionTable } from './session-table.ts'
 import type { ScreenWatch } from './terminals.ts'
@@ -14,7 +14,6 @@ const STALL_WAKE_RETRY_MS = 15_000
 export class StallWatchdog {
   readonly #sessions: SessionTable
   readonly #screens: Pick<ScreenWatch, 'getCliIdleState' | 'isMenuOpen'>
-  readonly #clock: Clock
   readonly #redraw: (session: Session) => void
   readonly #wokenAt = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
@@ -22,12 +21,10 @@ export class StallWatchdog {
   constructor(
     sessions: SessionTable,
     screens: Pick<ScreenWatch, 'getCliIdleState' | 'isMenuOpen'>,
-    clock: Clock,
     redraw: (session: Session) => void,
   ) {
     this.#sessions = sessions
     this.#screens = screens
-    this.#clock = clock
     this.#redraw = redraw
   }
 
@@ -58,7 +55,7 @@ export class StallWatchdog {
   }
 
   #wakeIfStalled(session: Session): void {
-    const now = this.#clock.now()
+    const now = steadyNow()
     const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return

@@ -30,7 +30,7 @@ interface SessionStart {
   readonly provided: ProvidedCommand
   readonly surroundings: SessionSurroundings
   readonly now: number
-  /** By the clock for comparisons. */
+  /** Of the steady clock. */
   readonly steadyNow: number
 }
 

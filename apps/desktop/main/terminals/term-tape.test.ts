@@ -21,10 +21,12 @@ let tapes: TermTape
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tapes-'))
   now = 1000
-  tapes = new TermTape(folder, {}, { now: () => now })
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
+  tapes = new TermTape(folder, {})
 })
 
 afterEach(() => {
+  vi.restoreAllMocks()
   tapes.dispose()
   rmSync(folder, { recursive: true })
 })
@@ -110,8 +112,8 @@ test('an id never leads out of the folder', () => {
 })
 
 test('old tapes go, those still written stay', () => {
-  now = Date.now()
-  const old = new Date(now - 3 * 24 * 60 * 60 * 1000 - 1000)
+  vi.restoreAllMocks()
+  const old = new Date(Date.now() - 3 * 24 * 60 * 60 * 1000 - 1000)
   tapes.tapeOpen('silent', agent)
   for (const name of ['old.tape', 'new.tape', 'notes.txt']) writeFileSync(join(folder, name), 'x')
   for (const name of ['old.tape', 'silent.tape', 'notes.txt']) utimesSync(join(folder, name), old, old)

@@ -12,7 +12,6 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import type { TerminalKind } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { RecentText } from '../kit/recent-text.ts'
 
@@ -51,16 +50,14 @@ interface OpenTape {
 export class TermTape {
   readonly #folder: string
   readonly #environment: Readonly<Record<string, string | undefined>>
-  readonly #clock: Clock
   readonly #open = new Map<string, OpenTape>()
   /** What each terminal has printed last. */
   readonly #memory = new Map<string, RecentText>()
   #cleaning: NodeJS.Timeout | undefined
 
-  constructor(folder: string, environment: Readonly<Record<string, string | undefined>>, clock: Clock = systemClock) {
+  constructor(folder: string, environment: Readonly<Record<string, string | undefined>>) {
     this.#folder = folder
     this.#environment = environment
-    this.#clock = clock
   }
 
   initTermTape(): void {
@@ -74,7 +71,7 @@ export class TermTape {
     const isTaped = terminal.kind === 'cli' || this.#environment.KELVARON_TAPE_ALL === '1'
     if (!this.#memory.has(sessionId)) this.#memory.set(sessionId, new RecentText(MEMORY_LENGTH))
     if (!isTaped || this.#open.has(sessionId)) return
-    const openedAt = this.#clock.now()
+    const openedAt = Date.now()
     const { kind, cmd = '', cwd } = terminal
     const header = `${JSON.stringify({ v: 1, sessionId, kind, cmd, cwd, startedAt: openedAt })}\n`
     try {
@@ -103,7 +100,7 @@ export class TermTape {
     const tape = this.#open.get(sessionId)
     if (!tape || tape.isTruncated) return
     const bytes = Buffer.from(data, 'utf8')
-    const offset = this.#clock.now() - tape.openedAt
+    const offset = Date.now() - tape.openedAt
     let frame = `[${offset} ${bytes.length}]\n`
     if (bytes.length > 0) frame += `${bytes.toString('base64')}\n`
     if (tape.written + tape.pendingSize + frame.length > TAPE_LIMIT) {
@@ -156,7 +153,7 @@ export class TermTape {
         .flatMap((name) => describeFile(join(this.#folder, name)))
         .sort((a, b) => a.changedAt - b.changedAt)
       let total = tapes.reduce((sum, tape) => sum + tape.size, 0)
-      const oldest = this.#clock.now() - MAX_AGE_MS
+      const oldest = Date.now() - MAX_AGE_MS
       for (const tape of tapes) {
         // a terminal may be silent for days and then print again
         if (openFiles.has(tape.file) || (tape.changedAt >= oldest && total <= FOLDER_LIMIT)) continue

@@ -76,6 +76,7 @@ test("the system's own network is tried when ours reaches nobody, and a full log
 test('looks by itself every half an hour at most, and remembers for an hour what it found', async () => {
   const minute = 60_000
   let now = 5 * minute
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
   const found: UpdateCheckResult = {
     current: '1.0.0',
     latest: { version: '1.1.0' } as UpdateCheckResult['latest'],
@@ -84,7 +85,7 @@ test('looks by itself every half an hour at most, and remembers for an hour what
   }
   const answers: UpdateCheckResult[] = [{ ...found, latest: null, updateAvailable: false, error: 'HTTP 502' }, found]
   const check = vi.fn(async () => answers.shift() ?? { ...found, updateAvailable: false })
-  const trigger = new UpdateTrigger(check, { now: () => now })
+  const trigger = new UpdateTrigger(check)
   const pushed = vi.fn()
   trigger.found.add(pushed)
 

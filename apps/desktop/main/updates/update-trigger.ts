@@ -1,5 +1,5 @@
 import { HOUR_MS, MINUTE_MS, type UpdateCheckResult } from '@kelvaron/shared'
-import { type Clock, steadyClock } from '../kit/clock.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 
@@ -14,17 +14,15 @@ const PENDING_MS = HOUR_MS
 export class UpdateTrigger {
   readonly found = new Listeners<[result: UpdateCheckResult]>('[Update] found')
   readonly #checkUpdate: () => Promise<UpdateCheckResult>
-  readonly #clock: Clock
   #lastAutoCheckAt = Number.NEGATIVE_INFINITY
   #pendingUpdate: { readonly at: number; readonly info: UpdateCheckResult } | undefined
 
-  constructor(checkUpdate: () => Promise<UpdateCheckResult>, clock = steadyClock) {
+  constructor(checkUpdate: () => Promise<UpdateCheckResult>) {
     this.#checkUpdate = checkUpdate
-    this.#clock = clock
   }
 
   async autoCheckUpdate(reason: 'startup' | 'window-shown'): Promise<void> {
-    const at = this.#clock.now()
+    const at = steadyNow()
     if (at - this.#lastAutoCheckAt < CHECK_PAUSE_MS) return
     // before the answer: a check that fails or still runs counts too
     this.#lastAutoCheckAt = at
@@ -38,6 +36,6 @@ export class UpdateTrigger {
   /** For a page that was not there yet when it was found. */
   pendingUpdate(): UpdateCheckResult | null {
     const pending = this.#pendingUpdate
-    return pending && this.#clock.now() - pending.at <= PENDING_MS ? pending.info : null
+    return pending && steadyNow() - pending.at <= PENDING_MS ? pending.info : null
   }
 }

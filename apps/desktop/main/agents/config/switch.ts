@@ -2,7 +2,6 @@ import { basename } from 'node:path'
 import { type CliKind, factsOf, type ProviderSwitchStatus, type providerFacts, type ReadBy } from '@kelvaron/shared'
 import { OWNER_ONLY } from '../../kit/atomic-write.ts'
 import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
-import type { Clock } from '../../kit/clock.ts'
 import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
 import type { Places } from '../places.ts'
@@ -35,7 +34,6 @@ export interface SwitchTools extends Places {
     /** Throws where it can't be kept. */
     writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
   }
-  readonly clock: Clock
 }
 
 /** A model provider with its key. */
@@ -85,7 +83,7 @@ export function switchTo<Open extends OpenSettings>(
   write: (settings: Open, previous: ProviderWriteState | null) => { readonly wanted: Values; readonly detail: string },
 ): ProviderSwitchResult {
   const { cli, pointer } = agent
-  const { store, clock } = tools
+  const { store } = tools
   return attempt(cli, `${cli} 切换失败`, () => {
     const previous = store.readWriteState(cli)
     const files = agent.files(tools)
@@ -102,7 +100,7 @@ export function switchTo<Open extends OpenSettings>(
       const file = keepFile(previous, name, { found: found[name], own: own[name], next })
       return file ? [[name, file]] : []
     })
-    const at = new Date(clock.now()).toISOString()
+    const at = new Date().toISOString()
     // before the agent's files: without it there would be no way back
     store.writeWriteState(cli, { activeId: entry.id, ...record, files: Object.fromEntries(kept), at })
     try {

@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf, stripControlSequences } from '@kelvaron/shared'
-import { steadyClock } from '../../kit/clock.ts'
+import { steadyNow } from '../../kit/clock.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
 import { killTree } from '../../kit/process-tree.ts'
 import { clamp } from '../remote/text.ts'
@@ -88,8 +88,8 @@ export async function runLocal(run: { readonly signal: AbortSignal }, build: Loc
 function followOutput(child: ChildProcessWithoutNullStreams, onLine: LineListener): void {
   let pressedAt = Number.NEGATIVE_INFINITY
   const answerPause = (line: string) => {
-    if (!PAUSE.test(line) || steadyClock.now() - pressedAt <= PAUSE_SPACING_MS) return
-    pressedAt = steadyClock.now()
+    if (!PAUSE.test(line) || steadyNow() - pressedAt <= PAUSE_SPACING_MS) return
+    pressedAt = steadyNow()
     child.stdin.write('\r\n')
     onLine('（检测到脚本在等按键，已自动回车继续）')
   }

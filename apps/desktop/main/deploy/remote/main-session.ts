@@ -1,5 +1,5 @@
 import type { DeployServer, DeployStepKind } from '@kelvaron/shared'
-import { steadyClock } from '../../kit/clock.ts'
+import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { startService } from './ready.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
@@ -211,7 +211,7 @@ export class DeployMainSession implements MainSession {
   async #seeThrough(session: SshSession, command: string, options: CommandOptions): Promise<CommandResult> {
     const { onLine, kind } = options
     const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
-    const startedAt = steadyClock.now()
+    const startedAt = steadyNow()
     let until = startedAt + limitMs
     // what the user isn't shown is none of his commands, and the blank keeps it out of his history
     const typed = onLine ? command : ` ${command}`
@@ -227,12 +227,12 @@ export class DeployMainSession implements MainSession {
         if (end.question === 'more input') return incomplete(end.output)
         end = await answerServer(this.#run, session, command, end, limitMs)
         // it has had all its time since then
-        until = steadyClock.now() + (end.state === 'late' ? 0 : limitMs)
+        until = steadyNow() + (end.state === 'late' ? 0 : limitMs)
         continue
       }
       if (end.sign === 'silent') return unheard
-      const leftMs = until - steadyClock.now()
-      const waitedMs = steadyClock.now() - startedAt
+      const leftMs = until - steadyNow()
+      const waitedMs = steadyNow() - startedAt
       if (leftMs > 0) {
         if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)} 秒…）`)
         end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
@@ -241,7 +241,7 @@ export class DeployMainSession implements MainSession {
       if (options.limitMs !== undefined) return stillRuns(end, limitMs)
       const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService: kind !== 'backup' })
       if (answer.isLeft) return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
-      until = steadyClock.now() + WAIT_AGAIN_MS
+      until = steadyNow() + WAIT_AGAIN_MS
       end = answer.end
     }
   }

@@ -1,5 +1,5 @@
 import { type DeployServer, messageOf, randomTail, shellPath } from '@kelvaron/shared'
-import { steadyClock, systemClock } from '../../kit/clock.ts'
+import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
@@ -43,7 +43,7 @@ class Launch {
   #askingSince: number | undefined
   #askedMs = 0
   #limitMs: number
-  readonly #startedAt = steadyClock.now()
+  readonly #startedAt = steadyNow()
   readonly #run: DeployRunContext
   readonly #session: SshSession
   readonly #command: string
@@ -87,7 +87,7 @@ class Launch {
 
   /** How long the service has had to come up, without the time that the user took. */
   get runningMs(): number {
-    return (this.#askingSince ?? steadyClock.now()) - this.#startedAt - this.#askedMs
+    return (this.#askingSince ?? steadyNow()) - this.#startedAt - this.#askedMs
   }
 
   get isOverdue(): boolean {
@@ -95,7 +95,7 @@ class Launch {
   }
 
   get endedForMs(): number {
-    return this.end ? steadyClock.now() - this.#endedAt : 0
+    return this.end ? steadyNow() - this.#endedAt : 0
   }
 
   /** What is known of a start that did not go well. */
@@ -126,7 +126,7 @@ class Launch {
       else end = await this.#session.wait(PAUSE_MS)
       if (this.isService || this.#isClosed) break
     }
-    this.#endedAt = steadyClock.now()
+    this.#endedAt = steadyNow()
     if (end.state === 'free' && isFine(end, this.#command)) {
       this.hasLeftProcess = IN_BACKGROUND.test(this.#command) || (await this.hasProcess())
     }
@@ -134,7 +134,7 @@ class Launch {
   }
 
   async #ask(open: CommandEnd): Promise<CommandEnd> {
-    const since = steadyClock.now()
+    const since = steadyNow()
     const waitedMs = this.runningMs
     this.#askingSince = since
     try {
@@ -144,7 +144,7 @@ class Launch {
       this.#limitMs = waitedMs + WAIT_AGAIN_MS
       return answer.end
     } finally {
-      this.#askedMs += steadyClock.now() - since
+      this.#askedMs += steadyNow() - since
       this.#askingSince = undefined
     }
   }
@@ -200,8 +200,8 @@ async function pollReady(
   probe: ServiceProbe | undefined,
   old: ServiceSign,
 ): Promise<ReadyResult> {
-  const startedOn = systemClock.now()
-  let toldAt = steadyClock.now()
+  const startedOn = Date.now()
+  let toldAt = steadyNow()
   let hasBeenDown = false
   const ready = (how: string): ReadyResult => ({ ok: true, how, output: probe?.output ?? '' })
   for (;;) {
@@ -216,8 +216,8 @@ async function pollReady(
     if (launch.isOverdue) {
       return { ok: false, how: `等待服务就绪超时（${seconds(waitedMs)}s）`, output: probe?.output || launch.log }
     }
-    if (steadyClock.now() - toldAt >= WAITING_LINE_MS && !launch.isAsking) {
-      toldAt = steadyClock.now()
+    if (steadyNow() - toldAt >= WAITING_LINE_MS && !launch.isAsking) {
+      toldAt = steadyNow()
       onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
     }
 

@@ -1,5 +1,5 @@
 import { randomTail } from '@kelvaron/shared'
-import { steadyClock } from '../../kit/clock.ts'
+import { steadyNow } from '../../kit/clock.ts'
 import { CommandOutput } from './command-output.ts'
 import { LineFeed } from './line-feed.ts'
 import {
@@ -178,7 +178,7 @@ export class RemoteShell {
   /** Everything that the terminal prints. */
   feed(chunk: string): void {
     const turn = this.#turn
-    this.#changedAt = steadyClock.now()
+    this.#changedAt = steadyNow()
     const output = turn.output.add(chunk)
     this.#findPrompts()
     // quick commands bring their output and the prompt at once
@@ -190,11 +190,11 @@ export class RemoteShell {
   #begin(command: string, onLine?: LineListener): void {
     this.#state = 'busy'
     this.#turn = new Turn(command, onLine)
-    this.#changedAt = steadyClock.now()
+    this.#changedAt = steadyNow()
   }
 
   #type(keys: string): void {
-    this.#changedAt = steadyClock.now()
+    this.#changedAt = steadyNow()
     if (this.#state !== 'gone' && !this.#write(keys)) this.end()
   }
 
@@ -218,7 +218,7 @@ export class RemoteShell {
 
   #signOfLife(): 'prints' | 'runs' | 'silent' {
     if (this.#turn.output.length === 0) return 'silent'
-    return steadyClock.now() - this.#changedAt < PRINTING_MS ? 'prints' : 'runs'
+    return steadyNow() - this.#changedAt < PRINTING_MS ? 'prints' : 'runs'
   }
 
   #report(end: End): CommandEnd {
@@ -248,7 +248,7 @@ export class RemoteShell {
       this.#levels = [...this.#levels.filter((outer) => outer < level), level]
       if (level === turn.awaited) turn.awaited = 0
       if (turn.back) continue
-      turn.back = { at: steadyClock.now(), status: Number(status) }
+      turn.back = { at: steadyNow(), status: Number(status) }
       turn.output.endAt(turn.innerPrompt?.place ?? place)
     }
   }
@@ -256,7 +256,7 @@ export class RemoteShell {
   /** Each look answers after how long it wants to look again, if nothing is printed before. */
   #lookAtPrompt({ at, status }: Prompt): number | undefined {
     const turn = this.#turn
-    const now = steadyClock.now()
+    const now = steadyNow()
     if (now - this.#changedAt < SETTLE_MS && now - at < LONGEST_SETTLE_MS) return SETTLE_MS
     if (turn.hasTypedAhead) {
       // the shell may still have to read what the command has left; this line comes after that
@@ -274,7 +274,7 @@ export class RemoteShell {
   #lookAtLogin(secret: 'password' | 'passphrase' | undefined): number | undefined {
     const turn = this.#turn
     if (turn.back) return this.#lookAtPrompt(turn.back)
-    const now = steadyClock.now()
+    const now = steadyNow()
     // it names itself in what it doesn't understand
     if (turn.requests > 0 && /^fish: /m.test(turn.output.tail)) {
       this.#finish?.({ state: 'asks', question: 'more input' })
@@ -332,7 +332,7 @@ export class RemoteShell {
   }
 
   #whenQuiet(ms: number, act: () => void): number | undefined {
-    const leftMs = this.#changedAt + ms - steadyClock.now()
+    const leftMs = this.#changedAt + ms - steadyNow()
     if (leftMs > 0) return leftMs
     act()
     return undefined
@@ -365,7 +365,7 @@ export class RemoteShell {
       return
     }
     turn.requests += 1
-    turn.requestedAt = steadyClock.now()
+    turn.requestedAt = steadyNow()
     turn.answeredTo = turn.output.length
     turn.hasTypedAhead = false
     turn.awaited = ++this.#serial

@@ -1,5 +1,5 @@
 import type { DeployServer } from '@kelvaron/shared'
-import { steadyClock } from '../../kit/clock.ts'
+import { steadyNow } from '../../kit/clock.ts'
 import { healthCommandOf, isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { type DeploySsh, isFine, type SshSession } from './ssh.ts'
@@ -73,8 +73,8 @@ export class ServiceProbe {
   }
 
   #seenFor(what: string): number {
-    if (this.#seen.what !== what) this.#seen = { what, since: steadyClock.now() }
-    return steadyClock.now() - this.#seen.since
+    if (this.#seen.what !== what) this.#seen = { what, since: steadyNow() }
+    return steadyNow() - this.#seen.since
   }
 
   #readHealth(end: CommandEnd): 'healthy' | 'answers' | undefined {

@@ -1,5 +1,5 @@
 import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
-import { steadyClock } from '../../kit/clock.ts'
+import { steadyNow } from '../../kit/clock.ts'
 import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
@@ -33,7 +33,7 @@ export class TransferWatch {
   #said: readonly string[] = []
   #line = ''
   #progress = ''
-  #changedAt = steadyClock.now()
+  #changedAt = steadyNow()
   #progressShownAt = Number.NEGATIVE_INFINITY
 
   constructor(hasPassword: boolean, onLine: LineListener) {
@@ -52,7 +52,7 @@ export class TransferWatch {
 
   /** Answers an end that shows in the silence. Once it sends, the client itself notices a dead line. */
   look(): TransferResult | undefined {
-    const quietMs = steadyClock.now() - this.#changedAt
+    const quietMs = steadyNow() - this.#changedAt
     if (this.#progress || quietMs < LOGIN_MS) return undefined
     return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
   }
@@ -73,19 +73,19 @@ export class TransferWatch {
     const [, progress] = PROGRESS.exec(`${text} `) ?? []
     if (progress && progress !== this.#progress) {
       this.#progress = progress
-      this.#changedAt = steadyClock.now()
+      this.#changedAt = steadyNow()
     }
     if (!isWhole && !progress) return
-    const isShown = steadyClock.now() - this.#progressShownAt < PROGRESS_LINE_MS
+    const isShown = steadyNow() - this.#progressShownAt < PROGRESS_LINE_MS
     if (isWhole && text && !progress && questionIn(text) !== 'password') this.#said = [...this.#said, text].slice(-9)
     if (!text || questionIn(text) === 'password' || (!isWhole && isShown)) return
-    if (!isWhole) this.#progressShownAt = steadyClock.now()
+    if (!isWhole) this.#progressShownAt = steadyNow()
     this.#onLine(clamp(text.replace(/ {3,}/g, '  ')))
   }
 
   #lookAtLogin(data: string): TransferResult | undefined {
     this.#login = (this.#login + stripControlSequences(data)).slice(-LOGIN_LENGTH)
-    this.#changedAt = steadyClock.now()
+    this.#changedAt = steadyNow()
     const questions = passwordQuestionsIn(this.#login)
     if (questions > 0 && !this.#hasPassword) {
       return {

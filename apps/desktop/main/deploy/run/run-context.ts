@@ -1,5 +1,4 @@
 import type { DeployProgressEvent, DeployQuestion, DeployQuestionAnswer } from '@kelvaron/shared'
-import { systemClock } from '../../kit/clock.ts'
 import type { DeployTrace } from '../remote/deploy-trace.ts'
 import type { DeployRunContext, DeployRunContexts } from '../remote/transport.ts'
 
@@ -69,7 +68,7 @@ export class RunContexts implements DeployRunContexts {
     withdrawn?: AbortSignal,
   ): Promise<DeployQuestionAnswer> {
     if (run.signal.aborted) return Promise.resolve({ action: 'abort' })
-    const qid = `dq_${systemClock.now()}_${++this.#questionCount}`
+    const qid = `dq_${Date.now()}_${++this.#questionCount}`
     return new Promise((resolve) => {
       const withdraw = () => {
         answer({ action: 'retry' })

@@ -1,5 +1,4 @@
 import type { DeployBackup, DeployProgressEvent, DeployResult } from '@kelvaron/shared'
-import { type Clock, systemClock } from '../../kit/clock.ts'
 import { logOf } from '../../kit/log.ts'
 import { typedFolder } from '../../kit/typed-folder.ts'
 import type { DeployLlm } from '../advice/llm.ts'
@@ -24,7 +23,6 @@ export class DeployRunner implements DeployExecutors {
   readonly #contexts: Pick<DeployRunContexts, 'newRunCtx'>
   readonly #llm: DeployLlm
   readonly #trace: (message: string) => void
-  readonly #clock: Clock
   readonly #stamps = new RunStamps()
 
   constructor(deps: {
@@ -32,13 +30,11 @@ export class DeployRunner implements DeployExecutors {
     readonly contexts: Pick<DeployRunContexts, 'newRunCtx'>
     readonly llm: DeployLlm
     readonly trace: (message: string) => void
-    readonly clock?: Clock
   }) {
     this.#transport = deps.transport
     this.#contexts = deps.contexts
     this.#llm = deps.llm
     this.#trace = deps.trace
-    this.#clock = deps.clock ?? systemClock
   }
 
   deployExecute(order: RunOrder): Promise<DeployResult> {
@@ -70,7 +66,7 @@ export class DeployRunner implements DeployExecutors {
       emit(event)
     })
     const run = this.#contexts.newRunCtx(target.id, (event) => events.emit(event), questionTimeoutMs)
-    const stamp = this.#stamps.next(this.#clock.now())
+    const stamp = this.#stamps.next(Date.now())
     const report = new RunReport(run, stamp)
     try {
       const backup = await work(
