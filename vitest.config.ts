@@ -4,10 +4,15 @@ import { defineConfig } from 'vitest/config'
 /** These start whole applications or browsers, from what `npm run build` has made. */
 export const APPLICATION_TESTS = ['apps/desktop/test/**/*.test.ts', 'apps/desktop/main/host/chromium/*.test.ts']
 
-// whoever starts programs may have to wait for a machine that is busy with others
+// it is about noon for all tests and what they start, or the day would end for one of them now and then
+const offset = 12 - new Date().getUTCHours()
+process.env.TZ = `Etc/GMT${offset > 0 ? '-' : '+'}${Math.abs(offset)}`
+
+// Whoever starts programs may have to wait for a machine that is busy with others. What a test waits for has a limit of
+// its own; this one only ends what hangs.
 const patience = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
   expect: { poll: { timeout: 20_000 } },
   setupFiles: [join(import.meta.dirname, 'apps/desktop/test/support/patience.ts')],
 }

@@ -16,10 +16,10 @@ const MAIN_FILE = join(import.meta.dirname, '../../dist/main/main.js')
 export const FAKE_AGENTS = join(import.meta.dirname, '../fake-agent/bin')
 
 /** An application that was asked to end and is still there is ended the hard way. */
-const END_MS = 10_000
+const END_MS = 30_000
 
 /** The only names that reach the application from whoever runs the tests. */
-const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'SHELL', 'USER', 'LOGNAME', 'TMPDIR', 'TERM', 'PELORA_BROWSER']
+const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'SHELL', 'USER', 'LOGNAME', 'TMPDIR', 'TERM', 'TZ', 'PELORA_BROWSER']
 
 const TEMPORARY = 'pelora-test-'
 
