@@ -70,7 +70,7 @@ test('a tape that is full ends with a mark', () => {
   expect(tape.length).toBeLessThan(16 * 1024 * 1024)
   expect(tape).toMatch(/\n\[0 0\] truncated\n$/)
   expect(tapes.readTapeTail('t1', 20_000_000)).toHaveLength(11 * 1024 * 1024)
-}, 60_000)
+})
 
 test('a disk that was full for a while leaves a whole tape, and the newest output can still be shown', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined)
@@ -90,9 +90,11 @@ test('a disk that was full for a while leaves a whole tape, and the newest outpu
 test('a program that never ends its lines costs no more than any other', () => {
   tapes.tapeOpen('shell', { kind: 'local', cwd: '/' })
   const piece = 'x'.repeat(1000)
-  const startedAt = performance.now()
+  // the time of this thread alone, so that others on the machine don't count
+  const before = process.threadCpuUsage()
   for (let i = 0; i < 3000; i++) tapes.tapeFeed('shell', piece)
-  expect(performance.now() - startedAt).toBeLessThan(500)
+  const { user, system } = process.threadCpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(500)
   expect(tapes.readTapeTail('shell')?.length).toBeLessThan(300_000)
 })
 
