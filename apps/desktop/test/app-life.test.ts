@@ -51,7 +51,7 @@ const titles = async (main: AppWindow, sessionId: string) => {
   return items.map(({ title }) => title)
 }
 
-describe.concurrent('the application', { timeout: 120_000 }, () => {
+describe.concurrent('the application', () => {
   test('asks for a login once, and keeps it', async () => {
     const { start } = computer('login')
     {
@@ -98,8 +98,9 @@ describe.concurrent('the application', { timeout: 120_000 }, () => {
         const command = `(trap '' HUP; echo $BASHPID > pid; while :; do sleep 0.1; done) &`
         await window.kelvaron.shellStdin(sessionId, `${command}\r`)
       }, home)
+      const started = join(home, 'pid')
       const pid = await waitFor(
-        () => existsSync(join(home, 'pid')) && Number(readFileSync(join(home, 'pid'))),
+        () => existsSync(started) && (Number(readFileSync(started)) || undefined),
         'the program',
       )
       expect(await app.terminate()).toEqual({ code: 0, signal: null })

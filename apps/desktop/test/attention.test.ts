@@ -14,7 +14,7 @@ let main: AppWindow
 beforeAll(async () => {
   app = await launchApp({ path: [FAKE_AGENTS] })
   main = await app.window('/main')
-}, 60_000)
+})
 
 afterAll(() => app?.dispose())
 
@@ -47,22 +47,24 @@ async function askingAgent(name: string, ...commands: string[]): Promise<Agent> 
     async () => (await main.evaluate((id) => window.kelvaron.cliIdleStateGet(id), sessionId)).state === 'idle',
     'the agent at its input box',
   )
-  await type('go on')
-  await wait(100) // agents take an Enter right behind the letters for the end of a paste
-  await type('\r')
   const log = (): ReturnType<Agent['log']> =>
     readFileSync(join(folder, 'fake-agent.txt.log'), 'utf8')
       .split('\n')
       .filter(Boolean)
       .map((line) => JSON.parse(line))
+  const received = () =>
+    log()
+      .map((entry) => entry.in ?? '')
+      .join('')
+  await type('go on')
+  await waitFor(() => received().endsWith('go on'), 'the words in the box')
+  await wait(100) // agents take an Enter right behind the letters for the end of a paste
+  await type('\r')
   return {
     sessionId,
     type,
     log,
-    received: () =>
-      log()
-        .map((entry) => entry.in ?? '')
-        .join(''),
+    received,
     didRun: () => existsSync(join(folder, `done-${name}`)),
   }
 }
@@ -85,7 +87,7 @@ const phoneHears = (type: string, { sessionId }: Agent) =>
     () => `${type} on the phone`,
   )
 
-test('the card allows what the agent wants, and the phone hears of it', { timeout: 60_000 }, async () => {
+test('the card allows what the agent wants, and the phone hears of it', async () => {
   await main.evaluate(() => window.kelvaron.hideMainWindow())
   const agent = await askingAgent('card')
   const popup = await popupWithCard('card')
@@ -103,7 +105,7 @@ test('the card allows what the agent wants, and the phone hears of it', { timeou
   await phoneHears('perm:cancel', agent)
 })
 
-test('the phone refuses, and the card goes', { timeout: 60_000 }, async () => {
+test('the phone refuses, and the card goes', async () => {
   const agent = await askingAgent('phone')
   const popup = await popupWithCard('phone')
   const { options } = await phoneHears('perm:request', agent)
@@ -115,7 +117,7 @@ test('the phone refuses, and the card goes', { timeout: 60_000 }, async () => {
   expect(agent.didRun()).toBe(false)
 })
 
-test('a card goes once its question is answered in the terminal', { timeout: 60_000 }, async () => {
+test('a card goes once its question is answered in the terminal', async () => {
   const agent = await askingAgent('terminal')
   const popup = await popupWithCard('terminal')
   await agent.type('1')
@@ -125,7 +127,7 @@ test('a card goes once its question is answered in the terminal', { timeout: 60_
   expect(agent.received()).toMatch(/1$/)
 })
 
-test('no press answers a question that was not read yet', { timeout: 60_000 }, async () => {
+test('no press answers a question that was not read yet', async () => {
   const agent = await askingAgent('hurry', 'touch second-hurry')
   const popup = await popupWithCard('hurry')
   const first = await phoneHears('perm:request', agent)
@@ -134,7 +136,7 @@ test('no press answers a question that was not read yet', { timeout: 60_000 }, a
   // whoever goes on clicking at that place
   const isShown = () => document.body.textContent.includes('touch second-hurry')
   const pressed = await popup.evaluate(async () => {
-    const until = performance.now() + 5000
+    const until = performance.now() + 20_000
     while (!document.body.textContent.includes('touch second-hurry') && performance.now() < until) {
       await new Promise(requestAnimationFrame)
     }
@@ -156,7 +158,7 @@ test('no press answers a question that was not read yet', { timeout: 60_000 }, a
   await isGone(popup)
 })
 
-test('words on a screen are no questions, and no key is pressed for them', { timeout: 60_000 }, async () => {
+test('words on a screen are no questions, and no key is pressed for them', async () => {
   const text = [
     'auto mode to no longer charge for classifier requests. Enter to continue',
     ' Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n Esc to cancel · Tab to amend',
@@ -183,7 +185,7 @@ test('words on a screen are no questions, and no key is pressed for them', { tim
   expect(terminals.filter((folder) => existsSync(join(folder, 'answered')))).toEqual([])
 })
 
-test('the next question takes the place of the card, and the window grows with it', { timeout: 60_000 }, async () => {
+test('the next question takes the place of the card, and the window grows with it', async () => {
   const agent = await askingAgent('more', `touch ${'a-long-name '.repeat(20)}`)
   const popup = await popupWithCard('more')
   const { height } = await popup.bounds()
@@ -195,7 +197,7 @@ test('the next question takes the place of the card, and the window grows with i
   await isGone(popup)
 })
 
-test('of many questions only those are shown that can be read whole', { timeout: 60_000 }, async () => {
+test('of many questions only those are shown that can be read whole', async () => {
   const names = ['many-1', 'many-2', 'many-3', 'many-4']
   const agents = await Promise.all(names.map((name) => askingAgent(name)))
   const popup = await app.window('/perm-popup')
@@ -212,7 +214,7 @@ test('of many questions only those are shown that can be read whole', { timeout:
   await isGone(popup)
 })
 
-test('a task whose agent lets somebody choose waits, and the user hears of it once', { timeout: 60_000 }, async () => {
+test('a task whose agent lets somebody choose waits, and the user hears of it once', async () => {
   const agent = await askingAgent('choice')
   const popup = await popupWithCard('choice')
   await popup.click('允许')
@@ -233,7 +235,7 @@ test('a task whose agent lets somebody choose waits, and the user hears of it on
   await isGone(popup)
 })
 
-test('a click on the card of a finished task brings the main window', { timeout: 60_000 }, async () => {
+test('a click on the card of a finished task brings the main window', async () => {
   const agent = await askingAgent('done')
   const popup = await popupWithCard('done')
   await popup.click('允许')

@@ -22,7 +22,7 @@ beforeAll(async () => {
   await page.type('先忙着 [slow 600]')
   await page.press('Enter')
   await page.until(() => document.querySelector('.badge--busy') !== null)
-}, 60_000)
+})
 
 afterAll(() => app?.dispose())
 
@@ -425,4 +425,4 @@ test('a crash in the middle of writing loses nothing, although the terminal is a
   await page.until(() => document.querySelector('.compose .compose__text')?.textContent === '写到一半')
   await app.dispose()
   await crashed.dispose()
-}, 60_000)
+})

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployStep, DeployStepParams } from '@kelvaron/shared'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeDeployStep, stepParamsToCommands } from '../renderer/src/deploy/deploy-model.ts'
 import type { AppWindow } from './support/app-window.ts'
 import { launchApp, type RunningApp } from './support/launch-app.ts'
@@ -21,7 +21,7 @@ beforeAll(async () => {
   app = await launchApp({ path: [server.clientFolder()], args: ['--show'] })
   page = await app.window('/main')
   await page.click('[data-view="deploy"]')
-}, 60_000)
+})
 
 afterAll(async () => {
   await app?.dispose()
@@ -42,7 +42,6 @@ function card(kind: DeployStep['kind'], params: DeployStepParams): DeployStep {
   return { ...step, ...stepParamsToCommands(step) }
 }
 
-/** The centre has this configuration and no other, on the first server. */
 /** Changes the one configuration, as if the page had stored it so. What a page still stores of its own is overwritten. */
 async function configure(change: { readonly serverId?: string; readonly [field: string]: unknown }): Promise<void> {
   await waitFor(async () => {
@@ -273,17 +272,18 @@ test('a crash in the middle of a first publish leaves the way back, and the next
 test('quitting in the middle of a publish asks, and ends the command on the server', async () => {
   const live = join(server.home, 'service')
   mkdirSync(live)
-  const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'touch begun; sleep 4; touch late'] }]
+  const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'echo $$ > begun; sleep 60; touch late'] }]
   await configure({ id: 't-2', name: '服务', source: 'none', steps })
   await page.click('一键发布')
   await page.click('确认发布')
-  await waitFor(() => existsSync(join(live, 'begun')), 'the command')
+  const begun = join(live, 'begun')
+  const shell = await waitFor(() => existsSync(begun) && (Number(readFileSync(begun)) || undefined), 'the command')
   await page.evaluate(() => window.kelvaron?.setSetting('ui.closeBehavior', 'quit'))
   await page.click('[title="关闭"]')
   await reads('发布进行中，退出会终止：服务')
   await page.click('退出')
   await app.ended
-  await new Promise((resolve) => setTimeout(resolve, 4000))
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
   expect(existsSync(join(live, 'late'))).toBe(false)
   const [run] = JSON.parse(readFileSync(join(app.dataFolder, 'deploy-runs.json'), 'utf8')).recent
   expect(run).toMatchObject({ targetName: '服务', ok: false, error: '用户手动停止' })

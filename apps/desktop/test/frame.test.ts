@@ -137,4 +137,4 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
     return chosen.includes('退出应用') && chosen.includes('纸墨亮色系')
   })
   expect(app.opened()).toEqual([])
-}, 60_000)
+})

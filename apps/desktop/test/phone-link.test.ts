@@ -36,7 +36,7 @@ beforeAll(async () => {
   }
   app = await launchApp({ cloud, env, path: [FAKE_AGENTS] })
   main = await app.window('/main')
-}, 60_000)
+})
 afterAll(async () => {
   await app.dispose()
   await cloud.close()
@@ -56,7 +56,7 @@ function registered(wanted: Partial<Registration>): Promise<Registration> {
 }
 
 /** One day of one running application, in order. */
-describe('the link to cloud and phone', { timeout: 60_000 }, () => {
+describe('the link to cloud and phone', () => {
   test("the settings of the user's other computer arrive", async () => {
     await main.until(async () => (await window.kelvaron.getSetting('ui.theme')) === 'paper')
   })

@@ -15,7 +15,7 @@ beforeAll(async () => {
   page = await app.window('/main')
   await page.click('[data-view="schedule"]')
   await page.until(() => document.body.textContent.includes('还没有定时任务'))
-}, 60_000)
+})
 
 afterAll(() => app?.dispose())
 

@@ -102,7 +102,7 @@ test('each agent works through its queue, every task once, and only the user ans
     expect(did('took', sessionId)).toHaveLength(2)
   }
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
-}, 90_000)
+})
 
 test('a task that was refused what it needs isn’t done, and the next one waits', async () => {
   const run = async (agent: string) => {
@@ -114,36 +114,36 @@ test('a task that was refused what it needs isn’t done, and the next one waits
     await reach(sessionId, `${refused}:aborted`, `${next}:queued`)
   }
   await Promise.all(['claude', 'codex', 'gemini'].map(run))
-}, 90_000)
+})
 
 test('a question that comes late at the start is left to the user', async () => {
   writeFileSync(join(project, 'fake-agent.txt'), 'start [trust 4]\n')
   const sessionId = start('claude')
   queue.taskQueueAdd(sessionId, { title: 'a [slow 1]' })
-  await vi.waitFor(() => expect(sensing.isMenuOpen(sessionId)).toBe(true), 20_000)
+  await vi.waitFor(() => expect(sensing.isMenuOpen(sessionId)).toBe(true))
   await new Promise((resolve) => setTimeout(resolve, 5000))
   expect(sensing.isMenuOpen(sessionId)).toBe(true)
   terminals.shellStreamUserInput(sessionId, '\x1b[B')
   terminals.shellStreamUserInput(sessionId, '\r')
   await reach(sessionId, 'a [slow 1]:done')
   expect(did('took', sessionId)).toHaveLength(1)
-}, 90_000)
+})
 
 test('a question that takes the pasted text with it delays the task, which then runs once', async () => {
   writeFileSync(join(project, 'fake-agent.txt'), 'start [trust paste]\n')
   const sessionId = start('gemini')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a' }, { title: 'b' }])
-  await vi.waitFor(() => expect(sensing.isMenuOpen(sessionId)).toBe(true), 20_000)
+  await vi.waitFor(() => expect(sensing.isMenuOpen(sessionId)).toBe(true))
   terminals.shellStreamUserInput(sessionId, '\r')
   await reach(sessionId, 'a:done', 'b:done')
   expect(did('took', sessionId).map(({ prompt }) => /【任务内容】(.*)/.exec(prompt ?? '')?.[1])).toEqual(['a', 'b'])
-}, 90_000)
+})
 
 test('a command runs by itself, between the tasks around it', async () => {
   const run = async (agent: string) => {
     const sessionId = start(agent)
     queue.taskQueueAdd(sessionId, { title: 'a' })
-    await vi.waitFor(() => expect(queue.taskQueueGet(sessionId).currentTaskId).toBeDefined(), 20_000)
+    await vi.waitFor(() => expect(queue.taskQueueGet(sessionId).currentTaskId).toBeDefined())
     // the task has been pasted and waits for its Enter; most agents refuse this command while they work
     const answer = await queue.taskQueueRunCommand(sessionId, '/compact')
     expect(answer.ok).toBe(agent === 'claude')
@@ -153,7 +153,7 @@ test('a command runs by itself, between the tasks around it', async () => {
     expect(prompts).toEqual(answer.ok ? ['a', '/compact', 'b'] : ['a', 'b'])
   }
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
-}, 90_000)
+})
 
 test('a task that fails is not done, and none that would fail as well follows it', async () => {
   const run = async (agent: string) => {
@@ -165,20 +165,20 @@ test('a task that fails is not done, and none that would fail as well follows it
     expect(items[0]!.result).toContain('scripted failure')
   }
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
-}, 90_000)
+})
 
 test('a task for an agent that is not installed says so', async () => {
   const sessionId = start('no-such-agent')
   queue.taskQueueAdd(sessionId, { title: 'a' })
   await reach(sessionId, 'a:aborted')
   expect(queue.taskQueueGet(sessionId).items[0]!.result).toMatch(/^启动命令找不到/)
-}, 60_000)
+})
 
 test('a skipped task stops, and the next one arrives alone', async () => {
   const sessionId = start('claude')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a [slow 60]' }, { title: 'b' }])
-  await vi.waitFor(() => expect(did('took', sessionId)).toHaveLength(1), 20_000)
+  await vi.waitFor(() => expect(did('took', sessionId)).toHaveLength(1))
   queue.taskQueueSkipCurrent(sessionId)
   await reach(sessionId, 'a [slow 60]:aborted', 'b:done')
   expect(did('took', sessionId)[1]!.prompt).not.toContain('slow 60')
-}, 90_000)
+})

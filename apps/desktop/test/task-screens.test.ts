@@ -20,7 +20,7 @@ let sessionId: string
 beforeAll(async () => {
   app = await launchApp({ path: [FAKE_AGENTS] })
   main = await app.window('/main')
-}, 60_000)
+})
 
 afterAll(() => app?.dispose())
 
@@ -38,7 +38,7 @@ beforeEach(async () => {
   await tasks.until(
     () => document.activeElement?.matches('.compose__text') && document.querySelector('.tasks__list .empty') !== null,
   )
-}, 60_000)
+})
 
 const titles = () => tasks.evaluate(() => [...document.querySelectorAll('.task__open')].map((row) => row.textContent))
 
@@ -47,7 +47,7 @@ async function storedTitles(): Promise<string[]> {
   return items.map(({ title }) => title)
 }
 
-test('a task is written across a reload, done by the agent, and its result read', { timeout: 90_000 }, async () => {
+test('a task is written across a reload, done by the agent, and its result read', async () => {
   await tasks.type('修复时区')
   await tasks.reload()
   await tasks.until(() => document.querySelector('.compose__text')?.textContent === '修复时区')
@@ -70,7 +70,7 @@ test('a task is written across a reload, done by the agent, and its result read'
   await detail.pressButton('close')
 })
 
-test('waiting tasks change places by mouse and by keyboard', { timeout: 60_000 }, async () => {
+test('waiting tasks change places by mouse and by keyboard', async () => {
   await main.evaluate(async (id) => {
     const items = ['忙 [slow 60]', '一', '二', '三'].map((title) => ({ title }))
     await window.kelvaron.taskAddBulk(id, items)
@@ -108,7 +108,7 @@ test('waiting tasks change places by mouse and by keyboard', { timeout: 60_000 }
   await waitFor(async () => (await titles()).join() === (await storedTitles()).join(), 'the same order on the page')
 })
 
-test('an unsaved edit survives Escape and the list of another terminal', { timeout: 60_000 }, async () => {
+test('an unsaved edit survives Escape and the list of another terminal', async () => {
   const other = await main.evaluate(async () => {
     const options = { kind: 'cli', initialCommand: 'claude', label: '管理后台', meta: { cmd: 'claude' } } as const
     return (await window.kelvaron.shellSpawn('', options)).sessionId
@@ -153,7 +153,7 @@ test('an unsaved edit survives Escape and the list of another terminal', { timeo
   expect(await storedTitles()).toContain('时区和夏令时')
 })
 
-test('a corrected task says only the new words, and what was stopped waits for 继续', { timeout: 90_000 }, async () => {
+test('a corrected task says only the new words, and what was stopped waits for 继续', async () => {
   await tasks.type('忙 [slow 60]')
   await tasks.press('Enter')
   await tasks.type('清空数据库')
@@ -206,7 +206,7 @@ test('a corrected task says only the new words, and what was stopped waits for �
   expect(await storedTitles()).toEqual(['先做 [slow 3]', '后做，慢一点'])
 })
 
-test('a list that was scrolled stays where it is when a task ends', { timeout: 60_000 }, async () => {
+test('a list that was scrolled stays where it is when a task ends', async () => {
   await main.evaluate(async (id) => {
     const items = ['先做 [slow 3]', '再做 [slow 60]', ...Array.from({ length: 40 }, (_, at) => `任务 ${at}`)]
     await window.kelvaron.taskAddBulk(
@@ -230,7 +230,7 @@ test('a list that was scrolled stays where it is when a task ends', { timeout: 6
   expect((await tasks.evaluate(list)).top).toBe(40)
 })
 
-test('a closed terminal takes no tasks, and what was being written stays', { timeout: 60_000 }, async () => {
+test('a closed terminal takes no tasks, and what was being written stays', async () => {
   await tasks.type('写到一半')
   await main.evaluate((id) => window.kelvaron.shellKill(id), sessionId)
   await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('已经关闭'))
@@ -243,7 +243,7 @@ test('a closed terminal takes no tasks, and what was being written stays', { tim
   expect(await storedTitles()).toEqual([])
 })
 
-test('what an agent did becomes a day report with its picture in it', { timeout: 120_000 }, async () => {
+test('what an agent did becomes a day report with its picture in it', async () => {
   const picture = readFileSync(join(import.meta.dirname, '../assets/icon.png'), 'base64')
   await main.evaluate(
     async (id, base64) => {
@@ -274,7 +274,7 @@ test('what an agent did becomes a day report with its picture in it', { timeout:
   expect(page.text).not.toContain('TASK_DONE')
 })
 
-test('a day report is made, read and cleared, and the statistics add up', { timeout: 60_000 }, async () => {
+test('a day report is made, read and cleared, and the statistics add up', async () => {
   const { records, day } = await main.evaluate(async () => {
     const record = await window.kelvaron.reportRecords(1)
     return { records: record ?? [], day: new Date().toLocaleDateString('sv') }

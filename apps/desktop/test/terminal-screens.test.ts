@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { TestVendor } from '../main/providers/vendor.test-support.ts'
 import type { AppWindow } from './support/app-window.ts'
@@ -25,7 +26,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'gemini'), CURIOUS_AGENT, { mode: 0o755 })
   app = await launchApp({ home: folder, path: [folder, FAKE_AGENTS] })
   page = await app.window('/main')
-}, 60_000)
+})
 afterAll(async () => {
   await app?.dispose()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
@@ -205,15 +206,17 @@ test('a program that reads the mouse copies what was selected in it; printed tex
 })
 
 test('a program that asks without listening leaves few answers to its shell; the next one hears its own', async () => {
-  /** How many letters the terminal answers to that many questions after the cursor's place. */
-  const answersTo = async (questions: number) => {
-    const ask = `stty -echo -icanon min 0 time 10; printf '\\e[6n%.0s' {1..${questions}}; wc -c > ~/answers`
-    await enter(`clear; ${ask}; stty sane; echo =$((${questions}+1))=`)
-    await shows(`=${questions + 1}=`)
-    return Number(readFileSync(join(folder, 'answers'), 'utf8'))
-  }
-  expect(await answersTo(20_000)).toBeLessThan(20_000)
-  expect(await answersTo(1)).toBeGreaterThan(3)
+  const answers = join(folder, 'answers')
+  const ask = `stty -echo -icanon min 0 time 10; printf '\\e[6n%.0s' {1..20000}; wc -c > ~/answers`
+  await enter(`clear; ${ask}; stty sane; echo asked $((1+1))`)
+  await shows('asked 2')
+  expect(Number(readFileSync(answers))).toBeLessThan(20_000)
+  // this one waits for as long as the answer takes
+  await enter(
+    `clear; stty -echo -icanon min 1 time 0; printf '\\e[6n'; head -c 6 > ~/answers; stty sane; echo heard $((1+1))`,
+  )
+  await shows('heard 2')
+  expect(readFileSync(answers, 'latin1')).toBe('\x1b[1;1R')
 })
 
 test('whoever reads old output stays there when the window changes its size', async () => {
@@ -258,6 +261,7 @@ test('an agent with a question is marked until it has its answer', async () => {
   await shows('❯')
   await page.type('[ask]')
   await shows('[ask]')
+  await wait(100) // agents take an Enter right behind the letters for the end of a paste
   await page.press('Enter')
   const marks = () =>
     page.evaluate(() =>

@@ -87,4 +87,4 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   await main.click('安装并重启').catch(() => {}) // it may end before it answers
   expect(await app.ended).toEqual({ code: 0, signal: null })
   expect(app.opened()).toEqual([join(cache, 'Pelora-Setup-9.1.0-code5.exe')])
-}, 120_000)
+})

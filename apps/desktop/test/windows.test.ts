@@ -22,7 +22,7 @@ beforeAll(async () => {
     await window.kelvaron.openTaskWindow({ sessionId })
   })
   tasks = await app.window('/taskq-window')
-}, 60_000)
+})
 
 afterAll(() => app?.dispose())
 

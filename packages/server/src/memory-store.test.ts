@@ -101,7 +101,7 @@ test('audit entries are copied to the cloud under the identity that they were ma
   sync.setAuth('personal', 'feishu:1')
   store.addAuditEntry({ at: 2, action: 'second', detail: '' })
   store.close()
-  await vi.waitFor(() => expect(received).toHaveLength(2), 5000)
+  await vi.waitFor(() => expect(received).toHaveLength(2))
   expect(received.map((entry) => entry.token)).toEqual(['Bearer service', 'Bearer personal'])
   expect(JSON.parse(received[1]!.body)).toMatchObject({ userId: 'feishu:1', entries: [{ action: 'second' }] })
   sync.stop()

@@ -170,7 +170,7 @@ test('what was chosen here outlives a newer copy of another computer, also after
     sync.onAccountSettingChanged(key)
     vi.advanceTimersByTime(2000)
     vi.useRealTimers()
-    await vi.waitFor(() => expect(settings['account.unsent']).toBe(''), 5000)
+    await vi.waitFor(() => expect(settings['account.unsent']).toBe(''))
   }
   await choose(second, 'feishu.report.autoTime', '07:15')
   await choose(first, 'ui.theme', 'cyber')

@@ -63,7 +63,7 @@ test.each([
 test('an interrupted command answers with what it has printed, and a second kill ends the shell', async () => {
   const running = run('echo started; touch started; sleep 30')
   expect(shells.shellSessionList()[0]?.pending).toBe(true)
-  await vi.waitFor(() => expect(readdirSync(folder)).toContain('started'), 15_000)
+  await vi.waitFor(() => expect(readdirSync(folder)).toContain('started'))
   // what it has printed stands in the pipe by now
   await new Promise((resolve) => setTimeout(resolve, 50))
   shells.shellKill(sessionId)

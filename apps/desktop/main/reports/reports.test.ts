@@ -165,7 +165,7 @@ async function inCloud(id = user): Promise<ReportRecord[]> {
 const answersInCloud = async (id?: string) =>
   (await inCloud(id)).flatMap(({ rounds }) => rounds.map(({ detail }) => detail)).sort()
 
-const eventually = (check: () => Promise<void> | void) => vi.waitFor(check, { timeout: 10_000, interval: 50 })
+const eventually = (check: () => Promise<void> | void) => vi.waitFor(check)
 
 const pushes = (route: string) => cloud.requests.filter(({ method, path }) => `${method} ${path}` === route)
 

@@ -57,7 +57,7 @@ test('delivers each whole line once, in order, and skips what isn’t the termin
 test('notices new events by itself', async () => {
   const { seen } = startSpool()
   appendFileSync(file('a'), line('a', '1'))
-  await vi.waitFor(() => expect(seen).toEqual(['1']), { timeout: 4000 })
+  await vi.waitFor(() => expect(seen).toEqual(['1']))
 })
 
 test('tells everything again after a restart, and drops files after a day', () => {

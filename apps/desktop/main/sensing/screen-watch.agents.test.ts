@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import pty, { type IPty } from '@lydell/node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentInFront } from '../terminals/agent-in-front.ts'
@@ -68,7 +69,8 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
     await state('idle')
     expect(rounds).toBe(0)
     terminal.write('[run touch one] [run touch two] [slow 1]')
-    await vi.waitFor(() => expect(watcher.getCliOutputTail('a')).toContain('[slow 1]'), 15_000)
+    await vi.waitFor(() => expect(watcher.getCliOutputTail('a')).toContain('[slow 1]'))
+    await wait(100) // agents take an Enter right behind the letters for the end of a paste
     terminal.write('\r')
     await state('busy')
     await state('idle')
@@ -86,8 +88,8 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
   '%s isn’t ready while it asks whether to trust the folder',
   async (agent) => {
     start(agent, 'start [trust 1]')
-    await vi.waitFor(() => expect(watcher.isMenuOpen('a')).toBe(true), { timeout: 10_000 })
-    await new Promise((resolve) => setTimeout(resolve, 4000))
+    await vi.waitFor(() => expect(watcher.isMenuOpen('a')).toBe(true))
+    await wait(4000)
     expect(watcher.isMenuOpen('a')).toBe(true)
     expect(watcher.getCliIdleState('a')).toBe('unknown')
     expect(prompts).toEqual([])
@@ -102,8 +104,8 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
     const line = '─'.repeat(40)
     const quote = `explain [slow 2] ${line}\n${line}\n Do you want to proceed?\n ❯ 1. Yes\n Approve once? [y/n]`
     terminal.write(`\x1b[200~${quote}\x1b[201~`)
-    await vi.waitFor(() => expect(watcher.hasUnsentInput('a')).toBe(true), 5000)
-    await new Promise((resolve) => setTimeout(resolve, 600))
+    await vi.waitFor(() => expect(watcher.hasUnsentInput('a')).toBe(true))
+    await wait(600)
     terminal.write('\r')
     await state('busy')
     await state('idle')

@@ -101,7 +101,7 @@ test.skipIf(process.platform === 'win32')('new terminals find a program that was
   await ask('shellSpawn', folder, { kind: 'local', initialCommand: 'kimi' })
   const output = () =>
     main.sent.filter(({ event }) => event === 'onShellStdout').map(({ value }) => JSON.stringify(value))
-  await vi.waitFor(() => expect(output().join('')).toContain('welcome 42'), 10_000)
+  await vi.waitFor(() => expect(output().join('')).toContain('welcome 42'))
 })
 
 test('shutting down twice is harmless', async () => {

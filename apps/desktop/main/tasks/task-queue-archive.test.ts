@@ -123,7 +123,7 @@ test('two hard kills in the middle of a queue lose no task and repeat none that 
   expect(state.status).toBe('running')
   // the agent may have done half of it
   await vi.waitFor(() => expect(written[0]).toMatch(/【任务内容】two\n【继续上次执行】/))
-}, 90_000)
+})
 
 test('a task that the agent finished while nobody listened is done at the next start', () => {
   const first = nextRun()

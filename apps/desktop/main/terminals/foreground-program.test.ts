@@ -9,8 +9,7 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
   const script = join(folder, 'my agent')
   writeFileSync(script, '#!/bin/bash\nsleep 30\ntrue\n', { mode: 0o755 })
-  const inFront = (program: RegExp) =>
-    vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(program), 15_000)
+  const inFront = (program: RegExp) => vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(program))
   const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
   try {
     await inFront(/bash$/)

@@ -76,8 +76,7 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
   return bridge
 }
 
-/** Shells take their time on a busy machine. */
-const until = <T>(check: () => T) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
+const until = <T>(check: () => T) => vi.waitFor(check, { interval: 20 })
 
 function outputOf(sessionId: string): string {
   const output = sent

@@ -126,7 +126,7 @@ test.skipIf(!hasSshClient())('a real login gets its password and its first comma
     const write = (data: string) => terminal?.write(data)
     const login = new SshLogin({ sessionId: 't', password: 'correct horse', initialCommand: 'uptime', write })
     terminal.onData((data) => login.feed(data))
-    await vi.waitFor(() => expect(received.join('')).toBe('uptime\r'), 10_000)
+    await vi.waitFor(() => expect(received.join('')).toBe('uptime\r'))
   } finally {
     terminal?.kill()
     server.close()

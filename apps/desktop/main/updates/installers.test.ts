@@ -88,7 +88,7 @@ test('fetches an installer, and starts that one only', async () => {
   vi.spyOn(host, 'openPath').mockResolvedValueOnce('没有权限')
   expect(await installers.installUpdate(path)).toEqual({ ok: false, error: '没有权限' })
   expect(await installers.installUpdate(path)).toEqual({ ok: true })
-  await vi.waitFor(() => expect(requestQuit).toHaveBeenCalledOnce(), 3000)
+  await vi.waitFor(() => expect(requestQuit).toHaveBeenCalledOnce())
   expect(host.openedPaths).toEqual([path])
 })
 

@@ -173,13 +173,14 @@ test.concurrent('a login that fails is asked about before anything else happens'
 test.concurrent('a stop ends whatever waits, at once, also on the server', async (context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
-  const cut = session.sshExec('sleep 2; touch late')
-  await waitFor(() => stage.host.typed.includes('sleep 2'), 'the command')
+  const cut = session.sshExec('sleep 60; touch late')
+  await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
+  const shell = stage.host.shell!.pid
   stage.run.stop()
   expect(await cut).toMatchObject({ ok: false, note: '已手动停止' })
   expect(await session.sshExec('touch late')).toMatchObject({ ok: false })
   session.dispose()
   await stage.allClosed()
-  await new Promise((resolve) => setTimeout(resolve, 2000))
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
   expect(existsSync(join(stage.host.home, 'late'))).toBe(false)
 })

@@ -24,7 +24,7 @@ const shells: [name: string, shell: ShellName, rc: string][] = [
 describe.concurrent('a command has ended when its shell is free again, and not when it looks so', () => {
   beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => undefined))
 
-  test.each(shells.filter(([, shell]) => isInstalled(shell)))('%s', { timeout: 120_000 }, async (_name, shell, rc) => {
+  test.each(shells.filter(([, shell]) => isInstalled(shell)))('%s', async (_name, shell, rc) => {
     const stage = await DeployStage.open({ shell, rc })
     try {
       const login = await stage.ssh.openSshSession(stage.run, stage.server, { limitMs: LIMIT_MS })

@@ -103,7 +103,7 @@ describe('to a real server', () => {
     stage = await DeployStage.open({ freezesAfterBytes: 100_000 })
     const folder = build({ big: 'x'.repeat(5_000_000) })
     const copying = copy(join(folder, 'big'), 'big', false)
-    await vi.waitFor(() => expect(stage.host.uploaded).toBeGreaterThan(100_000), 20_000)
+    await vi.waitFor(() => expect(stage.host.uploaded).toBeGreaterThan(100_000))
     stage.run.stop()
     expect(await copying).toMatchObject({ ok: false, error: '已手动停止' })
     // a frozen server doesn't notice that its client is gone

@@ -5,7 +5,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AppWindow } from '../../../test/support/app-window.ts'
 import { type LaunchOptions, launchApp, type RunningApp } from '../../../test/support/launch-app.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
@@ -21,9 +21,6 @@ const PAGE = `<!doctype html><title>page</title>
 <script>window.early = typeof kelvaron; window.seen = []</script>
 <iframe srcdoc="<script>parent.inner = typeof kelvaron</script>"></iframe>
 <img src="kelvaron-file://attachments/a.svg"><button onclick="seen.push('clicked')">Press</button><input>`
-
-// a browser starts in a second, but not on a busy machine
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 let server: Server
 let app: RunningApp
