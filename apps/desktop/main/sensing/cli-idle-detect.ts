@@ -54,6 +54,8 @@ export class IdleWatch {
   #resizedAt = 0
   /** What an agent draws until it is ready for the first time answers nobody, so it is no round. */
   #isStarting = true
+  /** Nobody has sent it a message yet. */
+  #isNew = true
   /** When the agent was last seen at work. */
   #workedAt = 0
   #lastTypedAt = 0
@@ -138,6 +140,7 @@ export class IdleWatch {
 
   noteUserInput(data: string): void {
     const now = steadyNow()
+    if (data.includes('\r') && this.agent.hasInputBox) this.#isNew = false
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
     if (!this.#task && this.#state === 'busy' && !this.agent.isOccupied) this.#setState('idle')
@@ -145,6 +148,7 @@ export class IdleWatch {
 
   noteExternalBusy(): void {
     this.#hasHooks = true
+    this.#isNew = false
     this.#isStarting = false
     this.#setState('busy')
   }
@@ -172,6 +176,7 @@ export class IdleWatch {
     this.#lastChangeAt = now
     this.#lastDataAt = now
     this.#reports.wasStopped = false
+    this.#isNew = false
     this.#isStarting = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
@@ -201,7 +206,8 @@ export class IdleWatch {
       this.#lastView = view
     }
     if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
-    this.question.look(this.#isAtWork ? this.agent.offersChoice : this.#workedAt === 0 && this.agent.asksAtStart)
+    const { agent } = this
+    this.question.look((this.#isAtWork && agent.offersChoice) || (this.#isNew && agent.asksAtStart))
     const stillMs = now - this.#lastChangeAt
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
     if (this.agent.isInTurn) return
