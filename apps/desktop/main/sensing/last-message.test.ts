@@ -54,6 +54,8 @@ test.each([
   ['kimi', [' ● Ran a command · $ rm a', '   Rejected: rm a', '', ' ● Done.', '   Bye.'], { text: 'Done.\nBye.' }],
   ['kimi', [' ● I will', '   Interrupted by user'], { wasStopped: true }],
   ['kimi', ['   Error: [provider.api_error] 500 {"message":"too many"}'], { failure: 'too many' }],
+  // nobody is logged in
+  ['kimi', ['   Error: LLM not set, send "/login" to login'], { failure: 'LLM not set, send "/login" to login' }],
 ] as const)('%s: its last message is read, by its own rules and by the common ones', (cli, said, expected) => {
   const screen = ['● earlier', ...asked[cli], ...said, '', ...boxes[cli]]
   for (const rules of [agents[cli].screen, COMMON_RULES]) {

@@ -15,7 +15,7 @@ export const screen: ScreenRules = {
   questions: [
     /^\s*›\s*\d+\.\s[\s\S]*\besc to (?:interrupt|cancel)/m,
     /^\s*enter continue · esc back/m,
-    /^> \d\. Sign in [\s\S]*^ +Press enter to continue/m,
+    /^> \d\. [\s\S]*^ +Press enter to continue/m,
     /^\s*›\s*1\. Yes/m,
     // the conversation is open elsewhere: letters are commands there
     /^ {3}r retry {3}f fork\b/m,

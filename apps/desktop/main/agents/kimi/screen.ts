@@ -36,8 +36,8 @@ export const screen: ScreenRules = {
     },
   ],
   sent: /^ ✨ /,
-  message: /^ (?:● | {2}(?=Interrupted by user|Error: \[))/,
+  message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set)))/,
   afterMessage: /^ {3}(?:Approved|Rejected): /,
   stopped: /^ {3}Interrupted by user/,
-  failed: /^ {3}Error: \[[\w.]+\] (?<reason>.*)/,
+  failed: /^ {3}Error: (?:\[[\w.]+\] |(?=LLM not set))(?<reason>.*)/,
 }
