@@ -14,6 +14,13 @@ export interface LoginAnswer {
   readonly error?: string
 }
 
+/** Where the user decides on a login that is under way. */
+export interface LoginPage {
+  readonly url: string
+  /** False: no browser could be started for it. */
+  readonly isOpened: boolean
+}
+
 export interface DeviceInfo {
   /** `desktop-` followed by the user's own choice or the host name. */
   readonly deviceId: string

@@ -66,7 +66,7 @@ export class AuthSession {
   async login(deviceName: string): Promise<AuthUser> {
     const running = this.#login
     if (running) {
-      await this.#auth.reopenLoginPage()
+      await this.#auth.showLoginPage()
       return running
     }
     this.#login = this.#logIn(deviceName).finally(() => {

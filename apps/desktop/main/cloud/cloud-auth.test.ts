@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { AuthUser } from '@kelvaron/shared'
+import type { AuthUser, LoginPage } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HostSecrets } from '../host/host.ts'
 import { testSettings } from '../kit/settings.test-support.ts'
@@ -60,10 +60,13 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true })
 })
 
-function newAuth(untilDecided?: Promise<void>): CloudAuth {
+function newAuth(
+  untilDecided?: Promise<void>,
+  openExternal = async (url: string): Promise<void> => void opened.push(url),
+): CloudAuth {
   return new CloudAuth({
     config: new CloudApiConfig((keys) => keys.map((key) => environment[key]).find(Boolean)),
-    openExternal: async (url) => void opened.push(url),
+    openExternal,
     async wait(ms) {
       waited.push(ms)
       now += ms
@@ -136,6 +139,15 @@ test('whoever has closed the login page gets it again, for the same login', asyn
   expect(await Promise.all([first, second])).toEqual([user, user])
   expect(opened).toEqual(['https://login.test/?x=1', 'https://login.test/?x=1'])
   expect(asked.filter(({ path }) => path.endsWith('/login'))).toHaveLength(1)
+})
+
+test('where no browser starts, the user gets the address, and the login waits all the same', async () => {
+  answers['/api/v1/auth/poll'] = [{ body: { status: 'completed', token: 'mine', user } }]
+  const auth = newAuth(undefined, () => Promise.reject(new Error('no browser')))
+  const pages: LoginPage[] = []
+  auth.loginPageShown.add((page) => pages.push(page))
+  expect(await auth.startFeishuLogin('my-pc')).toEqual({ token: 'mine', user })
+  expect(pages).toEqual([{ url: 'https://login.test/?x=1', isOpened: false }])
 })
 
 test('only a start without any answer is tried again', async () => {

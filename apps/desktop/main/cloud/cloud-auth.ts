@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type AuthUser, authUser, maybe, read, record, text } from '@kelvaron/shared'
+import { type AuthUser, authUser, type LoginPage, maybe, messageOf, read, record, text } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
+import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
 import { type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
@@ -35,6 +36,7 @@ export interface CloudAuthOptions {
 
 /** Who is logged in, for the whole process, and the login through the browser. */
 export class CloudAuth implements CloudAccess {
+  readonly loginPageShown = new Listeners<[page: LoginPage]>('[cloud-auth] login page')
   readonly #config: CloudApiConfig
   readonly #openExternal: (url: string) => Promise<void>
   readonly #wait: (ms: number) => Promise<unknown>
@@ -83,9 +85,9 @@ export class CloudAuth implements CloudAccess {
 
     // the system's opener also starts programs, and this address came over the network
     if (!answer?.authUrl || !/^https?:\/\//i.test(answer.authUrl)) throw new Error('登录服务返回的地址无效')
-    await this.#openExternal(answer.authUrl)
     this.#loginPage = answer.authUrl
     try {
+      await this.showLoginPage()
       const state = encodeURIComponent(answer.state ?? '')
       const result = await this.#poll(cloudUrl(base, `/api/v1/auth/poll?state=${state}`))
       this.setAuthState(result.token, result.user)
@@ -95,8 +97,18 @@ export class CloudAuth implements CloudAccess {
     }
   }
 
-  async reopenLoginPage(): Promise<void> {
-    if (this.#loginPage) await this.#openExternal(this.#loginPage)
+  /** Also once more. Without a browser the user can still open it elsewhere, so the login waits all the same. */
+  async showLoginPage(): Promise<void> {
+    const url = this.#loginPage
+    if (!url) return
+    const isOpened = await this.#openExternal(url).then(
+      () => true,
+      (error) => {
+        log.warn('no browser for the login page:', messageOf(error))
+        return false
+      },
+    )
+    this.loginPageShown.emit({ url, isOpened })
   }
 
   async #start(base: string, deviceName: string): Promise<Response> {

@@ -143,6 +143,7 @@ export async function runReadySequence(run: Run): Promise<App> {
 
   // What one room tells another
   cloud.deviceChanged.add(() => relay.reconnectBridge())
+  cloud.auth.loginPageShown.add((page) => sendTo(windows.main.window, 'onLoginPage', page))
   cloud.session.identityChanged.add(({ token, userId, isOtherUser }) => {
     audit.record(cloud.auth.isLoggedIn() ? 'login' : 'logout')
     storeSync.setAuth(token, userId)

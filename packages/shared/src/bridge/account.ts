@@ -1,4 +1,4 @@
-import type { AuthState, AuthUser, DeviceInfo, LoginAnswer } from '../account.ts'
+import type { AuthState, AuthUser, DeviceInfo, LoginAnswer, LoginPage } from '../account.ts'
 import { text } from '../readers.ts'
 import { event, type Outcome, request } from './rows.ts'
 
@@ -13,5 +13,7 @@ export const accountRows = {
   deviceSetId: request<Outcome & { readonly id?: string }>()(text),
   /** After each login and logout, also those that no page has asked for. */
   onAuthState: event<AuthState>(),
+  /** Each time that the page of a login was handed to the browser. */
+  onLoginPage: event<LoginPage>(),
   getCloudApiBase: request<string>()(),
 }

@@ -1,41 +1,40 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { askBridge } from '../base/bridge.ts'
+import type { LoginPage } from '@kelvaron/shared'
+import { useLayoutEffect, useRef, useState } from 'react'
+import { askBridge, useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
+import { CopyButton } from '../widgets/CopyButton.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { Lines } from '../widgets/Lines.tsx'
 import { loginProblem } from './login-problem.ts'
-
-const LABELS = { start: '使用飞书登录', opening: '正在打开飞书授权…', waiting: '重新打开授权页面' }
 
 interface LoginScreenProps {
   readonly onLoggedIn: () => void
 }
 
-/** Who has closed the page in the browser by then may want it again. */
-const REOPEN_AFTER_MS = 5000
-
 /** The login itself happens in the user's browser; this card starts it and waits. */
 export function LoginScreen({ onLoggedIn }: LoginScreenProps) {
-  const [step, setStep] = useState<'start' | 'opening' | 'waiting'>('start')
+  const [isOpening, setOpening] = useState(false)
+  /** Waits for the user, who may have closed it by now and want it again. */
+  const [page, setPage] = useState<LoginPage>()
   const [problem, setProblem] = useState('')
   /** A press while an earlier one still waits joins the same login; only the last one is answered here. */
   const presses = useRef(0)
 
-  useEffect(() => {
-    if (step !== 'opening') return
-    const timer = setTimeout(() => setStep('waiting'), REOPEN_AFTER_MS)
-    return () => clearTimeout(timer)
-  }, [step])
+  useBridgeEvent('onLoginPage', (shown) => {
+    setPage(shown)
+    setOpening(false)
+  })
 
   async function login() {
-    if (step === 'opening') return
+    if (isOpening) return
     const press = ++presses.current
-    setStep('opening')
+    setOpening(true)
     setProblem('')
     const text = loginProblem(await askBridge('authLogin'))
     if (press !== presses.current) return
-    setStep('start')
+    setOpening(false)
+    setPage(undefined)
     setProblem(text)
     if (!text) onLoggedIn()
   }
@@ -59,8 +58,18 @@ export function LoginScreen({ onLoggedIn }: LoginScreenProps) {
           <h1>Pelora-编程助手</h1>
           <p className="dim">使用飞书账号登录后使用全部功能</p>
           {problem ? <Notice tone="fail">{problem}</Notice> : null}
-          <Button look="primary" busy={step === 'opening'} onClick={login}>
-            {LABELS[step]}
+          {page ? (
+            <Notice
+              tone={page.isOpened ? 'wait' : 'fail'}
+              action={<CopyButton textOf={() => page.url} title="复制授权页面的地址" plain />}
+            >
+              {page.isOpened
+                ? '请在浏览器里完成授权。没有看到页面？复制地址自己打开。'
+                : '打不开浏览器。请复制地址，在浏览器里打开并完成授权。'}
+            </Notice>
+          ) : null}
+          <Button look="primary" busy={isOpening} onClick={login}>
+            {isOpening ? '正在打开飞书授权…' : page ? '重新打开授权页面' : '使用飞书登录'}
           </Button>
           <p className="hint">首次登录将自动迁移本机现有数据到你的账号</p>
         </section>
