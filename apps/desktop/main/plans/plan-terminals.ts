@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { type ScheduledPlan, sameFolder } from '@kelvaron/shared'
+import { type ScheduledPlan, sameFolder, type TaskItem } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -42,7 +42,8 @@ export class PlanTerminals {
   }
 
   /** What the last run has left, as long as nobody else has used it: else each night would leave one more. */
-  left({ lastRun, cli, cwd = '' }: ScheduledPlan): string | undefined {
+  left(plan: ScheduledPlan): string | undefined {
+    const { lastRun, cli, cwd = '' } = plan
     const { terminals, queue, screens } = this.#deps
     const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
     if (
@@ -58,7 +59,9 @@ export class PlanTerminals {
       !screens.hasUnsentInput(sessionId) &&
       !isAsking(screens, sessionId) &&
       terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
-      (queue.taskQueuePeek(sessionId)?.items ?? []).every(({ status }) => status === 'done' || status === 'aborted')
+      (queue.taskQueuePeek(sessionId)?.items ?? []).every(
+        (task) => task.status === 'done' || task.status === 'aborted' || isLeftOver(plan, task),
+      )
     return isFree ? sessionId : undefined
   }
 
@@ -93,6 +96,13 @@ export class PlanTerminals {
     const { terminals } = this.#deps
     return terminals.shellStreamLastUserStdinAt(sessionId) === 0 && terminals.shellStreamKill(sessionId)
   }
+}
+
+/** What an earlier run of the plan didn't get to, as after a failure or a crash. The next run does it anew. */
+export function isLeftOver({ tasks }: ScheduledPlan, { origin, status, title, detail }: TaskItem): boolean {
+  const isWaiting = status === 'queued' || status === 'paused'
+  const isPlanned = () => tasks.some((task) => task.title.trim() === title && task.detail.trim() === detail)
+  return origin === 'plan' && isWaiting && isPlanned()
 }
 
 /** An agent stays open where its folder was moved or deleted, and would work in a place that nobody sees. */

@@ -86,8 +86,8 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
       spawnFromRequest: (_window, request) => {
         const sessionId = `t${asked.push(request)}`
         if (request.meta?.cmd === 'broken') throw new Error('no more terminals')
-        const { presetId, meta } = request
-        terminal(sessionId, { agent: 'unknown', ...(presetId && { presetId }), ...(meta && { meta }) })
+        const { presetId, meta, cwd = '' } = request
+        terminal(sessionId, { agent: 'unknown', cwd, ...(presetId && { presetId }), ...(meta && { meta }) })
         if (boots) setTimeout(() => open.has(sessionId) && terminal(sessionId, { agent: 'idle' }), 2 * SECOND)
         return { sessionId, cwd: '' }
       },
@@ -344,14 +344,17 @@ test('a plan whose agent isn’t installed says so, and not before it is certain
   expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
 })
 
-test('a plan whose agent fails says why', async () => {
-  const { plans, terminal, lastRun, looksFinished } = pelora({ taskMs: HOUR_MS })
-  const { id } = plans.scheduledPlanCreate(nine)
+test('a plan whose agent fails says why, and begins anew in that terminal the next time', async () => {
+  const { plans, queue, asked, terminal, lastRun, looksFinished } = pelora({ taskMs: HOUR_MS })
+  const { id } = plans.scheduledPlanCreate({ ...nine, cwd: folder })
   await vi.advanceTimersByTimeAsync(20 * SECOND)
   terminal('t1', { failure: '401 no key' })
   looksFinished('t1')
   expect(lastRun(id)).toBe('CLI 执行出错：401 no key')
   expect(plans.get(id)?.lastRun).toMatchObject({ done: 0, aborted: 1, sessionId: 't1' })
+  await vi.advanceTimersByTimeAsync(DAY_MS)
+  expect(statuses(queue.taskQueueGet('t1'))).toEqual(['one:aborted', 'one:executing', 'two:queued', 'three:queued'])
+  expect(asked).toHaveLength(1)
 })
 
 test('an agent that needs the user’s help to start keeps its terminal', async () => {

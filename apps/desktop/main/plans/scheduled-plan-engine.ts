@@ -16,7 +16,7 @@ import type { TerminalOwner } from '../terminals/terminals.ts'
 import { matchPlanPreset } from './plan-preset-match.ts'
 import { advanceAfterFire, isComplete, isDue } from './plan-rules.ts'
 import { leftOf, type PlanRunEnd, PlanRunTracker } from './plan-run.ts'
-import { PlanTerminals, type PlanTerminalsDeps } from './plan-terminals.ts'
+import { isLeftOver, PlanTerminals, type PlanTerminalsDeps } from './plan-terminals.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
 const log = logOf('ScheduledPlans')
@@ -303,19 +303,14 @@ export class ScheduledPlanEngine {
     this.scheduledPlanHandleQueueState(sessionId, queue.taskQueueStart(sessionId))
   }
 
-  /**
-   * A saved terminal first takes over the tasks that it had left behind. What an earlier run of the plan didn't get to, as
-   * after a crash, is about to be queued anew.
-   */
-  #dropEarlierRun({ tasks }: ScheduledPlan, sessionId: string): void {
+  /** A saved terminal first takes over the tasks that it had left behind. */
+  #dropEarlierRun(plan: ScheduledPlan, sessionId: string): void {
     // a copy of the plan has the same words, and its run may still be waiting
     const isHeld = (id: string) => [...this.#runs.values()].some((run) => run.holds(id))
     const { queue } = this.#deps
     queue.taskQueueAdoptForSession(sessionId)
-    for (const { id, origin, status, title, detail } of queue.taskQueuePeek(sessionId)?.items ?? []) {
-      const isWaiting = status === 'queued' || status === 'paused'
-      const isPlanned = tasks.some((task) => task.title.trim() === title && task.detail.trim() === detail)
-      if (origin === 'plan' && isWaiting && isPlanned && !isHeld(id)) queue.taskQueueRemove(sessionId, id)
+    for (const task of queue.taskQueuePeek(sessionId)?.items ?? []) {
+      if (isLeftOver(plan, task) && !isHeld(task.id)) queue.taskQueueRemove(sessionId, task.id)
     }
   }
 
