@@ -171,8 +171,8 @@ describe.concurrent('the application', () => {
       const main = await app.window('/main')
       await ends(main, '完成 2/2')
       expect((await planIn(main))?.nextFireAt).toBeGreaterThan(Date.now())
-      const notices = (await app.notifications()).map(({ title }) => title)
-      expect(notices).toEqual(expect.arrayContaining(['定时任务已开始：nightly', '定时任务完成：nightly']))
+      // whoever looks at the desktop's notices in the morning reads how it ended
+      expect((await app.notifications()).map(({ title }) => title)).toEqual(['定时任务完成：nightly'])
       await runNow(main, 'third [slow 60]')
       await waitFor(() => told().includes('third'), 'the agent at its work')
       await app.kill()

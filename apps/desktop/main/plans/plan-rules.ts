@@ -127,6 +127,19 @@ export function isDue({ enabled, nextFireAt }: ScheduledPlan, now: number): bool
   return enabled && nextFireAt !== undefined && nextFireAt <= now
 }
 
+/** The latest time of a due plan that has passed: the user wants to know which run he has missed. */
+export function lastDueAt({ trigger, nextFireAt = 0 }: ScheduledPlan, now: number): number {
+  let last = nextFireAt
+  for (
+    let next: number | undefined = last;
+    next !== undefined && next <= now;
+    next = computeNextFireAt(trigger, next)
+  ) {
+    last = next
+  }
+  return last
+}
+
 /** A plan that fires has its next time before anything else happens. */
 export function advanceAfterFire(plan: ScheduledPlan, now: number): ScheduledPlan {
   if (plan.trigger.kind === 'once') return { ...plan, enabled: false, nextFireAt: undefined }

@@ -191,6 +191,16 @@ test.each([
   expect(next.starts().slice(startsAfter)).toEqual(['Tue 09:00 nine'])
 })
 
+test('what was missed while Pelora was away for days is the latest run, not the moment of the start', async () => {
+  const first = pelora()
+  const { id } = first.plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(5 * SECOND)
+  const file = first.cutOff()
+  await vi.advanceTimersByTimeAsync(2 * DAY_MS + 4 * HOUR_MS)
+  const { lastRun } = pelora({ file }).plans.get(id) ?? {}
+  expect([localTime(lastRun?.at), lastRun?.missed]).toEqual(['Wed 09:00', true])
+})
+
 test('a power cut right after an open terminal got its tasks does not hand them out again', async () => {
   const first = pelora()
   first.terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })

@@ -14,7 +14,7 @@ import { isAsking } from '../tasks/agent-presence.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { TerminalOwner } from '../terminals/terminals.ts'
 import { matchPlanPreset } from './plan-preset-match.ts'
-import { advanceAfterFire, isComplete, isDue } from './plan-rules.ts'
+import { advanceAfterFire, isComplete, isDue, lastDueAt } from './plan-rules.ts'
 import { leftOf, type PlanRunEnd, PlanRunTracker } from './plan-run.ts'
 import { isLeftOver, PlanTerminals, type PlanTerminalsDeps } from './plan-terminals.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
@@ -196,7 +196,8 @@ export class ScheduledPlanEngine {
     const isMissed = isDue(plan, now) && lateMs > CATCH_UP_WINDOW_MS
     if (isMissed) {
       log.info(`错过: ${name}，迟了 ${Math.round(lateMs / 1000)}s`)
-      const lastRun = { at: now, summary: '错过（应用未运行，不补跑）', done: 0, aborted: 0, total, missed: true }
+      const counts = { done: 0, aborted: 0, total, missed: true }
+      const lastRun = { at: lastDueAt(plan, now), summary: '错过（应用未运行，不补跑）', ...counts }
       settled = { ...advanceAfterFire(settled, now), lastRun }
     }
     if (settled !== plan) this.#plans.put(settled)
@@ -299,7 +300,8 @@ export class ScheduledPlanEngine {
     if (this.#runs.get(plan.id) !== run) return
     run.queued(state)
     const what = `${labelOf(plan)} · ${places.length} 项任务，${where}`
-    this.#tell(`定时任务已开始：${plan.name}`, what, { sessionId })
+    // in the morning only its end counts
+    this.#tell(`定时任务已开始：${plan.name}`, what, { sessionId, stays: false })
     this.scheduledPlanHandleQueueState(sessionId, queue.taskQueueStart(sessionId))
   }
 
@@ -424,9 +426,9 @@ export class ScheduledPlanEngine {
   }
 
   /** Somebody may look only the next morning. */
-  #tell(title: string, body: string, { sessionId, kind }: Pick<UserNotice, 'sessionId' | 'kind'> = {}): void {
+  #tell(title: string, body: string, more: Pick<UserNotice, 'sessionId' | 'kind' | 'stays'> = {}): void {
     if (this.#isOver) return
-    this.#deps.tell({ title, body, nav: sessionId ? 'terminal' : 'schedule', sessionId, kind, stays: true })
+    this.#deps.tell({ title, body, nav: more.sessionId ? 'terminal' : 'schedule', stays: true, ...more })
   }
 }
 

@@ -27,7 +27,9 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
   const isOver = status === 'done' || status === 'expired'
   const isResting = status === 'off' || status === 'expired'
   const isBad = status === 'warn' || (status === 'done' && lastRun !== undefined && troubleOf(lastRun) !== undefined)
-  const hasWhy = lastRun !== undefined && (isBad || status === 'expired')
+  // the run that goes on has kept the next one from starting
+  const hasSkipped = isRunning && lastRun?.missed && lastRun.sessionId !== undefined
+  const hasWhy = lastRun !== undefined && (isBad || status === 'expired' || hasSkipped)
   // A plan for one time that has begun has nothing left to switch off.
   const canSwitch = !isOver && (trigger.kind !== 'once' || plan.nextFireAt !== undefined)
   const canCopy = kind === 'cli_run'
@@ -73,7 +75,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
             <span className="cut" title={lastRun.summary}>
               {lastRun.summary}
             </span>
-            {lastRun.sessionId ? <GotoTerminal onClick={() => act('terminal')} /> : null}
+            {lastRun.sessionId && !isRunning ? <GotoTerminal onClick={() => act('terminal')} /> : null}
           </>
         ) : null
       }

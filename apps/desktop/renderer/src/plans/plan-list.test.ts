@@ -48,7 +48,7 @@ test('what ran for one time only while nobody looked is found the next morning',
   expect(searchPlans(night, 'warn', '').map(({ plan }) => plan.id)).toEqual(['failed'])
   expect(searchPlans(night, 'done', '').map(({ plan }) => plan.id)).toEqual(['good'])
   expect(hasRecentHistory(groupPlans(night, 'all', NOW), NOW)).toBe(true)
-  expect(hasRecentHistory(groupPlans(night, 'all', NOW), NOW + 24 * 3_600_000)).toBe(false)
+  expect(hasRecentHistory(groupPlans(night, 'all', NOW), NOW + 72 * 3_600_000)).toBe(false)
 })
 
 test('the copy of a plan that is over is for tomorrow, and bound to no saved terminal', () => {

@@ -87,10 +87,13 @@ export function searchReminders(reminders: readonly CloudReminder[], filter: Sch
   )
 }
 
-/** Whoever comes back in the morning looks for what ran while he was away. */
+/** From Friday evening to Monday morning. */
+const WEEKEND_MS = 3 * DAY_MS
+
+/** Whoever comes back after a night or a weekend looks for what ran while he was away. */
 export function hasRecentHistory(groups: readonly PlanGroup[], now: number): boolean {
   const history = groups.find(({ isHistory }) => isHistory)?.entries ?? []
-  return history.some(({ plan: { lastRun } }) => lastRun !== undefined && lastRun.at > now - DAY_MS)
+  return history.some(({ plan: { lastRun } }) => lastRun !== undefined && lastRun.at > now - WEEKEND_MS)
 }
 
 const DAY_GROUPS: readonly (readonly [DayBucket, string])[] = [
