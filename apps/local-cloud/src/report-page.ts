@@ -1,4 +1,4 @@
-import { clockOf } from './days.ts'
+import { clockOf, dayOf } from './days.ts'
 import { escapeHtml } from './html.ts'
 import type { FileRef, ReportRecord, ReportRound, ReportTask, Unit } from './report-records.ts'
 
@@ -12,23 +12,34 @@ export interface ReportPageContent {
 const PICTURE = /\.(png|jpe?g|gif|webp|bmp|svg|avif|ico)$/i
 const MINUTE_MS = 60 * 1000
 
+/** One that was at work at midnight stands in the next day's report too. */
+const UNFINISHED = ['aborted', 'executing', 'needs_review']
+
 /**
  * The day report: a page that is saved and opened from disk, so it brings its style along and loads nothing. The user's
  * files aren't here: it leaves places for them, which the desktop fills.
  */
 export function reportPage({ records, unit, date, timeZone }: ReportPageContent): string {
   const rounds = records.flatMap((record) => record.rounds).sort((a, b) => a.at - b.at)
-  const tasks = records
-    .flatMap((record) => record.tasks)
-    .filter(({ status }) => status === 'done' || status === 'aborted')
+  const tasks = records.flatMap((record) => record.tasks)
+  const done = tasks.filter(({ status }) => status === 'done')
+  const unfinished = tasks.filter(({ status }) => UNFINISHED.includes(status))
   const summaries = records.map(({ summary }) => summary.trim()).filter(Boolean)
   const project = records[0]?.project ?? unit.cwd
   const clock = (time: number) => clockOf(time, timeZone)
+  /** Work over midnight belongs to the day on which it ended. */
+  const moment = (time: number) => {
+    const day = dayOf(time, timeZone)
+    return day === date ? clock(time) : `${day.slice(5)} ${clock(time)}`
+  }
+  const taskSection = (title: string, listed: readonly ReportTask[]) =>
+    listed.length && section(`${title} <span class="count">${listed.length}</span>`, taskList(listed, rounds, moment))
   const weekday = new Date(date).toLocaleDateString('zh-CN', { weekday: 'long', timeZone: 'UTC' })
   const sections = [
     summaries.length && section('小结', summaries.map((text) => `<p class="prose">${paragraphs(text)}</p>`).join('')),
     rounds.length && section('活跃时段', hourChart(rounds, clock)),
-    tasks.length && section(`完成的任务 <span class="count">${tasks.length}</span>`, taskList(tasks, rounds, clock)),
+    taskSection('没有完成的任务', unfinished),
+    taskSection('完成的任务', done),
     rounds.length && section(`对话 <span class="count">${rounds.length}</span>`, roundList(rounds, clock)),
   ]
   return `<!doctype html>
@@ -88,16 +99,16 @@ function hourChart(rounds: readonly ReportRound[], clock: (time: number) => stri
 function taskList(
   tasks: readonly ReportTask[],
   rounds: readonly ReportRound[],
-  clock: (time: number) => string,
+  moment: (time: number) => string,
 ): string {
   const items = tasks.map((task) => {
     const count = rounds.filter(({ taskId }) => taskId === task.id).length
     const { startedAt, finishedAt } = task
     const facts = [
-      startedAt && finishedAt && `${clock(startedAt)} – ${clock(finishedAt)}`,
-      startedAt && finishedAt && `${Math.max(1, Math.round((finishedAt - startedAt) / MINUTE_MS))} 分钟`,
+      startedAt && (finishedAt ? `${moment(startedAt)} – ${moment(finishedAt)}` : `${moment(startedAt)} 开始`),
+      startedAt && finishedAt && durationText(finishedAt - startedAt),
       count && `${count} 轮`,
-      task.status === 'aborted' && '已中止',
+      task.status !== 'done' && (task.status === 'aborted' ? '已中止' : '当天没有结束'),
     ]
     const result = task.resultDetail || task.result
     return `<li><h3>${escapeHtml(task.title)}</h3><p class="hint">${facts.filter(Boolean).join(' · ')}</p>${taskText(task)}${
@@ -105,6 +116,12 @@ function taskList(
     }</li>`
   })
   return `<ol>${items.join('')}</ol>`
+}
+
+function durationText(ms: number): string {
+  const minutes = Math.max(1, Math.round(ms / MINUTE_MS))
+  if (minutes < 60) return `${minutes} 分钟`
+  return `${Math.floor(minutes / 60)} 小时${minutes % 60 ? ` ${minutes % 60} 分` : ''}`
 }
 
 /** The wording of a task with its pictures where they stood; all other files below it. */

@@ -108,6 +108,14 @@ test('deltas complete a record, and its day becomes a page without anything fore
     ...{ startedAt, endedAt: startedAt + 1, activeMs: 60_000, outputBytes: 5, exitCode: -1, summary: 'said' },
     tasks: [
       { id: 't1', title: 'fix "it"', detail: 'before after', status: 'done', imageAnchors: [{ name: 'a.png', at: 7 }] },
+      {
+        id: 't2',
+        title: 'gave up',
+        detail: '',
+        status: 'aborted',
+        startedAt: startedAt - 86_400_000,
+        finishedAt: startedAt,
+      },
     ],
     rounds: [
       { roundId: 's1:1', at: startedAt, taskId: 't1', summary: 'done', tokens: { input: 1, output: 2, cacheRead: 3 } },
@@ -125,7 +133,7 @@ test('deltas complete a record, and its day becomes a page without anything fore
   })
 
   expect((await ask('GET', 'report/records?days=1&deviceId=d')).body.items).toMatchObject([
-    { label: 'one', summary: 'said', groupName: 'G', tasks: [{ id: 't1' }], rounds: [{}, { summary: 'more' }] },
+    { label: 'one', summary: 'said', groupName: 'G', tasks: [{ id: 't1' }, {}], rounds: [{}, { summary: 'more' }] },
   ])
   expect((await ask('GET', 'report/records?days=1&deviceId=other')).body.items).toEqual([])
   expect((await ask('GET', 'report/projects')).body.items).toMatchObject([{ cwd: '/code/a b', totalInputTokens: 4 }])
@@ -136,6 +144,10 @@ test('deltas complete a record, and its day becomes a page without anything fore
   expect(html).toContain('fix &#34;it&#34;')
   expect(html).toMatch(/before<\/p><figure class="rp-att-img".*after/)
   expect(html).not.toMatch(/<script|https?:|undefined/)
+  // it began the day before
+  expect(html).toMatch(
+    /没有完成的任务.*gave up.*\d\d-\d\d \d\d:\d\d – \d\d:\d\d · 24 小时 · 已中止[\s\S]*完成的任务.*fix/,
+  )
   const { items } = (await ask('GET', 'report/days?cwd=%2Fcode%2Fa+b&cli=claude')).body as unknown as {
     items: { id: number }[]
   }

@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, markedTaskIds, shorten } from '@kelvaron/shared'
+import { collapseSpace, cutText, markedTaskIds, type ReportTask, shorten } from '@kelvaron/shared'
 
 const MAX_ROUND_DETAIL_CHARS = 1500
 const REQ_TITLE_MAX = 30
@@ -70,7 +70,7 @@ export function isShortQuestion(question: string): boolean {
 }
 
 export interface SummarySource {
-  readonly tasks: readonly { readonly title: string; readonly result?: string }[]
+  readonly tasks: readonly Pick<ReportTask, 'title' | 'status' | 'result'>[]
   readonly taskLabel?: string
   readonly label: string
   readonly outputTail: string
@@ -92,5 +92,6 @@ export function summaryMaterial({ tasks, taskLabel, label, outputTail, rounds }:
 
 /** The same in the user's own words. */
 export function plainSummary({ tasks, taskLabel, label }: SummarySource): string {
-  return tasks.map(({ title }) => title).join('；') || taskLabel || label
+  const titles = tasks.map(({ title, status }) => (status === 'done' ? title : `${title}（未完成）`))
+  return titles.join('；') || taskLabel || label
 }
