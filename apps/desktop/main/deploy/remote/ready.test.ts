@@ -59,6 +59,16 @@ test.concurrent('an old service that still answers makes no success of a start t
   await stage.allClosed()
 })
 
+test.concurrent('a service that falls over is not waited for, and its own log says why', async (context) => {
+  const { stage, start } = await scene(context)
+  const { home } = stage.host
+  writeFileSync(join(home, 'start.sh'), '(sleep 8; echo no database >&2) > "the log" 2>&1 &\n')
+  const { ok, how, output } = await start('sh start.sh', 'cat none')
+  expect({ ok, how }).toEqual({ ok: false, how: '启动的进程已经退出，服务没有响应' })
+  expect(output).toMatch(/no database$/)
+  await stage.allClosed()
+})
+
 test.concurrent('a start command gets the password that it asks for, and no question is left behind', async (context) => {
   const { stage, start } = await scene(context)
   stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: 'hunter2' } : undefined)

@@ -1,4 +1,4 @@
-import { type DeployServer, messageOf, randomTail, shellPath } from '@kelvaron/shared'
+import { type DeployServer, messageOf, randomTail, shellPath, shq } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
@@ -37,6 +37,8 @@ class Launch {
   /** It has left something running when it ended, if only for a moment. */
   hasLeftProcess = false
   readonly #mark: string
+  /** What it has left running, and where that writes its errors. */
+  readonly #left = new Map<string, string>()
   #endedAt = 0
   #isClosed = false
   /** Since when the user is being asked, such as for the password of `sudo`. */
@@ -66,17 +68,32 @@ class Launch {
     void this.#follow(session.run(command, PAUSE_MS, listen))
   }
 
-  /** Is anything still there that the command has started? All of that has inherited the mark. */
+  /**
+   * Is anything still there that the command has started? All of that has inherited the mark, but some programs lose it
+   * when they give themselves another title.
+   */
   async hasProcess(): Promise<boolean> {
-    const look = ` (unset pl_start; grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
+    const known = [...this.#left.keys()].map((process) => `${process}/environ`)
+    const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
+    const tell = 'p=${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"'
+    const look = ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`
     const end = await this.#session.run(look, LOOK_MS)
     // the shell may tell as well that a job has ended
-    return end.state === 'free' && /^\/proc\/\d/m.test(end.output)
+    const seen = end.state === 'free' ? [...end.output.matchAll(/^(\/proc\/\d+) ?(.*)$/gm)] : []
+    for (const [, process = '', log = ''] of seen) this.#left.set(process, log)
+    return seen.length > 0
+  }
+
+  /** It has left something running, and nothing of that is there any more. */
+  async hasFallenOver(): Promise<boolean> {
+    return this.hasEndedWell && this.#left.size > 0 && this.endedForMs >= SETTLED_MS && !(await this.hasProcess())
   }
 
   /** All that is known of why it has fallen over: in the background it writes into a file of its own. */
   async lastWords(): Promise<string> {
-    const [, file] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
+    const [, named] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
+    const opened = [...this.#left.values()].findLast((path) => /^\/(?!dev\/)/.test(path))
+    const file = named ?? (opened && shq(opened))
     const end = file && (await this.#session.run(` tail -n 30 ${file}`, LOOK_MS))
     return this.log + (end && end.state === 'free' && end.status === 0 ? end.output : '')
   }
@@ -233,6 +250,9 @@ async function pollReady(
         return { ok: false, how, output: await launch.lastWords() }
       }
       if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
+      if (sign.state === 'down' && (await launch.hasFallenOver())) {
+        return { ok: false, how: '启动的进程已经退出，服务没有响应', output: await launch.lastWords() }
+      }
       launch.isUnclear = verdict === 'unclear'
     } else if (launch.hasEndedWell) {
       if (!launch.hasLeftProcess) return ready('启动命令已执行完（无探测手段，按已启动处理）')

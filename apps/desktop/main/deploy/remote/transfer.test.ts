@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployServer } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -55,14 +55,15 @@ describe('to a real server', () => {
     expect(readFileSync(join(stage.host.home, 'a.txt'), 'utf8')).toBe('typed')
   })
 
-  test('a file and what is in a folder arrive whole, over longer old ones, the history of the code not', async () => {
+  test('a file and what is in a folder arrive whole, over longer old ones, but neither keys nor the history of the code', async () => {
     stage = await DeployStage.open()
-    const folder = build({ 'index.html': 'new', 'css/a.css': 'new', '.env': 'x', '.git/config': 'all that ever was' })
+    const folder = build({ 'index.html': 'new', 'css/a.css': 'new', '.htaccess': 'x' })
+    build({ '.env': 'key', '.env.local': 'key', '.git/config': 'all that ever was' })
     const { home } = stage.host
     mkdirSync(join(home, 'www'))
     writeFileSync(join(home, 'www/index.html'), 'much longer and old')
     expect(await copy(`${folder}/`, '~/www', true)).toMatchObject({ ok: true })
-    expect(readdirSync(join(home, 'www')).sort()).toEqual(['.env', 'css', 'index.html'])
+    expect(readdirSync(join(home, 'www')).sort()).toEqual(['.htaccess', 'css', 'index.html'])
     expect(readFileSync(join(home, 'www/index.html'), 'utf8')).toBe('new')
     const check = () => stage.transport.verifyDirUpload(stage.run, stage.server, folder, '~/www')
     expect(await check()).toEqual({ ok: true, how: '目录已上传并核对：3 个文件 / 0.0MB' })
@@ -76,6 +77,11 @@ describe('to a real server', () => {
       ok: false,
       error: expect.stringContaining('/none/x'),
     })
+    // what a build has made for a service may need them
+    rmSync(join(folder, 'index.html'))
+    rmSync(join(folder, '.git'), { recursive: true })
+    expect(await copy(folder, '~/www', true)).toMatchObject({ ok: true })
+    expect(readdirSync(join(home, 'www'))).toContain('.env')
     await stage.allClosed()
   })
 

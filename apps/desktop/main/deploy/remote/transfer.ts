@@ -1,6 +1,6 @@
 import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
-import { entriesOf, exists } from '../../kit/folder-look.ts'
+import { entriesOf } from '../../kit/folder-look.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
@@ -161,20 +161,30 @@ export async function runScp(
 
 /** In the folder of a site anybody could fetch it. */
 export const CODE_HISTORY = '.git'
+/** Keys and settings, which belong to the computer that they lie on. */
+const OWN_SETTINGS = /^\.env(?!\.(?:example|sample|template)$)(?:\.|$)/
+/** A site, or the code itself. What a build has made of it may bring settings along. */
+const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/
+
+/** What of a folder stays on this computer when it is uploaded. */
+export function keptNames(folder: string): string[] {
+  const names = entriesOf(folder).map(({ name }) => name)
+  const keepsSettings = names.some((name) => IS_OPEN.test(name))
+  return names.filter((name) => name === CODE_HISTORY || (keepsSettings && OWN_SETTINGS.test(name)))
+}
 
 /** What an upload of the folder brings to the server. */
 export function uploadedNames(folder: string): string[] {
+  const kept = keptNames(folder)
   return entriesOf(folder)
     .map(({ name }) => name)
-    .filter((name) => name !== CODE_HISTORY)
+    .filter((name) => !kept.includes(name))
 }
 
 /** The folder itself stays here: only what is in it is copied. */
 function contentOf(localPath: string): string[] {
   const folder = localPath.replaceAll('\\', '/').replace(/\/+$/, '')
-  return exists(`${folder}/${CODE_HISTORY}`)
-    ? uploadedNames(folder).map((name) => `${folder}/${name}`)
-    : [`${folder}/.`]
+  return keptNames(folder).length > 0 ? uploadedNames(folder).map((name) => `${folder}/${name}`) : [`${folder}/.`]
 }
 
 /** A path from the home folder on is a relative one: not every server knows what `~` means here. */

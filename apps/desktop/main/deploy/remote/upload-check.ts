@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shellPath } from '@kelvaron/shared'
 import type { DeploySsh, ServerLogin } from './ssh.ts'
-import { CODE_HISTORY } from './transfer.ts'
+import { keptNames } from './transfer.ts'
 import type { CheckResult } from './transport.ts'
 
 const MOST_LEVELS = 12
@@ -21,10 +21,11 @@ export interface DirStats {
 async function dirStats(folder: string): Promise<DirStats> {
   let files = 0
   let bytes = 0
+  const kept = keptNames(folder)
   const walk = async (path: string, level: number): Promise<void> => {
     if (level > MOST_LEVELS || files > MOST_FILES) return
     for (const entry of await readdir(path, { withFileTypes: true }).catch(() => [])) {
-      if (level === 0 && entry.name === CODE_HISTORY) continue
+      if (level === 0 && kept.includes(entry.name)) continue
       const entryPath = join(path, entry.name)
       if (entry.isDirectory()) await walk(entryPath, level + 1)
       else if (entry.isFile()) {

@@ -12,7 +12,7 @@ import {
 } from '../project/artifact.ts'
 import { profileSummary } from '../project/project.ts'
 import { lastLines } from '../remote/text.ts'
-import { CODE_HISTORY, uploadedNames } from '../remote/transfer.ts'
+import { CODE_HISTORY, keptNames, uploadedNames } from '../remote/transfer.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
@@ -93,7 +93,12 @@ export async function collectArtifact(
 
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
   const entries = found.kind === 'dir' ? entriesOf(found.path) : []
-  if (entries.some(({ name }) => name === CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
+  const kept = found.kind === 'dir' ? keptNames(found.path) : []
+  const settings = kept.filter((name) => name !== CODE_HISTORY)
+  if (kept.includes(CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
+  if (settings.length > 0) {
+    say(`（${settings.join('、')} 里是这台电脑的设置和密钥，不上传；服务器上的保持原样，没有就要在那里放一份）`)
+  }
   const [only, ...others] = entries
   if (only?.isFolder && others.length === 0) {
     say(
