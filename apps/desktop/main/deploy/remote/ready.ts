@@ -75,7 +75,7 @@ class Launch {
   async hasProcess(): Promise<boolean> {
     const known = [...this.#left.keys()].map((process) => `${process}/environ`)
     const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
-    const tell = 'p=${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"'
+    const tell = `p=\${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"`
     const look = ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`
     const end = await this.#session.run(look, LOOK_MS)
     // the shell may tell as well that a job has ended

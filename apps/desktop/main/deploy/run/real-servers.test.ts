@@ -90,16 +90,42 @@ test.concurrent.for([1, 2, 3, 4])(
   },
 )
 
+test.concurrent.for(['move', 'copy'] as const)(
+  'uploads of a web server that the new version spares are no trouble, neither there nor back: %s',
+  async (mode, context) => {
+    context.skip(!canMakeUsers, 'needs users of its own')
+    const { stage, home, target, read, publish, goBack } = await scene('rhel', context, mode)
+    server.giveAway(join(home, 'site/uploads'))
+    const before = snapshot(home)
+    const published = await publish(target)
+    writeFileSync(join(home, 'site/uploads/later.jpg'), 'another photo')
+    expect(await goBack(target, published)).toEqual({ ok: true, backup: expect.anything() })
+    const names = ['index.html', 'uploads/customer.jpg', 'uploads/later.jpg']
+    expect(names.map((name) => read(`site/${name}`))).toEqual([
+      'site, live\n',
+      'a photo that exists only here\n',
+      'another photo',
+    ])
+    expect([published.ok, published.warnings, stage.questions(), lostSince(before, home)]).toEqual([
+      true,
+      undefined,
+      [],
+      [],
+    ])
+  },
+)
+
 test.concurrent.for(['abort', 'skip'] as const)(
   'files of another user that a backup has to leave stay where they are: %s',
   async (action, context) => {
     context.skip(!canMakeUsers, 'needs users of its own')
     const { stage, home, target, read, publish, goBack } = await scene('rhel', context)
     server.giveAway(join(home, 'site/uploads'))
+    write(target.localArtifactDir, { 'dist/uploads/logo.png': 'new' })
     stage.answer = () => ({ action })
     const before = snapshot(home)
     const published = await publish(target)
-    expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
+    expect(stage.questions()[0]).toBe('步骤「backup」没有备份完整')
     expect(published.ok).toBe(action === 'skip')
     expect(lostSince(before, home)).toEqual([])
     expect(await goBack(target, published)).toMatchObject({ ok: true })
@@ -111,13 +137,15 @@ test.concurrent.for(['abort', 'skip'] as const)(
   },
 )
 
-test('a way back that can not write over files of another user brings back all others', async (context) => {
+test('a way back that can not write over what another user has changed brings back all others', async (context) => {
   context.skip(!canMakeUsers, 'needs users of its own')
   const { stage, home, target, read, publish, goBack } = await scene('bash', context, 'copy')
   server.giveAway(join(home, 'site/uploads'))
   stage.answer = () => ({ action: 'skip' })
   const before = snapshot(home)
-  const back = await goBack(target, await publish(target))
+  const published = await publish(target)
+  writeFileSync(join(home, 'site/uploads/customer.jpg'), 'a better photo')
+  const back = await goBack(target, published)
   expect(back).toMatchObject({ ok: true, warnings: ['有文件没有还原'] })
   expect(read('site/index.html')).toBe('site, live\n')
   expect(lostSince(before, home)).toEqual([])

@@ -1,4 +1,4 @@
-import { readShellWords, shq } from '@kelvaron/shared'
+import { readShellWords, shellPath, shq } from '@kelvaron/shared'
 
 /** A word as it is typed, quotes included. An option is none. */
 const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
@@ -166,6 +166,20 @@ export function clearWayFor(restore: string): string | undefined {
   return `${folder}find ${from} ${isPair ? '' : '-mindepth 1 '}-exec sh -c '${PUT_ASIDE}' sh ${from} ${to} {} +`
 }
 
+/** For each saved file: is another one in its place, or none? A copy has kept the time of its original. */
+const DIFFER = [
+  `b=$1 s=$2; shift 2; for f; do t=$s\${f#"$b"}`,
+  '[ -e "$t" ] && ! [ "$f" -nt "$t" ] && ! [ "$t" -nt "$f" ] || echo "$f"; done',
+].join('; ')
+
+/** Prints what a restore has not brought back, after it has met files of somebody else. */
+export function findNotRestored(restore: string): string | undefined {
+  const [, folder, , backup = '', live = ''] = SAFE.exec(restore) ?? []
+  if (folder === undefined) return undefined
+  const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
+  return `${folder}find ${from} -type f -exec sh -c '${DIFFER}' sh ${from} ${to} {} +`
+}
+
 const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
 
 /** The backups lie inside the folder that is backed up. They stay where they are, and everything else is saved. */
@@ -180,6 +194,19 @@ const REFUSED = /Permission denied|Operation not permitted|权限不够|不允�
 export function lacksOnlyForbidden(output: string): boolean {
   const errors = output.split('\n').filter((line) => COPY_ERROR_RE.test(line))
   return errors.length > 0 && errors.every((line) => REFUSED.test(line))
+}
+
+/** The folder of which a plain command saves all. */
+export function savedFolder(command: string): string | undefined {
+  const source = readShellWords(command)?.filter(({ text }) => !text.startsWith('-'))[1]?.text
+  return COPY.test(command.trim()) && !/[$`]/.test(source ?? '') ? /^(.+)\/[*.]$/.exec(source ?? '')?.[1] : undefined
+}
+
+/** Prints which of these paths a backup has left out, after it has met what belongs to somebody else. */
+export function findUnsaved(command: string, paths: readonly string[]): string {
+  const places = paths.map(shellPath).join(' ')
+  if (command.trim().startsWith('mv')) return `ls -d ${places} 2>/dev/null; true`
+  return `find ${places} ! -type l -exec sh -c 'for f; do [ -r "$f" ] || echo "$f"; done' sh {} + 2>/dev/null; true`
 }
 
 /** Half a copy helps nobody, and may have filled the disk. Only a folder that was made for this run may go. */

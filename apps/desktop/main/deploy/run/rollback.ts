@@ -7,6 +7,7 @@ import {
   COPY_ERROR_RE,
   clearWayFor,
   copyIn,
+  findNotRestored,
   type Keep,
   keepReplaced,
   lacksOnlyForbidden,
@@ -136,6 +137,12 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       // it may take as long as the backup did
       const result = await session.sshExec(command, { onLine: say, kind: 'backup' })
       endIfStopped(tools)
+      if (lacksOnlyForbidden(result.output) && (await isAllBack(session, restore))) {
+        say('（写不进去的文件属于别的用户，内容和备份里的相同）')
+        restored += 1
+        break
+      }
+      endIfStopped(tools)
       const hasErrors = COPY_ERROR_RE.test(result.output) || CMD_ERR_RE.test(result.output)
       if (result.ok && !hasErrors) {
         restored += 1
@@ -166,6 +173,13 @@ ${hint}；跳过就让没能还原的文件保持现在的样子`
   }
   if (restored > 0) say(`✓ 已还原 ${restored} 条备份操作`)
   report.ok('restore')
+}
+
+/** Such as the uploads of a web server, which no version has touched. */
+async function isAllBack(session: MainSession, restore: string): Promise<boolean> {
+  const command = findNotRestored(restore)
+  const { ok, output } = command ? await runAgainIfLost(session, command) : { ok: false, output: '' }
+  return ok && output.trim() === ''
 }
 
 async function clearWay(tools: RunTools, session: MainSession, restore: string): Promise<void> {

@@ -21,10 +21,12 @@ import {
   COPY_ERROR_RE,
   completeBackup,
   discardOfCopy,
+  findUnsaved,
   hasOnlySparedItself,
   lacksOnlyForbidden,
   moveTarget,
   restoreOfHalfMove,
+  savedFolder,
 } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { renewLastWhole } from './version-cleanup.ts'
@@ -249,6 +251,10 @@ export class StepLoop {
       report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
       return { state: 'left' }
     }
+    if (isBackup && hasFailed && !isOpen && (await this.#hasSavedAllThatGoes(command, output))) {
+      say('（没能备份的内容属于别的用户：它留在原处，这次上传也不会动它）')
+      return { state: 'passed' }
+    }
     const verdict = await this.#judge(step, command, result, hasFailed)
     // a model may read words better than a list does, but no status
     const mayBeFine = !hasFailed || (!note && !isBackup)
@@ -287,6 +293,23 @@ export class StepLoop {
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
     }
+  }
+
+  /** What belongs to somebody else, such as the uploads of a web server, needs no copy where the new version spares it. */
+  async #hasSavedAllThatGoes(command: string, output: string): Promise<boolean> {
+    const { target } = this.#tools
+    const { artifact } = this
+    const backup = withoutMkdir(command)
+    const folder = savedFolder(backup)
+    if (!folder || artifact?.kind !== 'dir' || !lacksOnlyForbidden(output)) return false
+    const places = target.steps
+      .filter(({ kind }) => kind === 'upload')
+      .map((step) => step.uploadPath || target.uploadPath)
+    if (places.some((place) => place?.trim().replace(/\/+$/, '') !== folder)) return false
+    const paths = uploadedNames(artifact.path).map((name) => `${folder}/${name}`)
+    const unsaved = await runAgainIfLost(this.#session, findUnsaved(backup, paths))
+    endIfStopped(this.#tools)
+    return unsaved.ok && unsaved.output.trim() === ''
   }
 
   /** Plain successes are not worth the seconds that a model takes. */

@@ -47,7 +47,7 @@ test.concurrent('files of another user stop the backup, and what had been moved 
   const { stage, onServer, project, publish, goBack, account, lost } = await scene(context)
   server?.giveAway(onServer('site/uploads'))
   const old = textsIn(onServer('site'))
-  write(project, { 'index.html': 'new' })
+  write(project, { 'index.html': 'new', 'uploads/customer.jpg': 'new' })
   const result = await publish(siteWithBackup(project, 'site'))
   expect(result).toMatchObject({ ok: false })
   expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
@@ -91,7 +91,7 @@ test.concurrent('single files that were moved away come back, and so does what t
 
 test.concurrent('of a copy that is not complete, what is whole comes back, and what is not goes', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
-  const answers = ['abort', 'skip'] as const
+  const answers = ['abort', 'skip', 'skip'] as const
   stage.answer = () => ({ action: answers[stage.questions().length - 1] ?? 'abort' })
   write(project, { 'index.html': 'new' })
   const { steps } = siteWithBackup(project, 'site')
@@ -105,9 +105,10 @@ test.concurrent('of a copy that is not complete, what is whole comes back, and w
 
   server?.giveAway(onServer('site/uploads'))
   chmodSync(onServer('site/uploads'), 0o700)
+  write(project, { 'uploads/logo.png': 'new' })
   const published = await publish(target)
-  expect(published).toMatchObject({ ok: true, warnings: ['没有完整的备份'] })
-  expect(stage.questions()).toEqual(['步骤「backup」没有备份完整', '步骤「backup」没有备份完整'])
+  expect(published).toMatchObject({ ok: true, warnings: ['没有完整的备份', '上传不完整'] })
+  expect(stage.questions()).toEqual(['步骤「backup」没有备份完整', '步骤「backup」没有备份完整', '上传失败'])
   expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('new')
   stage.answer = () => ({ action: 'skip' })
   await goBack(target, published)

@@ -70,7 +70,7 @@ export function DeployDialog({ prompt, servers, onConfirm, onClose }: DeployDial
           在 <ServerName server={server} />
           上把这一版的备份<b>还原回部署目录</b>
           {restarts ? '，再跑「重启 + 健康检查」（服务会短暂中断）。' : '。没有重启卡片：服务不会重启。'}
-          还原命令来自发布时对备份步骤的反向推导，可在下方核对（执行时一律用复制，备份会留着）：
+          会被覆盖的文件先另存一份，之后可以再换回来；新版本多出来的文件会留着。还原命令（执行时一律用复制，备份会留着）：
           <div className="log log--short">
             <LogLines lines={prompt.restores.map((command) => `$ ${command}`)} />
           </div>
@@ -111,6 +111,8 @@ function PublishText({ target, server }: { readonly target: DeployTarget; readon
   const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target, server?.user ?? '')
   const { backupRoot } = target
   const retention = retentionOf(target)
+  const older = isMoved ? '更早的连同其中的数据会删除' : '更早的会删除'
+  const kept = retention && `；保留最近 ${retention.replace('版', '个')}，${older}`
   const place = uploadsTo.length > 0 ? <code>{uploadsTo.join('、')}</code> : '上传目标'
   return (
     <>
@@ -125,19 +127,18 @@ function PublishText({ target, server }: { readonly target: DeployTarget; readon
             <b>不会先备份</b>：{place} 里的同名文件会被直接覆盖，发布后无法回滚。
           </span>
         </p>
+      ) : backupRoot && source && isMoved ? (
+        <p className="warn">
+          <Icon name="alert" size={14} />
+          <span>
+            <b>会先清空</b> {place}：原来的内容连同服务自己写的数据（数据库、上传的图片）移到 <code>{backupRoot}</code>
+            （可回滚{kept}）。要让数据留在原处，把「备份说明」里的「移动备份」改成「复制备份」。
+          </span>
+        </p>
       ) : backupRoot ? (
         <p>
-          {source ? (
-            <>
-              {place} 里原来的内容{isMoved ? '（包括服务自己写的数据）先移到' : '先复制到'}{' '}
-            </>
-          ) : (
-            '备份存到 '
-          )}
-          <code>{backupRoot}</code>
-          {retention
-            ? `（可回滚；保留最近 ${retention.replace('版', '个')}，更早的${isMoved ? '连同其中的数据' : ''}会删除）。`
-            : '（可回滚）。'}
+          {source ? <>{place} 里原来的内容先复制到 </> : '备份存到 '}
+          <code>{backupRoot}</code>（可回滚{kept}）。
         </p>
       ) : source ? (
         <p>

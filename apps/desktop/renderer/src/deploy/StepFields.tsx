@@ -173,7 +173,7 @@ function BackupFields({ step, tools }: StepFieldsProps) {
             id={id}
             rows={2}
             value={backupNoteOf(params)}
-            placeholder="移动备份，备份前缀：bak，其它备注：保留可回滚"
+            placeholder="复制备份，备份前缀：bak，其它备注：保留可回滚"
             onText={(note) => change({ note })}
           />
         )}

@@ -89,7 +89,8 @@ function emptyParams(kind: DeployStepKind): DeployStepParams | undefined {
       const params = {
         srcDir: '',
         backupRoot: '',
-        mode: 'move',
+        // what a service has written since stays with it
+        mode: 'copy',
         scope: 'all',
         files: '',
         prefix: 'bak',

@@ -8,7 +8,8 @@ const card = (kind: DeployStep['kind'], params: DeployStepParams): DeployStep =>
   const step = { ...makeDeployStep(kind), params: { ...makeDeployStep(kind).params, ...params } }
   return { ...step, ...stepParamsToCommands(step) }
 }
-const backup = (srcDir: string) => card('backup', { srcDir, backupRoot: '/data/backup', scope: 'all', mode: 'move' })
+const backup = (srcDir: string) =>
+  card('backup', { srcDir, backupRoot: '/data/backup', scope: 'all', note: '移动备份' })
 const upload = card('upload', { dest: '/srv/app/app.jar' })
 const local = { source: 'local', localArtifactDir: '/code' } as const
 
