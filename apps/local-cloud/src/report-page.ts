@@ -19,7 +19,8 @@ const UNFINISHED = ['aborted', 'executing', 'needs_review']
  * The day report: a page that is saved and opened from disk, so it brings its style along and loads nothing. The user's
  * files aren't here: it leaves places for them, which the desktop fills.
  */
-export function reportPage({ records, unit, date, timeZone }: ReportPageContent): string {
+export function reportPage({ records: given, unit, date, timeZone }: ReportPageContent): string {
+  const records = given.toSorted((a, b) => a.startedAt - b.startedAt)
   const rounds = records.flatMap((record) => record.rounds).sort((a, b) => a.at - b.at)
   const tasks = records.flatMap((record) => record.tasks)
   const done = tasks.filter(({ status }) => status === 'done')
@@ -125,23 +126,24 @@ function durationText(ms: number): string {
 }
 
 /** The wording of a task with its pictures where they stood; all other files below it. */
-function taskText({ detail, attachments = [], imageAnchors = [] }: ReportTask): string {
+function taskText({ title, detail, attachments = [], imageAnchors = [] }: ReportTask): string {
   const anchors = [...imageAnchors].sort((a, b) => a.at - b.at)
   const pieces: string[] = []
   let from = 0
   for (const anchor of anchors) {
-    pieces.push(textPiece(detail.slice(from, anchor.at)), filePlace(anchor))
+    pieces.push(textPiece(detail.slice(from, anchor.at), title), filePlace(anchor))
     from = Math.max(from, anchor.at)
   }
-  pieces.push(textPiece(detail.slice(from)))
+  pieces.push(textPiece(detail.slice(from), title))
   const isAnchored = (file: FileRef) =>
     anchors.some(({ name, fileUrl }) => (file.fileUrl ? fileUrl === file.fileUrl : name === file.name))
   const files = attachments.filter((file) => !isAnchored(file)).map(filePlace)
   return pieces.join('') + (files.length ? `<div class="files">${files.join('')}</div>` : '')
 }
 
-function textPiece(text: string): string {
-  return text.trim() ? `<p class="prose said">${paragraphs(text)}</p>` : ''
+/** Most tasks are called what they say: that stands above. */
+function textPiece(text: string, title: string): string {
+  return text.trim() && text.trim() !== title ? `<p class="prose said">${paragraphs(text)}</p>` : ''
 }
 
 function filePlace({ name, fileUrl = '', filePath = '' }: FileRef): string {

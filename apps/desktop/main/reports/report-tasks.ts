@@ -1,14 +1,14 @@
 import { nameInPath, type ReportFile, type ReportTask, type TaskItem, withoutMarkers } from '@kelvaron/shared'
 
-/** The clocks of a task and of its terminal aren't read at the same moment. */
-const WINDOW_MARGIN_MS = 60_000
+/** A task is written down as ended a little after its terminal. */
+const END_MARGIN_MS = 60_000
 
-/** The tasks that were worked on in that time, in the order of the queue. */
+/** The tasks that a terminal worked on in its time, in the order of the queue. Those before it were another one's. */
 export function tasksBetween(items: readonly TaskItem[], start: number, end: number): ReportTask[] {
   return items
     .filter((item) => {
       const time = timeOfTask(item)
-      return time > 0 && time >= start - WINDOW_MARGIN_MS && time <= end + WINDOW_MARGIN_MS
+      return time > 0 && time >= start && time <= end + END_MARGIN_MS
     })
     .map(reportTaskOf)
 }

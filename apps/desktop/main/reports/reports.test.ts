@@ -212,14 +212,24 @@ test('a task’s round and the terminal’s end reach the cloud as one record', 
   })
 })
 
-test('a terminal whose queue goes on in another one, as after a switch of its model, still tells what it did', async () => {
+test('a terminal whose queue goes on in another one, as after a restart, alone tells what it did', async () => {
   const back = takeCloudAway()
   const desktop = start()
-  desktop.openTerminal('tsh_a')
-  desktop.setTasks('tsh_a', { id: 't_1', title: 'mend the login' })
+  const done = { id: 't_1', title: 'mend the login', finishedAt: Date.now() - 1.5 * MINUTE_MS }
+  desktop.openTerminal('tsh_a', 2 * MINUTE_MS)
+  desktop.setTasks('tsh_a', done)
   desktop.takeQueue('tsh_a')
   desktop.endTerminal('tsh_a', back)
-  await eventually(async () => expect(await inCloud()).toMatchObject([{ exitCode: 0, tasks: [{ id: 't_1' }] }]))
+  desktop.openTerminal('tsh_b', MINUTE_MS)
+  desktop.setTasks('tsh_b', done, { id: 't_2', title: 'and the logout' })
+  desktop.endTerminal('tsh_b')
+  await eventually(async () => {
+    const told = (await inCloud()).map(({ sessionId, tasks }) => [sessionId, ...tasks.map(({ id }) => id)])
+    expect(told.sort()).toEqual([
+      ['tsh_a', 't_1'],
+      ['tsh_b', 't_2'],
+    ])
+  })
 })
 
 test('a week without the cloud, with a crash and a quit, loses and doubles nothing', async () => {
