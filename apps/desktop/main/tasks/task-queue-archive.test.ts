@@ -125,6 +125,24 @@ test('two hard kills in the middle of a queue lose no task and repeat none that 
   await vi.waitFor(() => expect(written[0]).toMatch(/【任务内容】two\n【继续上次执行】/))
 })
 
+test('an interrupted task in a queue that has stopped since goes on when its user says so', async () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }])
+  first.queue.flushTaskQueue()
+  const { queue, terminal } = nextRun()
+  terminal('tsh_b', { agent: 'busy' })
+  const [one, two] = queue.taskQueueGet('tsh_b').items as [TaskItem, TaskItem]
+  queue.taskQueueMoveTo('tsh_b', two.id, one.id, 'before')
+  // the agent has ended
+  terminal('tsh_b', { agent: 'idle', isBareShell: true })
+  await vi.waitFor(() => expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['two:aborted', 'one:queued']), 10_000)
+  expect(queue.taskQueueGet('tsh_b').status).toBe('stopped')
+  terminal('tsh_b', { isBareShell: false })
+  queue.taskQueueSetPaused('tsh_b', one.id, false)
+  expect(queue.taskQueueGet('tsh_b').status).toBe('running')
+})
+
 test('a task that the agent finished while nobody listened is done at the next start', () => {
   const first = nextRun()
   first.terminal('tsh_a')

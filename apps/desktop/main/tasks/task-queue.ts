@@ -182,7 +182,9 @@ export class TaskQueue {
 
   taskQueueSetPaused(sessionId: string, taskId: string, paused: boolean): TaskQueueState {
     const task = findTask(this.taskQueueGet(sessionId), taskId)
-    if (!paused && task?.status === 'paused') return this.#queueAgain(sessionId, { ...task, status: 'queued' })
+    const isInterrupted = task?.status === 'queued' && task.interruptedAt !== undefined
+    if (!paused && (task?.status === 'paused' || isInterrupted))
+      return this.#queueAgain(sessionId, { ...task, status: 'queued' })
     return this.#change(sessionId, (state) => {
       if (!task || isExecuting(task)) return undefined
       return task.status === 'queued' && paused

@@ -100,7 +100,7 @@ export function QueueControls({ sessionId, facts, take }: QueueControlsProps) {
       {/* In one place, so that the keyboard can switch to and fro. */}
       {facts.running
         ? control('pause', '暂停', '当前任务跑完后不再喂下一条', () => callBridge('taskPauseQueue', sessionId))
-        : facts.paused
+        : facts.canResume
           ? control('play', '恢复', '继续执行', () => callBridge('taskResumeQueue', sessionId))
           : null}
       {facts.canSkip

@@ -382,6 +382,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           sessionId={sessionId}
           task={menuTask}
           isAlive={isAlive}
+          isInterrupted={isInterrupted(menuTask, queue?.status)}
           anchor={menu.anchor}
           onClose={closeMenu}
           onContinue={() => setContinued(menuTask)}

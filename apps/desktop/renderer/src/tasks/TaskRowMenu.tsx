@@ -14,6 +14,8 @@ interface TaskRowMenuProps {
   readonly task: TaskItem
   /** Without its terminal a task can't go on. */
   readonly isAlive: boolean
+  /** The application ended while it ran, and its queue stands still since. */
+  readonly isInterrupted: boolean
   /** The buttons at the end of the row: a press on them is theirs. */
   readonly anchor: Element | null
   readonly onClose: () => void
@@ -32,6 +34,7 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
   const { status } = task
   const isWaiting = status === 'queued' || status === 'paused'
   const isOpen = isWaiting || status === 'aborted'
+  const canResume = status === 'paused' || props.isInterrupted
   useScrollElsewhere(onClose)
 
   return (
@@ -55,12 +58,12 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
       </MenuItem>
       {isOpen ? <MoveItem {...props} /> : null}
       <MenuItem
-        icon={status === 'paused' ? 'play' : 'pause'}
-        disabled={!isWaiting || (status === 'paused' && !isAlive)}
-        title={status === 'paused' ? '继续执行：恢复排队，并让暂停的队列重新跑起来' : '暂停（轮到时跳过）'}
-        onSelect={() => props.onSetPaused(status !== 'paused')}
+        icon={canResume ? 'play' : 'pause'}
+        disabled={!isWaiting || (canResume && !isAlive)}
+        title={canResume ? '继续执行：恢复排队，并让暂停的队列重新跑起来' : '暂停（轮到时跳过）'}
+        onSelect={() => props.onSetPaused(!canResume)}
       >
-        {status === 'paused' ? '继续执行' : '暂停'}
+        {canResume ? '继续执行' : '暂停'}
       </MenuItem>
       <MenuItem
         icon="pencil"

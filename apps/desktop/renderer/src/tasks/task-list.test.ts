@@ -61,18 +61,26 @@ describe('what the queue allows', () => {
     [
       'stuck at a permission',
       { blockedReason: 'permission', currentTaskId: 'now' },
-      { running: true, blocked: true, paused: false, canSkip: true },
+      { running: true, blocked: true, canResume: false, canSkip: true },
     ],
     [
       'paused by hand',
       { status: 'paused', blockedReason: 'manual', currentTaskId: 'now' },
-      { running: false, blocked: false, paused: true, canSkip: false },
+      { running: false, blocked: false, canResume: true, canSkip: false },
     ],
-    ['paused, and its task has ended', { status: 'paused' }, { paused: true, standsPaused: true }],
+    ['paused, and its task has ended', { status: 'paused' }, { canResume: true, standsPaused: true }],
     ['between two tasks', {}, { running: true, blocked: false, canSkip: false }],
   ])('%s', (_, state, facts) => {
     expect(queueFacts(queue(items, state), [])).toMatchObject(facts)
   })
+})
+
+test('what was paused and what was stopped have one button at a time', () => {
+  const stopped = task('stopped', { status: 'paused', held: true })
+  const facts = (items: TaskItem[]) => queueFacts(queue(items, { status: 'paused' }), [])
+  expect(facts([stopped, task('new')])).toMatchObject({ canResume: true, held: 0 })
+  expect(facts([stopped])).toMatchObject({ canResume: false, held: 1 })
+  expect(queueFacts(queue([stopped, task('new')]), [])).toMatchObject({ canResume: false, held: 1 })
 })
 
 test('the task that stopped the queue is named while others wait behind it', () => {

@@ -58,12 +58,18 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   const convertible = tickedItems.filter(isConvertible)
   const removable = tickedItems.filter((task) => !isBusy(task)).map(({ id }) => id)
   const tickedOther = ticked.length - convertible.length
+  const isQueued = items.some(({ status }) => status === 'queued')
+  const held = items.filter(
+    (task) => (task.held === true && task.status === 'paused') || (standsStill && task.status === 'queued'),
+  ).length
+  /** First what was paused, then what was stopped before it: that may not be wanted any more. */
+  const canResume = paused && (isQueued || current !== undefined || held === 0)
   return {
     running,
     blocked,
-    paused,
+    canResume,
     /** Others wait, and the agent isn't what they wait for. */
-    standsPaused: paused && !blocked && items.some(({ status }) => status === 'queued'),
+    standsPaused: paused && !blocked && isQueued,
     canSkip: (running || blocked) && current !== undefined && isBusy(current),
     settledCount,
     convertible,
@@ -79,12 +85,9 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
       since: dayKeyOf(Math.min(...over.map(({ createdAt }) => createdAt))),
     },
     /** The task that has stopped the queue, while others still wait behind it. */
-    stoppedBy:
-      queue?.status === 'stopped' && items.some(({ status }) => status === 'queued') ? lastAborted(items) : undefined,
+    stoppedBy: queue?.status === 'stopped' && isQueued ? lastAborted(items) : undefined,
     /** They wait, and nothing but the user's word starts them. */
-    held: items.filter(
-      (task) => (task.held === true && task.status === 'paused') || (standsStill && task.status === 'queued'),
-    ).length,
+    held: canResume ? 0 : held,
   }
 }
 
