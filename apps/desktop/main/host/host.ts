@@ -58,7 +58,10 @@ export interface HostApp {
   takeInstanceLock(): Promise<boolean>
   onLaterStart(listener: () => void): void
   whenReady(): Promise<void>
-  /** The user quits by the menu that only macOS has, or by its key; the listener decides. Nobody is asked at a logout. */
+  /**
+   * The user quits by the menu that only macOS has, or by its key; the listener decides. Nobody is asked at a logout, nor
+   * by the Dock or a signal, which look the same: holding up a logout is worse than a task that goes on later.
+   */
   onQuitChosen(listener: () => void): void
   onBeforeQuit(listener: () => void): void
   onWillQuit(listener: () => void): void

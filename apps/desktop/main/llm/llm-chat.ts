@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, type TaskDraft } from '@kelvaron/shared'
+import { collapseSpace, cutText, shorten, type TaskDraft } from '@kelvaron/shared'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { logLine, logOf } from '../kit/log.ts'
 import { type ChatRequest, objectIn, type QwenConfig, requestChat, textIn } from './chat-request.ts'
@@ -67,7 +67,7 @@ export class LlmChat {
       temperature: 0.1,
       maxTokens: 40,
       maxLength: 30,
-      fallback: cutText(collapseSpace(text), 25),
+      fallback: shorten(collapseSpace(text), 25),
       failed: ['task summary API error', '[CliTask] summarize failed'],
     })
   }
