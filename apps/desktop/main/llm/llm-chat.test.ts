@@ -64,7 +64,7 @@ describe('summaries', () => {
     ['nothing of use', { body: 'null' }],
   ])('are cut from the input after %s', async (_what, bad) => {
     answer = bad
-    expect(await chat().summarizeCliInstruction(`fix \n\n it ${'x'.repeat(300)}`)).toBe(`fix it ${'x'.repeat(18)}`)
+    expect(await chat().summarizeCliInstruction(`fix \n\n it ${'x'.repeat(300)}`)).toBe(`fix it ${'x'.repeat(18)}…`)
     expect(await chat().summarizeRoundCompletion(`${'x'.repeat(200)}\n* **done**\n> \`a\` | b`)).toMatch(/x done a b$/)
     expect(await chat().distillRoundRequirement('继续', '')).toBe('继续')
     expect(await chat().summarizePlanName(['修复登录页\n细节', 'b', ' ', 'c'])).toBe('修复登录页等3项')
