@@ -73,7 +73,7 @@ export interface CliIdleStateEvent {
 /** An agent's entries in its own settings, by which it reports to us. */
 export interface AgentHookState {
   readonly cli: CliKind
-  /** What the user is told that they are. */
+  /** What pages call these entries. */
   readonly name: string
   readonly isInstalled: boolean
 }

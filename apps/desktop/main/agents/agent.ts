@@ -10,14 +10,14 @@ import type { EndedTurn, Turns } from './turns.ts'
 export interface Agent {
   /** The npm package that installs it. It also tells the agent among the running programs. */
   readonly pkg: string
-  /** On which all that stands in its folder was seen, most of all its screen. */
+  /** The version from which all that its folder here says was learnt, most of all how its screen looks. */
   readonly seenVersion: string
   /** In the home folder: where its own installer puts it. */
   readonly programFolder?: string
   readonly screen: ScreenRules
   readonly providers: AgentProviders
   readonly conversations: Conversations
-  /** The commands of its own that it takes while it works. Without this it takes any, or keeps them for later. */
+  /** Of its slash commands, those that it takes while it works. Without this it takes any, or keeps them for later. */
   readonly commandsAtWork?: RegExp
   /** Lets each terminal have a process of its own. Without it all share one background server. */
   readonly ownProcessSwitch?: string
@@ -31,7 +31,7 @@ export interface Agent {
 
 export type AgentWord = 'working' | 'ready' | 'asking'
 
-/** How it says itself what it does. */
+/** How the agent itself tells its terminal what it does. */
 export interface OwnReports {
   /** Its name in state reports. */
   readonly app?: string
@@ -49,7 +49,10 @@ export interface AgentProviders {
   obstacle?(places: Places): string | undefined
   /** For an agent that reads its settings again while it runs, and takes others for one terminal alone. */
   readonly ownSettings?: OwnSettings
-  /** Exported in a shell, these stand before its files and would mix the user's own provider with the one that is on. */
+  /**
+   * Environment variables that the agent prefers to its files. Exported in a user's shell, they would mix another
+   * provider with the one that is on.
+   */
   readonly shellVariables?: readonly string[]
 }
 

@@ -11,7 +11,7 @@ export interface HookPlace extends Places {
 
 /** Entries in an agent's own settings, by which it reports to us. Only those with our marker are added or removed. */
 export interface Hooks {
-  /** What the user is told that they are. */
+  /** What pages call these entries. */
   readonly name: string
   install(place: HookPlace): void
   remove(place: HookPlace): void

@@ -8,24 +8,25 @@ export interface ScreenRules {
   readonly placeholders: readonly string[]
   /** The one of them that stands there for seconds before the agent takes a prompt. */
   readonly earlyPlaceholder?: string
-  /** Any of these in its bottom lines: it works. */
+  /** Any of these in the bottom lines tells that the agent works. */
   readonly work: readonly RegExp[]
   /** The signs before the chosen entry of its menus. */
   readonly cursor: string
-  /** What it asks itself, mostly told by the line of keys below. */
+  /** Questions other than those for permission, mostly known by the line of keys below them. */
   readonly questions: readonly RegExp[]
-  /** What its user has opened. */
+  /** Views that the user has opened in the box's place. */
   readonly panels: readonly RegExp[]
-  /** In the bottom line: takes all keys while the box stays beside it. */
+  /** The bottom line of a view that takes all keys while the box stays beside it. */
   readonly sidePanel?: RegExp
   /** Lines below its menus, where they name neither Esc nor Enter. */
   readonly keys?: RegExp
+  /** Questions for permission. */
   readonly prompts: readonly PromptRule[]
-  /** Stands in them where the pane is too low for all that they say, the command included. */
+  /** Stands in a prompt for the lines that a low pane has no room for, the command's among them. */
   readonly folded?: RegExp
-  /** Begins what its user has sent. */
+  /** The beginning of what the user has sent. */
   readonly sent: RegExp
-  /** The sign before what it says itself: an answer, an error, that it was interrupted. */
+  /** The sign before the agent's own messages: an answer, an error, that it was interrupted. */
   readonly message: RegExp
   /** Lines that may stand between its last message and the input box. */
   readonly afterMessage: RegExp
@@ -47,7 +48,6 @@ export interface BoxShape {
   readonly scrolled?: RegExp
 }
 
-/** A question for permission. */
 export interface PromptRule {
   readonly cli: PromptCliKind
   /** Question and menu, made by `words` or `question`. */

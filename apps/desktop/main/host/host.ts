@@ -231,7 +231,7 @@ export interface HostWindow {
   hide(): void
   focus(): void
   isFocused(): boolean
-  /** Some desktops answer true for minimised windows; `isShown` in `shell/window-common` knows better. */
+  /** Some desktops answer true for minimised windows; `isShown` in `window-common.ts` knows better. */
   isVisible(): boolean
   minimize(): void
   isMinimized(): boolean

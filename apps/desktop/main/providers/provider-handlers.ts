@@ -52,7 +52,7 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
   }
 }
 
-/** For pages and the phone: every entry without its key, and what each agent uses now. */
+/** Every entry without its key, and what each agent uses now. */
 function listProviders({ store, providerSwitch, localConfigs, templates }: ProviderServices): ProviderListAnswer {
   return {
     providers: store.providerList().map(toPublicView),

@@ -18,8 +18,7 @@ export interface ReportHandlerDeps {
   readonly host: Pick<Host, 'openExternal'>
   readonly terminals: Pick<Terminals, 'shellStreamGetStats'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
-  /** Brings the cloud's record of a running terminal up to date. */
-  /** Answers the id of the record that the cloud has now. */
+  /** Brings the cloud's record of a running terminal up to date, and answers the record's id. */
   readonly pushLiveSessionRecord: (sessionId: string) => Promise<string | undefined>
   /** Adds the user's choices that are still on their way to the cloud. */
   readonly withWaiting: (config: ReportConfig) => ReportConfig

@@ -17,7 +17,7 @@ import { cornerPlace } from './screen-corner.ts'
 
 const log = logOf('main')
 
-const floatingIconSize = 96
+const ICON_SIZE = 96
 const MARGIN = 24
 /** The pet's eyes follow the cursor; a page sees it only over its own window. */
 const CURSOR_BROADCAST_MS = 80
@@ -51,8 +51,8 @@ export class FloatingWindow {
     const window = host.createWindow({
       ...this.#position(),
       title: 'Pelora',
-      width: floatingIconSize,
-      height: floatingIconSize,
+      width: ICON_SIZE,
+      height: ICON_SIZE,
       frame: false,
       transparent: true,
       shadow: false,
@@ -158,7 +158,7 @@ export class FloatingWindow {
     const saved = this.#deps.windowState.readWindowState().floating
     this.#isPlaced = saved !== undefined
     if (saved) {
-      const rect = { ...saved, width: floatingIconSize, height: floatingIconSize }
+      const rect = { ...saved, width: ICON_SIZE, height: ICON_SIZE }
       const { x, y } = restoreFloatingBounds(rect, this.#workAreas())
       return { x, y }
     }
@@ -168,7 +168,7 @@ export class FloatingWindow {
   #firstPlace(): { x: number; y: number } {
     const { host, taskWindow } = this.#deps
     const panel = taskWindow()
-    const size = { width: floatingIconSize, height: floatingIconSize, margin: MARGIN }
+    const size = { width: ICON_SIZE, height: ICON_SIZE, margin: MARGIN }
     const { x, y } = cornerPlace(host.displays.primary().workArea, size, isShown(panel) ? panel.bounds() : undefined)
     return { x, y }
   }

@@ -5,10 +5,8 @@ import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
 import {
   archiveLegacyJson,
-  legacyQueueJsonPath,
   loadQueueStore,
   type QueueChanges,
-  queueSqlitePath,
   readLegacyJson,
   saveQueueStore,
   setAsideDamagedStore,
@@ -60,8 +58,8 @@ export class QueueArchive {
   }
 
   open(path: string): void {
-    this.#path = queueSqlitePath(path)
-    this.#legacyPath = legacyQueueJsonPath(path)
+    this.#path = path
+    this.#legacyPath = path.replace(/\.sqlite3$/, '.json')
     this.#read(LOCK_PATIENCE_AT_THE_ENDS_MS)
     if (!this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
   }
@@ -168,7 +166,7 @@ export class QueueArchive {
     this.#savedOwners = new Map(stored.owners)
     if (stored.condition === 'damaged') this.#setAside()
     log.info(`loaded ${this.#table.states().length} queue(s) from ${this.#path}`)
-    if (existsSync(this.#legacyPath) && this.#legacyPath !== this.#path) this.#importLegacy()
+    if (existsSync(this.#legacyPath)) this.#importLegacy()
   }
 
   #hydrate(state: TaskQueueState): TaskQueueState {

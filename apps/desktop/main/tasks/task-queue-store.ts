@@ -37,14 +37,6 @@ const TABLES = `
     session_id TEXT PRIMARY KEY, state TEXT NOT NULL, updated_at INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS task_queue_owners (session_id TEXT PRIMARY KEY, owner_key TEXT NOT NULL);`
 
-export function queueSqlitePath(path: string): string {
-  return path.replace(/\.json$/i, '.sqlite3')
-}
-
-export function legacyQueueJsonPath(path: string): string {
-  return path.replace(/\.sqlite3$/i, '.json')
-}
-
 /** `patienceMs`: how long another program's lock may hold us up. */
 function withStore<T>(path: string, patienceMs: number, use: (database: DatabaseSync) => T): T {
   mkdirSync(dirname(path), { recursive: true })

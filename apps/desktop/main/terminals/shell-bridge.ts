@@ -142,12 +142,7 @@ export class ShellBridge implements Terminals {
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
     const { command, providerId, effectiveProviderId, unwantedVariables } = provided
     if (options.replaces) this.shellStreamKill(options.replaces)
-    const { session, env } = startSession({
-      ...{ owner, cwd, options, provided },
-      surroundings: this.#options,
-      now: Date.now(),
-      steadyNow: steadyNow(),
-    })
+    const { session, env } = startSession({ owner, cwd, options, provided, surroundings: this.#options })
     const { id, kind, cwd: folder, pty } = session
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)

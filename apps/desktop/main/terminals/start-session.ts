@@ -1,6 +1,7 @@
 import type { TerminalKind } from '@kelvaron/shared'
 import { spawn } from '@lydell/node-pty'
 import { sendTo } from '../host/send.ts'
+import { steadyNow } from '../kit/clock.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import { PacedWriter } from './paced-writer.ts'
@@ -29,18 +30,16 @@ interface SessionStart {
   readonly options: SpawnOptions
   readonly provided: ProvidedCommand
   readonly surroundings: SessionSurroundings
-  readonly now: number
-  /** Of the steady clock. */
-  readonly steadyNow: number
 }
 
 /** Starts a terminal's program. Nobody listens to it yet. */
-export function startSession({ owner, cwd, options, provided, surroundings, now, steadyNow }: SessionStart): {
+export function startSession({ owner, cwd, options, provided, surroundings }: SessionStart): {
   readonly session: Session
   readonly env: Record<string, string>
 } {
   const { home } = surroundings
   const { command, providerId, effectiveProviderId } = provided
+  const now = Date.now()
   const id = makeSessionId(now)
   const kind = options.kind ?? 'local'
   // a login on another machine has no folder here
@@ -81,7 +80,7 @@ export function startSession({ owner, cwd, options, provided, surroundings, now,
     ...optional('projectId', options.projectId || undefined),
     cols,
     rows,
-    lastActivity: steadyNow,
+    lastActivity: steadyNow(),
     lastUserStdinAt: 0,
     activeMs: 0,
     outputBytes: 0,

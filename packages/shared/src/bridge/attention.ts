@@ -9,9 +9,9 @@ const promptId = text
 /** What the agents are doing, their questions, and the cards that tell of both. */
 export const attentionRows = {
   termSenseHookState: request<HookStateAnswer>()(),
-  /** `hasDraft`: a text that nobody has sent yet stands in the agent's input box. */
   /** The terminals whose agents would be cut off in the middle of their work. */
   agentsAtWork: request<readonly string[]>()(),
+  /** `hasDraft`: a text that nobody has sent yet stands in the agent's input box. */
   cliIdleStateGet: request<{ state: CliIdleState; hasDraft: boolean }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),

@@ -2,7 +2,7 @@ import { ENTER_OR_ESCAPE, question, type ScreenRules, words } from '../screen.ts
 
 export const screen: ScreenRules = {
   boxes: [
-    // an old message that its user looks at is counted in the edge
+    // while the user leafs through old messages, the edges count them
     {
       upper: /^\s*─{10,}|^─+ History \d+\/\d+ ─/,
       prompt: /^(❯\s?|(?=!))(.*?)\s*$/,

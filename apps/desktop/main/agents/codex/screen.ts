@@ -36,7 +36,7 @@ export const screen: ScreenRules = {
   folded: /\[… \d+ lines?\]/,
   sent: /^› \S/,
   message: /^(?:• |■ (?!'\/))/,
-  // of a command that it refuses it says so
+  // the last one: it refuses a command
   afterMessage: /^[ ▸] Worked for |^ +└ Tip: |^■ '\//,
   stopped: /^■ Conversation interrupted/,
   failed: /^■ (?!Conversation interrupted)(?<reason>[\s\S]+)/,
