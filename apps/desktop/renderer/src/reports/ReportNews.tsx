@@ -2,8 +2,15 @@ import { IconButton } from '../widgets/Button.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import type { ReportState, ReportStore } from './report-store.ts'
 
+interface ReportNewsProps {
+  readonly store: ReportStore
+  readonly state: ReportState
+  /** Day reports are made below. */
+  readonly hasDays: boolean
+}
+
 /** What came of the last press, and what the settings keep from happening. */
-export function ReportNews({ store, state }: { readonly store: ReportStore; readonly state: ReportState }) {
+export function ReportNews({ store, state, hasDays }: ReportNewsProps) {
   const { message, settings } = state
   return (
     <>
@@ -21,7 +28,7 @@ export function ReportNews({ store, state }: { readonly store: ReportStore; read
           自动记录已关闭：下面只显示历史数据，新会话不再统计。点右上角 ⚙️ 开启。
         </Notice>
       )}
-      {settings.isRecording && settings.isLoaded && !settings.autoTime ? (
+      {hasDays && settings.isRecording && settings.isLoaded && !settings.autoTime ? (
         <Notice tone="busy" icon="alert">
           提炼已开启，但还没设置「发送报告时间」：日报<b>不会自动生成</b>，只能在下面手动生成。点右上角 ⚙️ 选一个时间。
         </Notice>

@@ -60,7 +60,8 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
     else store.hush()
   }
 
-  const news = <ReportNews store={store} state={state} />
+  const hasFigures = units?.length && !hasFailed
+  const news = <ReportNews store={store} state={state} hasDays={Boolean(hasFigures) && tab === 'coding'} />
   return (
     <>
       <TitlebarTools>
@@ -102,7 +103,7 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
           onClick={() => setAreSettingsOpen(true)}
         />
       </TitlebarTools>
-      {units?.length && !hasFailed ? (
+      {hasFigures ? (
         tab === 'usage' ? (
           <UsageTab
             {...{ units, usage, range, bounds, loadedDays, isLoadingDays, choices, news }}

@@ -82,13 +82,14 @@ export class ReportStore {
     return isComplete
   }
 
-  async refresh(): Promise<void> {
+  /** `isAsked`: somebody has pressed the button, and hears that it is done. */
+  async refresh(isAsked = true): Promise<void> {
     if (this.#state.isRefreshing) return
     this.#change({ isRefreshing: true })
     this.hush()
     if (await this.reload()) {
       this.dayReportsChanged()
-      this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
+      if (isAsked) this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
     } else this.say('统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试', true)
     this.#change({ isRefreshing: false })
   }
@@ -99,7 +100,7 @@ export class ReportStore {
     const now = performance.now()
     if (!units || (units.length > 0 && !hasFailed) || now - this.#selfRefreshedAt < SELF_REFRESH_MS) return
     this.#selfRefreshedAt = now
-    void this.refresh()
+    void this.refresh(false)
   }
 
   /** Loads the sessions of so many days. */
