@@ -82,15 +82,15 @@ export class ReportStore {
     return isComplete
   }
 
-  /** `isAsked`: somebody has pressed the button, and hears that it is done. */
+  /** `isAsked`: somebody has pressed the button, and hears how it went. The view itself says what it lacks. */
   async refresh(isAsked = true): Promise<void> {
     if (this.#state.isRefreshing) return
     this.#change({ isRefreshing: true })
     this.hush()
-    if (await this.reload()) {
-      this.dayReportsChanged()
-      if (isAsked) this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
-    } else this.say('统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试', true)
+    const isComplete = await this.reload()
+    if (isComplete) this.dayReportsChanged()
+    if (isAsked && isComplete) this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
+    else if (isAsked) this.say('统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试', true)
     this.#change({ isRefreshing: false })
   }
 
