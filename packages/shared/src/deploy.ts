@@ -1,3 +1,4 @@
+import { SSH_PORT } from './presets.ts'
 import {
   amount,
   amountOrZero,
@@ -27,8 +28,8 @@ export const deployServer = openRecord({
   id: filledText,
   name: textOrEmpty,
   host: textOrEmpty,
-  port: otherwise(amount, 22),
-  user: otherwise(text, 'root'),
+  port: otherwise(amount, SSH_PORT),
+  user: otherwise(filledText, 'root'),
   authType: otherwise(oneOf('password', 'key'), 'password'),
   passwordSet: maybe(flag),
   /** As `safeEncrypt` made it; the password itself is in no record. */

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { type DeployResult, type DeployServer, messageOf, type RemoteDirListing, SSH_PORT } from '@kelvaron/shared'
+import { type DeployResult, messageOf, type RemoteDirListing } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
@@ -82,7 +82,7 @@ export function deployHandlers(deps: {
       if (!listing.ok) return { ok: false, error: listing.error || '读取服务器目录失败' }
       const suggestion = await llm.suggestRestartCmd({
         host: server.host,
-        user: server.user || 'root',
+        user: server.user,
         dir: listing.path || folder || '~',
         files: namesIn(listing),
       })
@@ -91,11 +91,11 @@ export function deployHandlers(deps: {
     },
     deploySshListDir: async ({ server, path }) => {
       if (!server.host) return { ok: false, error: '缺少服务器信息（host）' }
-      return folders.sshListRemoteDir(loginOf(server), path?.trim() || undefined)
+      return folders.sshListRemoteDir(server, path?.trim() || undefined)
     },
     deploySshMkdir: async ({ server, path, name }) => {
       if (!server.host) return { ok: false, error: '缺少服务器信息（host）' }
-      return folders.sshMkdirRemote(loginOf(server), path, name)
+      return folders.sshMkdirRemote(server, path, name)
     },
 
     deployExportFile: async (text, defaultPath, from) => {
@@ -128,10 +128,6 @@ async function resultOf(launch: Launch): Promise<DeployResult> {
   } catch (error) {
     return { ok: false, error: messageOf(error) || '执行异常' }
   }
-}
-
-function loginOf(server: DeployServer): DeployServer {
-  return { ...server, port: server.port || SSH_PORT, user: server.user || 'root' }
 }
 
 /** A listing that comes later ends by itself. */

@@ -19,6 +19,7 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
+import type { DecryptedProvider } from '../agents/config/switch.ts'
 import type { ProviderWriteState } from '../agents/config/write-state.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
@@ -37,9 +38,6 @@ const providerEntry = openRecord({
   apiKeyEnc: textOrEmpty,
 })
 export type ProviderEntry = ReadBy<typeof providerEntry>
-
-/** With its key in plain text: for the length of one request, and never for a page. */
-export type DecryptedProvider = ProviderEntry & { readonly apiKey: string }
 
 export type ProviderResult =
   { readonly ok: true; readonly entry: ProviderEntry } | { readonly ok: false; readonly error: string }

@@ -1,12 +1,6 @@
 import { anything, collapseSpace, type ProviderRequestAttempt, read, readJson, text } from '@kelvaron/shared'
 import { isJsonObject } from '../kit/json.ts'
 
-export interface FailureClass {
-  readonly kind: 'model-access-denied' | 'gateway-transient'
-  readonly detail: string
-  readonly transient: boolean
-}
-
 export interface Verdict {
   readonly ok: boolean
   readonly detail: string
@@ -44,8 +38,8 @@ export function verdictOf(
     return { ok: true, detail: `连通成功：端点、密钥、模型都可用（${ms}ms）` }
   }
   if (status === null) return { ok: false, detail: `连不上（网络层失败）：${error}` }
-  const failure = classifyHttpFailure(status, body, model)
-  if (failure) return { ok: false, detail: failure.detail, ...(failure.transient && { transient: true }) }
+  const failure = gatewayFailure(status, body, model)
+  if (failure) return failure
   const message = bodyMessage(body.slice(0, INSPECTED_CHARACTERS))
   return { ok: false, detail: statusText(status, model) + (message && `。对方的说明：${message}`) }
 }
@@ -82,8 +76,7 @@ function statusText(status: number, model: string): string {
  * Gateways use HTTP's codes for their own purposes. Their business codes come first, or the user would be sent to change
  * a key that is right.
  */
-function classifyHttpFailure(status: number | null, body: string, model: string): FailureClass | undefined {
-  if (status === null) return undefined
+function gatewayFailure(status: number, body: string, model: string): Verdict | undefined {
   const inspected = body.slice(0, INSPECTED_CHARACTERS)
   const message = bodyMessage(inspected).replace(GATEWAY_CODE, '').trim()
   if (/AIGW-403|team_model_access_denied|没有该模型的使用权限/i.test(inspected)) {
@@ -91,14 +84,14 @@ function classifyHttpFailure(status: number | null, body: string, model: string)
     const reason = message || '当前账号没有该模型的使用权限'
     const advice = '能拉到模型列表 ≠ 能调用（网关可能按模型单独授权）；换一个已开通的模型再试'
     const detail = `网关拒绝了这个模型${label}（AIGW-403：${reason}）——${advice}`
-    return { kind: 'model-access-denied', detail, transient: false }
+    return { ok: false, detail }
   }
   const isGatewayCode = /AIGW-503/i.test(inspected)
   if (isGatewayCode || status === 502 || status === 503 || status === 504) {
     const code = isGatewayCode ? 'AIGW-503' : `HTTP ${status}`
     const reason = message ? `：${message}` : ''
     const detail = `网关侧临时波动（${code}${reason}）——不是密钥或模型名的问题，稍后重试或先换一个模型`
-    return { kind: 'gateway-transient', detail, transient: true }
+    return { ok: false, detail, transient: true }
   }
   return undefined
 }

@@ -36,7 +36,7 @@ export interface SwitchTools extends Places {
   }
 }
 
-/** A model provider with its key. */
+/** A model provider with its key in plain text: for the length of one request, and never for a page. */
 export type DecryptedProvider = ReadBy<typeof providerFacts> & { readonly apiKey: string }
 
 const log = logOf('CliProviders')

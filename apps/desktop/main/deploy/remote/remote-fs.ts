@@ -115,4 +115,4 @@ export class RemoteFolderBrowser implements RemoteFolders {
   }
 }
 
-const keyOf = ({ user, host, port }: DeployServer) => `${user || 'root'}@${host}:${port}`
+const keyOf = ({ user, host, port }: DeployServer) => `${user}@${host}:${port}`

@@ -1,4 +1,4 @@
-import type { DeployServer, ServerTestResult } from '@kelvaron/shared'
+import { type DeployServer, type ServerTestResult, SSH_PORT } from '@kelvaron/shared'
 import { useId, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
@@ -105,7 +105,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
               min={1}
               max={65535}
               value={form.port}
-              onText={(port) => change({ port: Number(port) || 22 })}
+              onText={(port) => change({ port: Number(port) || SSH_PORT })}
             />
           </div>
         </section>

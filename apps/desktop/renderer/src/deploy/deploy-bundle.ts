@@ -104,7 +104,7 @@ export function buildDeployExport(target: DeployTarget, server: DeployServer | u
           authType: server.authType,
           keyPath: server.keyPath,
         }
-      : { name: '', host: '', port: 22, user: '', authType: 'password' },
+      : { name: '', host: '', port: SSH_PORT, user: '', authType: 'password' },
   }
 }
 
