@@ -220,6 +220,7 @@ async function pollReady(
   const startedOn = Date.now()
   let toldAt = steadyNow()
   let hasBeenDown = false
+  let isWatched = false
   const ready = (how: string): ReadyResult => ({ ok: true, how, output: probe?.output ?? '' })
   for (;;) {
     await pause(run, PAUSE_MS)
@@ -250,6 +251,10 @@ async function pollReady(
         return { ok: false, how, output: await launch.lastWords() }
       }
       if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
+      if (verdict === 'wait' && sign.state !== 'down' && !mayBeOld({ sign, old, hasBeenDown }) && !isWatched) {
+        isWatched = true
+        onLine('（服务起来了，再观察十几秒，看它会不会退出）')
+      }
       if (sign.state === 'down' && (await launch.hasFallenOver())) {
         return { ok: false, how: '启动的进程已经退出，服务没有响应', output: await launch.lastWords() }
       }

@@ -52,7 +52,9 @@ export class ServiceProbe {
     const { probeCmd } = this.#plan
     if (!probeCmd) return { state: 'down' }
     const session = this.#session ?? (await this.#login())
-    const end = await session.run(probeCmd, PROBE_MS, this.#onLine)
+    const end = await session.run(probeCmd, PROBE_MS)
+    // the same answer every few seconds tells nobody anything
+    if (end.output.trim() && end.output !== this.output) end.output.trim().split('\n').forEach(this.#onLine)
     this.output = end.output
     this.lacksTool = end.state === 'free' && (end.status === 127 || MISSING_TOOL.test(end.output))
     if (end.state !== 'free') {
@@ -66,10 +68,9 @@ export class ServiceProbe {
       return process ? { state: 'runs', process, forMs } : { state: 'down' }
     }
     const state = this.#readHealth(end)
-    const forMs = this.#seenFor(`${state}`)
-    if (state === undefined) return { state: 'down' }
-    const process = this.#session && (await this.#listenerOf(this.#session))
-    return state === 'healthy' ? { state, process } : { state, process, forMs }
+    const process = state && this.#session && (await this.#listenerOf(this.#session))
+    const forMs = this.#seenFor(`${state} ${process}`)
+    return state ? { state, process, forMs } : { state: 'down' }
   }
 
   #seenFor(what: string): number {

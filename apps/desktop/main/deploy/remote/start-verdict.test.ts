@@ -2,13 +2,14 @@ import { expect, test } from 'vitest'
 import { judgeStart, type ServiceSign, type StartLook } from './start-verdict.ts'
 
 const down: ServiceSign = { state: 'down' }
-const up = (process?: string): ServiceSign => ({ state: 'healthy', process })
+const up = (process?: string, forMs = 10_000): ServiceSign => ({ state: 'healthy', process, forMs })
 const runs = (process: string, forMs = 0): ServiceSign => ({ state: 'runs', process, forMs })
 const answers = (forMs: number): ServiceSign => ({ state: 'answers', forMs })
 const ended = (endedForMs: number) => ({ command: 'ended well', endedForMs }) as const
 
 const cases: [what: string, look: Partial<StartLook>, verdict: ReturnType<typeof judgeStart>][] = [
-  ['the first sign of a service that was down', { sign: up() }, 'ready'],
+  ['the first sign of a service that was down', { sign: up('1', 0) }, 'wait'],
+  ['a service that stays healthy', { sign: up() }, 'ready'],
   ['another process', { old: up('1'), sign: up('2') }, 'ready'],
   ['the old process beside a command that goes on', { old: up('1'), sign: up('1') }, 'unclear'],
   ['an unknown process beside a command that goes on', { old: up(), sign: up() }, 'unclear'],

@@ -1,9 +1,8 @@
 /** What one look at a service has shown. `process` is missing where the server doesn't tell. */
 export type ServiceSign =
   | { readonly state: 'down' }
-  /** It says itself that it is healthy. */
-  | { readonly state: 'healthy'; readonly process?: string | undefined }
-  /** `forMs`: how long the same process has been seen. */
+  /** It says itself that it is healthy. `forMs`: how long the same process has been seen so. */
+  | { readonly state: 'healthy'; readonly process?: string | undefined; readonly forMs: number }
   | { readonly state: 'runs'; readonly process: string; readonly forMs: number }
   /** Its address answers, but says nothing of health. */
   | { readonly state: 'answers'; readonly process?: string | undefined; readonly forMs: number }
@@ -29,8 +28,8 @@ export type StartVerdict = 'ready' | 'old' | 'wait' | 'unclear'
 const UNKNOWN_PROCESS_MS = 5000
 /** A service may take its time to stop. One that stays had no need of a new start. */
 const SAME_PROCESS_MS = 15_000
-/** Many fall over only when they have read their settings. */
-const SETTLED_MS = { runs: 10_000, answers: 15_000 }
+/** Many fall over only when they have read their settings, or given up on a database. */
+const SETTLED_MS = { healthy: 10_000, runs: 10_000, answers: 15_000 }
 
 export function judgeStart(look: StartLook): StartVerdict {
   const { sign, command, endedForMs } = look
@@ -40,7 +39,7 @@ export function judgeStart(look: StartLook): StartVerdict {
     if (command === 'runs') return 'unclear'
     if (endedForMs < (sign.process === undefined ? UNKNOWN_PROCESS_MS : SAME_PROCESS_MS)) return 'wait'
   } else if (command === 'failed' && sign.state === 'answers') return 'wait'
-  return sign.state === 'healthy' || sign.forMs >= SETTLED_MS[sign.state] ? 'ready' : 'wait'
+  return sign.forMs >= SETTLED_MS[sign.state] ? 'ready' : 'wait'
 }
 
 /** What answers may be the service from before the start. */
