@@ -2,6 +2,7 @@ import { deepEqual, equal, match } from 'node:assert/strict'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { AGENT_OF } from '../../main/agents/agents.ts'
 import { NO_KEY } from '../../main/agents/config/write-state.ts'
 import { waitFor } from '../support/wait-for.ts'
@@ -274,6 +275,36 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await allow(stage, 'touch')
     await terminal.reach('写一句话: done', `${asks}: done`, '下一个: done')
     arrivedOnce(stage, '写一句话', '建文件', '下一个')
+  },
+
+  /** Corrected when its turn had come, gone on with after a restart, and booked as it was. */
+  async morning(stage) {
+    const first = await stage.open()
+    await first.add('任务一 [slow 3]', '任务二')
+    await first.correct('任务二', '改过的任务', async () => {
+      await first.reach('任务一 [slow 3]: done', '任务二: queued')
+      await waitFor(async () => (await first.queue()).waitsFor === 'edit', 'what the queue waits for', 90_000)
+    })
+    await first.reach('任务一 [slow 3]: done', '改过的任务: done')
+    await stage.app.quit()
+    await stage.start()
+    const next = await stage.open('known', stage.agent.continuing)
+    await next.add('任务三')
+    await next.reach('任务一 [slow 3]: done', '改过的任务: done', '任务三: done')
+    arrivedOnce(stage, '任务一', '改过的任务', '任务三')
+    equal(stage.model.arrivals('任务二'), 0, 'the old words')
+
+    const main = await stage.main()
+    let rounds: unknown[] = []
+    await waitFor(
+      async () => {
+        const records = (await main.evaluate(() => window.kelvaron.reportRecords(1))) ?? []
+        rounds = records.flatMap(({ rounds }) => rounds.map(({ model, tokens }) => [Boolean(model), tokens?.output]))
+        return isDeepStrictEqual(rounds, Array(3).fill([true, 20]))
+      },
+      () => `three rounds, each with its model and 20 tokens; they are ${JSON.stringify(rounds)}`,
+      90_000,
+    )
   },
 
   async kill(stage) {

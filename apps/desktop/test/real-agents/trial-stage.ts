@@ -171,6 +171,22 @@ export class TrialTerminal {
     )
   }
 
+  /** The user corrects a waiting task; `meanwhile` happens before he saves it. */
+  async correct(title: string, newTitle: string, meanwhile: () => Promise<void>): Promise<void> {
+    const { id = '' } = (await this.queue()).items.find((task) => task.title === title) ?? {}
+    await this.#main.evaluate((id) => window.kelvaron.tasksInEdit([id]), id)
+    await meanwhile()
+    await this.#main.evaluate(
+      async (sessionId, id, title) => {
+        await window.kelvaron.taskUpdate(sessionId, id, { title })
+        window.kelvaron.tasksInEdit([])
+      },
+      this.#sessionId,
+      id,
+      newTitle,
+    )
+  }
+
   /** A line for the agent itself, as the user sends it from the compose box. */
   command(line: string): Promise<Outcome> {
     return this.#main.evaluate((id, line) => window.kelvaron.taskRunCommand(id, line), this.#sessionId, line)
