@@ -35,7 +35,14 @@ export async function build(): Promise<boolean> {
   if (NODE_ENV === undefined) delete process.env.NODE_ENV
   else process.env.NODE_ENV = NODE_ENV
   const failed = results.filter((result) => result.status === 'rejected')
-  for (const { reason } of failed) console.error(reason instanceof Error ? reason.message : reason)
+  const reasons = new Set(failed.map(({ reason }) => (reason instanceof Error ? reason.message : String(reason))))
+  for (const reason of reasons) console.error(reason)
+  if ([...reasons].some((reason) => /\b(?:EACCES|EPERM|EROFS)\b/.test(reason))) {
+    console.error(
+      `Pelora is built in ${root}, where you may not write. Does it belong to another user, as after a start`,
+    )
+    console.error('with sudo? Take it over with chown, or clone Pelora into a folder of your own.')
+  }
   if (failed.length) return false
   const seconds = ((performance.now() - started) / 1000).toFixed(1)
   console.log(`Built ${stale.map(({ name }) => name).join(', ')} in ${seconds} s`)

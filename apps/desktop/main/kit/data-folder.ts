@@ -1,4 +1,4 @@
-import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 
 const OWN_PLACE = join('@kelvaron', 'desktop')
@@ -25,6 +25,9 @@ export function pickDataFolder(sources: DataFolderSources): { readonly folder: s
   }
 }
 
+/** A full disk takes an empty file. */
+const LEAST_SPACE = 64 * 1024
+
 /**
  * Nobody else on this computer may look inside: terminal output, tasks and pictures lie there. False when nothing can be
  * kept in it.
@@ -32,7 +35,12 @@ export function pickDataFolder(sources: DataFolderSources): { readonly folder: s
 export function makeDataFolder(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    accessSync(folder, constants.W_OK)
+    const probe = join(folder, `.space-${process.pid}`)
+    try {
+      writeFileSync(probe, Buffer.alloc(LEAST_SPACE))
+    } finally {
+      rmSync(probe, { force: true })
+    }
     // earlier versions left it open; one that its user has named may be there for others too
     if (folder.endsWith(OWN_PLACE)) chmodSync(folder, 0o700)
     return true

@@ -260,7 +260,10 @@ export class ChromiumHost implements Host {
     })
     browser.devtools.events.add((event) => this.#handle(desk, event))
     void browser.ended.then(({ code }) => this.#browserEnded(code ?? 1))
-    await desk.start()
+    await desk.start().catch((error) => {
+      const ways = '请更新或重新安装它，或用 PELORA_BROWSER 指定另一个浏览器。'
+      throw new Error(`浏览器不能用来显示窗口：${this.#program}。${ways}`, { cause: error })
+    })
     await this.#x11?.hide(DESK_TITLE)
     return { process: browser, desk }
   }
