@@ -68,12 +68,14 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
             最小化
           </MenuItem>
           <hr />
-          <MenuItem icon="refresh" note={version ? `Pelora v${version}` : undefined} onSelect={offers.checkNow}>
+          <MenuItem icon="refresh" onSelect={offers.checkNow}>
             检查更新{isKnown ? <span className="menu__mark" title="有新版本" /> : null}
           </MenuItem>
+          <MenuItem icon="info">关于Pelora v{version || '…'}</MenuItem>
           <MenuItem icon="laptop" onSelect={() => setDeviceOpen(true)}>
             本机设置
           </MenuItem>
+          <MenuItem icon="chat">意见反馈</MenuItem>
           <hr />
           <MenuItem icon="logout" danger onSelect={logout}>
             退出登录
