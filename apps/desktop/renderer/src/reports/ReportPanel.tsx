@@ -3,6 +3,7 @@ import './statistics.css'
 import './day-reports.css'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { useLocalDayKey } from '../base/day-key.ts'
+import { whileShown } from '../base/rest.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Tabs } from '../widgets/Choice.tsx'
 import { Empty, Spinner } from '../widgets/Feedback.tsx'
@@ -39,10 +40,15 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
   const { units, hasFailed, isRefreshing, settings, loadedDays } = state
 
   useEffect(() => void store.reload(), [store])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: looked at again with every new answer
+  const today = useLocalDayKey()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: looked at again with every new answer, and each new day
   useEffect(() => {
-    if (active) store.refreshIfEmpty()
-  }, [store, active, units, hasFailed])
+    if (!active) return
+    return whileShown(() => {
+      store.catchUp()
+      return () => {}
+    })
+  }, [store, active, units, hasFailed, today])
 
   const bounds = useBounds(range, active)
   const usage = useMemo(() => filterUsage(state.usage, bounds, chosen), [state.usage, bounds, chosen])

@@ -62,11 +62,11 @@ test('the days of one project stay in sight while work in another one brings tha
   expect(chosen).toEqual([...Array(3).fill('/code/shop|claude'), '/code/site|claude'])
 })
 
-test('an empty view looks for itself, once a minute at most; a filled one never does', async () => {
+test('an empty view looks for itself, once a minute at most; a filled one once it is old', async () => {
   const reportList = vi.fn(async () => [] as ReturnType<typeof unitOf>[])
   answer({ reportList, reportRecords: async () => [] })
   const show = async () => {
-    store.refreshIfEmpty()
+    store.catchUp()
     await vi.advanceTimersByTimeAsync(0)
     return reportList.mock.calls.length
   }
@@ -78,6 +78,9 @@ test('an empty view looks for itself, once a minute at most; a filled one never 
   expect(await show()).toBe(3)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(await show()).toBe(3)
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  expect([await show(), await show()]).toEqual([4, 4])
+  expect(store.state().message).toBeUndefined()
 })
 
 test('a switch that could not be stored goes back, and says so', async () => {

@@ -16,6 +16,8 @@ const SECOND_TRY_MS = 400
 const MESSAGE_MS = 8000
 /** A view without anything in it looks again when it is shown, but not at every glance. */
 const SELF_REFRESH_MS = 60_000
+/** Older figures say nothing of what happened meanwhile, as in a night. */
+const OLD_MS = 5 * 60_000
 
 export interface ReportSettings {
   /** Whether new sessions are recorded. */
@@ -66,6 +68,8 @@ export class ReportStore {
   readonly #listeners = new Set<() => void>()
   #messageTimer: ReturnType<typeof setTimeout> | undefined
   #selfRefreshedAt = Number.NEGATIVE_INFINITY
+  /** By the wall clock: the others stand still while the computer sleeps. */
+  #loadedAt = 0
   /** How often the user has changed a setting. */
   #choices = 0
 
@@ -78,6 +82,7 @@ export class ReportStore {
 
   /** Loads everything anew, at least as far back as before. Answers whether all of it came. */
   async reload(): Promise<boolean> {
+    this.#loadedAt = Date.now()
     const [isComplete] = await Promise.all([this.#loadFigures(this.#state.loadedDays), this.#loadSettings()])
     return isComplete
   }
@@ -94,10 +99,14 @@ export class ReportStore {
     this.#change({ isRefreshing: false })
   }
 
-  /** Whoever looks at an empty or failed view shouldn't have to press a button. */
-  refreshIfEmpty(): void {
+  /** Whoever looks at an empty, failed or old view shouldn't have to press a button. */
+  catchUp(): void {
     const { units, hasFailed } = this.#state
     const now = performance.now()
+    if (units && Date.now() - this.#loadedAt >= OLD_MS) {
+      void this.reload().then((isComplete) => isComplete && this.dayReportsChanged())
+      return
+    }
     if (!units || (units.length > 0 && !hasFailed) || now - this.#selfRefreshedAt < SELF_REFRESH_MS) return
     this.#selfRefreshedAt = now
     void this.refresh(false)
