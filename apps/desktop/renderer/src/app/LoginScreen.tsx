@@ -7,6 +7,7 @@ import { CopyButton } from '../widgets/CopyButton.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { Lines } from '../widgets/Lines.tsx'
 import { loginProblem } from './login-problem.ts'
+import { SystemButtons } from './WindowButtons.tsx'
 
 interface LoginScreenProps {
   readonly onLoggedIn: () => void
@@ -73,6 +74,9 @@ export function LoginScreen({ onLoggedIn }: LoginScreenProps) {
           </Button>
           <p className="hint">首次登录将自动迁移本机现有数据到你的账号</p>
         </section>
+        <div className="titlebar__win login__win">
+          <SystemButtons />
+        </div>
       </main>
     </>
   )

@@ -8,7 +8,6 @@ import { taskPanelTarget } from './frame-rules.ts'
 /** The task panel's switch and the window's own buttons, at the end of the title bar. */
 export function WindowButtons() {
   const [panelOpen, setPanelOpen] = useState(false)
-  const [maximized, setMaximized] = useState(false)
   const [hasAgent, setHasAgent] = useState(true)
   useBridgeEvent('onTaskWindowState', (state) => setPanelOpen(state.open))
 
@@ -29,11 +28,6 @@ export function WindowButtons() {
     if (target) await callBridge('openTaskWindow', target)
   }
 
-  async function maximize() {
-    const answer = await callBridge('maximizeMainWindow')
-    if (answer) setMaximized(answer.isMaximized)
-  }
-
   const isOff = !hasAgent && !panelOpen
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only decides who gets the keyboard
@@ -50,9 +44,24 @@ export function WindowButtons() {
         />
       </span>
       <span className="sep" />
+      <SystemButtons />
+    </div>
+  )
+}
+
+/** The window has no title bar of the system's. */
+export function SystemButtons() {
+  const [maximized, setMaximized] = useState(false)
+
+  async function maximize() {
+    const answer = await callBridge('maximizeMainWindow')
+    if (answer) setMaximized(answer.isMaximized)
+  }
+  return (
+    <>
       <IconButton icon="minimize" label="最小化" onClick={() => callBridge('hideMainWindow')} />
       <IconButton icon={maximized ? 'restore' : 'maximize'} label={maximized ? '还原' : '最大化'} onClick={maximize} />
       <IconButton icon="close" label="关闭" className="is-close" onClick={() => callBridge('closeMainWindow')} />
-    </div>
+    </>
   )
 }
