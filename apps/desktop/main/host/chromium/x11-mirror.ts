@@ -118,9 +118,13 @@ export class X11Mirror implements FrameMirror {
 
   #show(): void {
     this.#mapped = true
-    this.#writeStates()
+    const states = this.#states()
+    const atoms = states.map((name) => this.#x11.atom(name))
+    this.#x11.write(this.#id, '_NET_WM_STATE', 'ATOM', atoms)
     this.#x11.write(this.#id, '_NET_WM_USER_TIME', 'CARDINAL', [0]) // shown without taking the focus
     this.#x11.map(this.#id)
+    // the window manager may only now tidy up after the window that was hidden, and take these with it
+    for (const name of states) this.#setState(true, name)
     this.#place()
   }
 
@@ -146,16 +150,11 @@ export class X11Mirror implements FrameMirror {
     this.#x11.request(this.#id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_APPLICATION])
   }
 
-  #writeStates(): void {
+  #states(): AtomName[] {
     const names: AtomName[] = []
     if (this.#frame.alwaysOnTop) names.push('_NET_WM_STATE_ABOVE')
     if (this.#options.inTaskbar === false) names.push('_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER')
     if (this.#frame.isMaximized()) names.push('_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT')
-    this.#x11.write(
-      this.#id,
-      '_NET_WM_STATE',
-      'ATOM',
-      names.map((name) => this.#x11.atom(name)),
-    )
+    return names
   }
 }
