@@ -50,6 +50,7 @@ test('a night of plans, and what the user finds in the morning', async () => {
 
   await using app = await launchApp({ home: folder, dataFolder, path: [FAKE_AGENTS] })
   const main = await app.window('/main')
+  await main.evaluate(() => window.kelvaron.hideMainWindow())
   const ends = (name: string, summary: string) =>
     waitFor(
       async () => (await planIn(main, name)).lastRun?.summary.startsWith(summary),

@@ -15,11 +15,12 @@ export function openAttention(options: {
     isMainFocused(): boolean
     showView(nav?: string, sessionId?: string): void
   }
+  readonly plans: { isAtWork(sessionId: string): boolean }
   readonly tell: CompletionNoticesDeps['tell']
   readonly phone: PromptRoutingDeps['phone']
   readonly noticeLog: string
 }) {
-  const { host, terminals, screens, queue, windows, phone, noticeLog, tell } = options
+  const { host, terminals, screens, queue, windows, plans, phone, noticeLog, tell } = options
   const { popup } = windows
   const prompts = new PromptRouting({
     terminals,
@@ -28,7 +29,7 @@ export function openAttention(options: {
     phone,
     notifyWhenAway: (title, body, sessionId) => {
       const onClick = () => windows.showView('terminal', sessionId)
-      if (!windows.isMainFocused()) host.notify({ title, body, onClick })
+      if (!windows.isMainFocused() && !plans.isAtWork(sessionId)) host.notify({ title, body, onClick })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
   })

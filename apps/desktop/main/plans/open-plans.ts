@@ -75,6 +75,9 @@ export function openPlans(options: {
     projectHandlers: projectHandlers({ projects, presets, terminals, queue }),
     phoneHandlers: phoneProjectHandlers({ projects, presets }),
     queueChanged: (sessionId: string, state: TaskQueueState) => engine.scheduledPlanHandleQueueState(sessionId, state),
+    /** Whether a plan works in that terminal. It then tells itself that it waits for its user. */
+    isAtWork: (sessionId: string) =>
+      plans.scheduledPlanList().some(({ activeRunSessionId }) => activeRunSessionId === sessionId),
     /** From now on plans run. */
     start() {
       engine.initScheduledPlans()

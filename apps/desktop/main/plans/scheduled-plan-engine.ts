@@ -260,6 +260,7 @@ export class ScheduledPlanEngine {
     const { queue, screens } = this.#deps
     let waitedMs = 0
     let missingMs = 0
+    this.#showState(planId, 'starting', sessionId)
     while (!(await queue.waitCliReady(sessionId, LOOK_MS))) {
       if (this.#isOver) return
       if (!queue.taskQueueSessionAlive(sessionId)) throw new Error('终端已关闭，任务没有开始')

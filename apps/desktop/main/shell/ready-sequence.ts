@@ -122,7 +122,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   const noticeLog = inDataFolder('task-done-notify.log')
   const attention = rooms.add(
-    openAttention({ host, terminals, screens, queue, windows, phone: relay, noticeLog, tell }),
+    openAttention({ host, terminals, screens, queue, windows, plans, phone: relay, noticeLog, tell }),
   )
   const { prompts, notices } = attention
 
