@@ -54,7 +54,7 @@ test('a place where nothing can be kept is no data folder', () => {
 })
 
 test('the lifecycle log adds a line with the time, and a log that cannot be written disturbs nobody', () => {
-  vi.spyOn(Date, 'now').mockReturnValue(Date.UTC(2025, 9, 13, 8, 1, 2, 345))
+  vi.setSystemTime(Date.UTC(2025, 9, 13, 8, 1, 2, 345))
   const log = createLifecycleLog(join(folder, 'new'))
   log('will-quit')
   log('quit code=0')

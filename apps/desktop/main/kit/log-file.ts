@@ -28,9 +28,9 @@ export function plainLine(line: string): string {
   return line.replace(/(?![\t\n])\p{Cc}/gu, '·').replaceAll('\n', '\n  ')
 }
 
-/** How most logs begin their lines. Throws for a time that is none. */
-export function timed(message: string, at: number): string {
-  return `[${new Date(at).toISOString()}] ${message}`
+/** How most logs begin their lines. */
+export function timed(message: string): string {
+  return `[${new Date().toISOString()}] ${message}`
 }
 
 export type LifecycleLog = (message: string) => void
@@ -38,5 +38,5 @@ export type LifecycleLog = (message: string) => void
 /** The log of starts, ends and lost connections, `main-lifecycle.log`. */
 export function createLifecycleLog(dataFolder: string): LifecycleLog {
   const file = join(dataFolder, 'main-lifecycle.log')
-  return (message) => appendLogLine(file, timed(message, Date.now()))
+  return (message) => appendLogLine(file, timed(message))
 }

@@ -29,7 +29,7 @@ export function logOf(tag: string): Log {
 
 /** For lines whose tag comes from elsewhere. */
 export function logLine(level: Level, line: string, ...details: readonly unknown[]): void {
-  if (file) appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`, Date.now()))
+  if (file) appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`))
   const plain = details.map((detail) => (typeof detail === 'string' ? plainLine(detail) : detail))
   console[CONSOLE_METHODS[level]](plainLine(line), ...plain)
 }

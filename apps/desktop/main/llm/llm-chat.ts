@@ -114,7 +114,7 @@ export class LlmChat {
   }
 
   summarizePlanName(tasks: readonly string[]): Promise<string> {
-    const texts = tasks.map((task) => String(task ?? '').trim()).filter(Boolean)
+    const texts = tasks.map((task) => task.trim()).filter(Boolean)
     return this.#summarize({
       prompt: PLAN_NAME_PROMPT,
       input: cutText(texts.map((text, index) => `${index + 1}. ${text}`).join('\n'), 3000),

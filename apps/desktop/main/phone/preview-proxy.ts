@@ -93,7 +93,7 @@ export class PreviewProxy {
   }
 
   #log(line: string): void {
-    appendLogLine(this.#logFile, timed(line, Date.now()))
+    appendLogLine(this.#logFile, timed(line))
   }
 }
 

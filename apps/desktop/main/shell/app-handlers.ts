@@ -22,6 +22,6 @@ export function appHandlers(deps: AppHandlersDeps): Handlers<'app'> {
     quitApp: deps.requestQuit,
     listAuditEntries: (limit) => deps.listAuditEntries(limit || 30),
     reportRendererError: (stack) => log.error(`UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),
-    debugLog: (message) => appendLogLine(deps.chatDebugLog, timed(message, Date.now())),
+    debugLog: (message) => appendLogLine(deps.chatDebugLog, timed(message)),
   }
 }

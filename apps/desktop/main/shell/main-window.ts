@@ -92,7 +92,7 @@ export class MainWindow {
     })
     window.on('console', ({ level, text, source, line }) => {
       if (level !== 'warning' && level !== 'error') return
-      appendLogLine(this.#deps.consoleLog, timed(`[${level}] ${text} (${source}:${line})`, Date.now()))
+      appendLogLine(this.#deps.consoleLog, timed(`[${level}] ${text} (${source}:${line})`))
     })
     const ready = () => {
       if (this.#ready) return

@@ -34,7 +34,7 @@ export class UpdateCheck {
     const nothing = { current, latest: null, updateAvailable: false, force: false }
     const say = (message: string) => {
       log.info(message)
-      appendLogLine(this.#deps.logFile, timed(`v${current} ${message}`, Date.now()), LOG_LIMIT)
+      appendLogLine(this.#deps.logFile, timed(`v${current} ${message}`), LOG_LIMIT)
     }
     try {
       const url = cloudUrl(access.getCloudApiBase(), '/api/v1/app-versions/latest?platform=desktop')

@@ -9,5 +9,5 @@ const TRACE_LIMIT = 5 * 1024 * 1024
 /** `deploy-debug.log`: what runs, questions and folder browsing did. */
 export function openDeployTrace(dataFolder: string): DeployTrace {
   const file = join(dataFolder, 'deploy-debug.log')
-  return (message) => appendLogLine(file, timed(message, Date.now()), TRACE_LIMIT)
+  return (message) => appendLogLine(file, timed(message), TRACE_LIMIT)
 }
