@@ -20,6 +20,8 @@ export const serverTestResult = record({
   ms: amountOrZero,
   at: amountOrZero,
   error: maybe(text),
+  /** Where `~` leads. */
+  home: maybe(text),
 })
 export type ServerTestResult = ReadBy<typeof serverTestResult>
 

@@ -1,3 +1,5 @@
+import type { DeployServer } from './deploy.ts'
+
 /** Without `.`, `..` and doubled slashes. `..` leads out of neither the root nor a home folder. */
 export function normalizeRemotePath(path: string): string {
   const segments = path.split('/')
@@ -10,10 +12,14 @@ export function normalizeRemotePath(path: string): string {
   return kept.length > 0 || !home ? [home, ...kept].join('/') || '/' : home
 }
 
-/** Does a path lie in the folder, or is it the folder itself? `~` counts as the home that `user` normally has. */
-export function isInside(path: string | undefined, folder: string | undefined, user: string): boolean {
+/** The home folder of a login: as the server has told it, or else where it usually is. */
+export function homeOf(server: Pick<DeployServer, 'user' | 'lastTest'> | undefined): string {
+  return server?.lastTest?.home ?? (server?.user === 'root' ? '/root' : `/home/${server?.user}`)
+}
+
+/** Does a path lie in the folder, or is it the folder itself? `~` stands for `home`. */
+export function isInside(path: string | undefined, folder: string | undefined, home: string): boolean {
   if (!path?.trim() || !folder?.trim()) return false
-  const home = user === 'root' ? '/root' : `/home/${user}`
   const whole = (place: string) =>
     `${normalizeRemotePath(place.trim().replace(/^~(?=\/|$)/, home))}/`.replace('//', '/')
   return whole(path).startsWith(whole(folder))

@@ -1,4 +1,4 @@
-import { type DeployTarget, isInside, readShellWords, shellPath, shq } from '@kelvaron/shared'
+import { type DeployTarget, homeOf, isInside, readShellWords, shellPath, shq } from '@kelvaron/shared'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { copyIn, safeRestore } from './restore.ts'
@@ -20,7 +20,7 @@ export function cleanupLabel({ backupRoot = '', keepVersions = 0, keepDays = 0 }
 export function holdsLiveFolder({ target, server }: Pick<RunTools, 'target' | 'server'>, root: string): boolean {
   const { remoteDir, uploadPath, steps } = target
   const live = [remoteDir, uploadPath, ...steps.flatMap((step) => [step.uploadPath, step.params?.srcDir])]
-  return live.some((folder) => isInside(folder, root, server.user))
+  return live.some((folder) => isInside(folder, root, homeOf(server)))
 }
 
 /** Tells the names that the target's backup cards give from all others in that folder. */

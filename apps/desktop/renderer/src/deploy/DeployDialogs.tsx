@@ -1,4 +1,4 @@
-import type { DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import { type DeployServer, type DeployTarget, type DeployVersion, homeOf } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
@@ -67,10 +67,16 @@ export function DeployDialog({ prompt, servers, onConfirm, onClose }: DeployDial
           onConfirm={onConfirm}
           onClose={onClose}
         >
-          在 <ServerName server={server} />
-          上把这一版的备份<b>还原回部署目录</b>
-          {restarts ? '，再跑「重启 + 健康检查」（服务会短暂中断）。' : '。没有重启卡片：服务不会重启。'}
-          会被覆盖的文件先另存一份，之后可以再换回来；新版本多出来的文件会留着。还原命令（执行时一律用复制，备份会留着）：
+          <p>
+            在 <ServerName server={server} />
+            上把这一版的备份<b>还原回部署目录</b>
+            {restarts ? '，再跑「重启 + 健康检查」（服务会短暂中断）。' : '。没有重启卡片：服务不会重启。'}
+          </p>
+          <p>
+            备份里的数据（数据库、上传的图片）<b>也会回到当时的内容</b>
+            。会被覆盖的文件先另存一份，之后可以再换回来；新版本多出来的文件会留着。
+          </p>
+          <p>还原命令（执行时一律用复制，备份会留着）：</p>
           <div className="log log--short">
             <LogLines lines={prompt.restores.map((command) => `$ ${command}`)} />
           </div>
@@ -108,7 +114,7 @@ function ServerName({ server }: { readonly server: DeployServer | undefined }) {
 const SOURCES = { built: '编译本地项目，再', 'as it is': '取本地项目里现有的产物，' }
 
 function PublishText({ target, server }: { readonly target: DeployTarget; readonly server: DeployServer | undefined }) {
-  const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target, server?.user ?? '')
+  const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target, homeOf(server))
   const { backupRoot } = target
   const retention = retentionOf(target)
   const older = isMoved ? '更早的连同其中的数据会删除' : '更早的会删除'

@@ -1,5 +1,5 @@
 import './deploy.css'
-import type { DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import { type DeployServer, type DeployTarget, type DeployVersion, homeOf } from '@kelvaron/shared'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { onBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
@@ -14,7 +14,7 @@ import { exportTargetFile, importTargetFile } from './deploy-files.ts'
 import { DeployRuns } from './deploy-runs.ts'
 import { hostLabel } from './deploy-words.ts'
 import { HeroCard } from './HeroCard.tsx'
-import { planPublish } from './publish-plan.ts'
+import { comparesWithHome, planPublish } from './publish-plan.ts'
 import { QuestionCard } from './QuestionCard.tsx'
 import { changeRun, isRunning, questionFor, toggleLog } from './run-views.ts'
 import { ServerManager } from './ServerManager.tsx'
@@ -85,14 +85,21 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
     edit(imported.target, imported.serverId, true)
   }
 
+  /** Whether all is copied before may depend on where the home folder of the login is: the question says it once it is known. */
+  function askToPublish(target: DeployTarget) {
+    const server = center.serverOf(target)
+    if (server && !server.lastTest?.home && comparesWithHome(target)) void center.testServer(server)
+    setPrompt({ kind: 'publish', target })
+  }
+
   const select = useStableCallback(({ id }: DeployTarget) => {
     center.change({ selectedId: id })
     center.changeViews((now) => changeRun(now, id, (its) => ({ isOpen: isRunning(its) })))
   })
   /** One press from the list, unless something is lost by it. */
   const publish = useStableCallback((target: DeployTarget) => {
-    if (target.draft || planPublish(target, center.serverOf(target)?.user ?? '').isCopied) void runs.publish(target)
-    else setPrompt({ kind: 'publish', target })
+    if (target.draft || planPublish(target, homeOf(center.serverOf(target))).isCopied) void runs.publish(target)
+    else askToPublish(target)
   })
   const exportTarget = useStableCallback(async (target: DeployTarget) => {
     const result = await exportTargetFile(target, center.serverOf(target))
@@ -183,7 +190,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
                 run={run}
                 isOpen={state.areDetailsShown}
                 onToggle={() => center.change({ areDetailsShown: !state.areDetailsShown })}
-                onPublish={() => setPrompt({ kind: 'publish', target: selected })}
+                onPublish={() => askToPublish(selected)}
                 onRestart={() => setPrompt({ kind: 'restart', target: selected })}
                 noWayBack={noWayBack}
                 onRollback={() => askToRollBack(before)}

@@ -1,4 +1,4 @@
-import type { DeployServer, DeployStep, DeployStepParams } from '@kelvaron/shared'
+import { type DeployServer, type DeployStep, type DeployStepParams, homeOf } from '@kelvaron/shared'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Segment } from '../widgets/Choice.tsx'
 import { Select } from '../widgets/SelectField.tsx'
@@ -225,7 +225,7 @@ function CleanUpFields({ step, tools }: StepFieldsProps) {
       {root.trim() && !isStepComplete(step) ? (
         <p className="hint hint--bad is-wide">根目录和主目录本身不能清理，请选只放历史版本的目录</p>
       ) : null}
-      {holdsLiveFolder(tools.form, step, tools.deployDir, tools.server?.user ?? '') ? (
+      {holdsLiveFolder(tools.form, step, tools.deployDir, homeOf(tools.server)) ? (
         <p className="hint hint--bad is-wide">这个目录包含部署目录，发布时会跳过清理，请选只放历史版本的目录</p>
       ) : null}
       <Preview step={step} isShown={root.trim() !== ''} />

@@ -1,5 +1,5 @@
 import './target-editor.css'
-import type { DeployServer, DeployTarget } from '@kelvaron/shared'
+import { type DeployServer, type DeployTarget, homeOf } from '@kelvaron/shared'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
@@ -126,7 +126,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     const dir = build?.dir.trim()
     // it may have been typed a moment ago
     const known = profile ?? (dir ? await callBridge('deployProjectProfile', dir) : undefined)
-    const found = runStructuralCheck(form, { profile: known, remoteDir: target?.remoteDir, user: server?.user ?? '' })
+    const found = runStructuralCheck(form, { profile: known, remoteDir: target?.remoteDir, home: homeOf(server) })
     const isShown = await review.run(found, {
       plan: buildReviewPlanText(form, { server, profile: known, deployDir, isProven: isFormal }),
       ...(dir && { projectDir: dir }),

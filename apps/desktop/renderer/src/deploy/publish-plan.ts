@@ -14,7 +14,7 @@ export interface PublishPlan {
   readonly isMoved: boolean
 }
 
-export function planPublish(target: DeployTarget, user: string): PublishPlan {
+export function planPublish(target: DeployTarget, home: string): PublishPlan {
   const { source, localBuildCmd, localArtifactDir, uploadPath = '' } = target
   const isLocal = source === 'local'
   const steps = runningSteps(target)
@@ -31,10 +31,16 @@ export function planPublish(target: DeployTarget, user: string): PublishPlan {
     isCopied:
       !isFirst &&
       uploads.every((upload) =>
-        backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload), user)),
+        backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload), home)),
       ),
     isMoved: backups.some(({ commands }) => commands.some((command) => /^\s*mv\s/.test(command))),
   }
+}
+
+/** Only the server knows whether `~/app` and `/srv/app` are one. */
+export function comparesWithHome({ uploadPath = '', steps }: DeployTarget): boolean {
+  const places = [uploadPath, ...steps.flatMap(({ uploadPath: place = '', params }) => [place, params?.srcDir ?? ''])]
+  return ['~', '/'].every((begin) => places.some((place) => place.trim().startsWith(begin)))
 }
 
 const runningSteps = ({ source, steps }: DeployTarget) =>
@@ -44,6 +50,6 @@ const runningSteps = ({ source, steps }: DeployTarget) =>
 export const stepNames = (target: DeployTarget) => runningSteps(target).map(({ name }) => name)
 
 /** A card of free commands doesn't say what it copies. */
-function holds({ params }: DeployStep, place: string, user: string): boolean {
-  return !params?.srcDir || isInside(place, params.srcDir, user)
+function holds({ params }: DeployStep, place: string, home: string): boolean {
+  return !params?.srcDir || isInside(place, params.srcDir, home)
 }

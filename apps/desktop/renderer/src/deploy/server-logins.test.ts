@@ -38,7 +38,7 @@ test('offers the SSH sessions that the terminals know, and asks for them only wh
 })
 
 test.each([
-  [async () => ({ ok: true }), { ok: true }],
+  [async () => ({ ok: true, home: '/srv/shop' }), { ok: true, home: '/srv/shop' }],
   [async () => ({ ok: false, error: '密码可能不对' }), { ok: false, error: '密码可能不对' }],
   [async () => undefined, { ok: false, error: '连接失败' }],
   [async () => Promise.reject(new Error('gone')), { ok: false, error: 'gone' }],

@@ -32,7 +32,7 @@ export async function testServerConnection(server: DeployServer): Promise<Server
   const { answer, failure } = await askBridge('deploySshListDir', { server })
   const ms = Math.round(performance.now() - startedAt)
   const at = Date.now()
-  if (answer?.ok) return { ok: true, ms, at }
+  if (answer?.ok) return { ok: true, ms, at, ...(answer.home && { home: answer.home }) }
   // that is where the user is
   const error = (answer?.error || failure || '连接失败').replace(/[到在]「服务器管理」/, '')
   return { ok: false, ms, at, error }

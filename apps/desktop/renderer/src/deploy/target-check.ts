@@ -30,7 +30,7 @@ export interface CheckedWith {
   /** The folder that the configuration had when it was opened. */
   readonly remoteDir: string | undefined
   /** Who logs in on the server. */
-  readonly user: string
+  readonly home: string
 }
 
 const good = (text: string): CheckItem => ({ tone: 'ok', text })
@@ -50,7 +50,7 @@ export function worstFirst(items: readonly CheckItem[]): CheckItem[] {
 const namesOf = (cards: readonly { readonly name: string }[]) => cards.map(({ name }) => name).join('、')
 
 /** Looks at the cards alone, without asking anybody. */
-export function runStructuralCheck(form: EditorForm, { profile, remoteDir, user }: CheckedWith): CheckItem[] {
+export function runStructuralCheck(form: EditorForm, { profile, remoteDir, home }: CheckedWith): CheckItem[] {
   const deployDir = deriveDeployDir(form, profile, remoteDir)
   return [
     ...checkCards(form),
@@ -59,7 +59,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir, user 
     ...checkUploadOrder(form.steps),
     ...checkBackup(form, profile),
     ...form.steps
-      .filter((step) => backsUpIntoItself(step, user))
+      .filter((step) => backsUpIntoItself(step, home))
       .map(({ name }) =>
         bad(
           `「${name}」的备份目录在要备份的目录里面——会把备份移进它自己`,
@@ -83,7 +83,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir, user 
       : form.source === 'local' && !hasUploadStep(form.steps)
         ? [bad('没识别出部署目录——在「更新部署」填工作目录')]
         : []),
-    ...checkCleanUps(form, deployDir, user),
+    ...checkCleanUps(form, deployDir, home),
     ...checkHealth(form.steps),
   ]
 }
@@ -170,8 +170,8 @@ function checkBackup({ source, steps }: EditorForm, profile: ProjectProfile | un
   )
 }
 
-function backsUpIntoItself({ kind, params }: DeployStep, user: string): boolean {
-  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir, user)
+function backsUpIntoItself({ kind, params }: DeployStep, home: string): boolean {
+  return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir, home)
 }
 
 const DOCKER_LINE = /^docker\s+(?:restart|stop|start|kill|rm)\b/i
@@ -255,13 +255,13 @@ function checkArchives(steps: readonly DeployStep[]): CheckItem[] {
   })
 }
 
-function checkCleanUps(form: EditorForm, deployDir: string, user: string): CheckItem[] {
+function checkCleanUps(form: EditorForm, deployDir: string, home: string): CheckItem[] {
   const cards = form.steps.filter(({ kind }) => kind === 'gc')
   if (cards.length === 0) return [note('删除历史未启用（需要时可从「添加自定义步骤」再加这张卡片）')]
   return cards.filter(isStepFilled).map((card) => {
     const root = card.params?.root?.trim() ?? ''
     const text = `删除历史「${card.name}」：${root || '（目录未填）'} ${cleanUpOf(card)}`
-    if (holdsLiveFolder(form, card, deployDir, user)) {
+    if (holdsLiveFolder(form, card, deployDir, home)) {
       return bad(
         `${text}——这个目录包含部署目录，发布时会跳过清理`,
         '改成只放历史版本的目录，例如「云端备份」的备份目录',
@@ -274,9 +274,9 @@ function checkCleanUps(form: EditorForm, deployDir: string, user: string): Check
 }
 
 /** Cleaning up there would delete the running service, so the run passes over such a card. */
-export function holdsLiveFolder(form: EditorForm, { params }: DeployStep, deployDir: string, user: string): boolean {
+export function holdsLiveFolder(form: EditorForm, { params }: DeployStep, deployDir: string, home: string): boolean {
   const live = [deployDir, uploadDest(form), ...form.steps.map((step) => step.params?.srcDir)]
-  return live.some((folder) => isInside(folder, params?.root, user))
+  return live.some((folder) => isInside(folder, params?.root, home))
 }
 
 export function cleanUpOf({ params }: DeployStep): string {

@@ -206,9 +206,11 @@ describe('the check finds', () => {
     ['no fault beside it', [upload(), gc('/srv/app-backup')], undefined],
     ['a clean-up of everything', [upload(), gc('/')], /还没填完：删除历史/],
   ])('%s', (_what, steps, fault) => {
-    const faults = runStructuralCheck(formOf(...steps), { profile: undefined, remoteDir: '', user: 'deploy' }).filter(
-      ({ tone }) => tone === 'bad',
-    )
+    const faults = runStructuralCheck(formOf(...steps), {
+      profile: undefined,
+      remoteDir: '',
+      home: '/home/deploy',
+    }).filter(({ tone }) => tone === 'bad')
     if (fault) expect(faults.map(({ text }) => text).join('\n')).toMatch(fault)
     else expect(faults).toEqual([])
   })
@@ -221,7 +223,7 @@ test.each<[string, Partial<BuildCard>, RegExp]>([
 ])('the check says beforehand whether a run knows what to upload: %s', (_what, fields, line) => {
   const form = formOf(card('upload', { dest: '/srv/app' }))
   const profile: ProjectProfile = { kind: 'frontend', label: 'Node 项目', artifactKind: 'unknown', evidence: [] }
-  const items = runStructuralCheck(changeBuild(form, 'build', fields), { profile, remoteDir: '', user: 'deploy' })
+  const items = runStructuralCheck(changeBuild(form, 'build', fields), { profile, remoteDir: '', home: '/home/deploy' })
   expect(items.map(({ tone, text }) => `${tone} ${text}`).join('\n')).toMatch(line)
 })
 
