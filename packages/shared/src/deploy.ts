@@ -210,9 +210,9 @@ export interface DeployQuestion {
   readonly canSkip: boolean
   /**
    * A program on the server asks, and gets the answer as it is typed. A `secret` one is not to be read by others. `wait`:
-   * a command takes its time, and `retry` means to go on waiting.
+   * a command takes its time, and `retry` means to go on waiting. `choice`: nothing that is typed would help.
    */
-  readonly reply?: 'text' | 'secret' | 'wait'
+  readonly reply?: 'text' | 'secret' | 'wait' | 'choice'
   /** Stands in the field, ready to be sent. */
   readonly draft?: string
 }

@@ -202,7 +202,7 @@ export class DeployMainSession implements MainSession {
 
   /** A question that only leaves the choice between going on and stopping the run. */
   async #ask(text: string, detail: string, reason?: string): Promise<boolean> {
-    const { action } = await this.#run.askUser({ text, detail, canSkip: false })
+    const { action } = await this.#run.askUser({ text, detail, canSkip: false, reply: 'choice' })
     if (action === 'abort') this.#run.stop(reason)
     return action !== 'abort'
   }

@@ -26,7 +26,13 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
       `${folder} 里还有没结束的发布：${names.join('；')}`,
       '可能是同事在发布，也可能是上次中断后还在执行的命令。等它结束再点「补充并重试」；跳过就同时进行，两边的文件可能混在一起',
     ]
-    const answer = await run.askUser({ text: '另一次发布还没有结束', detail: detail.join('\n'), canSkip: true })
+    const question = {
+      text: '另一次发布还没有结束',
+      detail: detail.join('\n'),
+      canSkip: true,
+      reply: 'choice',
+    } as const
+    const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd('用户中止：另一次发布还没有结束。没有做任何改动')
     if (answer.action === 'skip') return report.warn(key, '和另一次发布同时进行，文件可能混在一起')
   }

@@ -162,9 +162,9 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   const { key, artifact, destination, copy } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
-  const ask = (text: string, detail: string, canSkip = false) => {
+  const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
     report.fail(key)
-    return run.askUser({ text, detail, canSkip })
+    return run.askUser({ text, detail, canSkip, ...(!takesPath && { reply: 'choice' }) })
   }
   let remotePath = destination?.trim() ?? ''
   while (!remotePath) {
@@ -179,11 +179,13 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
-  const isBare = copy !== 'made' && (await willOverwrite(tools, artifact, remotePath))
-  if (isBare && copy === 'found nothing') {
-    const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而这次没有备份到任何内容（「云端备份」选的是不是别的目录？）\n跳过就直接覆盖，现在的内容找不回来`
-    const answer = await ask('要覆盖的文件没有备份', detail, true)
+  let isBare = copy !== 'made' && (await willOverwrite(tools, artifact, remotePath))
+  while (isBare && copy === 'found nothing') {
+    const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而这次没有备份到任何内容（「云端备份」选的是不是别的目录？）\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
+    const answer = await ask('要覆盖的文件没有备份', detail, { canSkip: true, takesPath: false })
     if (answer.action === 'abort') return false
+    if (answer.action === 'skip') break
+    isBare = await willOverwrite(tools, artifact, remotePath)
   }
   if (isBare) report.warn(key, `${remotePath} 里的旧文件没有备份，已直接覆盖，找不回来`, '旧文件没有备份')
   let mayRepeat = true
@@ -211,7 +213,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       const answer = await ask(
         '目录上传可能不完整',
         `${check.how}\n重传了一次仍是这个结果。点「补充并重试」会再整目录覆盖传一次；确认服务器上产物其实是完整的，点「跳过继续」；也可直接中止`,
-        true,
+        { canSkip: true, takesPath: false },
       )
       if (answer.action === 'abort') return false
       if (answer.action === 'skip') {
@@ -223,7 +225,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     const answer = await ask(
       '上传失败',
       `${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子`,
-      true,
+      { canSkip: true },
     )
     if (answer.action === 'abort') return false
     if (answer.action === 'skip') {

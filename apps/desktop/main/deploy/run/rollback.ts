@@ -113,7 +113,7 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
     if (ok && /^(?:kept)?$/.test(output.trim())) return isThere ? 'made' : 'none'
     report.fail('restore')
     const detail = `${lastLines(output.replace(/^kept$/m, '')) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
-    const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true })
+    const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true, reply: 'choice' })
     endIfStopped(tools)
     if (answer.action === 'abort') return 'aborted'
     report.running('restore')

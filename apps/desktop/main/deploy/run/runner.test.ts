@@ -311,6 +311,17 @@ test.each([
   expect(lines('verify').join()).toMatch(/⚠.*跳过/)
 })
 
+test('only a clear yes lets an upload over files that have no copy', async () => {
+  write({ 'project/index.html': 'new', 'www/index.html': 'old' })
+  const answers = ['retry', 'abort'] as const
+  answer = () => ({ action: answers[questions().length - 1] ?? 'abort' })
+  const upload = card('b', 'upload', [], { uploadPath: join(root, 'www') })
+  const steps = [card('a', 'backup', ['mv none/* bak/']), upload]
+  await runner().deployExecute(order({ source: 'local', localArtifactDir: join(root, 'project'), steps }))
+  expect(questions()).toEqual(['要覆盖的文件没有备份', '要覆盖的文件没有备份'])
+  expect(filesIn('www')).toEqual({ 'index.html': 'old' })
+})
+
 test.each([
   ['an empty folder', { 'www/other': 'x' }, [], undefined, []],
   ['files without any backup', { 'www/index.html': 'old' }, [], ['旧文件没有备份'], []],

@@ -382,7 +382,7 @@ export class StepLoop {
       if ((ok && !COPY_ERROR_RE.test(output)) || !command.startsWith('find')) return
       report.fail(step.id)
       const detail = `${lastLines(output) || note}\n跳过会在没有完整备份的情况下继续覆盖旧文件`
-      const answer = await run.askUser({ text: '隐藏文件没有备份完整', detail, canSkip: true })
+      const answer = await run.askUser({ text: '隐藏文件没有备份完整', detail, canSkip: true, reply: 'choice' })
       if (answer.action === 'abort') throw new RunEnd(`用户中止：步骤「${step.name}」失败`)
       report.running(step.id)
       if (answer.action === 'skip') return this.#warn(step, '隐藏文件没有备份完整')

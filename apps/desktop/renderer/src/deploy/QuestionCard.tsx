@@ -25,6 +25,7 @@ interface QuestionCardProps {
 /** Comes into view with the focus in its field, unless the user is typing somewhere else. */
 export function QuestionCard({ question, from, kind, onVisit, active, onText, onAnswer }: QuestionCardProps) {
   const { text, detail, canSkip, reply, draft, answer } = question
+  const takesText = reply !== 'wait' && reply !== 'choice'
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
   const isHere = !onVisit
@@ -69,7 +70,7 @@ export function QuestionCard({ question, from, kind, onVisit, active, onText, on
       <div className="log">
         <LogLines lines={detail.split('\n')} />
       </div>
-      {reply === 'wait' ? null : (
+      {takesText ? (
         <input
           ref={field}
           className="field field--l mono"
@@ -84,11 +85,11 @@ export function QuestionCard({ question, from, kind, onVisit, active, onText, on
             if (event.key === 'Enter' && !event.nativeEvent.isComposing && !isUnread) onAnswer('retry')
           }}
         />
-      )}
+      ) : null}
       {draft ? <p className="hint">改好后按 Enter 重试{kind === 'rollback' ? '' : '；成功后自动更新配置'}</p> : null}
       <div className="line question__foot">
         <Button look="primary" disabled={isUnread} onClick={answers('retry')}>
-          {reply === 'wait' ? '继续等待' : reply ? '发送回答' : '补充并重试'}
+          {reply === 'wait' ? '继续等待' : reply && takesText ? '发送回答' : '补充并重试'}
         </Button>
         {canSkip ? (
           <Button disabled={isUnread} onClick={answers('skip')}>
