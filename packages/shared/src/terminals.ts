@@ -20,26 +20,37 @@ export type PublicTerminalMeta = ReadBy<typeof publicTerminalMeta>
 
 export type CliIdleState = 'busy' | 'idle' | 'unknown'
 
-/** One live terminal, as pages, the phone, the task queue and the reports see it. */
-export interface TerminalSessionInfo {
+/** What every record of a terminal says. */
+export interface TerminalProfile {
   readonly sessionId: string
+  readonly kind: TerminalKind
   readonly cwd: string
   readonly label: string
+  readonly meta?: PublicTerminalMeta
+  readonly group?: string
+  readonly lastTaskSummary?: string
+  readonly createdAt: number
+}
+
+/** How much a terminal has worked until `now`. */
+export interface TerminalSessionStats extends TerminalProfile {
+  readonly now: number
+  readonly activeMs: number
+  readonly outputBytes: number
+}
+
+/** One live terminal, as pages, the phone, the task queue and the reports see it. */
+export interface TerminalSessionInfo extends TerminalProfile {
   readonly permMode: PermMode
   readonly idleTimeoutMs: number
   readonly doneNotify: boolean
   readonly hidden: boolean
   readonly cols: number
   readonly rows: number
-  readonly kind: TerminalKind
-  readonly meta?: PublicTerminalMeta
-  readonly lastTaskSummary?: string
-  readonly group?: string
   readonly presetId?: string
   readonly projectId?: string
   readonly providerId: string | null
   readonly effectiveProviderId: string | null
-  readonly createdAt: number
   readonly cliState: CliIdleState
   /** The terminal printed something within the last two seconds. */
   readonly busy: boolean

@@ -41,6 +41,7 @@ const GENERATE_TIMEOUT_MS = 180_000
 const DAY_TIMEOUT_MS = 120_000
 
 const NOT_LOGGED_IN = '未登录云端账号'
+const NO_PAGES = '云服务还不支持日报页面，请联系它的管理员升级。'
 
 /** The cloud puts its reasons in one of the two. */
 const reply = openRecord({ ok: maybe(flag), error: maybe(text), message: maybe(text) })
@@ -128,7 +129,7 @@ export class ReportApi {
     if (!answer.ok) return answer
     const { html, url } = answer.value
     if (html) return { ok: true, ...answer.value }
-    return url ? { ok: true, url } : { ok: false, error: '云服务还不支持日报页面，请联系它的管理员升级。' }
+    return url ? { ok: true, url } : { ok: false, error: NO_PAGES }
   }
 
   async requestDayHtml(cwd: string, cliCmd: string, date: string): Promise<({ ok: true } & ReportPage) | Refused> {
@@ -139,12 +140,8 @@ export class ReportApi {
       timedOut: '生成超时（云端正在汇总日报），请稍后再试',
       refused: '生成失败',
     })
-    if (!answer.ok) {
-      const isTooOld = answer.status === 404
-      return isTooOld ? { ok: false, error: '云服务还不支持日报页面，请联系它的管理员升级。' } : answer
-    }
-    if (!answer.value.html) return { ok: false, error: '云服务还不支持日报页面，请联系它的管理员升级。' }
-    return { ok: true, ...answer.value }
+    if (answer.ok) return answer.value.html ? { ok: true, ...answer.value } : { ok: false, error: NO_PAGES }
+    return answer.status === 404 ? { ok: false, error: NO_PAGES } : answer
   }
 
   /** What was recorded on this computer; of all of the user's where the cloud can't tell them apart. */

@@ -1,5 +1,5 @@
-import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder } from '@kelvaron/shared'
-import type { TerminalEndSnapshot, TerminalSessionStats, Terminals } from '../terminals/terminals.ts'
+import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder, type TerminalSessionStats } from '@kelvaron/shared'
+import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
 import type { Entries } from './report-fingerprints.ts'
 import type { Activity, RecordedSession, ReportRecorder } from './report-recorder.ts'
 import { tasksBetween } from './report-tasks.ts'

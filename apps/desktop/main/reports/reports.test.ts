@@ -8,6 +8,7 @@ import {
   type TaskItem,
   type TaskQueueState,
   type TerminalSessionInfo,
+  type TerminalSessionStats,
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
@@ -15,7 +16,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
 import type { RoundPatch } from '../sensing/term-sense.ts'
-import type { TerminalEndSnapshot, TerminalSessionStats } from '../terminals/terminals.ts'
+import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
 import { openReports } from './open-reports.ts'
 
 /** From the agents' rounds to the cloud's records, with everything that can come between. */

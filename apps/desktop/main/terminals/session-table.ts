@@ -6,20 +6,16 @@ import {
   type PublicTerminalMeta,
   type TerminalCreated,
   type TerminalKind,
+  type TerminalProfile,
   type TerminalSessionInfo,
+  type TerminalSessionStats,
 } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
 import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { PacedWriter } from './paced-writer.ts'
 import type { SshLogin } from './ssh-login.ts'
-import type {
-  ScreenWatch,
-  TerminalEndSnapshot,
-  TerminalOwner,
-  TerminalProfile,
-  TerminalSessionStats,
-} from './terminals.ts'
+import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 import type { WindowFeed } from './window-feed.ts'
 
 /** Whoever does nothing for this long was away, which is no working time. */

@@ -8,6 +8,7 @@ import {
   type PermMode,
   type TerminalKind,
   type TerminalSessionInfo,
+  type TerminalSessionStats,
   type TerminalSpawnAnswer,
   type TerminalSpawnRequest,
   type TermPresetGroup,
@@ -51,7 +52,6 @@ import type {
   SpawnOptions,
   TerminalEndSnapshot,
   TerminalOwner,
-  TerminalSessionStats,
   Terminals,
 } from './terminals.ts'
 import { SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'

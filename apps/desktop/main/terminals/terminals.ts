@@ -2,9 +2,10 @@ import type {
   CliIdleState,
   CliKind,
   PermMode,
-  PublicTerminalMeta,
   TerminalKind,
+  TerminalProfile,
   TerminalSessionInfo,
+  TerminalSessionStats,
   TerminalSpawnAnswer,
   TerminalSpawnRequest,
 } from '@kelvaron/shared'
@@ -19,18 +20,6 @@ export interface TerminalOwner {
   catchingUp(): Promise<unknown> | undefined
 }
 
-/** What every record of a terminal says. */
-export interface TerminalProfile {
-  readonly sessionId: string
-  readonly kind: TerminalKind
-  readonly cwd: string
-  readonly label: string
-  readonly meta?: PublicTerminalMeta
-  readonly group?: string
-  readonly lastTaskSummary?: string
-  readonly createdAt: number
-}
-
 /** What is known of a terminal when its process has ended. */
 export interface TerminalEndSnapshot extends TerminalProfile {
   readonly endedAt: number
@@ -40,12 +29,6 @@ export interface TerminalEndSnapshot extends TerminalProfile {
   readonly providerId: string | null
   readonly effectiveProviderId: string | null
   readonly exitCode: number
-}
-
-export interface TerminalSessionStats extends TerminalProfile {
-  readonly now: number
-  readonly activeMs: number
-  readonly outputBytes: number
 }
 
 /** A terminal that was closed for idleness and not yet dismissed. */

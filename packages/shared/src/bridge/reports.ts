@@ -1,7 +1,7 @@
 import { amount, flag, listOf, maybe, otherwise, record, text, textOrEmpty } from '../readers.ts'
 import { type DayReport, type ReportConfig, type ReportFigures, type ReportUnit, reportDayRef } from '../reports.ts'
 import type { TaskItem } from '../tasks.ts'
-import type { PublicTerminalMeta, TerminalKind } from '../terminals.ts'
+import type { TerminalSessionStats } from '../terminals.ts'
 import { type Outcome, request } from './rows.ts'
 
 const sessionId = text
@@ -10,21 +10,7 @@ const agentCommand = maybe(text)
 
 interface TerminalReport {
   /** null for a terminal that has ended. */
-  readonly stats: {
-    readonly sessionId: string
-    readonly kind: TerminalKind
-    readonly cwd: string
-    readonly label: string
-    /** With the agent's command line. */
-    readonly meta?: PublicTerminalMeta
-    readonly group?: string
-    readonly lastTaskSummary?: string
-    readonly createdAt: number
-    /** When the figures were read. */
-    readonly now: number
-    readonly activeMs: number
-    readonly outputBytes: number
-  } | null
+  readonly stats: TerminalSessionStats | null
   readonly tasks: readonly Pick<TaskItem, 'title' | 'status' | 'result' | 'startedAt' | 'finishedAt'>[]
   /** Of the terminal's folder and agent, today, in all terminals that run. */
   readonly todayRounds: number
