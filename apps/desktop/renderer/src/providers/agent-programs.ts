@@ -1,6 +1,6 @@
 import type { CliRuntime, CliRuntimesAnswer } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
-import { showTerminal } from '../base/show-terminal.ts'
+import { tellPage } from '../base/page-events.ts'
 import type { ModelsStore } from './models-state.ts'
 import { bridgeErrorText, labelOf } from './provider-rules.ts'
 
@@ -78,7 +78,7 @@ export class AgentPrograms {
       const { answer, failure } = await askBridge('shellSpawn', '', options)
       if (answer?.sessionId) {
         this.#isInstalling = true
-        showTerminal(answer.sessionId)
+        tellPage('kelvaron:show-terminal', answer.sessionId)
         this.#onInstalling()
       } else {
         const reason = answer ? `打开终端失败：${answer.error || '未知错误'}` : `安装失败：${bridgeErrorText(failure)}`

@@ -1,5 +1,6 @@
 import type { CliKind, ProviderPublicView, ProviderSwitchAnswer } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
+import { tellPage } from '../base/page-events.ts'
 import type { ModelsStore } from './models-state.ts'
 import { bridgeErrorText, describeActivation, isInUse, isPassing, movedOnto, withOrder } from './provider-rules.ts'
 
@@ -151,8 +152,7 @@ export class ProviderActions {
       isRewritten = applied.ok
     }
     if (!isConfigChanged) return
-    const detail = { id, cli, global: isRewritten }
-    window.dispatchEvent(new CustomEvent('kelvaron:cli-provider-updated', { detail }))
+    tellPage('kelvaron:cli-provider-updated', { id, cli, global: isRewritten })
   }
 
   async #activate(id: string): Promise<ProviderSwitchAnswer | undefined> {

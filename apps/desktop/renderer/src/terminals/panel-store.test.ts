@@ -1,6 +1,6 @@
 import type { PageBridge, TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { showTerminal } from '../base/show-terminal.ts'
+import { tellPage } from '../base/page-events.ts'
 import { statusOf } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
 
@@ -112,9 +112,7 @@ test('a changed provider restarts an agent only once it is idle, and no message 
   ])
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
   main.push('onCliIdleState', { sessionId: 'a', state: 'busy' })
-  window.dispatchEvent(
-    new CustomEvent('kelvaron:cli-provider-updated', { detail: { id: 'p', cli: 'claude', global: true } }),
-  )
+  tellPage('kelvaron:cli-provider-updated', { id: 'p', cli: 'claude', global: true })
   await vi.advanceTimersByTimeAsync(5000)
   expect([...store.state().refreshing]).toEqual(['a'])
   expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
@@ -169,7 +167,7 @@ test('a terminal that has ended says so, and Enter opens it again', async () => 
 test('a terminal that another view has opened is shown once it is there', async () => {
   await start([session('a')])
   store.select('a')
-  showTerminal('n')
+  tellPage('kelvaron:show-terminal', 'n')
   main.push('onShellCreated', session('other'))
   main.push('onShellCreated', session('n'))
   expect(store.state().selectedId).toBe('n')

@@ -8,7 +8,7 @@ import {
   type TerminalSpawnAnswer,
 } from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
-import { onShowTerminal } from '../base/show-terminal.ts'
+import { onPageEvent } from '../base/page-events.ts'
 import { withPermMode } from '../presets/preset-form.ts'
 import { PresetBinds } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
@@ -99,7 +99,7 @@ export class PanelStore {
       onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#activity.setAgentState(sessionId, state)),
       onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#activity.setAsking(sessionId, asking)),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
-      onShowTerminal((sessionId) => this.#showSoon(sessionId)),
+      onPageEvent('kelvaron:show-terminal', (sessionId) => this.#showSoon(sessionId)),
       this.#providerRestarts.start(),
     ]
     void this.#list()

@@ -1,35 +1,19 @@
 import {
   DEFAULT_IDLE_TIMEOUT_MS,
   nameInPath,
-  type PermMode,
-  type PublicTerminalMeta,
   type TerminalCreated,
-  type TerminalKind,
   type TerminalSessionInfo,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
 } from '@kelvaron/shared'
 
 /** One terminal of the panel. The order of the records is that of the tabs and of the grid's cells. */
-export interface PaneRecord {
-  readonly sessionId: string
-  readonly cwd: string
+export interface PaneRecord extends Omit<TerminalCreated, 'label' | 'cols' | 'rows'> {
   readonly label?: string
-  readonly permMode: PermMode
-  readonly idleTimeoutMs: number
-  readonly doneNotify: boolean
   readonly cols?: number
   readonly rows?: number
-  readonly kind: TerminalKind
-  readonly meta?: PublicTerminalMeta
   /** What the terminal is working on, in a few words. */
   readonly summary?: string
-  readonly group?: string
-  readonly presetId?: string
-  readonly projectId?: string
-  /** null: follows the agent's own configuration. */
-  readonly providerId: string | null
-  readonly effectiveProviderId: string | null
   readonly gridExcluded?: boolean
 }
 
@@ -37,25 +21,10 @@ export interface PaneRecord {
 export type GridSize = 0 | 2 | 4 | 6 | 8
 export const GRID_SIZES = [2, 4, 6, 8] as const
 
-export function paneFromInfo(info: TerminalCreated & Partial<TerminalSessionInfo>): PaneRecord {
-  return {
-    sessionId: info.sessionId,
-    cwd: info.cwd,
-    label: info.label,
-    permMode: info.permMode ?? 'confirm',
-    idleTimeoutMs: info.idleTimeoutMs ?? DEFAULT_IDLE_TIMEOUT_MS,
-    doneNotify: info.doneNotify !== false,
-    cols: info.cols,
-    rows: info.rows,
-    kind: info.kind ?? 'local',
-    meta: info.meta,
-    summary: info.lastTaskSummary,
-    group: info.group,
-    presetId: info.presetId,
-    projectId: info.projectId,
-    providerId: info.providerId ?? null,
-    effectiveProviderId: info.effectiveProviderId ?? null,
-  }
+export function paneFromInfo(
+  info: TerminalCreated & Pick<Partial<TerminalSessionInfo>, 'lastTaskSummary'>,
+): PaneRecord {
+  return { ...info, summary: info.lastTaskSummary }
 }
 
 /** For the rare case that a terminal's answer comes before the notice that it was opened. */

@@ -1,19 +1,12 @@
-import { cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
+import { onPageEvent } from '../base/page-events.ts'
 import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
 
 /** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
 const REFRESH_MS = 400
 /** Nothing tells when a message that was begun in an agent is sent or deleted. */
 const DRAFT_MS = 2000
-
-/** A provider was changed in the models view. */
-interface ProviderUpdate {
-  readonly id?: string
-  readonly cli?: string
-  /** The agent's own configuration has changed with it. */
-  readonly global?: boolean
-}
 
 interface Restarting {
   isRestarting(sessionId: string): boolean
@@ -35,10 +28,9 @@ export class ProviderRestarts {
   }
 
   start(): () => void {
-    const onUpdate = (event: Event) => this.#updated((event as CustomEvent<ProviderUpdate>).detail)
-    window.addEventListener('kelvaron:cli-provider-updated', onUpdate)
+    const stop = onPageEvent('kelvaron:cli-provider-updated', ({ id, cli, global }) => this.#updated(id, cli, global))
     return () => {
-      window.removeEventListener('kelvaron:cli-provider-updated', onUpdate)
+      stop()
       clearTimeout(this.#timer)
     }
   }
@@ -53,16 +45,15 @@ export class ProviderRestarts {
     this.#timer = setTimeout(() => this.#restartIdle(), delay)
   }
 
-  #updated(update: ProviderUpdate | undefined): void {
-    if (!update?.id) return
+  #updated(id: string, cli: CliKind, isForAll: boolean): void {
     const { panes, refreshing } = this.#panel.state()
     const concerned = panes.filter(
       ({ sessionId, kind, meta, providerId, effectiveProviderId }) =>
         kind === 'cli' &&
         hasOwnProvider(meta?.cmd ?? '') &&
-        cliKeyFromCommand(meta?.cmd ?? '') === update.cli &&
-        (providerId ?? effectiveProviderId) === update.id &&
-        (providerId !== null || update.global === true) &&
+        cliKeyFromCommand(meta?.cmd ?? '') === cli &&
+        (providerId ?? effectiveProviderId) === id &&
+        (providerId !== null || isForAll) &&
         !this.#terminals.isRestarting(sessionId),
     )
     if (concerned.length === 0) return
