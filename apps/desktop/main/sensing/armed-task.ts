@@ -107,8 +107,9 @@ export class ArmedTask {
   stillScreen(stillMs: number, isIdle: boolean, hasSaidSo: boolean): void {
     if (!this.sawBusy || (this.#waitsForHooks() && !hasSaidSo)) return
     const { wasStopped, failure } = this.#around.agent
-    const hasBrokenOff = this.sawWork && isIdle && (wasStopped || failure !== undefined)
-    if (hasBrokenOff || stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
+    // one that was done in a moment came to rest too soon to be believed then
+    const hasEnded = wasStopped || failure !== undefined || !this.#waitsForHooks()
+    if ((this.sawWork && isIdle && hasEnded) || stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
       this.#around.complete(`freeze ${Math.round(stillMs / 1000)}s`)
     }
   }

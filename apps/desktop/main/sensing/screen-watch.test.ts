@@ -306,6 +306,17 @@ describe('an armed task', () => {
     expect(isDone()).toBe(true)
   })
 
+  test('ends soon also when the agent was done in a moment', async () => {
+    await arm('kimi')
+    print(BUSY)
+    await wait(1.5)
+    print(IDLE)
+    await wait(2)
+    expect(isDone()).toBe(false)
+    await wait(3)
+    expect(isDone()).toBe(true)
+  })
+
   test('looks again when the agent reports its end too early', async () => {
     hasHooks = true
     await arm()

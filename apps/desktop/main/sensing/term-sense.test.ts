@@ -119,7 +119,7 @@ describe('Claude Code', () => {
     armedTask = 't_1'
     prompt('do it')
     await stop('done\nTASK_DONE_t_1')
-    vi.advanceTimersByTime(1000)
+    vi.advanceTimersByTime(12_000)
     screenRound('done')
     vi.advanceTimersByTime(4000)
     prompt('list it')

@@ -38,8 +38,8 @@ interface TerminalRounds {
   lastNumber: number
   held?: { readonly round: TerminalSenseRound; readonly timer: NodeJS.Timeout }
   sent?: SentRound
-  /** When the agent reported a round that its screen has yet to tell of. */
-  reportedAt?: number
+  /** The agent has reported a round that its screen has yet to tell of. */
+  isReported?: boolean
   /** The prompt that the next end of a turn answers; empty text for one of the task queue. */
   question?: { readonly text: string; readonly at: number }
   counted?: { readonly since: string; readonly input: number; readonly output: number }
@@ -115,10 +115,10 @@ export class TermSense {
   }
 
   #onScreenRound(sessionId: string): void {
-    const { reportedAt = Number.NEGATIVE_INFINITY } = this.#of(sessionId)
-    delete this.#of(sessionId).reportedAt
+    const { isReported } = this.#of(sessionId)
+    delete this.#of(sessionId).isReported
     const delta = this.#options.sensing.getLastRoundDelta(sessionId)
-    if (!delta || delta.text.trim() === '' || Date.now() - reportedAt < LATE_REPORT_MS) return
+    if (!delta || delta.text.trim() === '' || isReported) return
     const round: TerminalSenseRound = {
       roundId: this.#nextId(sessionId),
       sessionId,
@@ -188,13 +188,13 @@ export class TermSense {
 
     const isSameQuestion = newPrompt === undefined && question !== undefined && question === last?.question
     const held = this.#takeHeld(sessionId)
-    if (!held) rounds.reportedAt = Date.now()
+    if (!held) rounds.isReported = true
     if (last && (newPrompt === false || isSameQuestion)) {
       this.#upgrade(sessionId, { ...asked, ...last, at, source }, { ...answer, source })
       return
     }
     if (!held && last?.source === 'l1-watermark' && Date.now() - last.at < LATE_REPORT_MS) {
-      delete rounds.reportedAt
+      delete rounds.isReported
       this.#upgrade(sessionId, { roundId: last.roundId, at: last.at, source, ...asked }, { ...report, source })
       return
     }
@@ -216,7 +216,7 @@ export class TermSense {
   #onPrompt(sessionId: string, at: number, text: string, tellsState = false): void {
     const rounds = this.#of(sessionId)
     rounds.reports = true
-    delete rounds.reportedAt
+    delete rounds.isReported
     if (text !== '') rounds.question = { text: text.includes(TASK_DONE_PREFIX) ? '' : text, at }
     if (tellsState) this.#options.sensing.noteExternalBusy(sessionId)
   }

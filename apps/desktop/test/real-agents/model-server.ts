@@ -166,7 +166,8 @@ interface MessagesRequest {
 
 const responses: Form = {
   read({ input, tools = [], text }: ResponsesRequest) {
-    const parts = input.flatMap((item): Part[] => {
+    const items = typeof input === 'string' ? [{ role: 'user', content: input }] : input
+    const parts = items.flatMap((item: Message): Part[] => {
       if (item.type?.endsWith('_call_output')) return [TOOL_RESULT]
       return item.role === 'user' ? partsOf(item).map(textOf) : []
     })
@@ -208,7 +209,7 @@ const responses: Form = {
 }
 
 interface ResponsesRequest {
-  readonly input: readonly Message[]
+  readonly input: string | readonly Message[]
   readonly tools?: readonly (ResponsesTool & { readonly tools?: readonly ResponsesTool[] })[]
   readonly text?: { readonly format?: { readonly schema?: Schema } }
 }
