@@ -15,7 +15,7 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { findCodexNotify } from '../agents/codex/notify-entry.ts'
-import { HookInstaller } from './cli-hook-install.ts'
+import { HookInstaller, type HookInstallerOptions } from './cli-hook-install.ts'
 
 let root: string
 let home: string
@@ -37,9 +37,9 @@ afterEach(() => {
   rmSync(root, { recursive: true, force: true })
 })
 
-function installer(options: { isPackaged?: boolean; executable?: string; platform?: NodeJS.Platform } = {}) {
-  const { isPackaged = false, executable = process.execPath, ...rest } = options
-  return new HookInstaller({ home, environment: {}, dataFolder: join(root, 'data'), executable, isPackaged, ...rest })
+function installer(options: Partial<HookInstallerOptions> = {}) {
+  const usual = { dataFolder: join(root, 'data'), executable: process.execPath, isPackaged: false }
+  return new HookInstaller({ home, environment: {}, ...usual, ...options })
 }
 
 function write(file: string, text: string): void {
@@ -58,6 +58,18 @@ const USER_SETTINGS = `{
     "PreToolUse": [{ "matcher": "Bash", "hooks": [] }],
   },
 }`
+
+test('entries of a data folder that is used no longer are replaced', () => {
+  write(claudeFile, USER_SETTINGS)
+  write(kimiFile, 'default_model = "k3"\n')
+  installer({ dataFolder: join(root, 'earlier') }).installCliHooks()
+  installer().installCliHooks()
+  for (const file of [claudeFile, codexFile, kimiFile]) {
+    expect(read(file)).toContain('/data/cli-hooks/')
+    expect(read(file)).not.toContain('earlier')
+  }
+  expect(JSON.parse(read(claudeFile)).hooks.Stop).toHaveLength(2)
+})
 
 describe('Claude Code', () => {
   test('our entries come behind the user’s own and go again without a trace', () => {

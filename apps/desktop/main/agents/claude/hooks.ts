@@ -1,5 +1,5 @@
 import { readJsonObject, rewriteJson } from '../../kit/cli-config-io.ts'
-import { isJsonObject, type JsonObject } from '../../kit/json.ts'
+import { isJsonObject } from '../../kit/json.ts'
 import { logOf } from '../../kit/log.ts'
 import { CLAUDE_SHIM, hookCommand } from '../hook-programs.ts'
 import type { HookPlace, Hooks } from '../hooks.ts'
@@ -16,17 +16,18 @@ function install(place: HookPlace): void {
   const settings = readJsonObject(settingsFile(place))
   if (!settings) return
   const hooks = isJsonObject(settings.hooks) ? settings.hooks : {}
-  const missing = CLAUDE_HOOK_EVENTS.filter((event) => !hasOurEntry(hooks[event]))
+  const command = hookCommand(place, CLAUDE_SHIM)
+  // also where an entry names an earlier data folder, which may be gone
+  const missing = CLAUDE_HOOK_EVENTS.filter((event) => !hasOurEntry(hooks[event], command))
   if (missing.length > 0) {
-    for (const event of missing) hooks[event] = [...asList(hooks[event]), ourEntry(place)]
+    for (const event of missing) {
+      const others = asList(hooks[event]).filter((entry) => !isOurs(entry))
+      hooks[event] = [...others, { hooks: [{ type: 'command', command }] }]
+    }
     settings.hooks = hooks
     rewriteJson(settingsFile(place), settings)
     log.info(`claude hooks 已安装（事件：${missing.join(', ')}）`)
   }
-}
-
-function ourEntry(place: HookPlace): JsonObject {
-  return { hooks: [{ type: 'command', command: hookCommand(place, CLAUDE_SHIM) }] }
 }
 
 function remove(place: HookPlace): void {
@@ -34,7 +35,7 @@ function remove(place: HookPlace): void {
   if (!settings) return
   const { hooks } = settings
   // without an entry of ours there is no reason to cost the user the comments in this file
-  if (isJsonObject(hooks) && Object.values(hooks).some(hasOurEntry)) {
+  if (isJsonObject(hooks) && Object.values(hooks).some((entries) => hasOurEntry(entries))) {
     const kept = Object.entries(hooks)
       .map(([event, entries]) => [event, Array.isArray(entries) ? entries.filter((entry) => !isOurs(entry)) : entries])
       .filter(([, entries]) => !Array.isArray(entries) || entries.length > 0)
@@ -59,13 +60,13 @@ function asList(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
 
-function hasOurEntry(entries: unknown): boolean {
-  return asList(entries).some(isOurs)
+function hasOurEntry(entries: unknown, command?: string): boolean {
+  return asList(entries).some((entry) => isOurs(entry, command))
 }
 
-function isOurs(entry: unknown): boolean {
+function isOurs(entry: unknown, command = CLAUDE_SHIM): boolean {
   if (!isJsonObject(entry)) return false
   return asList(entry.hooks).some(
-    (hook) => isJsonObject(hook) && typeof hook.command === 'string' && hook.command.includes(CLAUDE_SHIM),
+    (hook) => isJsonObject(hook) && typeof hook.command === 'string' && hook.command.includes(command),
   )
 }

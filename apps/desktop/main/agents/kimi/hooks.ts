@@ -26,15 +26,17 @@ export const hooks: Hooks = { name: '钩子', install, remove, isInstalled }
 
 function install(place: HookPlace): void {
   // without this file Kimi was never started here
-  if (!existsSync(configFile(place)) || isInstalled(place)) return
+  if (!existsSync(configFile(place))) return
   const lines = readLinesIfExists(configFile(place))
+  const command = `command = "${tomlEscape(hookCommand(place, KIMI_SHIM))}"`
+  // an entry may name an earlier data folder, which may be gone
+  if (hasAllEvents(lines, command)) return
   if (tomlFindTopKey(lines, 'hooks') || tomlFindSection(lines, 'hooks')) {
     log.info('kimi 的 hooks 不是 [[hooks]] 表形态，未安装')
     return
   }
   const kept = tomlRemoveTables(lines, ourTables(lines))
   const end = kept.findLastIndex((line) => line.trim() !== '') + 1
-  const command = `command = "${tomlEscape(hookCommand(place, KIMI_SHIM))}"`
   const ours = EVENTS.flatMap((event) => ['', '[[hooks]]', `event = "${event}"`, command])
   rewriteLines(configFile(place), [...kept.slice(0, end), ...ours, ''])
   log.info('kimi hooks 已安装')
@@ -50,13 +52,16 @@ function remove(place: HookPlace): void {
 
 function isInstalled(place: HookPlace): boolean {
   try {
-    const lines = readLinesIfExists(configFile(place))
-    const ours = ourTables(lines).map((table) => textOf(lines, table))
-    return EVENTS.every((event) => ours.some((text) => text.includes(`event = "${event}"`)))
+    return hasAllEvents(readLinesIfExists(configFile(place)), '')
   } catch {
     // unreadable: nothing to rely on
     return false
   }
+}
+
+function hasAllEvents(lines: readonly string[], command: string): boolean {
+  const ours = ourTables(lines).map((table) => textOf(lines, table))
+  return EVENTS.every((event) => ours.some((text) => text.includes(`event = "${event}"`) && text.includes(command)))
 }
 
 function ourTables(lines: readonly string[]): readonly TomlSection[] {
