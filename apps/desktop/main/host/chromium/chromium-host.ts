@@ -35,6 +35,9 @@ import { X11Desk } from './x11-desk.ts'
 
 const log = logOf('Host')
 
+/** The pages are built for it, as `vite.renderer.ts` says. */
+const OLDEST_BROWSER = 120
+
 /** What a desktop without a display looks like: Full HD with a taskbar, unless a picture of another one is wanted. */
 const headlessScreen = (size = '1920x1080') => `--screen-info={0,0 ${size} workAreaBottom=40}`
 
@@ -264,8 +267,15 @@ export class ChromiumHost implements Host {
       const ways = '请更新或重新安装它，或用 PELORA_BROWSER 指定另一个浏览器。'
       throw new Error(`浏览器不能用来显示窗口：${this.#program}。${ways}`, { cause: error })
     })
+    void this.#warnIfOld(browser).catch(() => {}) // it has just ended
     await this.#x11?.hide(DESK_TITLE)
     return { process: browser, desk }
+  }
+
+  async #warnIfOld({ devtools }: BrowserProcess): Promise<void> {
+    const { product } = await devtools.send<{ product: string }>('Browser.getVersion')
+    if (Number(/\/(\d+)/.exec(product)?.[1]) >= OLDEST_BROWSER) return
+    log.warn(`${product} 太旧，窗口可能显示不全。请把浏览器更新到 ${OLDEST_BROWSER} 或更新的版本：${this.#program}`)
   }
 
   #handle(desk: BrowserDesk, event: DevToolsEvent): void {
