@@ -99,10 +99,7 @@ describe.concurrent('the application', () => {
         await window.kelvaron.shellStdin(sessionId, `${command}\r`)
       }, home)
       const started = join(home, 'pid')
-      const pid = await waitFor(
-        () => existsSync(started) && (Number(readFileSync(started)) || undefined),
-        'the program',
-      )
+      const pid = await waitFor(() => existsSync(started) && Number(readFileSync(started)), 'the program')
       expect(await app.terminate()).toEqual({ code: 0, signal: null })
       await waitFor(() => !existsSync(`/proc/${pid}`), 'the end of the program')
       expect(messagesOf(app.log()).slice(-4)).toEqual([

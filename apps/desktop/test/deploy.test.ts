@@ -277,7 +277,7 @@ test('quitting in the middle of a publish asks, and ends the command on the serv
   await page.click('一键发布')
   await page.click('确认发布')
   const begun = join(live, 'begun')
-  const shell = await waitFor(() => existsSync(begun) && (Number(readFileSync(begun)) || undefined), 'the command')
+  const shell = await waitFor(() => existsSync(begun) && Number(readFileSync(begun)), 'the command')
   await page.evaluate(() => window.kelvaron?.setSetting('ui.closeBehavior', 'quit'))
   await page.click('[title="关闭"]')
   await reads('发布进行中，退出会终止：服务')

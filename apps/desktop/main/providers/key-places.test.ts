@@ -1,7 +1,11 @@
+import type * as Files from 'node:fs'
 import { parse } from 'dotenv'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
+
+// nothing here outlives the power, and waiting for the disk takes long
+vi.mock('node:fs', async (original) => ({ ...(await original<typeof Files>()), fsyncSync: () => undefined }))
 
 let home: TestHome
 let providers: Providers

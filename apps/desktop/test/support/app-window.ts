@@ -78,7 +78,7 @@ export class AppWindow {
     return result.value as Value
   }
 
-  /** Waits until the function answers something other than false, null and undefined. */
+  /** Waits until the function has an answer. */
   until<Args extends unknown[], Value>(run: (...args: Args) => Value | Promise<Value>, ...args: Args) {
     return waitFor(
       () => this.evaluate(run, ...args),

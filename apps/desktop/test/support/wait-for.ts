@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const PAUSE_MS = 25
 
-/** Asks again and again until the answer is neither false, null nor undefined. `describe` says what was missing. */
+/** Asks again and again until there is an answer: nothing, 0 and an empty text are none. `describe` says what was missing. */
 export async function waitFor<Value>(
   ask: () => Value | Promise<Value>,
   describe: string | (() => string),
@@ -11,7 +11,7 @@ export async function waitFor<Value>(
   const deadline = Date.now() + timeoutMs
   for (;;) {
     const value = await ask()
-    if (value !== false && value !== null && value !== undefined) return value as NonNullable<Exclude<Value, false>>
+    if (value) return value as NonNullable<Exclude<Value, false>>
     if (Date.now() > deadline) {
       throw new Error(`Waited ${timeoutMs / 1000} s for ${typeof describe === 'string' ? describe : describe()}`)
     }
