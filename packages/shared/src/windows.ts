@@ -87,7 +87,7 @@ export const taskDetailPayload = record({
 export type TaskDetailPayload = ReadBy<typeof taskDetailPayload>
 
 /** To the task before or after the one that is shown. */
-export const taskDetailNav = record({ sessionId: maybe(text), taskId: maybe(text), dir: maybe(oneOf(-1, 1)) })
+export const taskDetailNav = record({ sessionId: text, taskId: text, dir: oneOf(-1, 1) })
 export type TaskDetailNav = ReadBy<typeof taskDetailNav>
 
 /** Queued tasks on their way from the task list to a new scheduled plan. */

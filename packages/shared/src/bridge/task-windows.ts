@@ -46,6 +46,6 @@ export const taskWindowRows = {
   openImagePreview: request<Outcome>()(imagePreview),
   imagePreviewWindowReady: request<Outcome>()(),
   onImagePreviewData: event<ImagePreview>(),
-  taskDetailNav: request<Outcome>()(maybe(taskDetailNav)),
+  taskDetailNav: request<Outcome>()(taskDetailNav),
   onTaskDetailNav: event<TaskDetailNav>(),
 }

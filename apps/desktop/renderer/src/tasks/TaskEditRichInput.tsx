@@ -12,21 +12,18 @@ export interface TaskEditHandle {
 interface TaskEditRichInputProps {
   /** Another record starts the area anew; the same one again leaves what was typed. */
   readonly seed: RichTaskContent
-  readonly placeholder?: string
   /** After every change that the user makes. */
-  readonly onChange?: (content: RichTaskContent) => void
-  readonly ref?: Ref<TaskEditHandle>
+  readonly onChange: (content: RichTaskContent) => void
+  readonly ref: Ref<TaskEditHandle>
 }
 
-const PLACEHOLDER = '任务详情（可直接粘贴截图，和发送框一样）'
-
 /** A task's text as it can be edited: words with attachments between them. */
-export function TaskEditRichInput({ seed, placeholder = PLACEHOLDER, onChange, ref }: TaskEditRichInputProps) {
+export function TaskEditRichInput({ seed, onChange, ref }: TaskEditRichInputProps) {
   const element = useRef<HTMLDivElement>(null)
   const area = useRef<RichArea>(undefined)
   const isFilling = useRef(false)
   const tellChange = useStableCallback(() => {
-    if (area.current && !isFilling.current) onChange?.(richContentOf(area.current.read()))
+    if (area.current && !isFilling.current) onChange(richContentOf(area.current.read()))
   })
 
   useLayoutEffect(() => {
@@ -51,5 +48,12 @@ export function TaskEditRichInput({ seed, placeholder = PLACEHOLDER, onChange, r
     },
   }))
 
-  return <RichTextBox ref={element} className="task-edit" label="任务详情" placeholder={placeholder} />
+  return (
+    <RichTextBox
+      ref={element}
+      className="task-edit"
+      label="任务详情"
+      placeholder="任务详情（可直接粘贴截图，和发送框一样）"
+    />
+  )
 }

@@ -59,14 +59,13 @@ import { useTaskQueue } from './use-task-queue.ts'
 
 interface TaskQueuePanelProps {
   readonly sessionId: string
-  readonly paneInfo?: Partial<PaneInfo>
-  readonly group?: string
-  readonly name?: string
+  readonly paneInfo: PaneInfo | undefined
+  readonly group: string
+  readonly name: string
   /** By task. They outlive the panel, which gives way to that of another terminal. */
   readonly unsavedEdits: Map<string, UnsavedEdit>
   readonly onClose: () => void
-  /** Given where there is a schedule screen to hand tasks to. */
-  readonly onConvertToSchedule?: (draft: ScheduleDraft) => void
+  readonly onConvertToSchedule: (draft: ScheduleDraft) => void
 }
 
 const NO_TASKS: readonly TaskItem[] = []
@@ -85,7 +84,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     takeQueue(state)
   }
   const [menu, setMenu] = useState<{ readonly taskId: string; readonly anchor: Element | null }>()
-  const [chosenId, setEditedId] = useState<string>()
+  const [chosenId, setChosenId] = useState<string>()
   const [continued, setContinued] = useState<TaskItem>()
   const panel = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLUListElement>(null)
@@ -108,7 +107,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   }, [unsavedEdits, editedId])
   // Out of sight, an untouched form would hold up the queue for nothing.
   useBridgeEvent('onWindowShown', (isShown) => {
-    if (!isShown) setEditedId(undefined)
+    if (!isShown) setChosenId(undefined)
   })
   const ordered = useMemo(() => (drag?.drop ? moveBeside(items, drag.taskId, drag.drop) : items), [items, drag])
   const dayTasks = useMemo(() => tasksOfDay(ordered, shownDay, today), [ordered, shownDay, today])
@@ -134,7 +133,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (queue) void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
   }
   useBridgeEvent('onTaskDetailNav', (nav) => {
-    if (nav.sessionId !== sessionId || (nav.dir !== 1 && nav.dir !== -1)) return
+    if (nav.sessionId !== sessionId) return
     const at = dayTasks.findIndex(({ id }) => id === nav.taskId)
     const neighbour = at < 0 ? undefined : dayTasks[at + nav.dir]
     if (neighbour) openDetail(neighbour)
@@ -181,7 +180,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
   function convert() {
     if (facts.convertible.length === 0) return
-    onConvertToSchedule?.(scheduleDraftOf(sessionId, facts.convertible, paneInfo))
+    onConvertToSchedule(scheduleDraftOf(sessionId, facts.convertible, paneInfo))
     onClose()
   }
 
@@ -213,7 +212,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   function showForm({ id }: TaskItem) {
     flushSync(() => {
       setPickedDay(undefined)
-      setEditedId(id)
+      setChosenId(id)
     })
     const form = list.current?.querySelector('.task__form')
     form?.scrollIntoView({ block: 'nearest' })
@@ -249,15 +248,13 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         <h1>编程任务</h1>
         <TaskTerminalPicker sessionId={sessionId} group={group} name={name} />
         <span className="grow" />
-        {onConvertToSchedule ? (
-          <IconButton
-            size="s"
-            icon="calendar-plus"
-            label={convertTitle(ticked.length, facts.tickedOther)}
-            disabled={!facts.canConvert}
-            onClick={convert}
-          />
-        ) : null}
+        <IconButton
+          size="s"
+          icon="calendar-plus"
+          label={convertTitle(ticked.length, facts.tickedOther)}
+          disabled={!facts.canConvert}
+          onClick={convert}
+        />
         <TaskCalendar items={items} today={today} shownDay={shownDay} scope={scope} onPick={pickDay} />
         <IconButton
           size="s"
@@ -319,7 +316,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
                   onEdit={(edit) => unsavedEdits.set(task.id, edit)}
                   onClose={() => {
                     unsavedEdits.delete(task.id)
-                    setEditedId(undefined)
+                    setChosenId(undefined)
                   }}
                   onSave={(patch) => saveTask(task, patch)}
                 />
@@ -389,7 +386,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           onFollowUp={() => followUp(menuTask)}
           onMoved={take}
           onSetPaused={async (paused) => take(await callBridge('taskSetPaused', sessionId, menuTask.id, paused))}
-          onEdit={() => setEditedId(menuTask.id)}
+          onEdit={() => setChosenId(menuTask.id)}
           onMarkDone={() => void markDone(menuTask)}
           onRemove={async () => take(await callBridge('taskRemove', sessionId, menuTask.id))}
         />

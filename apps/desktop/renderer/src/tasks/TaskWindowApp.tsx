@@ -16,9 +16,9 @@ export function TaskWindowApp() {
   const [unsavedEdits] = useState(() => new Map<string, UnsavedEdit>())
   const [dock, setDock] = useState<TaskWindowState['dock']>('right')
   useBridgeEvent('onTaskWindowSession', (next) => {
-    if (next?.sessionId) setSession(next)
+    if (next.sessionId) setSession(next)
   })
-  useBridgeEvent('onTaskWindowState', (state) => setDock(state.dock ?? null))
+  useBridgeEvent('onTaskWindowState', (state) => setDock(state.dock))
   useEffect(() => {
     void callBridge('taskWindowReady')
   }, [])

@@ -102,7 +102,7 @@ test('the detail of a task knows its neighbours and leaves out what only the age
   const quote = { taskId: 't_0', title: 'before', resultDetail: 'long' }
   const item = task('a', { detail: '看图\n图片1：a.png → /tmp/a.png', result: '', origin: 'phone', quote })
   const state = queue([item, task('b')])
-  const payload = detailPayloadOf(item, { queue: state, dayTasks: state.items })
+  const payload = detailPayloadOf(item, { queue: state, dayTasks: state.items, group: '', name: '' })
   expect(payload).toMatchObject({ index: 1, hasPrev: false, hasNext: true, detail: '看图', started: false, dur: null })
   expect(payload.typeLabel).toBe('在任务清单里输入发送')
   expect(payload.result).toBeUndefined()

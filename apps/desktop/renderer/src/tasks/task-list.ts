@@ -7,7 +7,6 @@ import {
   type TaskItem,
   type TaskQueueState,
 } from '@kelvaron/shared'
-
 import { stripImageLines } from '../compose/file-kinds.ts'
 import { taskRowTimeOf } from './row-time.ts'
 import { shownStatus, TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'
@@ -104,10 +103,10 @@ function tickedTasks(items: readonly TaskItem[], ticked: readonly string[]): rea
 export function scheduleDraftOf(
   sessionId: string,
   tasks: readonly TaskItem[],
-  paneInfo: Partial<PaneInfo> | undefined,
+  paneInfo: PaneInfo | undefined,
 ): ScheduleDraft {
   return {
-    items: tasks.map(({ title, detail, images }) => ({ title, detail: detail ?? '', images: images ?? [] })),
+    items: tasks.map(({ title, detail, images }) => ({ title, detail, images: images ?? [] })),
     cwd: paneInfo?.cwd,
     cliCmd: paneInfo?.cliCmd,
     source: { sessionId, taskIds: tasks.map(({ id }) => id) },
@@ -118,8 +117,8 @@ interface DetailSource {
   readonly queue: TaskQueueState
   /** The list that the user steps through. */
   readonly dayTasks: readonly TaskItem[]
-  readonly group?: string
-  readonly name?: string
+  readonly group: string
+  readonly name: string
 }
 
 export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }: DetailSource): TaskDetailPayload {
@@ -131,8 +130,8 @@ export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }
     taskId: task.id,
     title: task.title,
     index: place + 1,
-    groupName: group ?? '',
-    sessionName: name ?? '',
+    groupName: group,
+    sessionName: name,
     quote: quote && { taskId: quote.taskId, title: quote.title, detail: quote.detail, result: quote.result },
     typeLabel: TASK_ORIGINS[taskOriginOf(task)].label,
     statusText: taskStatusText(task, queue.status),

@@ -3,7 +3,10 @@ import { useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { keepUnchanged } from './task-list.ts'
 
-/** One terminal's queue, kept current, and whether the terminal is still there. Whatever asks the main process for a change hands the answer to `take`. */
+/**
+ * One terminal's queue, kept current, and whether the terminal is still there. Whatever asks the main process for a
+ * change hands the answer to `take`.
+ */
 export function useTaskQueue(sessionId: string) {
   const [queue, setQueue] = useState<TaskQueueState>()
   const [isAlive, setIsAlive] = useState(true)
