@@ -18,6 +18,7 @@ export function lastLines(output: string, count = QUOTED_LINES): string {
 
 const REASON = /(?:Error|Exception)\b.*: /
 const PORT_TAKEN = /EADDRINUSE|address already in use/i
+export const DISK_FULL = /No space left|没有空间|ENOSPC/
 
 /** How a command has ended, and its last words. Many name the reason first, and then print where in the code it was. */
 export function endOfCommand({ note, output }: { readonly note?: string; readonly output: string }): string {
@@ -30,6 +31,7 @@ export function endOfCommand({ note, output }: { readonly note?: string; readonl
     reason && !end.includes(reason) && reason,
     end,
     PORT_TAKEN.test(output) && '端口被占用：原来的服务还在运行，先在启动命令前面加一行停掉它的命令',
+    DISK_FULL.test(output) && '磁盘满了：先腾出空间，再重试',
   ]
     .filter(Boolean)
     .join('\n')

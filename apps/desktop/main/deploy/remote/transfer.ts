@@ -60,7 +60,10 @@ export class TransferWatch {
   /** Why the client has failed, in its own words. It says the reason first, and then what has come of it. */
   get reason(): string {
     const causes = this.#said.filter((line) => !/: (?:upload ".*" to ".*" failed|failed to upload .*)$/.test(line))
-    return lastLines((causes.length > 0 ? causes : this.#said).join('\n'), 3)
+    const reason = lastLines((causes.length > 0 ? causes : this.#said).join('\n'), 3)
+    return /Connection (?:closed|reset)|Broken pipe|lost connection/i.test(reason)
+      ? `上传途中连接断开：${reason}`
+      : reason
   }
 
   #show(line: string, isWhole: boolean): void {

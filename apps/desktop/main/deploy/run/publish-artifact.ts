@@ -155,11 +155,13 @@ export interface Upload {
   readonly destination: string | undefined
   /** `none`: this run makes no backups, as the user was told before it began. */
   readonly copy: 'made' | 'none' | 'found nothing'
+  /** For whoever has to decide after a failure. */
+  readonly wayBack?: string
 }
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
 export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
-  const { key, artifact, destination, copy } = upload
+  const { key, artifact, destination, copy, wayBack = '' } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
@@ -224,7 +226,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     }
     const answer = await ask(
       '上传失败',
-      `${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子`,
+      `${await fullDisk(tools, remotePath)}${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${wayBack}`,
       { canSkip: true },
     )
     if (answer.action === 'abort') return false
@@ -238,6 +240,13 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       say(`（改用上传目标 ${remotePath}）`)
     }
   }
+}
+
+/** The client says only `Failure` of it. */
+async function fullDisk({ run, server, transport }: RunTools, remotePath: string): Promise<string> {
+  const { output } = await transport.sshOnce(run, server, `df -P ${shellPath(remotePath)} 2>/dev/null | tail -n 1`)
+  const [, used, place] = /\s(\d+)%\s+(\S.*)$/.exec(output.trim()) ?? []
+  return Number(used) >= 99 ? `服务器的磁盘满了（${place}，已用 ${used}%），先在那里腾出空间\n` : ''
 }
 
 /** Is anything there that the upload will take the place of? */

@@ -136,6 +136,7 @@ async function runUploadStep(
     artifact: loop.artifact,
     destination: step.uploadPath?.trim() || target.uploadPath,
     copy: copyMade(target, loop),
+    wayBack: loop.wayBack,
   })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)

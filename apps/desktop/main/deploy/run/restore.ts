@@ -110,10 +110,11 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
   return copy && !/[*?[]/.test(path) ? { folder, path: path.replace(/\/\.$/, '') } : undefined
 }
 
-/** For each saved path: what lies in its place, if anything. It is copied beside the backup, under the same name. */
+/** For each saved path: what lies in its place, unless that is the same. It is copied beside the backup, under its name. */
 const KEEP = [
   `b=$1 s=$2 n=$3 e=0; shift 3; for f; do r=\${f#"$b"}; t=$s$r`,
   '[ -e "$t" ] || [ -L "$t" ] || continue',
+  '[ ! -L "$t" ] && [ -f "$t" ] && cmp -s "$f" "$t" && continue',
   'mkdir -p "$(dirname "$n$r")" && cp -a "$t" "$n$r" || e=1; done; exit $e',
 ].join('; ')
 

@@ -1,5 +1,5 @@
 import type { DeployBackup } from '@kelvaron/shared'
-import { CMD_ERR_RE, endOfCommand, lastLines } from '../remote/text.ts'
+import { CMD_ERR_RE, DISK_FULL, endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
@@ -107,12 +107,12 @@ async function keepWhatGoes(
 async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Promise<'made' | 'none' | 'aborted'> {
   const { run, report } = tools
   for (;;) {
-    const { ok, output, note = '' } = await runAgainIfLost(session, keep.command)
+    const { ok, output, note } = await runAgainIfLost(session, keep.command)
     endIfStopped(tools)
     const isThere = /^kept$/m.test(output)
     if (ok && /^(?:kept)?$/.test(output.trim())) return isThere ? 'made' : 'none'
     report.fail('restore')
-    const detail = `${lastLines(output.replace(/^kept$/m, '')) || note}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
+    const detail = `${endOfCommand({ output: output.replace(/^kept$/m, ''), ...(note && { note }) })}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
     const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true, reply: 'choice' })
     endIfStopped(tools)
     if (answer.action === 'abort') return 'aborted'
@@ -150,9 +150,9 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       }
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
-      const moving = /No space left|没有空间/.test(result.output) ? restoreByMoving(restore) : undefined
+      const moving = DISK_FULL.test(result.output) ? restoreByMoving(restore) : undefined
       const hint = moving
-        ? '磁盘满了：框里的命令不再复制，而是把备份直接移回原处，不占空间（这份备份随后就没有了）'
+        ? '框里的命令不再复制，而是把备份直接移回原处，不占空间（这份备份随后就没有了）'
         : '可输入修正后的命令重试（如备份路径不同）'
       const detail = `$ ${command}
 ${endOfCommand(result)}${errors}

@@ -214,7 +214,7 @@ export class StepLoop {
     return {
       state: 'asks',
       text: `步骤「${step.name}」：${ready.how}`,
-      detail: `$ ${command}\n${endOfCommand({ output: ready.output })}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令${this.#wayBack()}`,
+      detail: `$ ${command}\n${endOfCommand({ output: ready.output })}\n服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令${this.wayBack}`,
       skipped: `「${step.name}」没有确认服务已启动`,
       // half started, it would be in the way of the next try
       isRunning: true,
@@ -288,7 +288,7 @@ export class StepLoop {
     return {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
-      detail: `$ ${command}\n${diagnosis}${endOfCommand(result)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）${this.#wayBack()}`,
+      detail: `$ ${command}\n${diagnosis}${endOfCommand(result)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）${this.wayBack}`,
       ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
@@ -356,7 +356,7 @@ export class StepLoop {
   }
 
   /** Whoever stands before a service that is down wants to know it first. */
-  #wayBack(): string {
+  get wayBack(): string {
     return this.#restores.size > 0 ? '\n中止之后点「还原」，就能回到发布前的内容' : ''
   }
 
