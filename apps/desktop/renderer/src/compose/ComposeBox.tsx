@@ -15,16 +15,16 @@ import { RichTextBox } from './RichTextBox.tsx'
  */
 interface ComposeBoxProps {
   readonly sessionId: string
-  readonly cwd?: string
-  readonly cliCmd?: string
-  readonly group?: string
-  readonly name?: string
+  readonly cwd: string | undefined
+  readonly cliCmd: string | undefined
+  readonly group: string
+  readonly name: string
   readonly onAdded: (state: TaskQueueState) => void
   /** The terminal has gone: what is written stays, for the next one in its place. */
-  readonly closed?: boolean
+  readonly closed: boolean
   /** At the left of the row under the text. */
-  readonly tools?: ReactNode
-  readonly ref?: Ref<ComposeBoxHandle>
+  readonly tools: ReactNode
+  readonly ref: Ref<ComposeBoxHandle>
 }
 
 export interface ComposeBoxHandle {
@@ -32,7 +32,7 @@ export interface ComposeBoxHandle {
 }
 
 export function ComposeBox(props: ComposeBoxProps) {
-  const { sessionId, cwd = '', cliCmd = '', group = '', name = '', onAdded, closed = false, tools, ref } = props
+  const { sessionId, cwd = '', cliCmd = '', group, name, onAdded, closed, tools, ref } = props
   const text = useRef<HTMLDivElement>(null)
   const composer = useRef<Composer>(undefined)
   const [sendable, setSendable] = useState(false)

@@ -12,7 +12,7 @@ interface DeployRunCardProps {
   readonly onToggle: () => void
   readonly onToggleLog: (key: string) => void
   /** Missing when the run has left everything as it was, or nobody knows the way back. */
-  readonly onPutBack?: (() => void) | undefined
+  readonly onPutBack: (() => void) | undefined
 }
 
 /** The last run of the selected target: what happens now, for how long, and what comes next. */

@@ -129,7 +129,7 @@ interface CommandComboProps {
   readonly options: readonly Partial<BuildCmdOption>[]
   /** Listed below the options, under a heading of their own. */
   readonly scripts?: readonly BuildCmdOption[]
-  readonly placeholder?: string
+  readonly placeholder: string
   /** For names instead of commands. */
   readonly isPlain?: boolean
   readonly chevronTitle?: string

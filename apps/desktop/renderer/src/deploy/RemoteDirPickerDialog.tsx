@@ -15,7 +15,7 @@ const MANY_ENTRIES = 4990
 
 interface RemoteDirPickerDialogProps {
   readonly server: DeployServer
-  readonly title?: string
+  readonly title: string
   /** Empty: the home folder. A file, or a folder still to be made, opens the folder that it is in. */
   readonly initialPath: string
   readonly onClose: () => void
@@ -24,7 +24,7 @@ interface RemoteDirPickerDialogProps {
 
 /** Picks a folder or file of a server by mouse or keyboard. */
 export function RemoteDirPickerDialog(props: RemoteDirPickerDialogProps) {
-  const { server, title = '选择服务器目录', initialPath, onClose, onSave } = props
+  const { server, title, initialPath, onClose, onSave } = props
   const folder = useRemoteFolder(server, initialPath)
   const [isNaming, setIsNaming] = useState(false)
   const { path, home, isReading, error, selectedFile, selectedFolder } = folder

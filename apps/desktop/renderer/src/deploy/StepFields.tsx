@@ -71,16 +71,15 @@ interface FolderFieldProps extends StepFieldsProps {
   readonly note?: string
   readonly placeholder: string
   readonly isWide?: boolean
-  readonly onText?: (text: string) => void
 }
 
-function ServerFolder({ step, tools, field, onText, ...rest }: FolderFieldProps) {
+function ServerFolder({ step, tools, field, ...rest }: FolderFieldProps) {
   const { server } = tools
   return (
     <PathField
       {...rest}
       value={step.params?.[field] ?? ''}
-      onText={onText ?? ((text) => tools.change((form) => changeParams(form, step.id, { [field]: text })))}
+      onText={(text) => tools.change((form) => changeParams(form, step.id, { [field]: text }))}
     >
       <IconButton
         size="s"

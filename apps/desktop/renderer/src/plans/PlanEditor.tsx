@@ -22,13 +22,13 @@ const IDLE_CHOICES = IDLE_CLOSE_OPTIONS.map(({ ms, short }) => ({
 
 interface PlanEditorProps {
   /** Missing for a new one. */
-  readonly plan?: ScheduledPlan
+  readonly plan: ScheduledPlan | undefined
   /** Tasks that are to become a plan. */
-  readonly prefill?: ScheduleDraft
+  readonly prefill: ScheduleDraft | undefined
   readonly hasActiveRun: boolean
   readonly onClose: () => void
   readonly onSaved: (saved: { readonly plan: ScheduledPlan }) => void
-  readonly onRunNow?: (planId: string) => void
+  readonly onRunNow: (planId: string) => void
 }
 
 /** Writes a plan the way one would say it: what it is called, when, where, and what is to be done. */
@@ -85,7 +85,7 @@ export function PlanEditor(props: PlanEditorProps) {
           ) : null
         }
       >
-        {plan && onRunNow ? (
+        {plan ? (
           <span title={hasActiveRun ? '上一轮还在执行中' : '立即执行一次（测试触发链路）'}>
             <Button icon="play" disabled={hasActiveRun} onClick={() => onRunNow(plan.id)}>
               立即执行

@@ -6,7 +6,7 @@ import type { IconName } from '../widgets/Icon.tsx'
 interface ScheduleRowProps {
   readonly id: string
   readonly name: string
-  readonly look?: string
+  readonly look: string | undefined
   readonly dot: 'wait' | 'busy' | 'idle' | 'fail' | 'off'
   /** Behind the name. */
   readonly badges: ReactNode

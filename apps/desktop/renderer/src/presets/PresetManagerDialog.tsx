@@ -30,8 +30,8 @@ interface PresetManagerDialogProps {
   readonly onChange: (edit: PresetEdit) => void
   readonly onOpenPreset: (preset: SessionPreset) => void
   /** Opens the form for a new preset, filled with this, as soon as the dialog opens. */
-  readonly initialDraft?: PresetDraft
-  readonly onSessionCreated?: (preset: SessionPreset) => void
+  readonly initialDraft: PresetDraft | undefined
+  readonly onSessionCreated: (preset: SessionPreset) => void
   readonly onClose: () => void
 }
 
@@ -98,7 +98,7 @@ function PresetManager(props: PresetManagerProps) {
     onChange((current) => putPreset(current, saved, form.groupId))
     endTask()
     if (edited) setSelected({ kind: 'session', id })
-    else onSessionCreated?.(saved)
+    else onSessionCreated(saved)
   }
 
   function saveName(name: string, renamed: PresetGroup | undefined) {
@@ -206,7 +206,7 @@ function PresetManager(props: PresetManagerProps) {
 }
 
 interface GroupNameDialogProps {
-  readonly group?: PresetGroup
+  readonly group: PresetGroup | undefined
   readonly onSave: (name: string) => void
   readonly onClose: () => void
 }

@@ -27,7 +27,7 @@ interface TaskRowProps {
   /** Always the same function, so that a row is drawn again only when something about it changes. */
   readonly onAction: (action: RowAction, task: TaskItem, row: HTMLElement) => void
   /** Stands under the row while it is being edited. */
-  readonly form?: ReactNode
+  readonly form: ReactNode
 }
 
 const BADGES: Readonly<Record<TaskStatus, string>> = {

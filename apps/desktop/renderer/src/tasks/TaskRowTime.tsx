@@ -4,7 +4,7 @@ import { isTicking, type TaskTimes, taskRowTimeOf } from './row-time.ts'
 
 interface TaskRowTimeProps extends TaskTimes {
   /** Why the task ended before it began. */
-  readonly reason?: string
+  readonly reason: string
 }
 
 /** When a task started and ended and how long it ran. Ticks by itself, so that its list need not be drawn again. */

@@ -9,8 +9,8 @@ const REFRESH_MS = 2_000
 
 interface TaskTerminalPickerProps {
   readonly sessionId: string
-  readonly group?: string
-  readonly name?: string
+  readonly group: string
+  readonly name: string
 }
 
 /** Says whose tasks these are, and leads to those of the other agent terminals. */
@@ -38,7 +38,7 @@ export function TaskTerminalPicker({ sessionId, group, name }: TaskTerminalPicke
   )
 }
 
-function TerminalName({ group, name }: { readonly group?: string; readonly name: string }) {
+function TerminalName({ group, name }: { readonly group: string; readonly name: string }) {
   return (
     <>
       {group ? (

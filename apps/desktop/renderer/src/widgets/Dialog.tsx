@@ -20,7 +20,7 @@ interface DialogProps {
   /** Pixels; 400 unless given. */
   readonly width?: number
   /** Buttons, the main one last. */
-  readonly footer?: ReactNode
+  readonly footer: ReactNode
   readonly className?: string
   readonly children: ReactNode
 }

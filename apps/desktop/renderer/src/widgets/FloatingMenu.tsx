@@ -15,12 +15,12 @@ interface FloatingMenuProps {
   readonly anchorRef: RefObject<Element | null>
   readonly open: boolean
   readonly onRequestClose: () => void
-  readonly maxHeight?: number
   readonly children: ReactNode
 }
 
 /** Two figures and a tick. */
 const LEAST_WIDTH = 100
+const MOST_HEIGHT = 260
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
@@ -28,7 +28,7 @@ const stop = (event: SyntheticEvent) => event.stopPropagation()
  * The list that opens under a field of a dialog. It hangs on the body, so that no scrolling box of the dialog cuts it
  * off. Its user owns the entries and closes it; `data-sf-menu` tells a press inside it from a press elsewhere.
  */
-export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260, children }: FloatingMenuProps) {
+export function FloatingMenu({ anchorRef, open, onRequestClose, children }: FloatingMenuProps) {
   const [placement, setPlacement] = useState<ListPlacement | null>(null)
   const menu = useRef<HTMLDivElement>(null)
   useEscape(open, onRequestClose)
@@ -38,7 +38,7 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
     if (!open) return
     const place = () => {
       const anchor = anchorRef.current?.getBoundingClientRect()
-      if (anchor) setPlacement(placeList(anchor, { width: innerWidth, height: innerHeight }, maxHeight))
+      if (anchor) setPlacement(placeList(anchor, { width: innerWidth, height: innerHeight }, MOST_HEIGHT))
     }
     place()
     window.addEventListener('resize', place)
@@ -48,7 +48,7 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
       window.removeEventListener('scroll', place, true)
       setPlacement(null)
     }
-  }, [open, anchorRef, maxHeight])
+  }, [open, anchorRef])
 
   // What is chosen now is in sight, with what lies around it.
   useLayoutEffect(() => {
@@ -72,14 +72,14 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, maxHeight = 260,
   }, [open, anchorRef])
 
   if (!open || !placement) return null
-  const { left, width, up, edge, maxHeight: height } = placement
+  const { left, width, up, edge, maxHeight } = placement
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses away from what lies beneath
     <div
       ref={menu}
       data-sf-menu=""
       className="menu menu--floating"
-      style={{ left, width, minWidth: LEAST_WIDTH, maxHeight: height, [up ? 'bottom' : 'top']: edge }}
+      style={{ left, width, minWidth: LEAST_WIDTH, maxHeight, [up ? 'bottom' : 'top']: edge }}
       onPointerDown={stop}
       onMouseDown={stop}
       onClick={stop}
