@@ -1,3 +1,4 @@
+import { writeInPieces } from '@kelvaron/shared'
 import { SerializeAddon } from '@xterm/addon-serialize'
 import xterm, { type IMarker } from '@xterm/headless'
 import { newestLines } from './newest-lines.ts'
@@ -42,7 +43,7 @@ export class ScreenModel {
   feed(data: string): void {
     const visible = newestLines(data, this.#terminal.rows + this.#scrollback)
     this.#backlog += visible.length
-    this.#terminal.write(visible, () => {
+    writeInPieces(this.#terminal, visible, () => {
       this.#revision++
       this.#backlog -= visible.length
       if (this.#backlog < BACKLOG_LENGTH / 2) this.#release()

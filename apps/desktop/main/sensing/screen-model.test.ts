@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { ScreenModel } from './screen-model.ts'
+
+test('others have their turn while a program switches screens thousands of times', async () => {
+  const model = new ScreenModel({ cols: 120, rows: 30 })
+  let turns = 0
+  const others = setInterval(() => turns++)
+  model.feed(`${'\x1b[?1049h\x1b[?1049l'.repeat(10_000)}the end 😀`)
+  expect(await model.drawing()).toBe('the end 😀')
+  clearInterval(others)
+  expect(turns).toBeGreaterThan(3)
+  model.dispose()
+})
