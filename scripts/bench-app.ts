@@ -100,7 +100,7 @@ export async function usableWindow(app: RunningApp): Promise<AppWindow> {
   return main
 }
 
-function openTerminals(main: AppWindow, folder: string, count: number, agent = ''): Promise<string[]> {
+export function openTerminals(main: AppWindow, folder: string, count: number, agent = ''): Promise<string[]> {
   const options = agent ? ({ kind: 'cli', initialCommand: agent, meta: { cmd: agent } } as const) : {}
   return main.evaluate(
     async (folder, count, options) => {
@@ -113,7 +113,7 @@ function openTerminals(main: AppWindow, folder: string, count: number, agent = '
   )
 }
 
-async function allIdle(main: AppWindow, agents: readonly string[]): Promise<void> {
+export async function allIdle(main: AppWindow, agents: readonly string[]): Promise<void> {
   const states = () => main.evaluate(() => window.kelvaron.cliIdleStateAll())
   await waitFor(async () => {
     const now = await states()
@@ -121,7 +121,7 @@ async function allIdle(main: AppWindow, agents: readonly string[]): Promise<void
   }, 'idle agents')
 }
 
-const type = (main: AppWindow, sessionId: string, data: string) =>
+export const type = (main: AppWindow, sessionId: string, data: string) =>
   main.evaluate((id, data) => window.kelvaron.shellStdin(id, data), sessionId, data)
 
 /** Of a process and all below it, in milliseconds. What runs in terminals is not ours. */

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { findRunningCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import { messageOf } from '@kelvaron/shared'
 import { pickHomeDataFolder, protectHomeDataFolder } from '../apps/desktop/main/cloud/device-identity.ts'
+import { NODE_FLAGS } from '../apps/desktop/main/host/chromium/node-flags.ts'
 import { readEnvValue } from '../apps/desktop/main/kit/env-utils.ts'
 import { build } from './build.ts'
 import { electronProgram, hasDisplay, provideBrowser } from './window-program.ts'
@@ -74,7 +75,7 @@ async function provideCloud(env: Environment): Promise<{ close(): Promise<void> 
 
 /** Runs until Pelora ends, and answers its exit code. */
 async function runDesktop(electron: string | undefined, env: Environment): Promise<number> {
-  const command = electron ? [...electronFlags(), desktop] : [join(desktop, 'dist/main/main.js')]
+  const command = electron ? [...electronFlags(), desktop] : [...NODE_FLAGS, join(desktop, 'dist/main/main.js')]
   const isWindows = process.platform === 'win32'
   const app = spawn(electron ?? process.execPath, [...command, '--show'], {
     env,

@@ -6,6 +6,7 @@ import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import { KelvaronMemoryStore } from '@kelvaron/server'
 import type { WindowRoute } from '@kelvaron/shared'
 import type { DriverWindow } from '../../main/host/chromium/driver-door.ts'
+import { NODE_FLAGS } from '../../main/host/chromium/node-flags.ts'
 import { AppWindow } from './app-window.ts'
 import { DriverChannel } from './driver-channel.ts'
 import { waitFor } from './wait-for.ts'
@@ -56,7 +57,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
   writeFileSync(join(folder, 'bin', 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 })
 
   const inherited = Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]))
-  const child = spawn(process.execPath, [mainFile, ...(options.args ?? [])], {
+  const child = spawn(process.execPath, [...NODE_FLAGS, mainFile, ...(options.args ?? [])], {
     cwd: home,
     env: {
       ...inherited,
