@@ -47,22 +47,3 @@ export function isTerminalReport(data: string): boolean {
  */
 export const REMOTE_PROMPT =
   /(?:^|[\r\n])\[[^\]\r\n]{2,80}\][#$]\s?|(?:^|[\r\n])[A-Za-z0-9_.-]+@[A-Za-z0-9_.-]+:[^\r\n]{0,60}[$#]|\]\s?[#$]\s?$/
-
-/**
- * An emulator lets others have their turn only between two writes, and clearing the screen, a sequence of four letters,
- * takes it as long as a thousand letters of text.
- */
-const WRITTEN_AT_ONCE = 1024
-
-/** Writes a text into an emulator so that nobody waits long for it, however it is made. */
-export function writeInPieces(
-  terminal: { write(data: string, whenTaken?: () => void): void },
-  data: string,
-  whenTaken: () => void,
-): void {
-  let at = 0
-  for (; data.length - at > WRITTEN_AT_ONCE; at += WRITTEN_AT_ONCE) {
-    terminal.write(data.slice(at, at + WRITTEN_AT_ONCE))
-  }
-  terminal.write(data.slice(at), whenTaken)
-}

@@ -1,7 +1,7 @@
-import { writeInPieces } from '@kelvaron/shared'
 import { SerializeAddon } from '@xterm/addon-serialize'
 import xterm, { type IMarker } from '@xterm/headless'
 import { newestLines } from './newest-lines.ts'
+import { TurnWriter } from './turn-writer.ts'
 
 /** Agents' answers are read from here, however long they are. Five thousand lines take some 7 MB. */
 const SCROLLBACK = 5000
@@ -28,6 +28,7 @@ export function modelSize(cols: number, rows: number): ScreenSize {
  */
 export class ScreenModel {
   readonly #terminal: InstanceType<typeof xterm.Terminal>
+  readonly #writer: TurnWriter
   readonly #scrollback: number
   #backlog = 0
   #waiting: { promise: Promise<void>; resolve: () => void } | undefined
@@ -38,12 +39,13 @@ export class ScreenModel {
   constructor(size: ScreenSize, scrollback = SCROLLBACK) {
     this.#scrollback = scrollback
     this.#terminal = new xterm.Terminal({ ...size, scrollback, allowProposedApi: true })
+    this.#writer = new TurnWriter(this.#terminal)
   }
 
   feed(data: string): void {
     const visible = newestLines(data, this.#terminal.rows + this.#scrollback)
     this.#backlog += visible.length
-    writeInPieces(this.#terminal, visible, () => {
+    this.#writer.write(visible, () => {
       this.#revision++
       this.#backlog -= visible.length
       if (this.#backlog < BACKLOG_LENGTH / 2) this.#release()
@@ -150,7 +152,7 @@ export class ScreenModel {
     // a terminal that ends meanwhile still has its lines, but hands them out only to those who asked before
     void this.#terminal.buffer
     return new Promise((resolve) => {
-      this.#terminal.write('', () => {
+      this.#writer.write('', () => {
         resolve(serializer.serialize({ scrollback: DRAWN_SCROLLBACK }))
         serializer.dispose()
       })

@@ -1,6 +1,6 @@
 import '@xterm/xterm/css/xterm.css'
 import './terminal-view.css'
-import { isTerminalReport, NEW_LINE_KEY, writeInPieces } from '@kelvaron/shared'
+import { isTerminalReport, NEW_LINE_KEY } from '@kelvaron/shared'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
@@ -44,6 +44,11 @@ const MOST_WAITING = 8 * 1024 * 1024
 const WAITING_KEPT = 2 * 1024 * 1024
 /** How often a hidden terminal with much output works on it. */
 const HIDDEN_PAUSE_MS = 100
+/**
+ * Between pieces of this size the emulator lets keys, scrolling and other terminals have their turn. To clear the screen,
+ * four letters, takes it as long as a thousand letters of text.
+ */
+const PIECE = 1024
 /**
  * Programs wait for the answers to their questions, or ask for all 256 colours at once. One that asks more in one go
  * doesn't listen, and would leave thousands of answers to its shell.
@@ -245,7 +250,8 @@ export class TerminalView {
     this.#isWriting = true
     this.#isFlooded = this.#questions > MOST_QUESTIONS
     this.#questions = 0
-    writeInPieces(this.#terminal, data, () => {
+    for (let at = 0; at < data.length; at += PIECE) this.#terminal.write(data.slice(at, at + PIECE))
+    this.#terminal.write('', () => {
       whenDrawn?.()
       if (this.#isShown) this.#goOn()
       else this.#pause = setTimeout(() => this.#goOn(), HIDDEN_PAUSE_MS)
