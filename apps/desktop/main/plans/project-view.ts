@@ -21,7 +21,6 @@ export interface ProjectViewDeps {
   readonly presetGroups: () => readonly TermPresetGroup[]
   readonly terminals: Pick<Terminals, 'shellStreamListByProject'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
-  readonly platform?: NodeJS.Platform
 }
 
 export interface LiveAgent extends Pick<TerminalSessionInfo, 'sessionId' | 'presetId'> {
@@ -30,9 +29,9 @@ export interface LiveAgent extends Pick<TerminalSessionInfo, 'sessionId' | 'pres
 
 /** The projects in the order in which the user keeps the saved terminals, with what goes on in each. */
 export function projectSessions(deps: ProjectViewDeps) {
-  const { projects, queue, platform = process.platform } = deps
+  const { projects, queue } = deps
   const groups = buildSessionGroups(projects, deps.presetGroups())
-  const agents = attributeSessionsToRows(groups, liveAgents(groups, deps.terminals), platform)
+  const agents = attributeSessionsToRows(groups, liveAgents(groups, deps.terminals))
 
   const withState = (row: SessionGroupRow): LiveSessionGroupRow => {
     const sessionIds = agents.get(rowKey(row)) ?? []
@@ -115,9 +114,8 @@ function liveAgents(groups: readonly SessionGroup[], terminals: ProjectViewDeps[
 function attributeSessionsToRows(
   groups: readonly SessionGroup[],
   live: readonly LiveAgent[],
-  platform: NodeJS.Platform,
 ): ReadonlyMap<string, readonly string[]> {
-  const folderOf = (cwd: string) => cwd && rootKey(cwd, platform)
+  const folderOf = (cwd: string) => cwd && rootKey(cwd, process.platform)
   const rows = new Map<string, readonly string[]>()
   for (const group of groups) {
     const folders = new Set<string>()
