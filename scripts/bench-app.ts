@@ -113,7 +113,7 @@ export function openTerminals(main: AppWindow, folder: string, count: number, ag
   )
 }
 
-export async function allIdle(main: AppWindow, agents: readonly string[]): Promise<void> {
+async function allIdle(main: AppWindow, agents: readonly string[]): Promise<void> {
   const states = () => main.evaluate(() => window.kelvaron.cliIdleStateAll())
   await waitFor(async () => {
     const now = await states()

@@ -14,7 +14,7 @@ export type PageWord =
   /** How far the pointer is from where it grabbed the header. */
   | { readonly kind: 'dragHeader'; readonly dx: number; readonly dy: number }
 
-export interface PackedArgs {
+interface PackedArgs {
   readonly count: number
   readonly values: Readonly<Record<number, unknown>>
 }

@@ -18,7 +18,7 @@ export interface Registration {
 }
 
 /** A desktop that is connected. */
-export interface Desktop {
+interface Desktop {
   readonly userId: string
   readonly registration: Registration
 }

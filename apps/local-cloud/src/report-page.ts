@@ -2,7 +2,7 @@ import { clockOf, dayOf } from './days.ts'
 import { escapeHtml } from './html.ts'
 import type { FileRef, ReportRecord, ReportRound, ReportTask, Unit } from './report-records.ts'
 
-export interface ReportPageContent {
+interface ReportPageContent {
   readonly records: readonly ReportRecord[]
   readonly unit: Unit
   readonly date: string

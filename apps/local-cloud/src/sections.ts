@@ -30,7 +30,7 @@ export interface Section {
 }
 
 export type Route = (request: CloudRequest) => Answer | Promise<Answer>
-export type UserRoute = (user: CloudUser, request: CloudRequest) => Answer | Promise<Answer>
+type UserRoute = (user: CloudUser, request: CloudRequest) => Answer | Promise<Answer>
 
 export interface CloudRequest {
   readonly method: string

@@ -4,7 +4,7 @@ export interface CloudUser {
   readonly avatarUrl: string
 }
 
-export interface DeploymentBook {
+interface DeploymentBook {
   readonly servers?: unknown
   readonly targets?: unknown
   readonly runs: readonly { readonly id: unknown }[]

@@ -3,7 +3,7 @@ import { AGENTS, type AgentKey, CLI_KINDS, type CliKind, factsOf, type KnownAgen
 /** The first word of a command line, quoted or not: once with a PowerShell `&` before it, once alone. */
 const PROGRAM = /^\s*((?:&\s+)?("[^"]*"|'[^']*'|\S+))/
 
-export interface CommandLine {
+interface CommandLine {
   /** As written, with a PowerShell `&` before it. */
   readonly program: string
   readonly rest: string

@@ -15,7 +15,7 @@ import {
   textOrEmpty,
 } from './readers.ts'
 
-export const serverTestResult = record({
+const serverTestResult = record({
   ok: flag,
   ms: amountOrZero,
   at: amountOrZero,
@@ -153,7 +153,7 @@ export const deployRunKind = oneOf('publish', 'restart', 'rollback')
 export type DeployRunKind = ReadBy<typeof deployRunKind>
 
 /** Which run tells of itself, so that whoever comes late can write down what becomes of it. */
-export interface DeployRunInfo {
+interface DeployRunInfo {
   readonly runId: string
   readonly kind: DeployRunKind
   readonly startedAt: number

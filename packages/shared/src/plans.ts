@@ -19,7 +19,7 @@ import { taskContentPart, taskImageRef } from './tasks.ts'
 import { permMode } from './terminals.ts'
 
 /** When a plan fires, by the wall clock of its computer. */
-export const planTrigger = record({
+const planTrigger = record({
   kind: otherwise(oneOf('daily', 'weekly', 'once'), 'daily'),
   /** `HH:MM`. */
   time: textOrEmpty,
@@ -64,7 +64,7 @@ export const planPatch = record({ ...planFields, enabled: maybe(flag) })
 export type PlanPatch = ReadBy<typeof planPatch>
 
 /** How the latest run of a plan ended. */
-export const planRun = record({
+const planRun = record({
   at: amount,
   summary: textOrEmpty,
   done: amountOrZero,
@@ -81,7 +81,7 @@ export const planRun = record({
 export type PlanRun = ReadBy<typeof planRun>
 
 /** How far a run is that goes on. Kept at each step, so that a crash doesn't hide what was done. */
-export const planProgress = record({
+const planProgress = record({
   state: otherwise(oneOf('starting', 'working', 'asking'), 'working'),
   /** The places of the tasks that it was to do, and of those that are done. */
   tasks: otherwise(listOf(amount), []),

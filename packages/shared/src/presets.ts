@@ -15,7 +15,7 @@ import {
 import { DEFAULT_IDLE_TIMEOUT_MS, permMode, type TerminalSpawnOptions, terminalKind } from './terminals.ts'
 
 /** A saved terminal as it is stored. */
-export const termPresetSession = openRecord({
+const termPresetSession = openRecord({
   id: filledText,
   name: textOrEmpty,
   command: maybe(orNull(text)),
@@ -51,7 +51,7 @@ export function makePresetId(prefix: 'g' | 's'): string {
 export const SSH_PORT = 22
 
 /** A login on another machine. The password is kept only as `safeEncrypt` made it. */
-export const sshLogin = record({
+const sshLogin = record({
   host: text,
   port: maybe(amount),
   user: maybe(text),
@@ -60,7 +60,7 @@ export const sshLogin = record({
 export type SshLogin = ReadBy<typeof sshLogin>
 
 /** A saved terminal as everybody works with it. */
-export const sessionPreset = record({
+const sessionPreset = record({
   id: otherwise(filledText, () => makePresetId('s')),
   name: text,
   /** What a local terminal runs first. */

@@ -13,7 +13,7 @@ import {
 } from './readers.ts'
 import { permMode, type TerminalKind } from './terminals.ts'
 
-export const projectPresetRef = openRecord({
+const projectPresetRef = openRecord({
   id: filledText,
   name: textOrEmpty,
   cliCmd: textOrEmpty,

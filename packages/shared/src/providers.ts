@@ -19,7 +19,7 @@ export const cliKind = oneOf(...CLI_KINDS)
 /** What the agent's own files say about our last switch. */
 export type ProviderSwitchStatus = 'active' | 'external' | 'off'
 
-export const providerSource = record({
+const providerSource = record({
   tool: oneOf('cc-switch', 'local-config'),
   id: maybe(text),
   appType: maybe(oneOf('claude', 'codex')),

@@ -142,7 +142,7 @@ export function readJson<Some extends Reader>(reader: Some, json: string): ReadB
   }
 }
 
-export interface Reading<Value> {
+interface Reading<Value> {
   readonly value?: Value
   /** Which place is wrong and what belongs there. Never what stands there, since that may be a secret. */
   readonly fault?: string

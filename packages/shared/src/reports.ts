@@ -18,10 +18,10 @@ import {
 export const MOST_REPORT_DAYS = 3660
 
 /** A file of a task, as far as it is known where it lies. */
-export const reportFile = record({ name: textOrEmpty, fileUrl: maybe(text), filePath: maybe(text) })
+const reportFile = record({ name: textOrEmpty, fileUrl: maybe(text), filePath: maybe(text) })
 export type ReportFile = ReadBy<typeof reportFile>
 
-export const reportTask = record({
+const reportTask = record({
   id: textOrEmpty,
   title: textOrEmpty,
   detail: textOrEmpty,
@@ -36,7 +36,7 @@ export const reportTask = record({
 })
 export type ReportTask = ReadBy<typeof reportTask>
 
-export const tokenUse = record({
+const tokenUse = record({
   input: amountOrZero,
   output: amountOrZero,
   cacheRead: maybe(amount),
@@ -48,7 +48,7 @@ export const tokenUse = record({
 export const reportSource = otherwise(oneOf('l1-watermark', 'l2-claude', 'l2-codex'), 'l1-watermark')
 
 /** One answer of an agent, and what it was asked. */
-export const reportRound = record({
+const reportRound = record({
   roundId: textOrEmpty,
   at: amountOrZero,
   taskId: maybe(text),

@@ -34,7 +34,7 @@ function setting<Some extends Reader, const More extends Omit<Setting, 'reader' 
 }
 
 /** Every setting there is. They are stored as texts, and pages get texts; `settingValue` says what a text means. */
-export const settingTable = {
+const settingTable = {
   'ui.closeBehavior': setting(oneOf('minimize', 'quit'), 'minimize'),
   /** The task window is minimised and hidden together with the main window. */
   'ui.taskqFollowMain': setting(onIfTrue, false),

@@ -18,17 +18,17 @@ import {
 } from './readers.ts'
 import { cutText } from './text.ts'
 
-export const taskStatus = oneOf('queued', 'paused', 'executing', 'needs_review', 'done', 'aborted', 'logged')
+const taskStatus = oneOf('queued', 'paused', 'executing', 'needs_review', 'done', 'aborted', 'logged')
 export type TaskStatus = ReadBy<typeof taskStatus>
 
-export const taskQueueStatus = oneOf('idle', 'running', 'paused', 'stopped')
+const taskQueueStatus = oneOf('idle', 'running', 'paused', 'stopped')
 export type TaskQueueStatus = ReadBy<typeof taskQueueStatus>
 
-export const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
+const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
 export type TaskBlockedReason = ReadBy<typeof taskBlockedReason>
 
 /** What exactly a queue waits for, so that its user knows what to do. */
-export const taskWaitsFor = oneOf('answer', 'panel', 'draft', 'letters', 'program', 'edit', 'start', 'work')
+const taskWaitsFor = oneOf('answer', 'panel', 'draft', 'letters', 'program', 'edit', 'start', 'work')
 export type TaskWaitsFor = ReadBy<typeof taskWaitsFor>
 
 export const taskImageRef = record({
@@ -56,7 +56,7 @@ export const taskQuote = record({
 })
 export type TaskQuote = ReadBy<typeof taskQuote>
 
-export const taskItem = openRecord({
+const taskItem = openRecord({
   id: filledText,
   title: textOrEmpty,
   detail: textOrEmpty,

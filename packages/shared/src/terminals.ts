@@ -9,7 +9,7 @@ export const permMode = oneOf('confirm', 'auto', 'off')
 export type PermMode = ReadBy<typeof permMode>
 
 /** What a terminal was opened with, as far as it may leave the main process: never a password. */
-export const publicTerminalMeta = record({
+const publicTerminalMeta = record({
   host: maybe(text),
   user: maybe(text),
   port: maybe(amount),

@@ -32,7 +32,7 @@ export interface Agent {
 export type AgentWord = 'working' | 'ready' | 'asking'
 
 /** How the agent itself tells its terminal what it does. */
-export interface OwnReports {
+interface OwnReports {
   /** Its name in state reports. */
   readonly app?: string
   readonly titles?: readonly (readonly [RegExp, AgentWord])[]
@@ -56,7 +56,7 @@ export interface AgentProviders {
   readonly shellVariables?: readonly string[]
 }
 
-export interface OwnSettings {
+interface OwnSettings {
   /** Stands before the settings file's name. */
   readonly option: string
   /** What has to stand in the file for a certain provider. */

@@ -21,7 +21,7 @@ export const PROGRAM_NAMES = [CLAUDE_SHIM, KIMI_SHIM, HOOK_BRIDGE, CODEX_SHIM, O
 /** Stands in each program, so that changed content is written anew. */
 export const HOOK_SCRIPT_VERSION = 5
 
-export interface HookProgram {
+interface HookProgram {
   readonly name: string
   readonly content: string
   readonly isExecutable: boolean

@@ -12,7 +12,7 @@ const log = logOf('Attachment')
 
 const GONE = '文件不存在或已被清理'
 
-export interface AttachmentDeps {
+interface AttachmentDeps {
   readonly store: AttachmentStore
   readonly host: Pick<Host, 'openPath' | 'showInFolder' | 'dialogs'>
 }

@@ -14,7 +14,7 @@ const UPLOAD_TIMEOUT_MS = 60_000
 const DELETE_TIMEOUT_MS = 15_000
 const DEFAULT_FOLDER = 'pelora'
 
-export interface ObjectStorageConfig {
+interface ObjectStorageConfig {
   readonly endpoint: string
   readonly bucket: string
   readonly accessKeyId: string

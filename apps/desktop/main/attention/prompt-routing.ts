@@ -64,7 +64,7 @@ export interface PromptRoutingDeps {
 }
 
 /** What the user chose on a card or on the phone. */
-export interface CliPermDecision {
+interface CliPermDecision {
   readonly sessionId: string
   readonly key: string
   /** The prompt that the card was made for; phones that don't name it mean their newest card. */

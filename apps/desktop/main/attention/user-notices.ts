@@ -5,7 +5,7 @@ const log = logOf('TaskDone')
 
 const BODY_LENGTH = 200
 
-export interface UserNoticesDeps {
+interface UserNoticesDeps {
   readonly popup: { sendTaskDoneToPopup(card: TaskDoneNotice): void }
   /** The desktop's own notice. */
   readonly notify: (notice: { title: string; body: string; onClick: () => void }) => void

@@ -10,7 +10,7 @@ const log = logOf('Auth')
 
 const LONGEST_NAME = 32
 
-export interface AccountDeps {
+interface AccountDeps {
   readonly auth: CloudAuth
   readonly session: AuthSession
   readonly device: DeviceIdentity

@@ -27,7 +27,7 @@ export interface LoginResult {
   readonly user: AuthUser
 }
 
-export interface CloudAuthOptions {
+interface CloudAuthOptions {
   readonly config: CloudApiConfig
   /** Opens a web address in the user's browser. */
   readonly openExternal: (url: string) => Promise<void>

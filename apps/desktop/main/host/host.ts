@@ -195,7 +195,7 @@ export interface WindowEvents {
   openWindow: [url: string]
 }
 
-export interface LoadFailure {
+interface LoadFailure {
   readonly code: number
   readonly description: string
   readonly url: string

@@ -71,7 +71,7 @@ export function reloadSoon(window: HostWindow): void {
   }, REVIVAL_MS)
 }
 
-export interface PageFallback {
+interface PageFallback {
   readonly tag: string
   readonly route: WindowRoute
   readonly lifecycleLog: (message: string) => void

@@ -14,7 +14,7 @@ export interface TomlSection {
   readonly end: number
 }
 
-export interface TomlIndex {
+interface TomlIndex {
   /** The first header's line, or the number of lines: everything before it is the top level. */
   readonly preambleEnd: number
   readonly sections: readonly TomlSection[]

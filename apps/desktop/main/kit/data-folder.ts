@@ -3,7 +3,7 @@ import { isAbsolute, join } from 'node:path'
 
 const OWN_PLACE = join('@kelvaron', 'desktop')
 
-export interface DataFolderSources {
+interface DataFolderSources {
   readonly environment: Readonly<Record<string, string | undefined>>
   /** The desktop's per-user folder for application data; empty when it has none. */
   readonly appDataFolder: string

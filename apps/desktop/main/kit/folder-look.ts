@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 
-export interface FolderEntry {
+interface FolderEntry {
   readonly name: string
   readonly isFolder: boolean
   readonly isFile: boolean

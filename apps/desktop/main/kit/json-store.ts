@@ -14,7 +14,7 @@ export const savesFailing = new Listeners<[file: string]>('[JsonStore] saves fai
 /** Changes come in bursts; one write serves them all. */
 const SAVE_DELAY_MS = 500
 
-export interface JsonStoreOptions<Value> {
+interface JsonStoreOptions<Value> {
   readonly file: string
   /** Stands before the console lines, such as `[TermPresets]`. */
   readonly name: string

@@ -5,7 +5,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 const KILL_AFTER_MS = 1000
 const CHECK_MS = 50
 
-export interface ProcessEntry {
+interface ProcessEntry {
   readonly pid: number
   readonly parent: number
   /** Tells a process from a later one that was given the same id. */

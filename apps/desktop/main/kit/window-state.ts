@@ -11,7 +11,7 @@ const windowState = openRecord({
   /** Of earlier versions. */
   taskq: maybe(anything),
 })
-export type WindowState = ReadBy<typeof windowState>
+type WindowState = ReadBy<typeof windowState>
 
 /**
  * Where the windows stood: `window-state.json`. Several windows write into it, so nothing is cached: read, change your

@@ -33,7 +33,7 @@ const TAKEN = new Set(['EADDRINUSE', 'EACCES'])
 
 const wsMessage = record({ type: textOrEmpty, command: textOrEmpty, sessionId: textOrEmpty, prompt: textOrEmpty })
 
-export interface AgentBridgeOptions extends AgentRouteDeps {
+interface AgentBridgeOptions extends AgentRouteDeps {
   readonly readEnv: EnvReader
   readonly lifecycleLog: (line: string) => void
 }

@@ -33,12 +33,12 @@ export interface AgentRouteDeps {
   readonly window: () => HostWindow | undefined
 }
 
-export interface RouteAnswer {
+interface RouteAnswer {
   readonly status: number
   readonly body: object
 }
 
-export interface RouteRequest {
+interface RouteRequest {
   readonly query: URLSearchParams
   /** Reads the JSON text that came with the request. */
   body<Some extends Reader>(reader: Some): Promise<ReadBy<Some>>

@@ -11,7 +11,7 @@ const LIST_CHANGED_MS = 1200
 /** Of a terminal whose screen nobody keeps, such as a login on another machine, this much is printed again. */
 const REPRINTED_LENGTH = 64 * 1024
 
-export interface BridgeForwardDeps {
+interface BridgeForwardDeps {
   readonly relay: Pick<BridgeClient, 'isBridgeConnected' | 'sendBridgeEvent' | 'catchingUp' | 'onRegistered'>
   readonly terminals: Pick<
     Terminals,

@@ -18,7 +18,7 @@ const FRAMEWORKS: readonly (readonly [name: string, sign: RegExp])[] = [
   ['svelte', /svelte/i],
 ]
 
-export interface Banner {
+interface Banner {
   readonly ports: readonly number[]
   readonly framework: string | undefined
 }

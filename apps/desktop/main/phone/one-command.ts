@@ -8,7 +8,7 @@ const COMMAND_TIMEOUT_MS = 120_000
 /** Of its output, and as much again of its errors. */
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024
 
-export interface CommandAnswer {
+interface CommandAnswer {
   readonly ok: boolean
   readonly output: string
   readonly error?: string

@@ -11,7 +11,7 @@ const FIRST_RECONCILE_DELAY_MS = 8000
 
 const identified = openRecord({ id: filledText })
 
-export interface PlanCloudSyncDeps {
+interface PlanCloudSyncDeps {
   readonly plans: ScheduledPlans
   readonly api: Pick<ConversationApi, 'apiListPlans' | 'apiCreatePlan' | 'apiUpdatePlan' | 'apiDeletePlan'>
   /** Whose plans the cloud answers. */

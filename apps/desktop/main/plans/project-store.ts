@@ -18,7 +18,7 @@ const log = logOf('Projects')
 /** Set once the presets from before there were projects have been read. */
 const MIGRATED_KEY = 'projects.derived.migrated'
 
-export interface ProjectStoreOptions {
+interface ProjectStoreOptions {
   readonly file: string
   readonly settings: SettingAccess
   readonly getDeviceId: () => string

@@ -23,7 +23,7 @@ export interface ProjectViewDeps {
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
-export interface LiveAgent extends Pick<TerminalSessionInfo, 'sessionId' | 'presetId'> {
+interface LiveAgent extends Pick<TerminalSessionInfo, 'sessionId' | 'presetId'> {
   readonly cwd: string
 }
 

@@ -42,7 +42,7 @@ const WAITS_FOR_ANSWER = '在等你回答'
 const SEE_TERMINAL = '可到终端查看进度'
 const INCOMPLETE = '计划配置不完整（缺 CLI 或任务为空）'
 
-export interface PlanEngineDeps extends PlanTerminalsDeps {
+interface PlanEngineDeps extends PlanTerminalsDeps {
   readonly plans: ScheduledPlans
   readonly queue: Pick<
     TaskQueue,

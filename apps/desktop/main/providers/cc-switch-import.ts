@@ -19,7 +19,7 @@ import type { CliProviderStore } from './cli-provider-store.ts'
 const BUSY_MS = 2000
 const BUSY_RETRY_MS = 100
 
-export interface FoundEntries {
+interface FoundEntries {
   readonly available: boolean
   readonly code?: CcSwitchScan['code'] & string
   readonly reason?: string

@@ -10,12 +10,12 @@ import { extendSearchPath, type SearchPathHolder, searchFolders } from '../kit/s
 /** The screens ask at every turn, and programs come rarely. */
 const FRESH_MS = 30_000
 
-export interface CliRuntimeReport {
+interface CliRuntimeReport {
   readonly runtimes: readonly CliRuntime[]
   readonly npmAvailable: boolean
 }
 
-export interface AgentProgramsOptions {
+interface AgentProgramsOptions {
   readonly home: string
   /** Its search path grows with what is found elsewhere, so that new terminals find it too. */
   readonly environment: SearchPathHolder

@@ -49,7 +49,7 @@ const UNLIMITED_USD = 100_000_000
 /** Relays of one family answer a quota and what was used of it. */
 const RELAY_PREFIXES = ['/v1/dashboard/billing', '/dashboard/billing']
 
-export interface BalanceOptions {
+interface BalanceOptions {
   readonly baseUrl: string
   readonly apiKey: string
 }

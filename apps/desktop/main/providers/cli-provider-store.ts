@@ -39,7 +39,7 @@ const providerEntry = openRecord({
 })
 export type ProviderEntry = ReadBy<typeof providerEntry>
 
-export type ProviderResult =
+type ProviderResult =
   { readonly ok: true; readonly entry: ProviderEntry } | { readonly ok: false; readonly error: string }
 
 const storeFile = record({

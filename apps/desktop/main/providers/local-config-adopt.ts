@@ -5,7 +5,7 @@ import { vendorOf } from '../agents/config/vendors.ts'
 import type { Places } from '../agents/places.ts'
 import type { CliProviderStore, ProviderEntry } from './cli-provider-store.ts'
 
-export interface AdoptionResult {
+interface AdoptionResult {
   readonly ok: true
   readonly created: number
   readonly kept: number

@@ -10,7 +10,7 @@ const FRESH_MS = 6 * 60 * 60_000
 /** What the deployment's own copy is, unless it says otherwise. */
 const MIRRORED_VERSION = 'v22.20.0'
 
-export interface NodeDownloadOptions {
+interface NodeDownloadOptions {
   readonly readEnv: EnvReader
   readonly platform?: NodeJS.Platform
   readonly arch?: NodeJS.Architecture

@@ -9,7 +9,7 @@ import { exportToFile, type FileDialogs, importFromFile } from './provider-file.
 import { listModels } from './provider-models.ts'
 import type { VendorRequests } from './vendor-requests.ts'
 
-export interface ProviderTools {
+interface ProviderTools {
   readonly store: CliProviderStore
   readonly localConfigs: LocalConfigs
   readonly ccSwitch: CcSwitchImport

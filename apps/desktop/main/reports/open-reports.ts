@@ -27,7 +27,7 @@ import { UnsentReports } from './unsent-reports.ts'
 const RECORDS_DELAY_MS = 6000
 const CONFIG_DELAY_MS = 6500
 
-export interface ReportsOptions extends Places {
+interface ReportsOptions extends Places {
   readonly host: Pick<Host, 'openPath' | 'openExternal'>
   readonly dataFolder: string
   readonly settings: Pick<SettingAccess, 'getSetting'>

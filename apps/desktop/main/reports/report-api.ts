@@ -71,7 +71,7 @@ const secLabel = record({
 export type Refused = { readonly ok: false; readonly error: string; readonly status?: number }
 
 /** A day report as the cloud drew it, or where it keeps it. */
-export type ReportPage = ReadBy<typeof page>
+type ReportPage = ReadBy<typeof page>
 
 interface Errand {
   readonly path: string
@@ -83,7 +83,7 @@ interface Errand {
   readonly refused: string
 }
 
-export interface ReportApiDeps {
+interface ReportApiDeps {
   readonly access: CloudAccess
   readonly getDeviceId: () => string
   /** Fills in what older records don't say. */

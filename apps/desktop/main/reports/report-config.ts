@@ -14,9 +14,9 @@ const { enabled, autoTime } = reportConfig.entries
 const waitingKeys = record({ enabled, autoTime, userId: maybe(text) })
 type Waiting = ReadBy<typeof waitingKeys>
 
-export type ReportConfigPatch = Pick<ReportConfig, 'enabled' | 'autoTime'>
+type ReportConfigPatch = Pick<ReportConfig, 'enabled' | 'autoTime'>
 
-export interface ReportConfigPushDeps {
+interface ReportConfigPushDeps {
   readonly file: string
   readonly access: CloudAccess
   readonly getUserId: () => string

@@ -6,7 +6,7 @@ import type { TranscriptFolders } from './transcript-folders.ts'
 type Span = Pick<Transcript, 'first' | 'last'>
 type Found = Pick<ReportFigures, 'providerId' | 'providerName' | 'model'>
 
-export interface EnrichSources {
+interface EnrichSources {
   readonly providers: readonly ProviderEntry[]
   readonly transcripts: Pick<TranscriptFolders, 'of'>
 }

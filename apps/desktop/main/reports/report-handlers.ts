@@ -12,7 +12,7 @@ const USUAL_CALENDAR_DAYS = 90
 /** Where the collaboration suite keeps its documents. */
 const DOCUMENT_LINK = /^https:\/\/(?:[a-z0-9.-]+\.)?(?:feishu\.cn|larksuite\.com)\//i
 
-export interface ReportHandlerDeps {
+interface ReportHandlerDeps {
   readonly api: ReportApi
   readonly pages: ReportPages
   readonly host: Pick<Host, 'openExternal'>

@@ -36,7 +36,7 @@ export interface PagePlace {
   readonly fileOfAttachment: (url: string) => string | undefined
 }
 
-export interface HydratedPage {
+interface HydratedPage {
   readonly html: string
   readonly imagesInlined: number
   readonly filesCopied: number

@@ -26,7 +26,7 @@ export type OpenedPage =
   | { readonly ok: true; readonly filePath: string; readonly warning?: string }
   | { readonly ok: false; readonly error: string }
 
-export interface ReportPagesOptions {
+interface ReportPagesOptions {
   /** `reports` in the data folder. */
   readonly folder: string
   readonly host: Pick<Host, 'openPath' | 'openExternal'>

@@ -18,7 +18,7 @@ const LIVE_PUSH_INTERVAL_MS = 5 * 60 * 1000
 /** After midnight, so that nobody takes it for the day before. */
 const NEW_DAY_MS = 100
 
-export interface ReportPushDeps {
+interface ReportPushDeps {
   readonly recorder: ReportRecorder
   readonly records: ReportRecords
   readonly uploads: ReportUploads

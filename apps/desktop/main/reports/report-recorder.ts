@@ -67,12 +67,12 @@ export interface Activity {
 }
 
 /** Each answers a text also without a language model. */
-export interface RoundSummaries {
+interface RoundSummaries {
   summarizeRound(answer: string): Promise<string>
   distillRequirement(question: string, context: string): Promise<string>
 }
 
-export interface RecorderDeps {
+interface RecorderDeps {
   readonly terminals: Pick<Terminals, 'shellStreamGetStats' | 'shellStreamGetKind' | 'shellStreamGetTaskSummary'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly providerInfoOf: ProviderInfoOf

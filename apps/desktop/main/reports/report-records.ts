@@ -30,7 +30,7 @@ export interface OwnedRecord {
 
 type Figures = TerminalSessionStats | TerminalEndSnapshot
 
-export interface ReportRecordsDeps {
+interface ReportRecordsDeps {
   readonly recorder: ReportRecorder
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats'>
 }

@@ -69,7 +69,7 @@ export function isShortQuestion(question: string): boolean {
   return question.replace(/\s/g, '').length <= SHORT_QUESTION_CHARS
 }
 
-export interface SummarySource {
+interface SummarySource {
   readonly tasks: readonly Pick<ReportTask, 'title' | 'status' | 'result'>[]
   readonly taskLabel?: string
   readonly label: string

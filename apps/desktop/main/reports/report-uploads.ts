@@ -10,7 +10,7 @@ const log = logOf('Report')
 const RECORDS = '/api/v1/report/records'
 const TIMEOUT_MS = 10_000
 
-export interface UploadsDeps {
+interface UploadsDeps {
   readonly access: CloudAccess
   readonly getUserId: () => string
   readonly getDeviceId: () => string

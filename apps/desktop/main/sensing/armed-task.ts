@@ -28,7 +28,7 @@ const OVERLAP = 64
 export const isDebugging = Boolean(process.env.CLIIDLE_DEBUG)
 
 /** What the end of a task depends on beside the marker. */
-export interface TaskSurroundings {
+interface TaskSurroundings {
   readonly sessionId: string
   readonly screen: ScreenModel
   readonly lastDataAt: () => number

@@ -27,7 +27,7 @@ const LOADING_MS = 30_000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
 const REDRAW_MS = 1000
 
-export interface IdleEvents {
+interface IdleEvents {
   stateChanged(sessionId: string, state: CliIdleState): void
   /** The agent went from working to waiting; the round's text is there. */
   roundEnded(sessionId: string): void

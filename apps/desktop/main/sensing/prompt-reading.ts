@@ -19,7 +19,7 @@ const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b.*[^$#%>❯\s]$|^[↑↓]$/i
 /** The status line of a program around the agent. */
 const MULTIPLEXER_LINE = /^\[[^\]]+\]\s*\d+:/
 
-export interface PromptScope {
+interface PromptScope {
   /** A yes/no question in a plain shell is none of an agent's. */
   readonly isAgentTerminal: boolean
   readonly noticesOnly: boolean

@@ -47,7 +47,7 @@ function withoutBlanks(text: string): string {
   return text.replace(/\s/g, '')
 }
 
-export interface InputBox {
+interface InputBox {
   /** Index of the first line that is drawn with it. */
   readonly top: number
   /** What stands behind the prompt; a placeholder counts as nothing. */

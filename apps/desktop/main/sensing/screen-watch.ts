@@ -35,7 +35,7 @@ interface WatchedTerminal {
   isSizeKnown: boolean
 }
 
-export interface ScreenWatcherOptions {
+interface ScreenWatcherOptions {
   /** Whether this agent reports to us. */
   readonly hasHooks: (cli: CliKind) => boolean
 }

@@ -45,7 +45,7 @@ interface TerminalRounds {
   counted?: { readonly since: string; readonly input: number; readonly output: number }
 }
 
-export interface TermSenseOptions {
+interface TermSenseOptions {
   readonly sensing: Pick<
     Sensing,
     'onCliExecutionComplete' | 'getLastRoundDelta' | 'noteExternalBusy' | 'noteExternalIdle' | 'getArmedTaskId'

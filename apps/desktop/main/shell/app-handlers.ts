@@ -8,7 +8,7 @@ const log = logOf('Renderer')
 /** Enough of a stack to find the place. */
 const STACK_LENGTH = 8000
 
-export interface AppHandlersDeps {
+interface AppHandlersDeps {
   readonly currentVersion: () => string
   readonly requestQuit: () => void
   readonly listAuditEntries: (limit: number) => readonly unknown[]

@@ -5,7 +5,7 @@ import type { Sensing } from '../sensing/sensing.ts'
 import { agentsAtWork, type WorkView } from './agents-at-work.ts'
 import type { AppWindows } from './open-windows.ts'
 
-export interface AttentionHandlersDeps {
+interface AttentionHandlersDeps {
   readonly terminals: WorkView['terminals']
   readonly queue: WorkView['queue']
   readonly screens: WorkView['screens'] & Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>

@@ -25,7 +25,7 @@ const CURSOR_BROADCAST_MS = 80
 const RESTING_CURSOR_MS = 320
 const LOOKS_BEFORE_REST = 25
 
-export interface FloatingWindowDeps {
+interface FloatingWindowDeps {
   readonly host: Host
   readonly state: AppState
   readonly settings: SettingAccess

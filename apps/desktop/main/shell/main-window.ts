@@ -33,7 +33,7 @@ function startSize(work: Rect): { width: number; height: number } {
   return { width: upTo(1260, work.width), height: upTo(720, work.height) }
 }
 
-export interface MainWindowDeps {
+interface MainWindowDeps {
   readonly host: Host
   readonly state: AppState
   readonly settings: SettingAccess

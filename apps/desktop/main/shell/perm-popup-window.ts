@@ -17,7 +17,7 @@ type Delivery =
   | { readonly kind: 'permission'; readonly card: CliPermRequest }
   | { readonly kind: 'done'; readonly card: TaskDoneNotice }
 
-export interface PermPopupDeps {
+interface PermPopupDeps {
   readonly host: Host
   readonly mainWindow: () => HostWindow | undefined
   readonly taskWindow: () => HostWindow | undefined

@@ -4,7 +4,7 @@ import { steadyNow } from '../kit/clock.ts'
 /** Whoever asks again within this time means it, also when the page with the question hangs. */
 const INSIST_MS = 10_000
 
-export interface QuitQuestionDeps {
+interface QuitQuestionDeps {
   readonly atWork: () => WorkInProgress
   /** Shows the question; false where no page can. */
   readonly ask: (work: WorkInProgress) => boolean

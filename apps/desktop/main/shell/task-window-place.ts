@@ -19,7 +19,7 @@ import {
   TASK_WINDOW_WIDTH,
 } from './task-window-geometry.ts'
 
-export interface TaskWindowPlaceDeps {
+interface TaskWindowPlaceDeps {
   readonly displays: HostDisplays
   readonly windowState: WindowStateFile
   readonly mainWindow: () => HostWindow | undefined

@@ -9,7 +9,7 @@ import type { TaskWindow } from './task-window.ts'
 
 const log = logOf('TaskWindow')
 
-export interface TaskWindowSwitchDeps {
+interface TaskWindowSwitchDeps {
   readonly taskWindow: TaskWindow
   readonly mainWindow: () => HostWindow | undefined
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>

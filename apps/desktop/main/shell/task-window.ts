@@ -23,7 +23,7 @@ import { TaskWindowPlace } from './task-window-place.ts'
 
 const log = logOf('TaskWindow')
 
-export interface TaskWindowDeps {
+interface TaskWindowDeps {
   readonly host: Host
   readonly state: AppState
   readonly settings: SettingAccess

@@ -22,7 +22,7 @@ import type { TaskWindow } from './task-window.ts'
 
 const log = logOf('main')
 
-export interface TerminalHandlersDeps {
+interface TerminalHandlersDeps {
   readonly host: Host
   readonly terminals: Terminals
   readonly queue: Pick<

@@ -1,6 +1,6 @@
 import type { Host, HostTray } from '../host/host.ts'
 
-export interface TrayActions {
+interface TrayActions {
   openMain(): void
   showPet(): void
   hideMain(): void

@@ -8,7 +8,7 @@ import type { TaskDetailWindow } from './task-detail-window.ts'
 import type { TaskWindow } from './task-window.ts'
 import type { TaskWindowSwitch } from './task-window-switch.ts'
 
-export interface HandledWindows {
+interface HandledWindows {
   readonly main: MainWindow
   readonly pet: FloatingWindow
   readonly tasks: TaskWindow

@@ -10,14 +10,14 @@ import { capResultDetail, isExecuting, isWaiting } from './task-queue-rules.ts'
 const log = logOf('TaskQueue')
 
 /** The end of an agent's turn, as its hook wrote it down. */
-export interface AgentStop {
+interface AgentStop {
   readonly at: number
   readonly text: string
   /** What the turn answered, where the agent says it. */
   readonly prompt?: string
 }
 
-export interface SpoolScan {
+interface SpoolScan {
   /** Turns of agents that report nothing but their user's. */
   readonly stops: readonly AgentStop[]
   readonly turns: readonly AgentStop[]

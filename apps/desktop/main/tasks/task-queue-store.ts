@@ -6,14 +6,14 @@ import { logOf } from '../kit/log.ts'
 
 const log = logOf('TaskQueue')
 
-export interface QueueRow {
+interface QueueRow {
   readonly sessionId: string
   /** The whole state of the queue as JSON. */
   readonly state: string
   readonly updatedAt: number
 }
 
-export interface StoredQueues {
+interface StoredQueues {
   readonly rows: readonly QueueRow[]
   readonly owners: ReadonlyMap<string, string>
   /** `unreadable` may pass, such as a lock; `damaged` never does. */
@@ -27,7 +27,7 @@ export interface QueueChanges {
   readonly goneOwners: readonly string[]
 }
 
-export type SaveOutcome = 'saved' | 'failed' | 'damaged'
+type SaveOutcome = 'saved' | 'failed' | 'damaged'
 
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26

@@ -3,7 +3,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { makeEmpty } from './task-queue-rules.ts'
 
 /** What only this run needs to know of a queue. Its moments are those of the steady clock. */
-export interface QueueRuntime {
+interface QueueRuntime {
   /** Until then a prompt is about to be answered by the application itself. */
   autoGraceUntil: number
   /** When the current task was handed to the agent. */

@@ -47,7 +47,7 @@ const log = logOf('TaskQueue')
 
 const CLI_READY_CHECK_MS = 1000
 
-export interface TaskQueueHandlers {
+interface TaskQueueHandlers {
   onState(sessionId: string, state: TaskQueueState): void
   /** `remaining`: how many tasks still wait. */
   onTaskDone?: TaskDoneHandler

@@ -7,7 +7,7 @@ const PHONE_TEXT_MAX = 120
 
 type StateWindow = Pick<HostWindow, 'isDestroyed' | 'send'>
 
-export interface TaskStateTargets {
+interface TaskStateTargets {
   readonly terminalWindow?: StateWindow
   readonly taskWindow?: StateWindow
   /** The terminal whose tasks the task window shows. */

@@ -32,7 +32,7 @@ export const CLI_NOT_FOUND_RE =
   /is not recognized as |不是内部或外部命令|command not found|未找到命令|unknown command|\bsh: (?:\d+: )?\S+: not found/i
 const CLI_COMPLAIN_RE = /\berror\b|exception|\bfailed\b|cannot |\bno\b.{0,30}?\bfound\b|失败|错误|无法|找不到/i
 
-export interface InitialCommandPlan {
+interface InitialCommandPlan {
   readonly cmd: string
   /** There was nothing to continue, so a fresh conversation is started. */
   readonly downgraded: boolean
@@ -50,7 +50,7 @@ export function planInitialCliCommand(command: string, cwd: string, places: Plac
   return { cmd: toBareCommand(command, cli), downgraded: true, resume: true, cli }
 }
 
-export interface ResumeFallback {
+interface ResumeFallback {
   readonly id: string
   readonly bareCmd: string
   readonly write: (data: string) => void
@@ -69,7 +69,7 @@ interface ArmedFallback extends ResumeFallback {
   bareStreak: number
 }
 
-export interface ResumeSignals {
+interface ResumeSignals {
   readonly cannotContinue: boolean
   readonly notFoundSeen: boolean
   readonly userHasTyped: boolean

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 
-export interface DirEntry {
+interface DirEntry {
   readonly name: string
   readonly path: string
   readonly isDir: boolean
@@ -9,7 +9,7 @@ export interface DirEntry {
   readonly isRoot?: true
 }
 
-export type DirListing = { readonly path: string; readonly entries: readonly DirEntry[] } | { readonly error: string }
+type DirListing = { readonly path: string; readonly entries: readonly DirEntry[] } | { readonly error: string }
 
 const NOT_FOUND = { error: 'path not found' }
 const INVALID = { error: 'invalid path' }

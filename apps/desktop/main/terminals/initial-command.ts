@@ -10,7 +10,7 @@ const log = logOf('CliFirstRun')
 /** The shell has drawn its prompt by then; what is typed earlier shows twice. */
 const INITIAL_COMMAND_DELAY_MS = 350
 
-export interface InitialCommandServices {
+interface InitialCommandServices {
   readonly home: string
   readonly isAtShell: (session: Session) => boolean
   readonly fallbacks: ResumeFallbacks

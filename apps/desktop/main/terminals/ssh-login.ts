@@ -23,7 +23,7 @@ const LOGGED_IN_AFTER_MS = 2600
 /** Questions and prompts are cut anywhere by the network; this much of the text before is looked at again. */
 const TAIL_LENGTH = 400
 
-export interface SshLoginOptions {
+interface SshLoginOptions {
   readonly sessionId: string
   readonly password?: string
   /** The login is by this key, and `password` its passphrase: the server never gets that. */

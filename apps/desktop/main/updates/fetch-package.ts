@@ -17,7 +17,7 @@ const MOST_REDIRECTS = 5
 /** No system starts such a file, and no other program's downloads are called so. */
 export const UNFINISHED = '.pelora-part'
 
-export interface PackageFetch {
+interface PackageFetch {
   readonly url: string
   readonly path: string
   /** As the record of the version says; 0: unknown. */

@@ -15,7 +15,7 @@ const INSTALLER = new RegExp(`\\.exe(\\${UNFINISHED})?$`, 'i')
 
 type Downloaded = AnswerOf<'updateDownload'>
 
-export interface InstallersDeps {
+interface InstallersDeps {
   readonly access: CloudAccess
   readonly host: Pick<Host, 'openPath' | 'capabilities'>
   readonly folder: string

@@ -17,7 +17,7 @@ const latestVersion = record({
   downloadUrl: maybe(text),
 })
 
-export interface MobileAppDeps {
+interface MobileAppDeps {
   readonly access: CloudAccess
   readonly host: Pick<Host, 'dialogs' | 'showInFolder'>
 }

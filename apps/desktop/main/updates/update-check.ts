@@ -11,7 +11,7 @@ const CHECK_TIMEOUT_MS = 8000
 /** A few lines for each check that failed. */
 const LOG_LIMIT = 256 * 1024
 
-export interface UpdateCheckDeps {
+interface UpdateCheckDeps {
   readonly access: CloudAccess
   readonly getServiceToken: () => string
   readonly host: Pick<Host, 'fetch' | 'capabilities'>

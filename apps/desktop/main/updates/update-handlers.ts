@@ -20,7 +20,7 @@ const PACKAGES = {
   android: { name: 'Android 安装包', extensions: ['apk'] },
 } as const
 
-export interface UpdateHandlersDeps {
+interface UpdateHandlersDeps {
   readonly access: CloudAccess
   readonly host: Pick<Host, 'dialogs'>
   readonly check: UpdateCheck

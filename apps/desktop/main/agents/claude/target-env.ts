@@ -10,7 +10,7 @@ export const CLAUDE_ALIASES: ReadonlySet<string> = new Set(
 )
 
 const BIG_WINDOW_DECL_RE = /\[[12]m\]/i
-export const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
+const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
 /**
  * In tokens. A declared window of a million would let a conversation grow to the provider's hard limit, where even the
  * request to shorten it is refused.
@@ -45,7 +45,7 @@ export function onlyFrom(env: Readonly<Record<string, unknown>>): JsonObject {
 /** Stands beside `env` and names a program that prints a key: the user's own too. */
 export const API_KEY_HELPER = 'apiKeyHelper'
 
-export interface ClaudeTarget {
+interface ClaudeTarget {
   /** For the `env` part of Claude Code's settings. */
   readonly keys: Readonly<Record<string, string>>
   readonly aliasMap: Readonly<Record<string, string>>

@@ -51,7 +51,7 @@ const assistantEntry = record({
   }),
 })
 
-export interface ClaudeTurn {
+interface ClaudeTurn {
   readonly text: string
   readonly model?: string
   /** Of the last message alone. */

@@ -45,7 +45,7 @@ interface TomlTable {
 }
 
 /** What a provider means to an agent with a TOML file: top-level keys that point to tables of ours. */
-export interface TomlTarget {
+interface TomlTarget {
   readonly keys: Readonly<Record<string, string>>
   readonly tables: readonly TomlTable[]
 }

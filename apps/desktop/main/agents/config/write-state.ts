@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 
 /** A stored value that doesn't open for this user. It equals no text, and is kept as it stands. */
-export interface UnreadableValue {
+interface UnreadableValue {
   readonly stored: string
 }
 
@@ -10,7 +10,7 @@ export type WrittenValue = string | UnreadableValue
 export type PriorValue = WrittenValue | null
 
 /** An agent's file as it was before our first switch, word for word. */
-export interface KeptFile {
+interface KeptFile {
   readonly text: WrittenValue
   /** Tells what we wrote there last from what somebody else has made of it. */
   readonly written: string
@@ -36,7 +36,7 @@ export interface ProviderWriteState {
 
 /** By key; null removes it. */
 export type Values = Readonly<Record<string, string | null>>
-export type ReadValue = (key: string) => string | null
+type ReadValue = (key: string) => string | null
 
 /** Whether a key's place is ours to fill: it holds what we wrote, or nothing. */
 function isOurs(state: ProviderWriteState, key: string, current: string | null): boolean {

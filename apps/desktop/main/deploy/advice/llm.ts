@@ -25,7 +25,7 @@ export interface StepVerdict {
   readonly fixedCmd?: string
 }
 
-export interface ArtifactFacts {
+interface ArtifactFacts {
   readonly projectDir?: string
   readonly buildCmd?: string
   readonly profileSummary?: string
@@ -36,13 +36,13 @@ export interface ArtifactFacts {
   readonly listing?: string
 }
 
-export interface ArtifactGuess {
+interface ArtifactGuess {
   readonly kind: 'file' | 'dir' | 'unknown'
   readonly pattern?: string
   readonly reason: string
 }
 
-export interface CompiledStep {
+interface CompiledStep {
   readonly commands: readonly string[]
   readonly notes: readonly string[]
   readonly reason: string

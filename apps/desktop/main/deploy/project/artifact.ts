@@ -204,7 +204,7 @@ function isNameLike(name: string, pattern: string): boolean {
 const SCRIPT_TEXT_LENGTH = 4000
 const LISTING_LENGTH = 60
 
-export interface BuildScript {
+interface BuildScript {
   readonly name: string
   readonly text: string
 }

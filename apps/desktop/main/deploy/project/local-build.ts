@@ -17,12 +17,12 @@ const PAUSE = /press any key|按任意键继续/i
 /** One pause may show its text in several ways at once. */
 const PAUSE_SPACING_MS = 800
 
-export interface BuildResult {
+interface BuildResult {
   readonly ok: boolean
   readonly code: number | null
 }
 
-export interface LocalBuild {
+interface LocalBuild {
   /** Empty: the current one. */
   readonly folder: string
   readonly command: string

@@ -3,7 +3,7 @@ import { exitCodeIn } from '../../terminals/exit-notice.ts'
 import { openSshProgram } from '../../terminals/spawn-shell.ts'
 import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
 
-export interface ClientRequest {
+interface ClientRequest {
   readonly program: 'ssh' | 'scp'
   readonly args: readonly string[]
   readonly server: Pick<DeployServer, 'host' | 'port' | 'user' | 'authType' | 'keyPath'>

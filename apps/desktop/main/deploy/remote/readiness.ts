@@ -7,7 +7,7 @@ export interface ProbePlan {
   readonly patterns: readonly string[]
 }
 
-export interface PublishedArtifact {
+interface PublishedArtifact {
   readonly kind: 'file' | 'dir'
   readonly name?: string
 }

@@ -22,7 +22,7 @@ export interface StartLook {
  * `old`: what answers is certainly not what should have been started. `unclear`: it may be either, and the command still
  * runs. That may be the service itself, or a build before its start.
  */
-export type StartVerdict = 'ready' | 'old' | 'wait' | 'unclear'
+type StartVerdict = 'ready' | 'old' | 'wait' | 'unclear'
 
 /** Services are replaced faster than anybody looks, so where the process isn't known, some time has to pass. */
 const UNKNOWN_PROCESS_MS = 5000

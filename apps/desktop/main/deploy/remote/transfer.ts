@@ -16,7 +16,7 @@ const PROGRESS_LINE_MS = 5000
 /** No login says more before it asks for the password. */
 const LOGIN_LENGTH = 20_000
 
-export interface Copy {
+interface Copy {
   readonly localPath: string
   readonly remotePath: string
   readonly isFolder: boolean

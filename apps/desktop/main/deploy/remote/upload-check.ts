@@ -12,7 +12,7 @@ const MB = 1024 * 1024
 /** File systems count a little differently. */
 const ENOUGH = 0.999
 
-export interface DirStats {
+interface DirStats {
   readonly files: number
   readonly bytes: number
 }

@@ -55,7 +55,7 @@ function stamped(path: string, stamp: string): string {
 const SAMPLE_WORDS = /示例|示意|当前时间|当天|动态|自动生成|每次生成/
 const DATE = /(?<!\d)20\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])(?:-\d+)?(?!\d)/g
 
-export interface StampedCommands {
+interface StampedCommands {
   readonly cmds: readonly string[]
   /** The date that was only an example. */
   readonly from: string

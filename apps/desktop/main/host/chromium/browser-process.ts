@@ -60,7 +60,7 @@ const FLAGS = [
 /** A browser that was ended with its main process needs a moment to let go of its profile. */
 const PROFILE_RELEASE_MS = 3000
 
-export interface BrowserOptions {
+interface BrowserOptions {
   readonly program: string
   readonly profileFolder: string
   readonly headless: boolean

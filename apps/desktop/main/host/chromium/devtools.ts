@@ -1,14 +1,14 @@
 import type { Readable, Writable } from 'node:stream'
 import { Listeners } from '../../kit/listeners.ts'
 
-export interface TargetInfo {
+interface TargetInfo {
   readonly targetId: string
   readonly type: string
   readonly url: string
   readonly openerId?: string
 }
 
-export interface ExecutionContext {
+interface ExecutionContext {
   readonly id: number
   readonly origin: string
   readonly auxData: { readonly frameId: string; readonly isDefault: boolean }

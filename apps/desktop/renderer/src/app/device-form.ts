@@ -1,6 +1,6 @@
 import type { DeviceInfo, PageBridge } from '@kelvaron/shared'
 
-export interface DeviceForm {
+interface DeviceForm {
   readonly name: string
   /** As typed: with or without the leading `desktop-`. */
   readonly id: string

@@ -1,7 +1,7 @@
 import type { DropPlace } from '@kelvaron/shared'
 
 /** A row as it lies on the screen. */
-export interface RowBox {
+interface RowBox {
   readonly id: string
   readonly top: number
   readonly height: number

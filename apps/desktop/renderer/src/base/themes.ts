@@ -2,7 +2,7 @@ import type { SettingValue } from '@kelvaron/shared'
 
 /** The catalogue of looks, and what counts as a valid look. */
 
-export interface ThemeDefinition {
+interface ThemeDefinition {
   readonly id: SettingValue<'ui.theme'>
   readonly label: string
   readonly family: 'dark' | 'light'

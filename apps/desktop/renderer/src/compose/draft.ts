@@ -28,7 +28,7 @@ const taskComposeDraft = record({
   place: maybe(text),
   savedAt: maybe(amount),
 })
-export type TaskComposeDraft = ReadBy<typeof taskComposeDraft>
+type TaskComposeDraft = ReadBy<typeof taskComposeDraft>
 
 const KEY = 'kelvaron-taskq-draft-'
 const NO_DRAFT: TaskComposeDraft = { text: '', images: [] }

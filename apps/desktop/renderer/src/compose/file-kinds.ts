@@ -1,6 +1,6 @@
 import type { IconName } from '../widgets/Icon.tsx'
 
-export type FileKind = 'image' | 'pdf' | 'word' | 'sheet' | 'slide' | 'archive' | 'text' | 'other'
+type FileKind = 'image' | 'pdf' | 'word' | 'sheet' | 'slide' | 'archive' | 'text' | 'other'
 
 const KINDS: readonly (readonly [kind: FileKind, extensions: string])[] = [
   ['image', 'png jpg jpeg gif webp bmp svg avif ico'],

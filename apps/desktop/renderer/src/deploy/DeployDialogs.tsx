@@ -7,7 +7,7 @@ import { hostLabel, restartCommandCount, retentionOf } from './deploy-words.ts'
 import { planPublish } from './publish-plan.ts'
 import { LogLines } from './StepList.tsx'
 
-export interface ExportResult {
+interface ExportResult {
   readonly path?: string
   readonly error?: string
 }

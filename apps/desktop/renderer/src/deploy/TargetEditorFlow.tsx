@@ -43,7 +43,7 @@ import { usePlanReview } from './use-plan-review.ts'
 import { useProjectProfiles } from './use-project-profiles.ts'
 import { useRestartSuggestion } from './use-restart-suggestion.ts'
 
-export interface TargetEditorFlowProps {
+interface TargetEditorFlowProps {
   /** Missing for a new configuration. */
   readonly target: DeployTarget | undefined
   /** It was just read from a file. */

@@ -11,7 +11,7 @@ import { groupTargets } from './target-groups.ts'
 const COLLAPSED_KEY = 'deploy-collapsed-groups'
 
 /** `waiting`: for an answer of the user. */
-export type TargetActivity = 'running' | 'waiting' | undefined
+type TargetActivity = 'running' | 'waiting' | undefined
 
 interface TargetActions {
   readonly onSelect: (target: DeployTarget) => void

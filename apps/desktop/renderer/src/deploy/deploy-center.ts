@@ -5,7 +5,7 @@ import { type DeployStore, loadDeployStore, saveDeployStore } from './deploy-sto
 import { noRunViews, type RunViews } from './run-views.ts'
 import { testServerConnection } from './server-logins.ts'
 
-export interface CenterState extends DeployStore {
+interface CenterState extends DeployStore {
   /** Empty, or of a target that is gone: none. */
   readonly selectedId: string
   readonly views: RunViews

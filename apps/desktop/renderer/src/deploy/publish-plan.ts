@@ -1,7 +1,7 @@
 import { type DeployStep, type DeployTarget, isInside } from '@kelvaron/shared'
 
 /** What a publish will do, for the question before it. */
-export interface PublishPlan {
+interface PublishPlan {
   /** Of what comes from this computer. */
   readonly source: 'built' | 'as it is' | undefined
   /** The names of the cards that run, in their order. */

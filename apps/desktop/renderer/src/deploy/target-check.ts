@@ -25,7 +25,7 @@ export interface CheckItem {
   readonly commands?: readonly string[]
 }
 
-export interface CheckedWith {
+interface CheckedWith {
   readonly profile: ProjectProfile | undefined
   /** The folder that the configuration had when it was opened. */
   readonly remoteDir: string | undefined

@@ -23,7 +23,7 @@ export interface BuildCard {
   readonly artifact: string
 }
 
-export type EditorSource = 'local' | 'none'
+type EditorSource = 'local' | 'none'
 
 export const DEPLOY_SOURCE_TABS = [
   { value: 'local', label: '项目发布', title: '本地编译 → 上传 → 更新部署：把新版本发上去' },

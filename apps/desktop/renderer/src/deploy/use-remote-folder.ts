@@ -5,7 +5,7 @@ import { joinRemotePath, lastPart, remoteParentDir } from './remote-path.ts'
 
 type RemoteEntry = NonNullable<RemoteDirListing['entries']>[number]
 
-export interface RemoteFolder {
+interface RemoteFolder {
   /** The path bar: the listed folder, or what the user is typing. */
   readonly path: string
   /** Empty until the server has told it. */

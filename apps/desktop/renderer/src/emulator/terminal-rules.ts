@@ -26,7 +26,7 @@ export function isPhoneWidth(cols: number, ownCols: number | undefined): boolean
   return cols < PHONE_BELOW_COLS && (ownCols === undefined || Math.abs(cols - ownCols) > 1)
 }
 
-export type KeyAction = 'type' | 'copy' | 'paste' | 'new line' | 'swallow'
+type KeyAction = 'type' | 'copy' | 'paste' | 'new line' | 'swallow'
 
 export type KeyPress = Pick<
   KeyboardEvent,

@@ -1,6 +1,6 @@
 import { type CloudReminder, twoDigits } from '@kelvaron/shared'
 
-export type ReminderRepeat = 'daily' | 'workdays' | 'weekly' | 'once'
+type ReminderRepeat = 'daily' | 'workdays' | 'weekly' | 'once'
 
 /** A cron of five fields as people set it. */
 export interface CronForm {

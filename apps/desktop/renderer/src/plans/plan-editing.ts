@@ -20,7 +20,7 @@ import {
 const AUTOSAVE_MS = 500
 const NAME_LENGTH = 60
 
-export interface PlanEditingState {
+interface PlanEditingState {
   readonly form: PlanForm
   readonly choices: readonly PresetChoice[]
   /** What was left unsaved last time stands here again. */

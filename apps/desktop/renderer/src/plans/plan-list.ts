@@ -35,13 +35,13 @@ const SCHEDULE_FILTERS: readonly { readonly key: ScheduleFilter; readonly label:
 const ALWAYS_OFFERED: readonly ScheduleFilter[] = ['all', 'wait', 'off']
 
 /** A plan with what follows from it at this moment. */
-export interface PlanEntry {
+interface PlanEntry {
   readonly plan: ScheduledPlan
   readonly status: PlanStatus
   readonly next: number | undefined
 }
 
-export interface PlanGroup {
+interface PlanGroup {
   readonly label: string
   readonly entries: readonly PlanEntry[]
   /** Can be folded. */

@@ -18,7 +18,7 @@ type PresetUse = ReadBy<typeof presetUse>
 export const presetUses = tableOf(presetUse)
 export type PresetUses = ReadBy<typeof presetUses>
 
-export interface FrequentPreset extends PresetUse {
+interface FrequentPreset extends PresetUse {
   readonly preset: SessionPreset
   readonly group: string
 }

@@ -22,7 +22,7 @@ export interface SyncResult {
   readonly bad: readonly string[]
 }
 
-export interface ModelsState {
+interface ModelsState {
   readonly cli: CliKind
   readonly answer: ProviderListAnswer | undefined
   readonly runtimes: CliRuntimesAnswer | undefined

@@ -18,7 +18,7 @@ function keyOf({ tool, appType, id }: ProviderSource): string {
   return `${tool === 'cc-switch' ? (appType ?? '') : 'local'}|${id ?? ''}`
 }
 
-export interface Pending {
+interface Pending {
   readonly ccSwitch: readonly CcSwitchCandidate[]
   readonly local: readonly LocalConfigCandidate[]
 }

@@ -23,7 +23,7 @@ interface UsageTabProps {
 }
 
 /** How the figures are looked at. It outlasts a look at the other tab. */
-export interface UsageChoices {
+interface UsageChoices {
   readonly metric: Metric
   readonly details: DetailsTab
 }

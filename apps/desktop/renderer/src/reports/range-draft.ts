@@ -8,7 +8,7 @@ export interface Moment {
   readonly time: string
 }
 
-export type RangeEnd = 'start' | 'end'
+type RangeEnd = 'start' | 'end'
 
 /** A time range while it is being chosen. */
 export interface RangeDraft {

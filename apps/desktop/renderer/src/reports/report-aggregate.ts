@@ -45,7 +45,7 @@ export function unitsOf(sessions: readonly Session[]): UnitTotals[] {
 /** More than these nobody compares. */
 const MOST_RANKED = 12
 
-export interface Ranked {
+interface Ranked {
   readonly unit: UnitTotals
   readonly value: number
 }

@@ -4,7 +4,7 @@ import type { Tick } from './chart-labels.ts'
 import type { Session } from './sessions.ts'
 import type { Bounds, TimeRange } from './time-range.ts'
 
-export interface SeriesPoint {
+interface SeriesPoint {
   /** What its value is about, in full: `2026-07-28`. */
   readonly title: string
   /** What stands under it. */

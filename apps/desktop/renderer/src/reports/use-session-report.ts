@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { roundsOfToday } from './session-report.ts'
 
-export interface SessionReport {
+interface SessionReport {
   /** What the terminal's day reports are about; nothing until that is known, null once it has ended. */
   readonly unit: { readonly cwd: string; readonly cliCmd: string } | null | undefined
   /** Nothing until they are known. */

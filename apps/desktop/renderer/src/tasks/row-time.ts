@@ -6,7 +6,7 @@ export interface TaskTimes {
   readonly status: TaskStatus
 }
 
-export interface TaskRowTimeInfo {
+interface TaskRowTimeInfo {
   /** Missing for tasks of an old store, which kept only their end. */
   readonly start?: string
   readonly end: string

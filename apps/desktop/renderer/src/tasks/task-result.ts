@@ -12,7 +12,7 @@ export function reasonOf({ status, startedAt, result }: Pick<TaskItem, 'status' 
   return /^\s*(.+?)(?:[。！？]|[.!?](?=\s|$)|\n|$)/.exec(result ?? '')?.[1] ?? ''
 }
 
-export interface TaskResult {
+interface TaskResult {
   readonly output: string
   /** What the agent wrote behind its completion marker. */
   readonly summary: string

@@ -1,6 +1,6 @@
 import type { CliKind, ProviderListAnswer, ProviderPublicView } from '@kelvaron/shared'
 
-export interface ChipSource {
+interface ChipSource {
   /** The terminal's agent. */
   readonly cli: CliKind
   /** Chosen for this terminal; null follows the settings. */
@@ -11,7 +11,7 @@ export interface ChipSource {
   readonly configPending: boolean
 }
 
-export interface ChipView {
+interface ChipView {
   readonly text: string
   readonly tooltip: string
   /** The terminal doesn't yet run what was chosen. */

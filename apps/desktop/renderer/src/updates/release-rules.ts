@@ -24,7 +24,7 @@ export function timeText(createdAt: unknown): string {
   return createdAt && date && !Number.isNaN(date.getTime()) ? `${dayKeyOf(date)} ${clockText(date)}` : '—'
 }
 
-export interface PickedFile {
+interface PickedFile {
   readonly path: string
   readonly name: string
   readonly size: number

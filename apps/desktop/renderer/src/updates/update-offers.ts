@@ -15,7 +15,7 @@ export interface ManualCheck {
   readonly error: string
 }
 
-export interface UpdateState {
+interface UpdateState {
   readonly offer: UpdateOffer | undefined
   readonly check: ManualCheck | undefined
   /** There is a newer version that the user hasn't skipped, whether it is on offer just now or not. */

@@ -7,7 +7,7 @@ export interface Choice<Value extends string> {
   readonly icon?: IconName
 }
 
-export interface ChoiceProps<Value extends string> {
+interface ChoiceProps<Value extends string> {
   /** What is chosen here, for those who cannot see it. */
   readonly label: string
   readonly value: Value

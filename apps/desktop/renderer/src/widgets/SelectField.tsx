@@ -4,7 +4,7 @@ import { FloatingMenu } from './FloatingMenu.tsx'
 import { Icon } from './Icon.tsx'
 import { useOutsidePress } from './layers.ts'
 
-export interface SelectChoice<Value extends string> {
+interface SelectChoice<Value extends string> {
   readonly value: Value
   readonly label: string
   /** A second, quiet line. */

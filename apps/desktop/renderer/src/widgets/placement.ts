@@ -1,6 +1,6 @@
 /** Where floating things go, in pixels of the window's viewport. */
 
-export interface Box {
+interface Box {
   readonly left: number
   readonly top: number
   readonly right: number

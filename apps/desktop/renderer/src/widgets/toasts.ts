@@ -1,6 +1,6 @@
 export type ToastTone = 'good' | 'warn' | 'bad'
 
-export interface Toast {
+interface Toast {
   readonly id: number
   readonly tone: ToastTone
   readonly text: string

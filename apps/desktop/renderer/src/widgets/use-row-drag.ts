@@ -20,7 +20,7 @@ interface Press {
   drop?: DropPlace
 }
 
-export interface RowDrag {
+interface RowDrag {
   readonly taskId: string
   /** Missing until the pointer has moved. */
   readonly drop?: DropPlace
