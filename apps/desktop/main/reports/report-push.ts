@@ -13,7 +13,7 @@ import type { UnsentReports } from './unsent-reports.ts'
 
 const log = logOf('Report')
 
-/** Tries again what has failed. Where everything has arrived, it sends nothing. */
+/** Tries again what has failed, and tells how long a task has been worked on. Of all others that arrived it sends nothing. */
 const LIVE_PUSH_INTERVAL_MS = 5 * 60 * 1000
 /** After midnight, so that nobody takes it for the day before. */
 const NEW_DAY_MS = 100
@@ -216,7 +216,8 @@ export class ReportPush {
     const { uploads, running } = this.#deps
     const sent = this.#sentOf(owned)
     const changes = sent.changedOf(owned.record)
-    if (!force && changes.rounds.length === 0 && changes.tasks.length === 0) return 'skip'
+    const isRunning = owned.record.tasks.some(({ status }) => status === 'executing')
+    if (!force && !isRunning && changes.rounds.length === 0 && changes.tasks.length === 0) return 'skip'
     running.put([owned])
     const arrived = sent.sending(changes)
     const outcome = await uploads.pushPartialRecord({ ...owned, record: { ...owned.record, ...changes } })
@@ -270,8 +271,9 @@ export class ReportPush {
       }
     }
     for (const { sessionId } of agents) {
+      const outcome = await this.pushSessionDeltaNow(sessionId)
       const rounds = recorder.session(sessionId)?.rounds.length
-      if (!rounds || (await this.pushSessionDeltaNow(sessionId)) !== 'unsupported') continue
+      if (!rounds || outcome !== 'unsupported') continue
       const isNew = rounds !== this.#wholeRounds.get(sessionId)
       if (isNew && (await this.pushLiveSessionRecord(sessionId)) !== undefined) this.#wholeRounds.set(sessionId, rounds)
     }

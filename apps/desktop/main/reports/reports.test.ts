@@ -377,6 +377,27 @@ test.each([
   vi.useRealTimers()
 })
 
+test('a task that is worked on over midnight belongs to both days', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 31, 23) })
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  const task = { id: 't_1', title: 'measure all night', status: 'executing', startedAt: Date.now() } as const
+  desktop.setTasks('tsh_a', task)
+  await eventually(async () => expect(await inCloud()).toHaveLength(1))
+  vi.setSystemTime(new Date(2027, 0, 1, 8))
+  desktop.works('tsh_a', 9 * 60 * MINUTE_MS)
+  desktop.setTasks('tsh_a', task)
+  await eventually(async () => {
+    const records = await inCloud()
+    const days = records.map(({ startedAt, tasks }) => [new Date(startedAt).getDate(), tasks.length])
+    expect(days).toEqual([
+      [1, 1],
+      [31, 1],
+    ])
+  })
+  vi.useRealTimers()
+})
+
 test('a terminal that is open for days has a record for each, and none of them has what wasn’t to be recorded', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 3, 22) })
   const desktop = start()
