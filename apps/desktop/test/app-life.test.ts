@@ -179,6 +179,10 @@ describe.concurrent('the application', () => {
     await ends(main, '中断（应用重启），完成 0/1')
     await runNow(main, 'fourth')
     await ends(main, '完成 1/1')
+    expect((await app.notifications()).map(({ title }) => title)).toEqual([
+      '定时任务已停止：nightly',
+      '定时任务完成：nightly',
+    ])
     expect(told()).toEqual(['first', 'second', 'third', 'fourth'])
   })
 

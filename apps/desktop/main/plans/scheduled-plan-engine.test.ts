@@ -186,7 +186,8 @@ test.each([
   const next = pelora({ file })
   await vi.advanceTimersByTimeAsync(5 * MINUTE)
   expect([next.starts().length, next.lastRun(id)]).toEqual([startsAfter, summary])
-  expect(next.notices.some(({ title }) => title === '错过的定时计划')).toBe(summary.startsWith('错过'))
+  const told = { 错过: '错过的定时计划', 中断: '定时任务已停止：nine', 完成: '定时任务已开始：nine' }
+  expect(next.notices[0]?.title).toBe(told[summary.slice(0, 2) as keyof typeof told])
   await vi.advanceTimersByTimeAsync(DAY_MS)
   expect(next.starts().slice(startsAfter)).toEqual(['Tue 09:00 nine'])
 })

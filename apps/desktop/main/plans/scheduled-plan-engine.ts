@@ -90,9 +90,15 @@ export class ScheduledPlanEngine {
     const now = Date.now()
     this.#lastTickAt = now
     this.#followClock(now)
-    const missed = this.#plans.scheduledPlanList().filter((plan) => this.#settleAbsence(plan, now))
+    const before = this.#plans.scheduledPlanList()
+    const missed = before.filter((plan) => this.#settleAbsence(plan, now))
+    const isMissed = ({ id }: ScheduledPlan) => missed.some((plan) => plan.id === id)
+    const interrupted = this.#plans.scheduledPlanList().filter((plan) => !before.includes(plan) && !isMissed(plan))
     this.#timer = setTimeout(() => {
       this.#waitForNextTick()
+      for (const { name, lastRun } of interrupted) {
+        this.#tell(`定时任务已停止：${name}`, lastRun?.summary ?? '', { kind: 'failed' })
+      }
       if (missed.length > 0) {
         const names = missed.map(({ name }) => name).join('、')
         const body = `${names} 共 ${missed.length} 个计划在应用关闭期间到点，已跳过（不补跑）`
