@@ -22,7 +22,8 @@ const UNFINISHED = ['aborted', 'executing', 'needs_review']
 export function reportPage({ records: given, unit, date, timeZone }: ReportPageContent): string {
   const records = given.toSorted((a, b) => a.startedAt - b.startedAt)
   const rounds = records.flatMap((record) => record.rounds).sort((a, b) => a.at - b.at)
-  const tasks = records.flatMap((record) => record.tasks)
+  // what one terminal had to leave may have been finished in the next
+  const tasks = [...new Map(records.flatMap((record) => record.tasks).map((task) => [task.id, task])).values()]
   const done = tasks.filter(({ status }) => status === 'done')
   const unfinished = tasks.filter(({ status }) => UNFINISHED.includes(status))
   const summaries = records.map(({ summary }) => summary.trim()).filter(Boolean)
