@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { PATIENCE_MS } from './apps/desktop/test/support/wait-for.ts'
 
 /** These start whole applications or browsers, from what `npm run build` has made. */
 export const APPLICATION_TESTS = ['apps/desktop/test/**/*.test.ts', 'apps/desktop/main/host/chromium/*.test.ts']
@@ -13,7 +14,7 @@ process.env.TZ = `Etc/GMT${offset > 0 ? '-' : '+'}${Math.abs(offset)}`
 const patience = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
-  expect: { poll: { timeout: 20_000 } },
+  expect: { poll: { timeout: PATIENCE_MS } },
   setupFiles: [join(import.meta.dirname, 'apps/desktop/test/support/patience.ts')],
 }
 

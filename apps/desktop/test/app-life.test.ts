@@ -157,7 +157,7 @@ describe.concurrent('the application', () => {
     writeFileSync(join(dataFolder, 'scheduled-plans.json'), JSON.stringify({ version: 1, plans: [plan] }))
     const planIn = async (main: AppWindow) => (await main.evaluate(() => window.kelvaron.planList())).plans[0]
     const ends = (main: AppWindow, summary: string) =>
-      waitFor(async () => (await planIn(main))?.lastRun?.summary === summary, `the plan: ${summary}`, 60_000)
+      waitFor(async () => (await planIn(main))?.lastRun?.summary === summary, `the plan: ${summary}`)
     const runNow = (main: AppWindow, title: string) =>
       main.evaluate(async (title) => {
         await window.kelvaron.planUpdate('sp_1', { tasks: [{ title, detail: '' }] })

@@ -82,7 +82,6 @@ const did = (what: string, sessionId: string) =>
 
 async function reach(sessionId: string, ...wanted: string[]): Promise<void> {
   await vi.waitFor(() => expect(statuses(queue.taskQueueGet(sessionId))).toEqual(wanted), {
-    timeout: 60_000,
     interval: 100,
   })
 }

@@ -56,7 +56,7 @@ function start(agent: string, script = ''): void {
 
 /** The next change to that state: on a busy machine it may last for less than a look takes. */
 async function state(wanted: string): Promise<void> {
-  await vi.waitFor(() => expect(changes).toContain(wanted), { timeout: 30_000, interval: 20 })
+  await vi.waitFor(() => expect(changes).toContain(wanted), { interval: 20 })
   changes.splice(0, changes.indexOf(wanted) + 1)
 }
 

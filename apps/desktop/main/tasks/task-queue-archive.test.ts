@@ -92,7 +92,7 @@ async function runUntilSaved(script: string, sessionId: string, ...tasks: string
   )
   const ended = new Promise((resolve) => child.on('exit', resolve))
   try {
-    await vi.waitFor(() => expect(stored(sessionId)).toEqual(tasks), { timeout: 30_000, interval: 20 })
+    await vi.waitFor(() => expect(stored(sessionId)).toEqual(tasks), { interval: 20 })
   } finally {
     child.kill('SIGKILL')
     await ended

@@ -1,7 +1,5 @@
 import { vi } from 'vitest'
-
-/** On a machine that is busy with others, one second is no time. */
-const PATIENCE_MS = 20_000
+import { PATIENCE_MS } from './wait-for.ts'
 
 const waitFor = vi.waitFor.bind(vi)
 vi.waitFor = (callback, options) =>

@@ -1,12 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
+/** On a machine that is busy with others, even a start of the application has taken more than ten seconds. */
+export const PATIENCE_MS = 60_000
 const PAUSE_MS = 25
 
 /** Asks again and again until there is an answer: nothing, 0 and an empty text are none. `describe` says what was missing. */
 export async function waitFor<Value>(
   ask: () => Value | Promise<Value>,
   describe: string | (() => string),
-  timeoutMs = 30_000,
+  timeoutMs = PATIENCE_MS,
 ): Promise<NonNullable<Exclude<Value, false>>> {
   const deadline = Date.now() + timeoutMs
   for (;;) {
