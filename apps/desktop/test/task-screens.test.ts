@@ -189,7 +189,7 @@ test('a corrected task says only the new words, and what was stopped waits for �
   await waitFor(async () => (await storedTitles()).length === 0, 'the cleared list')
 
   // its turn comes while it is being corrected
-  for (const title of ['先做 [slow 3]', '后做']) {
+  for (const title of ['先做 [run true]', '后做']) {
     await tasks.click('.compose__text')
     await tasks.type(title)
     await tasks.press('Enter')
@@ -199,11 +199,13 @@ test('a corrected task says only the new words, and what was stopped waits for �
   await tasks.click('编辑')
   await tasks.until(() => document.activeElement?.matches('.task-edit'))
   await tasks.type('，慢一点')
+  await waitFor(async () => (await states())[0] === '需确认', 'the question of the first one')
+  await main.evaluate((id) => window.kelvaron.shellStdin(id, '1'), sessionId)
   await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('队列在等你改完「后做」'))
   expect(await states()).toEqual(['已完成', '排队中'])
   await tasks.click('保存')
   await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
-  expect(await storedTitles()).toEqual(['先做 [slow 3]', '后做，慢一点'])
+  expect(await storedTitles()).toEqual(['先做 [run true]', '后做，慢一点'])
 })
 
 test('a list that was scrolled stays where it is when a task ends', async () => {
