@@ -1,4 +1,5 @@
-import { basename, join, posix } from 'node:path'
+import { homedir } from 'node:os'
+import { basename, isAbsolute, join, posix, relative } from 'node:path'
 import { clockText, dayKeyOf, type ProjectProfile, shellPath } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
@@ -37,6 +38,16 @@ function justWritten(projectDir: string, since: number): ArtifactLocation | unde
   return path ? { path, kind: 'dir' } : undefined
 }
 
+/** With all its keys, picked in a hurry. */
+function holdsHome(folder: string): boolean {
+  const way = relative(folder, homedir())
+  // on another drive there is no way
+  return !way.startsWith('..') && !isAbsolute(way)
+}
+
+const unlessHome = (found: ArtifactLocation | undefined) =>
+  found?.kind === 'dir' && holdsHome(found.path) ? undefined : found
+
 /** What this run's build has made: at the usual places, where the build said, where a model looks, or from the user. */
 export async function collectArtifact(
   tools: RunTools,
@@ -49,7 +60,7 @@ export async function collectArtifact(
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
   const told = target.artifactPath?.trim() ?? ''
-  let found = told ? artifactAt(projectDir, told) : findArtifact(projectDir, profile)
+  let found = unlessHome(told ? artifactAt(projectDir, told) : findArtifact(projectDir, profile))
   const isOld = found !== undefined && build !== undefined && changedAt(found) < build.startedAt
   if (!told && (!found || isOld) && projectDir && buildTail.trim()) {
     const named = findArtifactFromBuildLog(projectDir, buildTail)
@@ -72,6 +83,7 @@ export async function collectArtifact(
   while (!found) {
     report.fail(KEY)
     const detail = [
+      projectDir && holdsHome(projectDir) && `${projectDir} 里有你的密钥和个人文件，不能整个上传：请选项目自己的目录。`,
       told && `配置里的产物位置 ${told} 不存在。`,
       `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
       '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
@@ -84,7 +96,7 @@ export async function collectArtifact(
     const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)
     const typed = answer.input?.trim() ?? ''
-    found = artifactAt(projectDir, typed)
+    found = unlessHome(artifactAt(projectDir, typed))
     if (!found) continue
     run.emit({ type: 'experience', stepId: KEY, index: -1, newCmd: typed })
     report.running(KEY)

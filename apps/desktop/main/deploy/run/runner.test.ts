@@ -25,7 +25,7 @@ import {
   deployTarget,
   read,
 } from '@kelvaron/shared'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeployLlm, type StepVerdict } from '../advice/llm.ts'
 import { CMD_ERR_RE } from '../remote/text.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
@@ -58,7 +58,10 @@ beforeEach(() => {
   llm = new DeployLlm(() => ({ apiKey: 'key', baseUrl: 'http://127.0.0.1:1', model: '' }))
   llm.analyzeStepByLLM = async (command) => verdicts[command]
 })
-afterEach(() => rmSync(root, { recursive: true, force: true }))
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(root, { recursive: true, force: true })
+})
 
 /** A shell of this computer stands in for the server's. */
 function shell(): MainSession {
@@ -468,6 +471,18 @@ test('what a small service uploads is asked once, and known from then on', async
     'listen()',
     { 'index.js': 'listen()' },
   ])
+})
+
+test('a home folder is never uploaded whole', async () => {
+  write({ 'person/index.html': 'x', 'person/.ssh/id': 'key' })
+  vi.stubEnv('HOME', join(root, 'person'))
+  answer = () => ({ action: questions().length > 1 ? 'abort' : 'retry', input: '.' })
+  const target = { source: 'local', localArtifactDir: join(root, 'person'), uploadPath: join(root, 'www') }
+  expect(await runner().deployExecute(order({ ...target, steps: [card('up', 'upload', [])] }))).toMatchObject({
+    ok: false,
+  })
+  expect(questions()).toEqual(['没找到构建制品', '没找到构建制品'])
+  expect(existsSync(join(root, 'www'))).toBe(false)
 })
 
 test('a build that never stops printing drowns nobody', async () => {
