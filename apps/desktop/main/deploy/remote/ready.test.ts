@@ -63,7 +63,7 @@ test.concurrent('a service that falls over is not waited for, and its own log sa
   const { stage, start } = await scene(context)
   const { home } = stage.host
   writeFileSync(join(home, 'start.sh'), '(sleep 8; echo no database >&2) > "the log" 2>&1 &\n')
-  const { ok, how, output } = await start('sh start.sh', 'cat none')
+  const { ok, how, output } = await start('sh start.sh;', 'cat none')
   expect({ ok, how }).toEqual({ ok: false, how: '启动的进程已经退出，服务没有响应' })
   expect(output).toMatch(/no database$/)
   await stage.allClosed()

@@ -23,6 +23,9 @@ const LOOK_MS = 15_000
 const UNCLEAR_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
 
+/** Of a service that was gone before anybody could see where it writes. */
+const RECENT_LOGS = "find . -maxdepth 2 -type f \\( -name '*.log' -o -name nohup.out \\) -mmin -3"
+
 /** `run &`, but neither `a && b` nor `2>&1`. */
 const IN_BACKGROUND = /(?<![&>])&(?![&>])/
 
@@ -62,10 +65,27 @@ class Launch {
     this.#command = command
     this.#limitMs = limitMs
     const listen = (line: string) => {
+      if (this.#noteProcess(line)) return
       this.log = `${this.log}${line}\n`.slice(-LOG_LENGTH)
       onLine(line)
     }
-    void this.#follow(session.run(command, PAUSE_MS, listen))
+    // many fall over before another line could be typed, and leave no trace
+    const typed = ` ${command}${/[;&]\s*$/.test(command) ? '' : ';'} pl_end=$?;${this.#look()}; (exit $pl_end)`
+    void this.#follow(session.run(session.untypeable(typed) ? command : typed, PAUSE_MS, listen))
+  }
+
+  /** Prints what is there of all that the command has started, and where each writes its errors. */
+  #look(): string {
+    const known = [...this.#left.keys()].map((process) => `${process}/environ`)
+    const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
+    const tell = `p=\${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"`
+    return ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`
+  }
+
+  #noteProcess(line: string): boolean {
+    const [, process, log = ''] = /^(\/proc\/\d+)(?: (.*))?$/.exec(line.trimEnd()) ?? []
+    if (process) this.#left.set(process, log || (this.#left.get(process) ?? ''))
+    return process !== undefined
   }
 
   /**
@@ -73,14 +93,9 @@ class Launch {
    * when they give themselves another title.
    */
   async hasProcess(): Promise<boolean> {
-    const known = [...this.#left.keys()].map((process) => `${process}/environ`)
-    const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
-    const tell = `p=\${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"`
-    const look = ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`
-    const end = await this.#session.run(look, LOOK_MS)
+    const end = await this.#session.run(this.#look(), LOOK_MS)
     // the shell may tell as well that a job has ended
-    const seen = end.state === 'free' ? [...end.output.matchAll(/^(\/proc\/\d+) ?(.*)$/gm)] : []
-    for (const [, process = '', log = ''] of seen) this.#left.set(process, log)
+    const seen = end.state === 'free' ? end.output.split('\n').filter((line) => this.#noteProcess(line)) : []
     return seen.length > 0
   }
 
@@ -94,8 +109,9 @@ class Launch {
     const [, named] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
     const opened = [...this.#left.values()].findLast((path) => /^\/(?!dev\/)/.test(path))
     const file = named ?? (opened && shq(opened))
-    const end = file && (await this.#session.run(` tail -n 30 ${file}`, LOOK_MS))
-    return this.log + (end && end.state === 'free' && end.status === 0 ? end.output : '')
+    const read = file ? ` tail -n 30 ${file}` : ` ${RECENT_LOGS} -exec tail -n 30 {} +`
+    const end = await this.#session.run(read, LOOK_MS)
+    return this.log + (end.state === 'free' && end.status === 0 ? end.output : '')
   }
 
   get isAsking(): boolean {
@@ -145,7 +161,7 @@ class Launch {
     }
     this.#endedAt = steadyNow()
     if (end.state === 'free' && isFine(end, this.#command)) {
-      this.hasLeftProcess = IN_BACKGROUND.test(this.#command) || (await this.hasProcess())
+      this.hasLeftProcess = this.#left.size > 0 || IN_BACKGROUND.test(this.#command) || (await this.hasProcess())
     }
     this.end = end
   }
