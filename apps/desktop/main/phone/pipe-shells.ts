@@ -170,7 +170,7 @@ export class PipeShells {
       stdio: ['ignore', 'pipe', 'ignore'],
     })
     shell.process = child
-    child.stdout?.setEncoding('utf8').on('data', (data: string) => {
+    child.stdout.setEncoding('utf8').on('data', (data: string) => {
       if (shell.process === child) shell.listener?.(data)
     })
     child.on('error', (error) => {

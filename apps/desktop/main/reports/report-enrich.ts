@@ -39,7 +39,7 @@ async function findProvider(record: ReportFigures, cli: CliKind | undefined, sou
 
 function onlyProvider([provider, ...others]: readonly ProviderEntry[]): Found {
   if (!provider || others.length > 0) return {}
-  const model = splitModelDecl(provider.model ?? '').base
+  const model = splitModelDecl(provider.model).base
   return { providerId: provider.id, providerName: provider.name, ...(model && { model }) }
 }
 

@@ -162,7 +162,7 @@ export class DeployMainSession implements MainSession {
     })
     if (action === 'abort') this.#run.stop()
     // the phone sends no text: then it is what stood in the field, and that alone makes the two logins alike
-    const line = (input ?? draft)?.trim()
+    const line = (input ?? draft).trim()
     if (action === 'abort' || !line) return action !== 'abort'
     const end = session.untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
     if (end?.state !== 'free' || end.status !== 0) return false

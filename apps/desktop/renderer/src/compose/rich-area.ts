@@ -139,7 +139,7 @@ export class RichArea {
   /** On a line of its own below what is already there. */
   appendLine(text: string): void {
     const last = this.read().segs.at(-1)
-    const hasText = (this.#root.textContent ?? '').replaceAll(CARET_PLACE, '').trim() !== ''
+    const hasText = this.#root.textContent.replaceAll(CARET_PLACE, '').trim() !== ''
     const isOpenLine = hasText && !(last?.t === 'text' && last.s.endsWith('\n'))
     this.#root.append(isOpenLine ? `\n${text}` : text)
     this.#root.focus()
@@ -201,7 +201,7 @@ export class RichArea {
   #snapshot(): Snapshot {
     const range = document.createRange()
     range.selectNodeContents(this.#root)
-    const size = this.#root.textContent?.length ?? 0
+    const size = this.#root.textContent.length
     return { nodes: range.cloneContents(), caret: readCaret(this.#root), size }
   }
 
@@ -218,7 +218,7 @@ export class RichArea {
 
   /** The browser leaves a line break behind, as an element or as text, when the last character is deleted. */
   #isEmpty(): boolean {
-    const text = this.#root.textContent?.replaceAll(CARET_PLACE, '') ?? ''
+    const text = this.#root.textContent.replaceAll(CARET_PLACE, '')
     const breaks = text.length + this.#root.querySelectorAll('br').length
     return /^\n?$/.test(text) && breaks < 2 && !this.#root.querySelector('.token')
   }

@@ -234,7 +234,7 @@ function AgentFields({ form, onChange }: AgentFieldsProps) {
               className="chip"
               style={{ '--tag': color } as CSSProperties}
               aria-pressed={form.cliCmd === key}
-              onClick={() => onChange({ cliCmd: key, cliCmdText: first?.cmd ?? key })}
+              onClick={() => onChange({ cliCmd: key, cliCmdText: first.cmd })}
             >
               {label}
             </button>

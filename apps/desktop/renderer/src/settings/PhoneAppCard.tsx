@@ -12,9 +12,7 @@ export function PhoneAppCard() {
   const [message, setMessage] = useState('')
 
   useEffect(() => void askBridge('appMobileLatest').then((result) => setInfo(readPhoneApp(result))), [])
-  useBridgeEvent('onAppMobileDlProgress', (progress) =>
-    setPercent((now) => (now === null ? null : Math.round(progress?.pct ?? 0))),
-  )
+  useBridgeEvent('onAppMobileDlProgress', ({ pct }) => setPercent((now) => (now === null ? null : Math.round(pct))))
 
   if (!info) {
     return (

@@ -66,7 +66,7 @@ function TerminalEntries({ sessionId }: { readonly sessionId: string }) {
     const read = async () => {
       const answer = await callBridge('taskWindowSessions')
       if (answer) {
-        setEntries(answer.sessions ?? [])
+        setEntries(answer.sessions)
         setWarning('')
       } else setWarning('读取终端列表失败 —— 重启应用后再试')
     }

@@ -29,7 +29,7 @@ export function isInterrupted(task: TaskItem, queue: TaskQueueStatus | undefined
 
 export function taskStatusText(task: TaskItem, queue: TaskQueueStatus | undefined): string {
   if (task.status !== 'queued' || queue === 'running' || queue === 'paused') {
-    return STATUS_LABEL[shownStatus(task)] ?? task.status
+    return STATUS_LABEL[shownStatus(task)]
   }
   return isInterrupted(task, queue) ? '已中断' : '待执行'
 }
