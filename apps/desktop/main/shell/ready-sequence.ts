@@ -30,6 +30,7 @@ import { servePhone } from './serve-phone.ts'
 import { startStoreSync } from './store-sync.ts'
 import { showTaskStates } from './task-states.ts'
 import { terminalHandlers } from './terminal-handlers.ts'
+import { tellOfUnseenEdits } from './unseen-edits.ts'
 
 export interface App {
   /** The tray, the main window and the pet. The main window stays hidden until somebody wants it. */
@@ -174,11 +175,13 @@ export async function runReadySequence(run: Run): Promise<App> {
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
   const showTaskState = showTaskStates(windows, relay)
+  const tellOfEdit = tellOfUnseenEdits({ taskWindow: windows.tasks, terminals, tell })
   queue.setTaskQueueHandlers({
     onState: (sessionId, state) => {
       plans.queueChanged(sessionId, state)
       reports.queueChanged(sessionId)
       showTaskState(sessionId, state)
+      tellOfEdit(sessionId, state)
     },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
     onSaveFailing: tasksNotSaved,
