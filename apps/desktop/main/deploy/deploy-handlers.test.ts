@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
 import { deployHandlers } from './deploy-handlers.ts'
 import type { Launch } from './deploy-runs.ts'
-import { FinishNotice } from './finish-notice.ts'
+import { RunNotice } from './run-notice.ts'
 
 const host = new MemoryHost()
 const page = host.createWindow({ title: '', width: 1, height: 1, frame: true, show: false })
@@ -35,7 +35,7 @@ const handlers = () =>
     runs: { launchDeployRun: () => launch } as never,
     folders: { sshListRemoteDir: () => listing, sshMkdirRemote: async () => ({ ok: true }) },
     llm: { reviewPlanByLLM: async (...facts: unknown[]) => reviewed.push(facts) && [] } as never,
-    notice: new FinishNotice((notice) => notices.push(notice)),
+    notice: new RunNotice((notice) => notices.push(notice)),
     ...({} as { state: never; cloud: never; contexts: never }),
   })
 

@@ -10,10 +10,10 @@ import type { DeployLlm } from './advice/llm.ts'
 import type { DeployCloud } from './deploy-cloud.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRuns, Launch } from './deploy-runs.ts'
-import type { FinishNotice } from './finish-notice.ts'
 import { detectProjectProfile } from './project/project.ts'
 import type { RemoteFolders } from './remote/remote-fs.ts'
 import type { DeployRunContexts } from './remote/transport.ts'
+import type { RunNotice } from './run-notice.ts'
 import type { DeployRunRecord } from './run-record.ts'
 
 /** A plan is reviewed without the server rather than late. */
@@ -28,7 +28,7 @@ export function deployHandlers(deps: {
   readonly runs: DeployRuns
   readonly contexts: DeployRunContexts
   readonly folders: RemoteFolders
-  readonly notice: FinishNotice
+  readonly notice: RunNotice
   /** Runs that the last crash has cut off. */
   readonly cutOff: readonly DeployRunRecord[]
 }): Handlers<'deploy'> {

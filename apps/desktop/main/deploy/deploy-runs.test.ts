@@ -38,12 +38,15 @@ let running: {
 }[]
 let state: DeployState
 let history: RunHistory
+/** Told to a user who is elsewhere. */
+let asked: string[]
 let runs: DeployRuns
 
 beforeEach(() => {
   vi.useFakeTimers()
   folder = mkdtempSync(join(tmpdir(), 'deploy-runs-'))
   toPhone = []
+  asked = []
   posts = []
   running = []
   state = { servers: [server], targets: [target('t-1'), target('t-2')] }
@@ -77,8 +80,23 @@ function openRuns(): DeployRuns {
     history,
     tellPhone: (frame) => toPhone.push(frame),
     mainWindow: () => window,
+    notice: { asks: ({ targetName }, question) => void asked.push(`${targetName}: ${question}`) },
   })
 }
+
+test('a question finds a user who is elsewhere, unless a command only takes its time', async () => {
+  publish('t-1')
+  const ask = (text: string, reply?: 'wait') =>
+    running[0]!.order.emit({ type: 'question', qid: text, text, detail: '', canSkip: true, ...(reply && { reply }) })
+  ask('slow', 'wait')
+  ask('down')
+  window.show()
+  window.focus()
+  ask('seen')
+  window.hide()
+  expect(asked).toEqual(['t-1: down'])
+  running[0]!.end({ ok: true })
+})
 
 const stored = () => JSON.parse(readFileSync(join(folder, 'deploy-runs.json'), 'utf8'))
 const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id)

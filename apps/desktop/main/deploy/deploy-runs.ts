@@ -15,6 +15,7 @@ import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRunContexts } from './remote/transport.ts'
 import type { DeployExecutors, RollbackVersion, RunOrder } from './run/run-order.ts'
 import type { RunHistory } from './run-history.ts'
+import type { RunNotice } from './run-notice.ts'
 import {
   type ActiveDeployRun,
   closed,
@@ -41,6 +42,7 @@ export class DeployRuns {
   readonly #history: Pick<RunHistory, 'add' | 'note' | 'recent'>
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #mainWindow: () => HostWindow | undefined
+  readonly #notice: Pick<RunNotice, 'asks'>
   readonly #active = new Map<string, ActiveDeployRun>()
   /** By the id of their target. */
   readonly #recorders = new Map<string, RunRecorder>()
@@ -53,6 +55,7 @@ export class DeployRuns {
     readonly history: Pick<RunHistory, 'add' | 'note' | 'recent'>
     readonly tellPhone: (frame: BridgeMessage) => void
     readonly mainWindow: () => HostWindow | undefined
+    readonly notice: Pick<RunNotice, 'asks'>
   }) {
     this.#executors = deps.executors
     this.#contexts = deps.contexts
@@ -60,6 +63,7 @@ export class DeployRuns {
     this.#history = deps.history
     this.#tellPhone = deps.tellPhone
     this.#mainWindow = deps.mainWindow
+    this.#notice = deps.notice
   }
 
   launchDeployRun(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
@@ -211,6 +215,10 @@ export class DeployRuns {
       // before the run does anything else: this program may end at any moment
       if (said.type !== 'line') this.#history.note(recorder.record(now))
       if (said.type === 'backup') return
+      // a command that only takes its time needs nobody
+      if (said.type === 'question' && said.reply !== 'wait' && !this.#mainWindow()?.isFocused()) {
+        this.#notice.asks(run, said.text)
+      }
       const event = said.type === 'plan' ? { ...said, run: info } : said.type === 'done' ? recorder.end(now) : said
       const told = { ...event, targetId }
       sendTo(window, 'onDeployProgress', told)

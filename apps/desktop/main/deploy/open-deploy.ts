@@ -13,7 +13,6 @@ import { DeployCloud } from './deploy-cloud.ts'
 import { deployHandlers } from './deploy-handlers.ts'
 import { LocalDeployState } from './deploy-local-state.ts'
 import { DeployRuns } from './deploy-runs.ts'
-import { FinishNotice } from './finish-notice.ts'
 import { phoneDeployHandlers } from './phone-handlers.ts'
 import { clientOpener } from './remote/client-terminals.ts'
 import { openDeployTrace } from './remote/deploy-trace.ts'
@@ -23,6 +22,7 @@ import { openTransport } from './run/open-transport.ts'
 import { RunContexts } from './run/run-context.ts'
 import { DeployRunner } from './run/runner.ts'
 import { RunHistory } from './run-history.ts'
+import { RunNotice } from './run-notice.ts'
 
 /** After a registration, so that not everything asks the cloud at once. */
 const PENDING_RUNS_DELAY_MS = 4000
@@ -59,7 +59,9 @@ export function openDeploy(options: {
   const cutOff = history.addCutOff()
   const transport = openTransport(ssh, options.environment)
   const executors = new DeployRunner({ transport, contexts, llm, trace })
-  const runs = new DeployRuns({ executors, contexts, state, history, tellPhone, mainWindow: options.mainWindow })
+  const notice = new RunNotice(options.tell)
+  const { mainWindow } = options
+  const runs = new DeployRuns({ executors, contexts, state, history, tellPhone, mainWindow, notice })
 
   let lastCount = 0
   runs.onActiveDeployRunsChange((count) => {
@@ -70,7 +72,6 @@ export function openDeploy(options: {
   relay.onRegistered(({ isFirstOnConnection }) => {
     if (isFirstOnConnection) runs.tellPhoneAgain()
   })
-  const notice = new FinishNotice(options.tell)
 
   return {
     /** The names of the configurations that have a run. */

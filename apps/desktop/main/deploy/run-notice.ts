@@ -3,8 +3,8 @@ import type { DeployRunRecord } from './run-record.ts'
 
 const KINDS: Readonly<Record<DeployRunKind, string>> = { publish: '发布', restart: '重启', rollback: '回滚' }
 
-/** Publishing takes minutes: its user is elsewhere when it ends. */
-export class FinishNotice {
+/** Publishing takes minutes: its user is elsewhere when it ends, or stands still with a question. */
+export class RunNotice {
   readonly #tell: (notice: UserNotice) => void
 
   constructor(tell: (notice: UserNotice) => void) {
@@ -17,6 +17,11 @@ export class FinishNotice {
     const done = `已发布到${host ? ` → ${host}` : '目标服务器'}`
     const text = hasWarnings ? warnings.join(' · ') : ok ? done : error || '未知错误'
     this.#show(`${how}：${name || '发布目标'}`, text, ok)
+  }
+
+  asks({ kind, targetName }: Pick<DeployRunRecord, 'kind' | 'targetName'>, question: string): void {
+    const title = `${KINDS[kind]}停下来等你：${targetName}`
+    this.#tell({ title, body: question, nav: 'deploy', kind: 'asking', stays: true })
   }
 
   /** At the start after the one in which the run was cut off. */
