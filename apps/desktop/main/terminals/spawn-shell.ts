@@ -48,8 +48,8 @@ function clientWith(shellBin: string | undefined, shellArgs: string[]): SpawnPro
 
 /** Who logs in where, as SSH clients are told. Fails with a text for the user. */
 export function sshTarget(meta: TerminalMeta): string {
-  const host = String(meta.host ?? '').trim()
-  const user = String(meta.user ?? '').trim()
+  const host = (meta.host ?? '').trim()
+  const user = (meta.user ?? '').trim()
   if (!host || !isPlainWord(host) || !isPlainWord(user)) throw new Error('缺少主机地址')
   return user ? `${user}@${host}` : host
 }

@@ -142,7 +142,7 @@ function MoveItem({ sessionId, task, onMoved, onClose }: TaskRowMenuProps) {
       setNote(answer?.error || failure || '迁移失败')
       return
     }
-    if (answer.state) onMoved(answer.state)
+    onMoved(answer.state)
     onClose()
   }
   function onKeyDown(event: KeyboardEvent) {
