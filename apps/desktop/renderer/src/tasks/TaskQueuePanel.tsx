@@ -100,7 +100,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
   const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
   const items = queue?.items ?? NO_TASKS
-  const editedId = chosenId ?? items.find(({ id }) => unsavedEdits.has(id))?.id
+  // a task that was moved to another terminal meanwhile is edited there
+  const edited = items.find(({ id }) => id === chosenId) ?? items.find(({ id }) => unsavedEdits.has(id))
+  const editedId = edited?.id
   // None of them is sent to the agent meanwhile. Those of other terminals are among them, until they are saved or dropped.
   useEffect(() => {
     void callBridge('tasksInEdit', [...unsavedEdits.keys(), ...(editedId ? [editedId] : [])])
