@@ -95,9 +95,9 @@ export class ArmedTask {
     else this.#foundMarker()
   }
 
-  /** The agent waits at its input box. */
+  /** The agent waits at its input box. One that was never seen at work may show it in a way that we don't know. */
   idleScreen(): void {
-    if (this.#waitsForHooks()) return
+    if (!this.sawWork || this.#waitsForHooks()) return
     const now = steadyNow()
     const hasWorked = this.sawBusy && now - this.#busySince >= MIN_BUSY_MS
     if (hasWorked || now - this.armedAt > IDLE_GRACE_MS) this.#around.complete('idle-prompt')
@@ -105,11 +105,12 @@ export class ArmedTask {
 
   /** Nothing has moved on the screen for this long. `hasSaidSo`: the agent itself reports that its turn is over. */
   stillScreen(stillMs: number, isIdle: boolean, hasSaidSo: boolean): void {
-    if (!this.sawBusy || (this.#waitsForHooks() && !hasSaidSo)) return
+    if ((!this.sawBusy && !isIdle) || (this.#waitsForHooks() && !hasSaidSo)) return
     const { wasStopped, failure } = this.#around.agent
     // one that was done in a moment came to rest too soon to be believed then
     const hasEnded = wasStopped || failure !== undefined || !this.#waitsForHooks()
-    if ((this.sawWork && isIdle && hasEnded) || stillMs >= (isIdle ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS)) {
+    const mostStillMs = isIdle && this.sawWork ? FREEZE_IDLE_MS : FREEZE_UNKNOWN_MS
+    if ((this.sawWork && isIdle && hasEnded) || stillMs >= mostStillMs) {
       this.#around.complete(`freeze ${Math.round(stillMs / 1000)}s`)
     }
   }

@@ -201,7 +201,8 @@ export class IdleWatch {
   sample(): void {
     const now = steadyNow()
     const view = this.#screen.view()
-    if (view !== this.#lastView) {
+    // a silent agent is made to draw again from time to time, which is no sign of life
+    if (view !== this.#lastView && now - this.#resizedAt > REDRAW_MS) {
       if (view.join('\n') !== this.#lastView.join('\n')) this.#lastChangeAt = now
       this.#lastView = view
     }

@@ -329,6 +329,26 @@ describe('an armed task', () => {
     expect(isDone()).toBe(true)
   })
 
+  test('goes on while an agent writes that shows its work in a way of its own', async () => {
+    await arm()
+    const writes = (text: string) => print(`\x1b[2J\x1b[H${text}\r\nat it\r\n${BOX}? for shortcuts`)
+    for (let second = 0; second < 60; second += 4) {
+      writes(`sentence ${second}`)
+      await wait(4)
+    }
+    expect(isDone()).toBe(false)
+    // whoever made it draw once more has not woken it
+    for (let second = 0; second < 40; second += 10) {
+      watcher.resize('a', 81, 24)
+      writes('sentence 56 ')
+      await wait(0.3)
+      watcher.resize('a', 80, 24)
+      writes('sentence 56')
+      await wait(9.7)
+    }
+    expect(isDone()).toBe(true)
+  })
+
   test('goes on while its prompt waits for Enter', async () => {
     await arm()
     print(`\x1b[2J\x1b[H${RULE}\r\n❯ [Pasted text #1 +42 lines]\r\n${RULE}`)

@@ -16,6 +16,9 @@ const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
 const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 export const ASKS_PLAINLY =
   'CLI 停了下来，最后一句是个问题，没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
+/** Its screen may have changed so much that we don't see it work: then it may do so still. */
+const NEVER_AT_WORK =
+  'CLI 没有给出完成标记，也看不出它是否做过这个任务（可能是 Pelora 还不认识的 CLI 版本）。看一下终端：已经做完就标记完成，否则继续执行。'
 const AGENT_GONE =
   'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个终端，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 const NOT_INSTALLED =
@@ -26,7 +29,13 @@ const QUESTION = /[?？][\s*_"”」』)）]*$/
 
 export type OutcomeSensing = Pick<
   Sensing,
-  'looksLikeBareShell' | 'hasInputBox' | 'wasStopped' | 'getCliFailure' | 'getCliAnswer' | 'getCliOutputTail'
+  | 'looksLikeBareShell'
+  | 'hasInputBox'
+  | 'wasStopped'
+  | 'getCliFailure'
+  | 'getCliAnswer'
+  | 'getCliOutputTail'
+  | 'hasWorkedSince'
 >
 
 interface AgentAnswer {
@@ -52,18 +61,22 @@ export function readAnswer(
     : { text: textBelowPrompt(sensing.getCliAnswer(sessionId)).trim(), source: '屏幕尾部', isMarked }
 }
 
-/** Why an agent that works no longer has not finished its task; nothing where it says that it has. */
+/** Why an agent that works no longer has not finished its task, begun at `since`; nothing where it says that it has. */
 export function whyUnfinished(
   terminals: Pick<Terminals, 'shellStreamForegroundProgram' | 'shellStreamAgentInFront'>,
   sensing: OutcomeSensing,
   sessionId: string,
   answer: AgentAnswer,
+  since: number,
 ): string | undefined {
   if (answer.isMarked) return undefined
   if (isAgentGone(terminals, sensing, sessionId) || hasMadeRoom(terminals, sensing, sessionId)) return AGENT_ENDED
   if (sensing.wasStopped(sessionId)) return STOPPED
   const failure = sensing.getCliFailure(sessionId)
-  if (failure === undefined) return QUESTION.test(answer.text) ? ASKS_PLAINLY : undefined
+  if (failure === undefined) {
+    if (QUESTION.test(answer.text)) return ASKS_PLAINLY
+    return sensing.hasWorkedSince(sessionId, since) ? undefined : NEVER_AT_WORK
+  }
   // some put a sign before it
   const reason = collapseSpace(failure || answer.text).replace(/^[^\p{L}\p{N}]+/u, '')
   return `CLI 执行出错：${cutText(reason, FAILURE_MAX) || '没有说明原因'}`

@@ -301,7 +301,13 @@ export class TaskPump {
       this.#arm(sessionId, taskId)
       return
     }
-    const reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer)
+    const reason = whyUnfinished(
+      this.#terminals,
+      this.#sensing,
+      sessionId,
+      answer,
+      this.#table.runtime(sessionId).taskBegunAt,
+    )
     const resultDetail = capResultDetail(answer.text)
     if (reason) {
       this.#abandon(state, reason === ASKS_PLAINLY ? { ...task, resultDetail } : task, reason)

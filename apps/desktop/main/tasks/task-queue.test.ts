@@ -196,14 +196,19 @@ describe('feeding', () => {
     expect(list()).toEqual(['a:aborted', 'b:done'])
   })
 
-  test('an agent that forgets the marker has finished, but not one that asks something in plain words', async () => {
-    const forgetful = started('a', 'b')
+  test.each([
+    ['has finished where it was seen at work', true, ['a:done', 'b:executing']],
+    ['may work on in a way that nobody sees', undefined, ['a:aborted', 'b:queued']],
+  ])('an agent that forgets the marker %s', async (_case, hasWorked, statuses) => {
+    const { terminal, looksFinished, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
-    forgetful.terminal(T, { output: 'It is deleted.' })
-    forgetful.looksFinished(T)
+    terminal(T, { output: 'It is deleted.', ...(hasWorked && { hasWorked }) })
+    looksFinished(T)
     await vi.advanceTimersByTimeAsync(5000)
-    expect(forgetful.list()).toEqual(['a:done', 'b:executing'])
+    expect(list()).toEqual(statuses)
+  })
 
+  test('an agent that forgets the marker and asks something in plain words has not finished', async () => {
     const { queue, terminal, looksFinished, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
     terminal(T, { output: 'Shall I delete it?' })
