@@ -14,7 +14,7 @@ import { CloudAuth, netErrText } from './cloud-auth.ts'
 import { cloudUrl } from './cloud-request.ts'
 import { DeviceIdentity } from './device-identity.ts'
 
-type Answer = { status?: number; body?: unknown } | 'cut'
+type Answer = { status?: number; body?: unknown; type?: string } | 'cut'
 
 const user: AuthUser = { id: 'feishu:ou_1', displayName: '小明' }
 
@@ -45,7 +45,9 @@ beforeEach(async () => {
     const list = answers[(request.url ?? '').replace(/\?.*/, '')] ?? [{ status: 404 }]
     const answer = list.length > 1 ? list.shift()! : list[0]!
     if (answer === 'cut') return request.socket.destroy()
-    response.writeHead(answer.status ?? 200).end(JSON.stringify(answer.body ?? {}))
+    response
+      .writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json' })
+      .end(JSON.stringify(answer.body ?? {}))
   }).listen(0, '127.0.0.1')
   await vi.waitFor(() => expect(server.listening).toBe(true))
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -251,6 +253,7 @@ test.each<[string, Answer, boolean]>([
   ['accepts it', {}, true],
   ['refuses it', { status: 401 }, false],
   ['forbids it', { status: 403 }, false],
+  ['is hidden behind the page of a gateway', { status: 403, type: 'text/html; charset=utf-8' }, true],
   ['has trouble of its own', { status: 502 }, true],
   ['has too much to do', { status: 429 }, true],
   ['cannot be reached', 'cut', true],

@@ -26,21 +26,21 @@ test.each([
   ['loses its answers', morning, [DELETE, CREATE], { ok: true, left: ['new'] }],
   ['refuses the new one', 'every morning', [], { ok: false, error: '更新失败，原提醒已保留', left: ['old'] }],
 ] as const)('an edited reminder, when the cloud %s', async (_, cron, lost, result) => {
-  const [old] = await api.apiListTasks()
+  const [old] = (await api.apiListTasks())!
   for (const route of lost) cloud.disturb(route, 'drop')
   const outcome = await api.changeReminder(old!.id, { cron, prompt: 'new' })
-  expect({ ...outcome, left: (await api.apiListTasks()).map(({ prompt }) => prompt) }).toEqual(result)
+  expect({ ...outcome, left: (await api.apiListTasks())!.map(({ prompt }) => prompt) }).toEqual(result)
 })
 
 test.each([
   [LIST, '更新失败，原提醒已保留', 1],
   [DELETE, '新提醒已保存，但旧的没能删除，请再删除一次', 2],
 ])('while %s fails, an edit loses no reminder', async (route, error, count) => {
-  const before = await api.apiListTasks()
+  const before = (await api.apiListTasks())!
   const end = cloud.disturb(route, 500)
   expect(await api.changeReminder(before[0]!.id, { cron: morning, prompt: 'new' })).toEqual({ ok: false, error })
   end()
-  const after = await api.apiListTasks()
+  const after = (await api.apiListTasks())!
   expect(after).toHaveLength(count)
   expect(after).toEqual(expect.arrayContaining([...before]))
 })

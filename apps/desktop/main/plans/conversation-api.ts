@@ -50,8 +50,9 @@ export class ConversationApi {
     return this.#delete(addressOf(PLANS, id))
   }
 
-  async apiListTasks(): Promise<readonly CloudReminder[]> {
-    return (await this.#reminders()) ?? []
+  /** Likewise. */
+  apiListTasks(): Promise<readonly CloudReminder[] | undefined> {
+    return this.#cloud.json(REMINDERS, reminderList, { timeoutMs: TIMEOUT_MS })
   }
 
   apiDeleteTask(id: string): Promise<boolean> {
@@ -60,14 +61,10 @@ export class ConversationApi {
 
   /** The cloud can't change a reminder, so a new one takes its place. The old one stays until that is there. */
   async changeReminder(id: string, { cron, prompt, recurring = true }: ReminderPatch): Promise<Outcome> {
-    const before = await this.#reminders()
+    const before = await this.apiListTasks()
     const isSaved = before !== undefined && (await this.#create({ cron, prompt, recurring }, before))
     if (!isSaved) return { ok: false, error: '更新失败，原提醒已保留' }
     return (await this.#isGone(id)) ? { ok: true } : { ok: false, error: '新提醒已保存，但旧的没能删除，请再删除一次' }
-  }
-
-  #reminders(): Promise<readonly CloudReminder[] | undefined> {
-    return this.#cloud.json(REMINDERS, reminderList, { timeoutMs: TIMEOUT_MS })
   }
 
   /** Tries twice. An answer that got lost on its way counts when the reminder is there. */
@@ -79,7 +76,7 @@ export class ConversationApi {
     const known = new Set(before.map(({ id }) => id))
     for (let attempt = 0; attempt < 2; attempt++) {
       if (await this.#cloud.json(REMINDERS, stored, { method: 'POST', body, timeoutMs: TIMEOUT_MS })) return true
-      const now = await this.#reminders()
+      const now = await this.apiListTasks()
       if (now?.some((other) => !known.has(other.id) && other.cron === cron && other.prompt === prompt)) return true
     }
     return false
@@ -88,7 +85,7 @@ export class ConversationApi {
   /** Deletes it. Here, too, the answer may have got lost. */
   async #isGone(id: string): Promise<boolean> {
     if (await this.apiDeleteTask(id)) return true
-    const now = await this.#reminders()
+    const now = await this.apiListTasks()
     return now?.every((reminder) => reminder.id !== id) ?? false
   }
 

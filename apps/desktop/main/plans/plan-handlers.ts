@@ -23,7 +23,10 @@ export function planHandlers(deps: {
       if (tasks.length === 0) return { ok: false, error: '任务清单还是空的，先写点内容再生成' }
       return { ok: true, name: await llm.summarizePlanName(tasks) }
     },
-    planCloudList: async () => ({ tasks: await api.apiListTasks() }),
+    planCloudList: async () => {
+      const tasks = await api.apiListTasks()
+      return tasks ? { tasks } : null
+    },
     planCloudDelete: async (id) => ({ ok: await api.apiDeleteTask(id) }),
     planCloudUpdate: (id, patch) => api.changeReminder(id, patch),
   }

@@ -280,14 +280,15 @@ export class ReportApi {
     }
   }
 
-  /** Throws when nobody answers. */
+  /** Throws when nobody answers, or another than the cloud, such as the login page of a hotel's network. */
   async #ask(path: string, call: CloudCall): Promise<{ isOk: boolean; status: number; body: unknown }> {
     const response = await this.#cloud.send(BASE + path, call)
-    return { isOk: response.ok, status: response.status, body: parsed(await response.text()) }
+    const text = await response.text()
+    return { isOk: response.ok, status: response.status, body: response.ok ? JSON.parse(text || '{}') : parsed(text) }
   }
 }
 
-/** undefined for an answer that is no JSON, such as the login page of a hotel's network. */
+/** undefined for a refusal that is no JSON: gateways write pages. */
 function parsed(json: string): unknown {
   try {
     return JSON.parse(json)

@@ -21,7 +21,8 @@ export const planRows = {
   planRunNow: request<Outcome>()(planId, maybe(flag)),
   /** From the texts of its tasks. */
   planSuggestName: request<Outcome & { readonly name?: string }>()(listOf(text)),
-  planCloudList: request<{ tasks: readonly CloudReminder[] }>()(),
+  /** null when the cloud couldn't be asked; that is not the same as no reminders. */
+  planCloudList: request<{ tasks: readonly CloudReminder[] } | null>()(),
   planCloudDelete: request<Outcome>()(reminderId),
   planCloudUpdate: request<Outcome>()(reminderId, reminderPatch),
   onPlanState: event<readonly ScheduledPlan[]>(),
