@@ -2,12 +2,12 @@ import type { AuditEntry, KelvaronMemoryStore } from './memory-store.ts'
 
 type NewEntry = Pick<AuditEntry, 'at' | 'action' | 'detail'>
 
-/** What happens before the store opens is a handful of lines; more than this would be a loop gone wild. */
+/** What happens before the store takes it is a handful of lines; more than this would be a loop gone wild. */
 const MAX_WAITING = 100
 
 /**
- * Who did what on this computer: logins, logouts and the like, never contents or secrets. Entries made before the store
- * is open wait for it.
+ * Who did what on this computer: logins, logouts and the like, never contents or secrets. Entries that the store
+ * can't take yet wait for it.
  */
 export class StoreAuditLog {
   #store: KelvaronMemoryStore | undefined
@@ -16,14 +16,22 @@ export class StoreAuditLog {
   /** Nothing: the store is about to close. */
   setStore(store: KelvaronMemoryStore | undefined): void {
     this.#store = store
-    if (!store) return
-    for (const entry of this.#waiting) store.addAuditEntry(entry)
-    this.#waiting = []
+    this.#write()
   }
 
   record(action: string, detail = ''): void {
-    const entry = { at: Date.now(), action, detail }
-    if (this.#store) this.#store.addAuditEntry(entry)
-    else if (this.#waiting.length < MAX_WAITING) this.#waiting.push(entry)
+    if (this.#waiting.length < MAX_WAITING) this.#waiting.push({ at: Date.now(), action, detail })
+    this.#write()
+  }
+
+  #write(): void {
+    try {
+      for (let entry = this.#waiting[0]; entry && this.#store; entry = this.#waiting[0]) {
+        this.#store.addAuditEntry(entry)
+        this.#waiting.shift()
+      }
+    } catch {
+      // the disk is full, or somebody holds the file: whoever logs in mustn't suffer, and the next entry takes it along
+    }
   }
 }

@@ -2,14 +2,18 @@ import { closeSync, existsSync, mkdirSync, openSync, renameSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-/** How long to wait for whoever holds the file just now: a backup, a virus scanner, another instance. */
-const BUSY_TIMEOUT_MS = 2000
+/** How long to wait for whoever holds the file just now: a backup, a virus scanner. Everything else waits as well. */
+const BUSY_TIMEOUT_MS = 200
 /** At the start there is nothing else to do. */
 const OPEN_TIMEOUT_MS = 15_000
 
-/** SQLite's own numbers for a file that somebody else holds, that is damaged, that is none of its own. */
+/** SQLite's own numbers for a file that somebody else holds, a full disk, a file that is damaged, that is none of its own. */
 const BUSY = 5
+const FULL = 13
 const DAMAGED = [11, 26]
+
+/** Wallpapers have megabytes, too much to keep in memory. */
+const LONGEST_IN_MEMORY = 10_000
 
 /** Older audit entries make room for new ones. */
 const KEPT_AUDIT_ENTRIES = 1000
@@ -41,13 +45,18 @@ const SCHEMA = `
   );
 `
 
-/** The user's choices as texts under keys, in one SQLite file. Everything is on disk when a call returns. */
+/**
+ * The user's choices as texts under keys, in one SQLite file. Everything is on disk when a call returns. They are read
+ * from memory: whoever needs one must not fail, or wait, while another program holds the file.
+ */
 export class KelvaronMemoryStore {
   readonly path: string
   readonly deviceId: string
   /** Where the former file lies if it was damaged: all settings then have their usual values again. */
   readonly keptAside: string | undefined
   readonly #database: DatabaseSync
+  /** null: too long, so it is read from the file. */
+  readonly #settings = new Map<string, string | null>()
   readonly #auditListeners = new Set<(entry: AuditEntry) => void>()
 
   /** Throws, with a text for the user, for a file that can't be opened now. */
@@ -59,20 +68,26 @@ export class KelvaronMemoryStore {
       const database = openDatabase(path, openTimeoutMs)
       this.keptAside = database ? undefined : keepAside(path)
       this.#database = database ?? openDatabase(path, openTimeoutMs)!
+      const short = 'SELECT key, iif(length(value) > ?, NULL, value) AS value FROM settings'
+      for (const { key, value } of this.#database.prepare(short).iterate(LONGEST_IN_MEMORY)) {
+        this.#settings.set(String(key), value === null ? null : String(value))
+      }
     } catch (error) {
       throw new Error(faultText(path, error), { cause: error })
     }
   }
 
   getSetting(key: string): string | undefined {
-    const row = this.#database.prepare('SELECT value FROM settings WHERE key = ?').get(key)
-    return row ? String(row.value) : undefined
+    const value = this.#settings.get(key)
+    if (value !== null) return value
+    return String(this.#database.prepare('SELECT value FROM settings WHERE key = ?').get(key)?.value)
   }
 
   setSetting(key: string, value: string): void {
     this.#database
       .prepare('INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
       .run(key, value)
+    this.#settings.set(key, value.length > LONGEST_IN_MEMORY ? null : value)
   }
 
   getOrCreateUser(id: string, displayName: string): StoredUser {
@@ -151,6 +166,7 @@ function keepAside(path: string): string {
 
 function faultText(path: string, error: unknown): string {
   if (errorNumber(error) === BUSY) return `设置文件正被别的程序占用：${path}。请稍后再打开 Pelora。`
+  if (errorNumber(error) === FULL) return `磁盘已满，设置文件无法打开：${path}。请先腾出空间，再打开 Pelora。`
   const reason = error instanceof Error ? error.message : String(error)
   return `设置文件无法打开：${path}（${reason}）。请检查它的权限和磁盘空间，再打开 Pelora。`
 }

@@ -65,7 +65,12 @@ export class AttachmentStore {
     const filePath = this.resolveAttachmentPath(fileName)
     const data = Buffer.from(base64, 'base64')
     if (data.length > MAX_ATTACHMENT_BYTES) throw new Error('Attachment exceeds 50 MB limit')
-    await writeFile(filePath, data)
+    try {
+      await writeFile(filePath, data)
+    } catch (error) {
+      await rm(filePath, { force: true }) // half a picture on a full disk
+      throw error
+    }
     const cdnUrl = this.#oss?.publicAddress(fileName) ?? null
     return { fileName, filePath, url: `${ATTACHMENT_URL}${fileName}`, cdnUrl }
   }

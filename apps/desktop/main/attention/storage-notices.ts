@@ -10,15 +10,13 @@ export function storageNotices(tell: (notice: UserNotice) => void) {
   let lastNotSavedAt = Number.NEGATIVE_INFINITY
   return {
     settingsReset: (keptAside: string) => warn('设置已恢复默认', `原来的设置文件已损坏，保留在 ${keptAside}`),
-    tasksNotSaved: () =>
-      warn(
-        '任务暂时无法保存',
-        '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务。',
-      ),
-    changesNotSaved() {
+    notSaved() {
       if (steadyNow() - lastNotSavedAt < PAUSE_MS) return
       lastNotSavedAt = steadyNow()
-      warn('改动暂时无法保存', '磁盘可能已满，或数据文件不能写入。腾出空间后会自动保存；在那之前退出会丢失新的改动。')
+      warn(
+        '改动暂时无法保存',
+        '磁盘可能已满，或数据文件不能写入。任务照常执行，腾出空间后会自动保存；在那之前退出会丢失新的任务和改动。',
+      )
     },
   }
 }

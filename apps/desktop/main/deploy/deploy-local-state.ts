@@ -31,13 +31,7 @@ export class LocalDeployState {
   /** False: it holds for now, but could not be written. */
   setLocalDeployState(next: DeployState): boolean {
     this.#store.set(next)
-    try {
-      this.#store.saveNow()
-      return true
-    } catch (error) {
-      log.warn('persist failed:', error)
-      return false
-    }
+    return this.#store.flush()
   }
 
   getLocalDeployState(): DeployState {

@@ -30,14 +30,13 @@ function openStore(path = file): JsonStore<string[]> {
   })
 }
 
-test('several changes within the delay make one write with the last value', () => {
+test('several changes within the delay make one write with the last value, and more of them don’t put it off', () => {
   vi.useFakeTimers()
   const store = openStore()
   store.set(['a'])
   vi.advanceTimersByTime(400)
   store.value.push('b')
   store.save()
-  vi.advanceTimersByTime(400)
   expect(existsSync(file)).toBe(false)
   vi.advanceTimersByTime(100)
   expect(openStore().value).toEqual(['a', 'b'])

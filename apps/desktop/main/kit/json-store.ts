@@ -63,31 +63,49 @@ export class JsonStore<Value> {
   /** Saves soon; for a value that was changed in place. */
   save(): void {
     this.#isChanged = true
-    this.#flushIn(SAVE_DELAY_MS)
+    // the first change of a burst sets the time: a stream of them must not put the save off for ever
+    if (!this.#timer) this.#flushIn(SAVE_DELAY_MS)
   }
 
-  /** Writes what waits to be written, such as at quit. A failure is logged and told, and tried again after a while. */
-  flush(): void {
-    if (!this.#isChanged) return
+  /**
+   * Writes what waits to be written, such as at quit. A failure answers false, is logged and told once, and tried again
+   * after a while.
+   */
+  flush(): boolean {
+    if (!this.#isChanged) return true
     try {
       this.saveNow()
+      return true
     } catch (error) {
-      logLine('warn', `${this.#options.name} persist failed:`, error)
       this.#flushIn(RETRY_MS)
-      if (!this.#isFailing) savesFailing.emit(this.#options.file)
+      if (this.#isFailing) return false
       this.#isFailing = true
+      logLine('warn', `${this.#options.name} persist failed:`, error)
+      savesFailing.emit(this.#options.file)
+      return false
     }
   }
 
   #flushIn(ms: number): void {
-    clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.flush(), ms)
     this.#timer.unref()
   }
 
+  #stopTimer(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+  }
+
+  /** After `saveNow` has thrown, for a change that its user was told to have failed: the former value, as the file has it. */
+  takeBack(value: Value): void {
+    this.#stopTimer()
+    this.#loaded = { value }
+    this.#isChanged = false
+  }
+
   /** Writes at once and throws what goes wrong. */
   saveNow(): void {
-    clearTimeout(this.#timer)
+    this.#stopTimer()
     const { file, toFile, isCompact, mode } = this.#options
     const value = this.value
     this.#isChanged = true

@@ -223,7 +223,7 @@ export class CliProviderStore {
       return undefined
     } catch (error) {
       log.warn('persist failed:', error)
-      this.#file.set(before)
+      this.#file.takeBack(before)
       return refuse(`写入失败：${faultText(error)}`)
     }
   }

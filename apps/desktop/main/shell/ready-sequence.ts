@@ -154,8 +154,8 @@ export async function runReadySequence(run: Run): Promise<App> {
     if (!user) windows.closeOthers()
     if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
-  const { settingsReset, tasksNotSaved, changesNotSaved } = storageNotices(tell)
-  savesFailing.add(changesNotSaved)
+  const { settingsReset, notSaved } = storageNotices(tell)
+  savesFailing.add(notSaved)
   if (store.keptAside) settingsReset(store.keptAside)
   relay.refused.add(() => void cloud.session.checkAuthState())
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
@@ -184,7 +184,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       tellOfEdit(sessionId, state)
     },
     onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
-    onSaveFailing: tasksNotSaved,
+    onSaveFailing: notSaved,
   })
   windows.main.created.add((window) => window.on('show', () => void updates.trigger.autoCheckUpdate('window-shown')))
   updates.trigger.found.add((result) => sendTo(windows.main.window, 'onUpdateAvailable', result))

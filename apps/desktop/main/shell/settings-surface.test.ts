@@ -28,6 +28,8 @@ test('what the store cannot take holds all the same, is told once, and saved as 
   other.exec('BEGIN EXCLUSIVE')
   settings.setSetting('ui.theme', 'paper')
   expect(settings.texts.getSetting('ui.theme')).toBe('paper')
+  expect(told).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(30_000)
   expect(told).toHaveBeenCalledOnce()
   other.close()
   expect(store.getSetting('ui.theme')).toBeUndefined()

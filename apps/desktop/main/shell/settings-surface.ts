@@ -42,6 +42,7 @@ export class SettingsSurface implements SettingAccess {
   /** What the store couldn't take yet. */
   readonly #unsaved = new Map<string, string>()
   #retry: NodeJS.Timeout | undefined
+  #isFailing = false
   readonly #effects = new Map<string, Listeners<[value: never]>>()
 
   constructor(host: Host, store: KelvaronMemoryStore) {
@@ -123,8 +124,7 @@ export class SettingsSurface implements SettingAccess {
       this.#unsaved.delete(key)
       return true
     } catch (error) {
-      log.warn(`${key} not saved:`, error)
-      if (this.#unsaved.size === 0 && this.#store) savesFailing.emit(this.#store.path)
+      if (this.#unsaved.size === 0) log.warn(`${key} not saved:`, error)
       this.#unsaved.set(key, text)
       clearTimeout(this.#retry)
       this.#retry = setTimeout(() => this.#saveAgain(), RETRY_MS)
@@ -135,7 +135,10 @@ export class SettingsSurface implements SettingAccess {
 
   #saveAgain(): void {
     // each that fails may have waited for the store
-    for (const [key, text] of [...this.#unsaved]) if (!this.#save(key, text)) return
+    const isSaved = [...this.#unsaved].every(([key, text]) => this.#save(key, text))
+    // somebody who held the file for a moment is nothing to tell
+    if (!isSaved && !this.#isFailing && this.#store) savesFailing.emit(this.#store.path)
+    this.#isFailing = !isSaved
   }
 
   #broadcastUiTheme(patch: UiThemePatch): void {

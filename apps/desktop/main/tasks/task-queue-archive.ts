@@ -111,7 +111,7 @@ export class QueueArchive {
     if (!Object.values(changes).some((list) => list.length)) return true
 
     const startedAt = performance.now()
-    const outcome = saveQueueStore(this.#path, changes, patienceMs)
+    const outcome = saveQueueStore(this.#path, changes, patienceMs, this.#warn)
     const pause = (performance.now() - startedAt) * PAUSE_PER_SAVE_TIME
     this.#saveDelay = Math.min(SAVE_DELAY_MAX_MS, Math.max(SAVE_DELAY_MS, pause))
     if (outcome === 'damaged' && this.#setAside()) return this.#write(patienceMs)
@@ -136,6 +136,11 @@ export class QueueArchive {
     }
   }
 
+  /** A disk may be full for days: until saving works again, the log hears of it once. */
+  readonly #warn: typeof log.warn = (message, ...details) => {
+    if (this.#failures === 0) log.warn(message, ...details)
+  }
+
   #forgetFile(): void {
     this.#savedStates = new Map()
     this.#savedOwners = new Map()
@@ -153,7 +158,7 @@ export class QueueArchive {
   }
 
   #read(patienceMs: number): void {
-    const stored = loadQueueStore(this.#path, patienceMs)
+    const stored = loadQueueStore(this.#path, patienceMs, this.#warn)
     if (stored.condition === 'unreadable') return
     this.#isRead = true
     for (const row of stored.rows) {

@@ -38,10 +38,16 @@ const TABLES = `
   CREATE TABLE IF NOT EXISTS task_queue_owners (session_id TEXT PRIMARY KEY, owner_key TEXT NOT NULL);`
 
 /** `patienceMs`: how long another program's lock may hold us up. */
-function withStore<T>(path: string, patienceMs: number, use: (database: DatabaseSync) => T): T {
+function withStore<T>(
+  path: string,
+  patienceMs: number,
+  use: (database: DatabaseSync) => T,
+  locking: 'NORMAL' | 'EXCLUSIVE' = 'NORMAL',
+): T {
   mkdirSync(dirname(path), { recursive: true })
   const database = new DatabaseSync(path, { timeout: patienceMs })
   try {
+    database.exec(`PRAGMA locking_mode = ${locking}`)
     database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;')
     database.exec(TABLES)
     return use(database)
@@ -50,15 +56,16 @@ function withStore<T>(path: string, patienceMs: number, use: (database: Database
   }
 }
 
-export function loadQueueStore(path: string, patienceMs: number): StoredQueues {
+export function loadQueueStore(path: string, patienceMs: number, warn = log.warn): StoredQueues {
   const rows: QueueRow[] = []
   const owners = new Map<string, string>()
   if (!existsSync(path)) return { rows, owners, condition: 'sound' }
   try {
-    withStore(path, patienceMs, (database) => readAll(database, rows, owners))
+    // alone with its file, SQLite needs no memory shared through another one, for which a full disk has no room
+    withStore(path, patienceMs, (database) => readAll(database, rows, owners), 'EXCLUSIVE')
     return { rows, owners, condition: 'sound' }
   } catch (error) {
-    log.warn('load failed:', error)
+    warn('load failed:', error)
     return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
   }
 }
@@ -91,7 +98,7 @@ function readAll(database: DatabaseSync, rows: QueueRow[], owners: Map<string, s
 }
 
 /** One transaction: all of it or nothing. */
-export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: number): SaveOutcome {
+export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: number, warn = log.warn): SaveOutcome {
   let step = 'open sqlite'
   try {
     withStore(path, patienceMs, (database) => {
@@ -107,7 +114,7 @@ export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: 
     })
     return 'saved'
   } catch (error) {
-    log.warn(`${step} failed:`, error)
+    warn(`${step} failed:`, error)
     return isDamage(error) ? 'damaged' : 'failed'
   }
 }

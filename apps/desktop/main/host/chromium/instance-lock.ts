@@ -86,7 +86,8 @@ export class InstanceLock {
 function lock(path: string): DatabaseSync {
   const file = new DatabaseSync(path)
   try {
-    file.exec('BEGIN EXCLUSIVE')
+    // without a journal on the disk a full one keeps nobody out
+    file.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return file
   } catch (error) {
     file.close()
