@@ -73,12 +73,12 @@ export class Relay {
   }
 
   /** What the phone does: asks the desktop for something and answers the `body` of its response. */
-  async request(method: string, parameters: object = {}, deviceId?: string): Promise<unknown> {
+  async request(method: string, parameters: object = {}): Promise<unknown> {
     const requestId = randomUUID()
     const answer = this.waitForFrame((frame) => frame.type === 'response' && frame.requestId === requestId)
     // The answer may never come because there is nobody to send to; that failure is the one to report.
     answer.catch(() => {})
-    await this.send({ ...parameters, type: 'request', requestId, method }, deviceId)
+    await this.send({ ...parameters, type: 'request', requestId, method })
     return (await answer).body
   }
 

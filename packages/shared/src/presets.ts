@@ -110,8 +110,8 @@ export function presetGroupFromStore({ id, name, sessions = [] }: TermPresetGrou
   return { id, name, sessions: sessions.map(presetFromStore) }
 }
 
-export function presetGroupToStore(group: PresetGroup, now = new Date()): TermPresetGroup {
-  const time = now.toISOString()
+export function presetGroupToStore(group: PresetGroup): TermPresetGroup {
+  const time = new Date().toISOString()
   return {
     id: group.id,
     name: group.name,

@@ -14,7 +14,7 @@ const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
 const pairFile = record({ pairCode: text })
 
 /** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
-export function pickHomeDataFolder(home: string, environment = process.env): string {
+export function pickHomeDataFolder(home: string, environment: NodeJS.ProcessEnv): string {
   return environment.KELVARON_DATA_DIR || join(home, '.kelvaron')
 }
 

@@ -95,23 +95,18 @@ export function readLinesIfExists(file: string): string[] {
   return splitLines(readTextIfExists(file) ?? '')
 }
 
-/** Keeps a copy and replaces the file. `mode` as in `atomicWrite`. */
-function rewriteFile(file: string, content: string, mode?: number): void {
-  rewriteFiles([{ file, content, mode }])
-}
-
-/** All of them or none. */
+/** Keeps copies and replaces the files: all of them or none. */
 export function rewriteFiles(changes: readonly FileChange[]): void {
   for (const { file } of changes) backupFile(file)
   atomicWriteAll(changes)
 }
 
-export function rewriteLines(file: string, lines: readonly string[], mode?: number): void {
-  rewriteFile(file, joinLines(lines, readTextIfExists(file) ?? ''), mode)
+export function rewriteLines(file: string, lines: readonly string[]): void {
+  rewriteFiles([{ file, content: joinLines(lines, readTextIfExists(file) ?? '') }])
 }
 
-export function rewriteJson(file: string, value: JsonObject, mode?: number): void {
-  rewriteFile(file, jsonText(value), mode)
+export function rewriteJson(file: string, value: JsonObject): void {
+  rewriteFiles([{ file, content: jsonText(value) }])
 }
 
 export function jsonText(value: JsonObject): string {

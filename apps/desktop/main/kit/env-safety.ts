@@ -5,7 +5,7 @@ const SCRUB_WORDS = /KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH/i
 const SECRET_ADDRESSES = ['KELVARON_CLOUD_API_URL', 'KELVARON_POSTGRES_URL']
 
 /** The environment for terminals: without anything that a command or an agent could print or leak. */
-export function scrubbedEnv(base: Readonly<Record<string, string | undefined>> = process.env): Record<string, string> {
+export function scrubbedEnv(base: Readonly<Record<string, string | undefined>>): Record<string, string> {
   const kept: Record<string, string> = {}
   for (const [name, value] of Object.entries(base)) {
     if (value !== undefined && !SCRUB_WORDS.test(name) && !SECRET_ADDRESSES.includes(name)) kept[name] = value

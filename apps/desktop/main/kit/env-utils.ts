@@ -10,7 +10,11 @@ const ENV_FILES = ['.env.local', '.env']
  * The first non-empty value: all keys in the environment, then all in `.env.local`, then all in `.env` of the
  * application root. Read afresh at each call, so that an edited file counts at once.
  */
-export function readEnvValue(root: string, keys: readonly string[], environment = process.env): string | undefined {
+export function readEnvValue(
+  root: string,
+  keys: readonly string[],
+  environment: NodeJS.ProcessEnv,
+): string | undefined {
   const inEnvironment = firstValue(keys, (key) => environment[key])
   if (inEnvironment) return inEnvironment
   for (const name of ENV_FILES) {

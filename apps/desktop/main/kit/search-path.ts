@@ -12,13 +12,13 @@ function nameOfPath(environment: SearchPathHolder, platform: NodeJS.Platform): s
 const separatorOf = (platform: NodeJS.Platform) => (platform === 'win32' ? ';' : ':')
 
 /** Where programs are looked for, in order. */
-export function searchFolders(environment: SearchPathHolder, platform = process.platform): string[] {
+export function searchFolders(environment: SearchPathHolder, platform: NodeJS.Platform): string[] {
   const folders = environment[nameOfPath(environment, platform)]?.split(separatorOf(platform)) ?? []
   return folders.filter((folder) => folder !== '')
 }
 
 /** Puts a folder in front, unless it is there already. */
-export function extendSearchPath(environment: SearchPathHolder, folder: string, platform = process.platform): void {
+export function extendSearchPath(environment: SearchPathHolder, folder: string, platform: NodeJS.Platform): void {
   const keyOf = (path: string) => (platform === 'win32' ? resolve(path).toLowerCase() : resolve(path))
   const known = searchFolders(environment, platform)
   // without any, programs start with the system's own, which one folder must not replace

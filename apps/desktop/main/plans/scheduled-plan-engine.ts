@@ -433,7 +433,7 @@ export class ScheduledPlanEngine {
   }
 
   /** Somebody may look only the next morning. */
-  #tell(title: string, body: string, more: Pick<UserNotice, 'sessionId' | 'kind' | 'stays'> = {}): void {
+  #tell(title: string, body: string, more: Pick<UserNotice, 'sessionId' | 'kind' | 'stays'>): void {
     if (this.#isOver) return
     this.#deps.tell({ title, body, nav: more.sessionId ? 'terminal' : 'schedule', stays: true, ...more })
   }

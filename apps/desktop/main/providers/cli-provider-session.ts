@@ -74,7 +74,7 @@ function withSettings(
 }
 
 /** One word for the terminal's shell. */
-function quoted(text: string, platform = process.platform): string {
+function quoted(text: string, platform: NodeJS.Platform): string {
   return `"${platform === 'win32' ? text.replace(/[`$"]/g, '`$&') : text.replace(/[\\`$"]/g, '\\$&')}"`
 }
 

@@ -1,7 +1,7 @@
 /** Changes to single opening tags, whose values stand in double quotes. */
 
-function attribute(name: string, flags = 'i'): RegExp {
-  return new RegExp(`(?<=\\s)${name}="([^"]*)"`, flags)
+function attribute(name: string): RegExp {
+  return new RegExp(`(?<=\\s)${name}="([^"]*)"`, 'i')
 }
 
 /** As it is written; `decodeEntities` gives its meaning. */

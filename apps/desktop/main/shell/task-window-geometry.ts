@@ -83,7 +83,7 @@ export function mainOutOfScreen(main: Rect, side: DockSide, work: Rect): boolean
 }
 
 /** Beside the main window and as high as it is, but for what `push` moves it back inwards. */
-export function resolveDockRect(main: Rect, side: DockSide, panelWidth: number, push = 0): Rect {
+export function resolveDockRect(main: Rect, side: DockSide, panelWidth: number, push: number): Rect {
   const inwards = Math.max(0, Math.round(push))
   const x = side === 'right' ? right(main) - inwards : main.x - panelWidth + inwards
   return { x, y: main.y, width: panelWidth, height: main.height }

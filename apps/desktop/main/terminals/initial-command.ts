@@ -33,9 +33,9 @@ export async function typeInitialCommand(
   session.writer.writeNow(`${typed}\r`)
 }
 
-function without(variables: readonly string[], platform = process.platform): string {
+function without(variables: readonly string[]): string {
   if (variables.length === 0) return ''
-  return platform === 'win32'
+  return process.platform === 'win32'
     ? `Remove-Item ${variables.map((name) => `Env:${name}`).join(',')} -ErrorAction Ignore; `
     : `unset ${variables.join(' ')}; `
 }

@@ -65,9 +65,9 @@ export function findOpenSsh(): string | undefined {
 }
 
 /** The system's own client, or a bare name for the search path. */
-export function openSshProgram(name: 'ssh' | 'scp', platform = process.platform, exists = existsSync): string {
+export function openSshProgram(name: 'ssh' | 'scp'): string {
   const program = `${WINDOWS_OPENSSH}${name}.exe`
-  return platform === 'win32' && exists(program) ? program : name
+  return process.platform === 'win32' && existsSync(program) ? program : name
 }
 
 /** Only on the search path: by itself `where` looks into the current folder first, which may hold anything. */

@@ -78,8 +78,9 @@ export class Installers {
   }
 
   /** Removes what earlier updates have left. */
-  async cleanupUpdateCache(now = Date.now()): Promise<void> {
-    await this.#prune(async (file) => (await stat(file)).mtimeMs <= now - KEEP_INSTALLERS_MS)
+  async cleanupUpdateCache(): Promise<void> {
+    const oldest = Date.now() - KEEP_INSTALLERS_MS
+    await this.#prune(async (file) => (await stat(file)).mtimeMs <= oldest)
   }
 
   dispose(): void {

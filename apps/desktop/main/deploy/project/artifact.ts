@@ -26,10 +26,10 @@ const VERSION_NAME = /\d{8}|[-_]\d{4}/
 const SITE_PART = /^(?:assets|static|images?|css|js|fonts?)$/i
 
 /** The newest build at the usual places. The profile says which kind is looked for first. */
-export function findArtifact(projectDir: string, profile?: ProjectProfile): ArtifactLocation | undefined {
+export function findArtifact(projectDir: string, profile: ProjectProfile): ArtifactLocation | undefined {
   const root = projectDir.trim()
   if (!root) return undefined
-  const { artifactKind, artifactPath = '' } = profile ?? {}
+  const { artifactKind, artifactPath = '' } = profile
   if (artifactKind === 'dir' && artifactPath === '.' && hasIndexHtml(root)) return { path: root, kind: 'dir' }
 
   const siteDirs = under(root, [

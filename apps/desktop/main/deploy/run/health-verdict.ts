@@ -25,7 +25,7 @@ interface HealthCheck {
 export async function concludeRun(
   tools: RunTools,
   output: string,
-  { moment = '', source = '' }: { readonly moment?: string; readonly source?: string } = {},
+  { moment = '', source = '' }: { readonly moment?: string; readonly source?: string },
 ): Promise<void> {
   const { report, target, server } = tools
   const say = (line: string) => report.line(KEY, line)

@@ -57,7 +57,7 @@ export class RichArea {
   #history: ComposeHistory<Snapshot>
   #saving: Promise<void> = Promise.resolve()
 
-  constructor(root: HTMLElement, options: RichAreaOptions = {}) {
+  constructor(root: HTMLElement, options: RichAreaOptions) {
     this.#root = root
     this.#options = options
     this.#makeImageChip = options.takes === 'plain' ? makeNamedImageChip : makeInlineImageChip

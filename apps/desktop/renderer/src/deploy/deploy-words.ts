@@ -38,8 +38,8 @@ export function troubleOf({ ok, warnings = [] }: Pick<DeployVersion, 'ok' | 'war
   return ok ? warnings.join(' · ') : '没有完成'
 }
 
-export function formatDeployAgo(at: number, now = Date.now()): string {
-  const seconds = Math.floor((now - at) / 1000)
+export function formatDeployAgo(at: number): string {
+  const seconds = Math.floor((Date.now() - at) / 1000)
   if (seconds < 60) return '刚刚'
   if (seconds < 3600) return `${Math.floor(seconds / 60)} 分钟前`
   if (seconds < 86_400) return `${Math.floor(seconds / 3600)} 小时前`
@@ -47,10 +47,10 @@ export function formatDeployAgo(at: number, now = Date.now()): string {
 }
 
 /** The year only where it isn't this one. */
-export function formatDeployTime(at: number, now = Date.now()): string {
+export function formatDeployTime(at: number): string {
   const date = new Date(at)
   const day = dayKeyOf(at)
-  const isThisYear = date.getFullYear() === new Date(now).getFullYear()
+  const isThisYear = date.getFullYear() === new Date().getFullYear()
   return `${isThisYear ? day.slice(5) : day} ${clockText(at)}`
 }
 

@@ -267,7 +267,7 @@ export function deriveDeployDir(
 }
 
 /** A whole number of at least `least`; `otherwise` for an empty field or zero. */
-export function wholeNumber(text: string, otherwise: number, least = 1, most = Number.MAX_SAFE_INTEGER): number {
+export function wholeNumber(text: string, otherwise: number, least: number, most = Number.MAX_SAFE_INTEGER): number {
   const value = Math.trunc(Number(text))
   return value ? Math.min(most, Math.max(least, value)) : otherwise
 }

@@ -21,7 +21,7 @@ const RAW: CronForm = { kind: 'raw', time: '', days: [], date: '' }
 const NUMBER = /^\d{1,2}$/
 
 /** Days and hours that don't exist make it `raw`. A cron names no year: the current one is meant. */
-export function parseCron(text: string, year = new Date().getFullYear()): CronForm {
+export function parseCron(text: string): CronForm {
   const fields = text.trim().split(/\s+/)
   const [minute = '', hour = '', day = '', month = '', weekday = ''] = fields
   const isTime = NUMBER.test(minute) && NUMBER.test(hour) && Number(minute) <= 59 && Number(hour) <= 23
@@ -36,7 +36,11 @@ export function parseCron(text: string, year = new Date().getFullYear()): CronFo
   const isDate = NUMBER.test(day) && NUMBER.test(month) && weekday === '*'
   const exists = Number(day) >= 1 && Number(day) <= 31 && Number(month) >= 1 && Number(month) <= 12
   if (!isDate || !exists) return RAW
-  return { ...form, kind: 'once', date: `${year}-${twoDigits(Number(month))}-${twoDigits(Number(day))}` }
+  return {
+    ...form,
+    kind: 'once',
+    date: `${new Date().getFullYear()}-${twoDigits(Number(month))}-${twoDigits(Number(day))}`,
+  }
 }
 
 /** `rawText` is the answer where the form says nothing. */

@@ -49,11 +49,11 @@ export function draftKeyOf(planId: string | undefined): string {
 }
 
 /** What was left unsaved in the last days. */
-export function readPlanDraft(key: string, now = Date.now()): PlanForm | undefined {
+export function readPlanDraft(key: string): PlanForm | undefined {
   const draft = readPageJson(key, planEditorDraft)
   if (!draft) return undefined
   const { savedAt, ...form } = draft
-  if (savedAt === undefined || now - savedAt > LIFE_MS) {
+  if (savedAt === undefined || Date.now() - savedAt > LIFE_MS) {
     writePageValue(key, null)
     return undefined
   }

@@ -69,7 +69,7 @@ export function momentOf(value: string | number | undefined): number | undefined
   return Number.isNaN(moment) ? undefined : moment
 }
 
-export function formatNextFire(time: number | undefined, now = Date.now()): string {
+export function formatNextFire(time: number | undefined, now: number): string {
   if (time === undefined) return '未排程'
   const ahead = time - now
   if (ahead <= 0) return '即将触发'
@@ -89,7 +89,7 @@ export function formatShortDateTime(time: number | undefined): string {
 
 export type DayBucket = 'today' | 'tomorrow' | 'week' | 'later' | 'none'
 
-export function dayBucketOf(time: number | undefined, now = Date.now()): DayBucket {
+export function dayBucketOf(time: number | undefined, now: number): DayBucket {
   if (time === undefined) return 'none'
   const days = daysUntil(time, now)
   if (days <= 0) return 'today'
