@@ -21,7 +21,6 @@ export type IconName =
   | 'chevron-left'
   | 'chevron-right'
   | 'arrow-up'
-  | 'arrow-right'
   | 'external'
   | 'expand-all'
   | 'collapse-all'
@@ -46,7 +45,6 @@ export type IconName =
   | 'desktop'
   | 'refresh'
   | 'power'
-  | 'bell'
   | 'hourglass'
   | 'tasks'
   | 'calendar'
@@ -96,8 +94,6 @@ export type IconName =
   | 'user'
   | 'logout'
   | 'laptop'
-  | 'palette'
-  | 'globe'
 
 interface IconProps {
   readonly name: IconName
