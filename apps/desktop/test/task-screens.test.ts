@@ -210,7 +210,8 @@ test('a corrected task says only the new words, and what was stopped waits for �
 
 test('a list that was scrolled stays where it is when a task ends', async () => {
   await main.evaluate(async (id) => {
-    const items = ['先做 [slow 3]', '再做 [slow 60]', ...Array.from({ length: 40 }, (_, at) => `任务 ${at}`)]
+    // the second never ends beside the next tests, which count what was done
+    const items = ['先做 [slow 3]', '再做 [slow 600]', ...Array.from({ length: 40 }, (_, at) => `任务 ${at}`)]
     await window.kelvaron.taskAddBulk(
       id,
       items.map((title) => ({ title })),

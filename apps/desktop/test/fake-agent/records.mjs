@@ -79,9 +79,11 @@ export class Records {
     if (this.#kind === 'claude') {
       const content = [{ type: 'text', text: answer }]
       const message = { role: 'assistant', model: 'claude-scripted', content, usage }
-      this.#write({ type: 'assistant', timestamp: new Date().toISOString(), message })
+      const timestamp = new Date().toISOString()
       await this.#hookClaude('Stop', { last_assistant_message: answer, stop_hook_active: false })
-      await sleep(50)
+      // its last lines reach the file after the report
+      await sleep(400)
+      this.#write({ type: 'assistant', timestamp, message })
     } else if (this.#kind === 'codex') {
       const total = { input_tokens: 100 * this.#turns, output_tokens: 20 * this.#turns }
       this.#write({ type: 'event_msg', payload: { type: 'token_count', info: { total_token_usage: total } } })
