@@ -109,7 +109,9 @@ export class ReportPush {
       const days = isEnabled() ? records.ofRunning(sessionId) : []
       const outcomes: PushOutcome[] = []
       for (const owned of days.filter(({ record }) => record.rounds.length + record.tasks.length > 0)) {
-        outcomes.push(await this.#sendChanges(owned))
+        // the statistics of today go on with a task that takes hours
+        const isAtWork = owned.record.tasks.some(({ status }) => status === 'executing')
+        outcomes.push(await this.#sendChanges(owned, { force: isAtWork && owned === days.at(-1) }))
       }
       return outcomes.find((outcome) => outcome === 'fail' || outcome === 'unsupported') ?? outcomes.at(-1) ?? 'skip'
     })
@@ -216,8 +218,7 @@ export class ReportPush {
     const { uploads, running } = this.#deps
     const sent = this.#sentOf(owned)
     const changes = sent.changedOf(owned.record)
-    const isRunning = owned.record.tasks.some(({ status }) => status === 'executing')
-    if (!force && !isRunning && changes.rounds.length === 0 && changes.tasks.length === 0) return 'skip'
+    if (!force && changes.rounds.length === 0 && changes.tasks.length === 0) return 'skip'
     running.put([owned])
     const arrived = sent.sending(changes)
     const outcome = await uploads.pushPartialRecord({ ...owned, record: { ...owned.record, ...changes } })

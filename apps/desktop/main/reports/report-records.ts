@@ -71,15 +71,15 @@ export class ReportRecords {
     const { rounds } = session
     const ownerOf = (id: string) => recorder.ownerOf(session, id)
     const dayOf = (time: number) => [...session.days.keys()].findLast((day) => day <= dayKeyOf(time)) ?? today
-    // what is being worked on since yesterday is work of today as well
-    const dayOfTask = ({ status, finishedAt, startedAt }: ReportTask) =>
-      status === 'executing' ? today : dayOf(finishedAt || startedAt || 0)
+    // what is worked on since yesterday belongs to both days
+    const isOfDay = ({ status, finishedAt, startedAt = 0 }: ReportTask, day: string) =>
+      status === 'executing' ? dayOf(startedAt) <= day : dayOf(finishedAt || startedAt) === day
     const users = new Set([...tasks.map(({ id }) => ownerOf(id)), ...rounds.map(({ roundId }) => ownerOf(roundId))])
     if (users.size === 0) users.add(session.openedBy.userId)
     return [...session.days.keys()].flatMap((day) =>
       [...users].flatMap((userId) => {
         const own = {
-          tasks: tasks.filter((task) => ownerOf(task.id) === userId && dayOfTask(task) === day),
+          tasks: tasks.filter((task) => ownerOf(task.id) === userId && isOfDay(task, day)),
           rounds: rounds.filter(({ roundId, at }) => ownerOf(roundId) === userId && dayOf(at) === day),
         }
         const isEmpty = own.tasks.length === 0 && own.rounds.length === 0
