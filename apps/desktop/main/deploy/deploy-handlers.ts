@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { type DeployResult, messageOf, type RemoteDirListing } from '@kelvaron/shared'
+import { type DeployRunEnd, messageOf, type RemoteDirListing } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
@@ -121,7 +121,7 @@ export function deployHandlers(deps: {
   }
 }
 
-async function resultOf(launch: Launch): Promise<DeployResult> {
+async function resultOf(launch: Launch): Promise<DeployRunEnd> {
   if (!launch.ok) return launch
   try {
     return await launch.outcome

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import {
-  type DeployResult,
+  type DeployRunEnd,
   type DeployState,
   deployServer,
   deployTarget,
@@ -33,7 +33,7 @@ let toPhone: BridgeMessage[]
 let posts: { readonly run: DeployRunRecord; readonly answer: (arrived: boolean) => void }[]
 let running: {
   readonly order: RunOrder
-  readonly end: (result: DeployResult) => void
+  readonly end: (result: DeployRunEnd) => void
   readonly fail: (error: Error) => void
 }[]
 let state: DeployState
@@ -69,7 +69,7 @@ const openHistory = () =>
 
 function openRuns(): DeployRuns {
   const execute = (order: RunOrder) => {
-    const { promise, resolve: end, reject: fail } = Promise.withResolvers<DeployResult>()
+    const { promise, resolve: end, reject: fail } = Promise.withResolvers<DeployRunEnd>()
     running.push({ order, end, fail })
     return promise
   }

@@ -1,6 +1,6 @@
 import {
   type DeployProgressEvent,
-  type DeployResult,
+  type DeployRunEnd,
   type DeployServer,
   type DeployTarget,
   messageOf,
@@ -31,7 +31,7 @@ const PHONE_QUESTION_MS = 10 * 60_000
 
 /** `outcome` fails when the run broke down; until then the target is busy. */
 export type Launch =
-  | { readonly ok: true; readonly runId: string; readonly outcome: Promise<DeployResult> }
+  | { readonly ok: true; readonly runId: string; readonly outcome: Promise<DeployRunEnd> }
   | { readonly ok: false; readonly error: string }
 
 /** The gate through which each run goes: one at a time for a target, and everybody who looks on hears of it. */
@@ -181,7 +181,7 @@ export class DeployRuns {
     target: DeployTarget,
     server: DeployServer,
     what: Pick<ActiveDeployRun, 'origin' | 'kind' | 'versionKey'>,
-    execute: (order: RunOrder) => Promise<DeployResult>,
+    execute: (order: RunOrder) => Promise<DeployRunEnd>,
   ): Launch {
     const busy = this.#busyText(target.id)
     if (busy) return { ok: false, error: busy }
@@ -203,8 +203,8 @@ export class DeployRuns {
     window: HostWindow,
     target: DeployTarget,
     server: DeployServer,
-    execute: (order: RunOrder) => Promise<DeployResult>,
-  ): Promise<DeployResult> {
+    execute: (order: RunOrder) => Promise<DeployRunEnd>,
+  ): Promise<DeployRunEnd> {
     const { runId, targetId, origin, startedAt, kind, versionKey } = run
     const info = { runId, kind, startedAt, ...(versionKey && { versionKey }) }
     const recorder = new RunRecorder(run, target)

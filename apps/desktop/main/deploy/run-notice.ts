@@ -1,4 +1,4 @@
-import type { DeployResult, DeployRunKind, DeployServer, DeployTarget, UserNotice } from '@kelvaron/shared'
+import type { DeployRunEnd, DeployRunKind, DeployServer, DeployTarget, UserNotice } from '@kelvaron/shared'
 import type { DeployRunRecord } from './run-record.ts'
 
 const KINDS: Readonly<Record<DeployRunKind, string>> = { publish: '发布', restart: '重启', rollback: '回滚' }
@@ -11,7 +11,7 @@ export class RunNotice {
     this.#tell = tell
   }
 
-  published({ name }: DeployTarget, { host }: DeployServer, { ok, error, warnings = [] }: DeployResult): void {
+  published({ name }: DeployTarget, { host }: DeployServer, { ok, error, warnings = [] }: DeployRunEnd): void {
     const hasWarnings = ok && warnings.length > 0
     const how = hasWarnings ? '⚠️ 已发布，但有问题' : ok ? '✅ 发布成功' : '❌ 发布失败'
     const done = `已发布到${host ? ` → ${host}` : '目标服务器'}`

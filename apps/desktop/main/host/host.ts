@@ -21,7 +21,7 @@ export interface Host {
 
   /** Nothing on a desktop without a tray. */
   createTray(options: TrayOptions): HostTray | undefined
-  notify(notification: { title: string; body: string; onClick?: () => void }): void
+  notify(notification: HostNotification): void
   openExternal(url: string): Promise<void>
   /** Answers an error text; empty when it worked. */
   openPath(path: string): Promise<string>
@@ -85,6 +85,13 @@ export interface Display {
   readonly bounds: Rect
   /** Without taskbars and docks. */
   readonly workArea: Rect
+}
+
+/** Of the desktop's own kind. */
+export interface HostNotification {
+  readonly title: string
+  readonly body: string
+  readonly onClick?: () => void
 }
 
 export interface Point {

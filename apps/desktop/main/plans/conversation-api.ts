@@ -22,8 +22,6 @@ const reminderList = listOf(cloudReminder)
 const stored = openRecord({})
 const updated = record({ plan: stored })
 
-type ReminderContent = Pick<CloudReminder, 'cron' | 'prompt' | 'recurring'>
-
 /** The cloud's copies of the plans, and the reminders that it sends to the phone by itself. Nothing here throws. */
 export class ConversationApi {
   readonly #cloud: CloudClient
@@ -68,10 +66,7 @@ export class ConversationApi {
   }
 
   /** Tries twice. An answer that got lost on its way counts when the reminder is there. */
-  async #create(
-    { cron, prompt, recurring = true }: ReminderContent,
-    before: readonly CloudReminder[],
-  ): Promise<boolean> {
+  async #create({ cron, prompt, recurring = true }: ReminderPatch, before: readonly CloudReminder[]): Promise<boolean> {
     const body = { cron, prompt, recurring, action: 'notify', actionParams: JSON.stringify({ prompt }) }
     const known = new Set(before.map(({ id }) => id))
     for (let attempt = 0; attempt < 2; attempt++) {

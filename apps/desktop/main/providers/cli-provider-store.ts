@@ -5,6 +5,7 @@ import {
   maybe,
   messageOf,
   modelNameFor,
+  type Outcome,
   openRecord,
   otherwise,
   type ProviderInput,
@@ -151,13 +152,13 @@ export class CliProviderStore {
   }
 
   /** The agents' files are the caller's business. */
-  providerRemove(id: string): { readonly ok: boolean; readonly error?: string } {
+  providerRemove(id: string): Outcome {
     const providers = this.providerList().filter((entry) => entry.id !== id)
     return this.#change({ providers }) ?? { ok: true }
   }
 
   /** Entries of other agents keep their places. */
-  providerReorder(cli: CliKind, ids: readonly string[]): { readonly ok: boolean; readonly error?: string } {
+  providerReorder(cli: CliKind, ids: readonly string[]): Outcome {
     const own = this.providerList().filter((entry) => entry.cli === cli)
     const named = [...new Set(ids)].flatMap((id) => own.filter((entry) => entry.id === id))
     const ordered = [...named, ...own.filter((entry) => !named.includes(entry))].values()

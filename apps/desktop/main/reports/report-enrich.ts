@@ -1,10 +1,10 @@
 import { type CliKind, HOUR_MS, type ReportFigures, splitModelDecl, switchableIn } from '@kelvaron/shared'
 import type { Transcript } from '../agents/conversations.ts'
 import type { ProviderEntry } from '../providers/cli-provider-store.ts'
+import type { ProviderInfo } from './report-providers.ts'
 import type { TranscriptFolders } from './transcript-folders.ts'
 
 type Span = Pick<Transcript, 'first' | 'last'>
-type Found = Pick<ReportFigures, 'providerId' | 'providerName' | 'model'>
 
 interface EnrichSources {
   readonly providers: readonly ProviderEntry[]
@@ -31,13 +31,17 @@ export async function enrichReportRecords(
   return enriched
 }
 
-async function findProvider(record: ReportFigures, cli: CliKind | undefined, sources: EnrichSources): Promise<Found> {
+async function findProvider(
+  record: ReportFigures,
+  cli: CliKind | undefined,
+  sources: EnrichSources,
+): Promise<ProviderInfo> {
   const providers = sources.providers.filter((provider) => provider.cli === cli)
   const transcripts = cli && (await sources.transcripts.of(cli, record.cwd))
   return transcripts ? byTranscripts(record, transcripts, providers) : onlyProvider(providers)
 }
 
-function onlyProvider([provider, ...others]: readonly ProviderEntry[]): Found {
+function onlyProvider([provider, ...others]: readonly ProviderEntry[]): ProviderInfo {
   if (!provider || others.length > 0) return {}
   const model = splitModelDecl(provider.model).base
   return { providerId: provider.id, providerName: provider.name, ...(model && { model }) }
@@ -47,7 +51,7 @@ function byTranscripts(
   { startedAt, endedAt, activeMs }: ReportFigures,
   transcripts: readonly Transcript[],
   providers: readonly ProviderEntry[],
-): Found {
+): ProviderInfo {
   if (!startedAt) return {}
   const span = { first: startedAt, last: endedAt || startedAt + (activeMs > 0 ? activeMs : HOUR_MS) }
   if (span.last <= span.first) return {}
@@ -63,7 +67,7 @@ function byTranscripts(
 function providerOfModel(
   model: string,
   providers: readonly ProviderEntry[],
-): Pick<Found, 'providerId' | 'providerName'> {
+): Pick<ProviderInfo, 'providerId' | 'providerName'> {
   const baseOf = (name = '') => splitModelDecl(name).base.toLowerCase()
   const wanted = baseOf(model)
   if (!wanted) return {}

@@ -1,4 +1,4 @@
-import type { Host, HostWindow } from '../host/host.ts'
+import type { Host, HostWindow, Point } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import {
   hardenWindowNavigation,
@@ -154,7 +154,7 @@ export class FloatingWindow {
     })
   }
 
-  #position(): { x: number; y: number } {
+  #position(): Point {
     const saved = this.#deps.windowState.readWindowState().floating
     this.#isPlaced = saved !== undefined
     if (saved) {
@@ -165,7 +165,7 @@ export class FloatingWindow {
     return this.#firstPlace()
   }
 
-  #firstPlace(): { x: number; y: number } {
+  #firstPlace(): Point {
     const { host, taskWindow } = this.#deps
     const panel = taskWindow()
     const size = { width: ICON_SIZE, height: ICON_SIZE, margin: MARGIN }

@@ -1,5 +1,5 @@
 import type { Rect } from '@kelvaron/shared'
-import type { HostDisplays, HostWindow } from '../host/host.ts'
+import type { HostDisplays, HostWindow, Point } from '../host/host.ts'
 import { isAlive, isShown, quietly } from '../host/window-common.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
 import type { MainWindowPlace } from './main-window-place.ts'
@@ -40,7 +40,7 @@ export class TaskWindowPlace {
   #rect: Rect = { x: 0, y: 0, width: TASK_WINDOW_WIDTH, height: 720 }
   /** How far the docked panel is pushed back inwards to stay on the screen. */
   #push = 0
-  #dragOrigin: { x: number; y: number } | undefined
+  #dragOrigin: Point | undefined
   #resizeOrigin: { x: number; width: number } | undefined
 
   constructor(deps: TaskWindowPlaceDeps) {

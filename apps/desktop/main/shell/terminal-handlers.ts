@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import {
   messageOf,
+  type Outcome,
   type PublicTerminalMeta,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
@@ -179,7 +180,7 @@ async function openSavedPassword(
 }
 
 /** For operations that answer an error text or fail. */
-async function outcomeOf(action: () => Promise<unknown>): Promise<{ ok: boolean; error?: string }> {
+async function outcomeOf(action: () => Promise<unknown>): Promise<Outcome> {
   try {
     const fault = await action()
     return typeof fault === 'string' && fault ? { ok: false, error: `打开失败：${fault}` } : { ok: true }

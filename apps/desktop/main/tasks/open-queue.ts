@@ -1,6 +1,7 @@
 import { phoneTaskHandlers } from './phone-handlers.ts'
 import { type TaskHandlerServices, taskHandlers } from './task-handlers.ts'
-import { type QueueSensing, type QueueTerminals, TaskQueue } from './task-queue.ts'
+import { type QueueSensing, TaskQueue } from './task-queue.ts'
+import type { QueueTerminals } from './task-queue-pump.ts'
 
 /** The task queue of each agent terminal, with what an earlier run left in the file. */
 export function openQueue(options: {

@@ -1,7 +1,8 @@
 import type { CliIdleState, CliPermissionEvent, PermMode, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import type { TaskConsumer } from '../sensing/sensing.ts'
-import { type QueueSensing, type QueueTerminals, TaskQueue } from './task-queue.ts'
+import { type QueueSensing, TaskQueue } from './task-queue.ts'
+import type { QueueTerminals } from './task-queue-pump.ts'
 
 /** One terminal and what its screen says, for tests of the queue alone. */
 export interface StageTerminal extends Partial<TerminalSessionInfo> {

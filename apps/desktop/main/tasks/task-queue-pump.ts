@@ -70,7 +70,7 @@ const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
   edit: 'manual',
 }
 
-export type PumpTerminals = SubmissionTerminals &
+export type QueueTerminals = SubmissionTerminals &
   Pick<
     Terminals,
     'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'
@@ -84,7 +84,7 @@ export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: num
 /** Feeds each running queue's tasks into its agent, one at a time. */
 export class TaskPump {
   readonly #table: QueueTable
-  readonly #terminals: PumpTerminals
+  readonly #terminals: QueueTerminals
   readonly #sensing: PumpSensing
   readonly #submissions: TaskSubmissions
   readonly #taskDone: TaskDoneHandler
@@ -92,7 +92,7 @@ export class TaskPump {
   /** Tasks that would go out with a text that their user is just changing. */
   inEdit: ReadonlySet<string> = new Set()
 
-  constructor(table: QueueTable, terminals: PumpTerminals, sensing: PumpSensing, taskDone: TaskDoneHandler) {
+  constructor(table: QueueTable, terminals: QueueTerminals, sensing: PumpSensing, taskDone: TaskDoneHandler) {
     this.#table = table
     this.#terminals = terminals
     this.#sensing = sensing

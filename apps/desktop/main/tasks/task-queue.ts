@@ -10,7 +10,6 @@ import {
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone } from './agent-presence.ts'
 import { isNotInstalled } from './task-outcome.ts'
 import { QueueArchive } from './task-queue-archive.ts'
@@ -18,7 +17,7 @@ import { QueueIdentity } from './task-queue-identity.ts'
 import {
   CLI_BOOT_WAIT_MS,
   type PumpSensing,
-  type PumpTerminals,
+  type QueueTerminals,
   type TaskDoneHandler,
   TaskPump,
 } from './task-queue-pump.ts'
@@ -55,7 +54,6 @@ interface TaskQueueHandlers {
   onSaveFailing?(): void
 }
 
-export type QueueTerminals = PumpTerminals & Pick<Terminals, 'shellStreamList'>
 export type QueueSensing = PumpSensing &
   Pick<Sensing, 'setCliIdleEvents' | 'onCliIdleStateChange' | 'onCliExecutionComplete' | 'onCliPermissionDetected'>
 

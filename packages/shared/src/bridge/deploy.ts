@@ -19,8 +19,6 @@ export interface DeployActivity {
   readonly changed: boolean
 }
 
-export type DeployResult = Outcome & DeployRunEnd
-
 interface FileAnswer extends Outcome {
   readonly canceled?: boolean
 }
@@ -37,11 +35,11 @@ export const deployRows = {
   deployStateGet: request<DeployState | null>()(),
   deployStateGetLegacy: request<DeployState | null>()(),
   deployStatePut: request<Outcome>()(deployState),
-  deployExecute: request<DeployResult>()(record(run)),
-  deployRollback: request<DeployResult>()(
+  deployExecute: request<DeployRunEnd>()(record(run)),
+  deployRollback: request<DeployRunEnd>()(
     record({ ...run, version: record({ id: text, key: maybe(text), restores: listOf(text) }) }),
   ),
-  deployRestart: request<DeployResult>()(record(run)),
+  deployRestart: request<DeployRunEnd>()(record(run)),
   /** The question's id, the decision, and a corrected command or path. */
   deployAnswer: request<Outcome>()(text, deployAnswerAction, maybe(text)),
   /** Without a target's id every run ends. */

@@ -1,4 +1,4 @@
-import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
+import { messageOf, type Outcome, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { entriesOf } from '../../kit/folder-look.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
@@ -6,7 +6,7 @@ import type { ClientTerminal } from './client-terminals.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
 import { type DeploySsh, type ServerLogin, STOPPED } from './ssh.ts'
 import { clamp, lastLines } from './text.ts'
-import type { LineListener, TransferResult } from './transport.ts'
+import type { Copy, LineListener } from './transport.ts'
 
 /** Until the login is through. */
 const LOGIN_MS = 45_000
@@ -15,12 +15,6 @@ const CHECK_MS = 1000
 const PROGRESS_LINE_MS = 5000
 /** No login says more before it asks for the password. */
 const LOGIN_LENGTH = 20_000
-
-interface Copy {
-  readonly localPath: string
-  readonly remotePath: string
-  readonly isFolder: boolean
-}
 
 /** `app.jar   45%   12MB   3.1MB/s   00:04 ETA`: the file, how much of it, and the amount. */
 const PROGRESS = /^(.*\s\d{1,3}%\s+[\d.]+\s?[KMGTP]?B?)\s/
@@ -42,7 +36,7 @@ export class TransferWatch {
   }
 
   /** Answers an end that shows in the output itself. */
-  feed(data: string): TransferResult | undefined {
+  feed(data: string): Outcome | undefined {
     const lines = (this.#line + stripControlSequences(data)).split('\n').map(withLetters)
     this.#line = (lines.pop() ?? '').slice(-LOGIN_LENGTH)
     for (const line of lines) this.#show(line, true)
@@ -51,7 +45,7 @@ export class TransferWatch {
   }
 
   /** Answers an end that shows in the silence. Once it sends, the client itself notices a dead line. */
-  look(): TransferResult | undefined {
+  look(): Outcome | undefined {
     const quietMs = steadyNow() - this.#changedAt
     if (this.#progress || quietMs < LOGIN_MS) return undefined
     return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
@@ -86,7 +80,7 @@ export class TransferWatch {
     this.#onLine(clamp(text.replace(/ {3,}/g, '  ')))
   }
 
-  #lookAtLogin(data: string): TransferResult | undefined {
+  #lookAtLogin(data: string): Outcome | undefined {
     this.#login = (this.#login + stripControlSequences(data)).slice(-LOGIN_LENGTH)
     this.#changedAt = steadyNow()
     const questions = passwordQuestionsIn(this.#login)
@@ -121,7 +115,7 @@ export async function runScp(
   server: ServerLogin,
   copy: Copy,
   onLine: LineListener,
-): Promise<TransferResult> {
+): Promise<Outcome> {
   const { options, password, open } = await ssh.client(run, server)
   if (run.signal.aborted) return { ok: false, error: STOPPED }
   const watch = new TransferWatch(password !== undefined, onLine)
@@ -129,8 +123,8 @@ export async function runScp(
   let checking: NodeJS.Timeout | undefined
   let stop = () => {}
   try {
-    return await new Promise<TransferResult>((resolve) => {
-      const endWith = (result: TransferResult | undefined) => result && resolve(result)
+    return await new Promise<Outcome>((resolve) => {
+      const endWith = (result: Outcome | undefined) => result && resolve(result)
       stop = () => resolve({ ok: false, error: STOPPED })
       run.signal.addEventListener('abort', stop)
       checking = setInterval(() => endWith(watch.look()), CHECK_MS)

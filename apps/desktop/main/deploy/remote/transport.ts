@@ -5,6 +5,7 @@ import type {
   DeployServer,
   DeployStepKind,
   DeployTarget,
+  Outcome,
 } from '@kelvaron/shared'
 
 /** Each line that a user may want to see, without anything that steers a terminal. */
@@ -89,11 +90,6 @@ export interface OneShotResult {
   readonly error?: string
 }
 
-export interface TransferResult {
-  readonly ok: boolean
-  readonly error?: string
-}
-
 /** `how`: one line for the user. */
 export interface CheckResult {
   readonly ok: boolean
@@ -115,6 +111,12 @@ export interface ServiceStart {
   readonly onLine: LineListener
 }
 
+export interface Copy {
+  readonly localPath: string
+  readonly remotePath: string
+  readonly isFolder: boolean
+}
+
 /** How a run reaches its server and builds on this computer. Nothing here throws, and every session ends with its job. */
 export interface DeployTransport {
   openMainSession(run: DeployRunContext, server: DeployServer): MainSession
@@ -126,12 +128,7 @@ export interface DeployTransport {
     options?: { readonly limitMs?: number; readonly onLine?: LineListener },
   ): Promise<OneShotResult>
   /** Copies a file, or what is in a folder. */
-  runScp(
-    run: DeployRunContext,
-    server: DeployServer,
-    copy: { readonly localPath: string; readonly remotePath: string; readonly isFolder: boolean },
-    onLine: LineListener,
-  ): Promise<TransferResult>
+  runScp(run: DeployRunContext, server: DeployServer, copy: Copy, onLine: LineListener): Promise<Outcome>
   verifyDirUpload(
     run: DeployRunContext,
     server: DeployServer,

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import type { DeployProgressEvent, DeployResult } from '@kelvaron/shared'
+import type { DeployProgressEvent, DeployRunEnd } from '@kelvaron/shared'
 import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import { freePort } from '../../../test/support/real-server/real-server.ts'
@@ -53,7 +53,7 @@ test.concurrent('a static site goes up twice and back twice, every file as it wa
       card('gc', { root: '~/old versions', mode: 'count', count: 5 }),
     ],
   }
-  const results: DeployResult[] = []
+  const results: DeployRunEnd[] = []
   for (const files of versions.slice(1)) {
     rmSync(project, { recursive: true, force: true })
     write(project, Object.fromEntries(Object.entries(files).map(([name, text]) => [`dist/${name}`, text])))

@@ -1,4 +1,4 @@
-import type { DeployProgressEvent, DeployResult, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import type { DeployProgressEvent, DeployRunEnd, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
 
 /** What one run works on, and how it tells of it. */
 export interface RunOrder {
@@ -15,7 +15,7 @@ export interface RunOrder {
 export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & { readonly restores: readonly string[] }
 
 export interface DeployExecutors {
-  deployExecute(order: RunOrder): Promise<DeployResult>
-  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult>
-  deployRestartExecute(order: RunOrder): Promise<DeployResult>
+  deployExecute(order: RunOrder): Promise<DeployRunEnd>
+  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployRunEnd>
+  deployRestartExecute(order: RunOrder): Promise<DeployRunEnd>
 }

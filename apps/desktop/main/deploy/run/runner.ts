@@ -1,4 +1,4 @@
-import type { DeployBackup, DeployProgressEvent, DeployResult } from '@kelvaron/shared'
+import type { DeployBackup, DeployProgressEvent, DeployRunEnd } from '@kelvaron/shared'
 import { logOf } from '../../kit/log.ts'
 import { typedFolder } from '../../kit/typed-folder.ts'
 import type { DeployLlm } from '../advice/llm.ts'
@@ -37,19 +37,19 @@ export class DeployRunner implements DeployExecutors {
     this.#trace = deps.trace
   }
 
-  deployExecute(order: RunOrder): Promise<DeployResult> {
+  deployExecute(order: RunOrder): Promise<DeployRunEnd> {
     const { target, server } = order
     this.#trace(`===== deploy start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
     return this.#conduct(order, '', publish)
   }
 
-  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployResult> {
+  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployRunEnd> {
     const to = `${version.id} restores=${version.restores.length}`
     this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
     return this.#conduct(order, 'rollback ', (tools, stamp) => rollback(tools, version, stamp))
   }
 
-  deployRestartExecute(order: RunOrder): Promise<DeployResult> {
+  deployRestartExecute(order: RunOrder): Promise<DeployRunEnd> {
     const { target, server } = order
     this.#trace(`===== restart start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
     return this.#conduct(order, 'restart ', restart)
@@ -59,7 +59,7 @@ export class DeployRunner implements DeployExecutors {
     { target: given, server, emit, questionTimeoutMs, lastWhole = [] }: RunOrder,
     kind: string,
     work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
-  ): Promise<DeployResult> {
+  ): Promise<DeployRunEnd> {
     const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
     const events = new CalmLines((event) => {
       this.#trace(kind + traceLine(event))

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import {
   type DeployProgressEvent,
-  type DeployResult,
+  type DeployRunEnd,
   type DeployStep,
   deployStep,
   deployTarget,
@@ -45,7 +45,7 @@ export function runsOn<Host extends TestServer | Account>(
     emit: () => {},
     questionTimeoutMs: 0,
   })
-  const andClose = async (run: Promise<DeployResult>) => {
+  const andClose = async (run: Promise<DeployRunEnd>) => {
     const result = await run
     await stage.allClosed()
     return result
@@ -54,7 +54,7 @@ export function runsOn<Host extends TestServer | Account>(
     publish: (fields: object, lastWhole?: readonly string[]) =>
       andClose(runner.deployExecute({ ...order(fields), ...(lastWhole && { lastWhole }) })),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
-    goBack: (fields: object, { backup }: DeployResult) =>
+    goBack: (fields: object, { backup }: DeployRunEnd) =>
       andClose(runner.deployRollback(order(fields), { id: 'v', restores: backup?.restores ?? [] })),
   }
 }

@@ -11,6 +11,7 @@ import type {
   HostCapabilities,
   HostDialogs,
   HostDisplays,
+  HostNotification,
   HostTray,
   Point,
   SchemeAnswer,
@@ -62,7 +63,7 @@ export class ChromiumHost implements Host {
   readonly life: AppLife
   /** For tests, which play the user: the answers of the next dialogs, and what was shown. */
   readonly dialogAnswers: string[] = []
-  readonly notifications: { readonly title: string; readonly body: string; readonly onClick?: () => void }[] = []
+  readonly notifications: HostNotification[] = []
 
   readonly #program: string
   readonly #x11: X11Desk | undefined
@@ -146,7 +147,7 @@ export class ChromiumHost implements Host {
     return undefined
   }
 
-  notify(notification: { title: string; body: string; onClick?: () => void }): void {
+  notify(notification: HostNotification): void {
     if (this.#isDriven) {
       this.notifications.push(notification)
       return

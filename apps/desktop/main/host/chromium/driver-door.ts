@@ -1,4 +1,4 @@
-import type { HostApp } from '../host.ts'
+import type { HostApp, HostNotification } from '../host.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
 
 /** Set by the test driver beside the private channel of a child process; without both there is no door. */
@@ -40,7 +40,7 @@ interface DrivenHost {
   windows(): readonly ChromiumWindow[]
   /** What the user will choose in the next dialogs. */
   readonly dialogAnswers: string[]
-  readonly notifications: readonly { readonly title: string; readonly body: string; readonly onClick?: () => void }[]
+  readonly notifications: readonly HostNotification[]
 }
 
 /** True once: the flag goes, so that no terminal inherits it. */

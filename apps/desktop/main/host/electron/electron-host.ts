@@ -23,6 +23,7 @@ import type {
   Host,
   HostApp,
   HostDisplays,
+  HostNotification,
   HostTray,
   HostWindow,
   SchemeAnswer,
@@ -102,7 +103,7 @@ export class ElectronHost implements Host {
     return createTray(options)
   }
 
-  notify({ title, body, onClick }: { title: string; body: string; onClick?: () => void }): void {
+  notify({ title, body, onClick }: HostNotification): void {
     const notification = new Notification({ title, body })
     shownNotifications.add(notification)
     notification.on('close', () => shownNotifications.delete(notification))

@@ -9,6 +9,7 @@ import type {
   HostCapabilities,
   HostDialogs,
   HostDisplays,
+  HostNotification,
   HostSecrets,
   HostTray,
   HostWindow,
@@ -51,7 +52,7 @@ export class MemoryHost implements Host {
   readonly secrets: HostSecrets
   readonly life: AppLife
 
-  readonly notifications: { readonly title: string; readonly body: string; readonly onClick?: () => void }[] = []
+  readonly notifications: HostNotification[] = []
   readonly openedAddresses: string[] = []
   readonly openedPaths: string[] = []
   readonly errorBoxes: { readonly title: string; readonly text: string }[] = []
@@ -145,7 +146,7 @@ export class MemoryHost implements Host {
     }
   }
 
-  notify(notification: { title: string; body: string; onClick?: () => void }): void {
+  notify(notification: HostNotification): void {
     this.notifications.push(notification)
   }
 

@@ -1,6 +1,6 @@
 import {
   type DeployProgressEvent,
-  type DeployResult,
+  type DeployRunEnd,
   type DeployServer,
   type DeployStep,
   type DeployTarget,
@@ -154,17 +154,17 @@ const plan = [
 /** Runs until the start of the service, which fails where the configuration's name asks for it. */
 export class DemoRuns {
   readonly #tell: (event: DeployProgressEvent) => void
-  readonly #ends = new Map<string, (result: DeployResult) => void>()
+  readonly #ends = new Map<string, (result: DeployRunEnd) => void>()
   readonly #answers = new Map<string, (action: string) => void>()
 
   constructor(tell: (event: DeployProgressEvent) => void) {
     this.#tell = tell
   }
 
-  async run({ id: targetId, name }: DeployTarget): Promise<DeployResult> {
+  async run({ id: targetId, name }: DeployTarget): Promise<DeployRunEnd> {
     const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-    const ended = new Promise<DeployResult>((resolve) => this.#ends.set(targetId, resolve))
-    const work = async (): Promise<DeployResult> => {
+    const ended = new Promise<DeployRunEnd>((resolve) => this.#ends.set(targetId, resolve))
+    const work = async (): Promise<DeployRunEnd> => {
       this.#tell({ targetId, type: 'plan', steps: plan })
       for (const { key, label } of plan) {
         this.#tell({ targetId, type: 'step', key, status: 'running' })

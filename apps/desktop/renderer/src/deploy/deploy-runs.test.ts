@@ -1,4 +1,4 @@
-import type { DeployProgressEvent, DeployResult, DeployTarget, PageBridge } from '@kelvaron/shared'
+import type { DeployProgressEvent, DeployRunEnd, DeployTarget, PageBridge } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DeployCenter } from './deploy-center.ts'
 import { DeployRuns } from './deploy-runs.ts'
@@ -53,7 +53,7 @@ class FakeServer {
   files = 'nothing'
   readonly #backups: string[] = []
 
-  publish(files: string, end: End): DeployResult {
+  publish(files: string, end: End): DeployRunEnd {
     tell(plan, { type: 'step', key: 'build', status: 'running' })
     if (end === 'fails in the build') return { ok: false, error: 'build' }
     const restores = [`restore ${this.#backups.push(this.files) - 1}`]
@@ -63,7 +63,7 @@ class FakeServer {
     return { ok: false, error: 'upload', hasChanged: true, ...(end === 'fails after the upload' && { backup }) }
   }
 
-  rollback(restores: readonly string[]): DeployResult {
+  rollback(restores: readonly string[]): DeployRunEnd {
     tell(
       { type: 'plan', steps: [{ key: 'restore', label: 'restore' }] },
       { type: 'step', key: 'restore', status: 'ok' },
@@ -173,7 +173,7 @@ test('a copy that a run has cleaned up brings nothing back any more', async () =
 })
 
 test('ends a run once, when it tells so, and not again when its call comes back during the next', async () => {
-  const calls: ((result: DeployResult) => void)[] = []
+  const calls: ((result: DeployRunEnd) => void)[] = []
   bridge.deployExecute = () => new Promise((resolve) => calls.push(resolve))
   const first = runs.publish(target())
   tell(

@@ -1,3 +1,4 @@
+import type { PlanReviewItem } from '@kelvaron/shared'
 import { useRef, useState } from 'react'
 import { askBridge } from '../base/bridge.ts'
 import { type CheckItem, worstFirst } from './target-check.ts'
@@ -57,9 +58,7 @@ const NO_ADVICE: CheckItem = {
   text: '没有做 AI 模拟检查（语言模型不可用），以上只是结构检查的结果。',
 }
 
-function advice(
-  given: readonly { ok: boolean; text: string; suggestion?: string; commands?: readonly string[] }[] | undefined,
-): readonly CheckItem[] {
+function advice(given: readonly PlanReviewItem[] | undefined): readonly CheckItem[] {
   const items = (given ?? []).slice(0, MOST_ITEMS).flatMap(({ ok, text, suggestion, commands }): CheckItem[] => {
     if (!text) return []
     const lines = (commands ?? []).map((command) => command.trim()).filter(Boolean)

@@ -1,4 +1,4 @@
-import type { ReportDayRef } from '@kelvaron/shared'
+import type { Outcome, ReportDayRef } from '@kelvaron/shared'
 import { askBridge, type BridgeResult } from '../base/bridge.ts'
 
 export interface Message {
@@ -6,12 +6,7 @@ export interface Message {
   readonly isBad: boolean
 }
 
-interface Answer {
-  readonly ok: boolean
-  readonly error?: string
-}
-
-export function failureText({ answer, failure }: BridgeResult<Answer>, fallback: string): string {
+export function failureText({ answer, failure }: BridgeResult<Outcome>, fallback: string): string {
   return answer?.error || failure || fallback
 }
 
