@@ -1,8 +1,9 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { type AddressInfo, createServer, type Server } from 'node:net'
+import { createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { freePort } from '../../test/support/free-port.ts'
 import { readBanner } from './dev-server-banner.ts'
 import { DevServerDetect } from './dev-server-detect.ts'
 
@@ -34,8 +35,9 @@ function open(): DevServerDetect {
 async function serve(host = '127.0.0.1'): Promise<number> {
   const server = createServer((socket) => socket.destroy())
   servers.push(server)
-  await new Promise<void>((resolve) => server.listen(0, host, resolve))
-  return (server.address() as AddressInfo).port
+  const port = await freePort()
+  await new Promise<void>((resolve) => server.listen(port, host, resolve))
+  return port
 }
 
 async function stopServers(): Promise<void> {

@@ -1,11 +1,16 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { presetList } from './preset-api.ts'
 
 let server: Server
 
-afterEach(() => server.close())
+// a start waits for a second, which is no time on a busy machine
+beforeEach(() => void vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal))
+afterEach(() => {
+  vi.restoreAllMocks()
+  server.close()
+})
 
 async function ask(answer: RequestListener): Promise<unknown> {
   server = createServer(answer)

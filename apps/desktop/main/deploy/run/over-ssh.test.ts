@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { DeployProgressEvent, DeployRunEnd } from '@kelvaron/shared'
 import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
-import { freePort } from '../../../test/support/real-server/real-server.ts'
+import { freePort } from '../../../test/support/free-port.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
 import { card, isLine, runsOn, write } from './runs.test-support.ts'
 
