@@ -174,7 +174,8 @@ test.concurrent('a login that fails is asked about before anything else happens'
 test.concurrent('a stop ends whatever waits, at once, also on the server', async (context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
-  const cut = session.sshExec('sleep 60; touch late')
+  // the first key comes too early for what follows
+  const cut = session.sshExec("(trap '' INT; sleep 1); sleep 60; touch late")
   await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
   const shell = stage.host.shell!.pid
   stage.run.stop()

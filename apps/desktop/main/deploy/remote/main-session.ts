@@ -23,8 +23,6 @@ const WAIT_AGAIN_MS = 30 * 60_000
 /** Half a backup must not be taken for one, and a big one takes its time. */
 const BACKUP_MS = 15 * 60_000
 const WAITING_LINE_MS = 30_000
-/** How long a command may take to obey Ctrl-C; loops need it once more. */
-const INTERRUPT_MS = 2000
 /** A script that has started a service often says a few words more. */
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
@@ -87,12 +85,7 @@ export class DeployMainSession implements MainSession {
   }
 
   async interrupt(): Promise<void> {
-    const session = this.#session
-    if (!session || session.isIdle) return
-    for (let time = 0; time < 2 && !session.isIdle; time++) {
-      session.press('\x03')
-      await session.wait(INTERRUPT_MS)
-    }
+    await this.#session?.interrupt()
   }
 
   dispose(): void {

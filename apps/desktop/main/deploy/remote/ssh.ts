@@ -13,7 +13,7 @@ const ONE_SHOT_LOGIN_MS = 30_000
 const ONE_SHOT_MS = 40_000
 /** The client still has to send the last key. */
 const LAST_KEY_MS = 200
-/** Before a login is closed, its shell may still have to obey Ctrl-C and to tidy up. */
+/** How long a command may take to obey Ctrl-C, and the shell to tidy up before its login is closed. */
 const LAST_LINE_MS = 2000
 
 export type ServerLogin = Pick<
@@ -102,6 +102,14 @@ export class SshSession {
     this.#isIdle = false
   }
 
+  /** Once more where it is needed: a key is lost on a shell that is just starting the command, and loops go on. */
+  async interrupt(): Promise<void> {
+    for (let time = 0; time < 2 && !this.#isIdle && !this.#isGone; time++) {
+      this.#shell.press('\x03')
+      await this.finish(LAST_LINE_MS)
+    }
+  }
+
   /** There is no time left to see what becomes of it. */
   endCommand(): void {
     if (!this.#isIdle && !this.isService) this.#shell.press('\x03')
@@ -120,8 +128,7 @@ export class SshSession {
     this.#run.signal.removeEventListener('abort', this.#stopped)
     // hang-ups are ignored there, so it would outlive the login
     if (!this.#isIdle && !this.#isGone && (interrupts || ONLY_READS.test(this.#command))) {
-      this.#shell.press('\x03')
-      await this.finish(LAST_LINE_MS)
+      await this.interrupt()
     }
     for (const line of lines) {
       if (this.#isIdle) this.#isIdle = (await this.#shell.run(line, LAST_LINE_MS)).state === 'free'
