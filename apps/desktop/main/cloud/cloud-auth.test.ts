@@ -288,11 +288,12 @@ test('the device answers to its new name and number', () => {
   expect(new DeviceIdentity(home, 'other').getDeviceId()).toBe('desktop-my.pc-01')
 })
 
-test('a computer stays the same under another host name, and differs from others with Chinese ones', () => {
+test('a computer stays the same under another host name, and differs from others with Chinese or usual ones', () => {
   const idOf = (folder: string, hostName: string) => new DeviceIdentity(join(home, folder), hostName).getDeviceId()
-  expect(idOf('laptop', 'Mac.local')).toBe('desktop-Mac-local')
-  expect(idOf('laptop', 'dhcp-10-1.corp')).toBe('desktop-Mac-local')
+  expect(idOf('laptop', 'mei.local')).toBe('desktop-mei-local')
+  expect(idOf('laptop', 'dhcp-10-1.corp')).toBe('desktop-mei-local')
   expect(idOf('office', '公司电脑')).not.toBe(idOf('home', '家里电脑'))
+  expect(idOf('old', 'MacBook-Pro.local')).not.toBe(idOf('new', 'MacBook-Pro.local'))
   expect(idOf('office', '公司电脑')).toBe(idOf('office', '公司电脑'))
 })
 

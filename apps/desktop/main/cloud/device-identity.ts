@@ -13,6 +13,13 @@ const DEVICE_FILE = 'device-name.json'
 const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
 const pairFile = record({ pairCode: text })
 
+/**
+ * Given by the system itself, so that two computers of one user may share it: plans would then run on both, and the phone
+ * would reach whichever came last.
+ */
+const USUAL_NAME =
+  /^(?:localhost|ubuntu|debian|fedora|archlinux|linux|kali|raspberrypi|i?mac|macbook|mac(?:book)?-(?:pro|air|mini|studio))(?:-\d+)?(?:\.|$)/i
+
 /** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
 export function pickHomeDataFolder(home: string, environment: NodeJS.ProcessEnv): string {
   return environment.KELVARON_DATA_DIR || join(home, '.kelvaron')
@@ -74,7 +81,7 @@ export class DeviceIdentity {
     const isUnreadable = !device && existsSync(join(this.#folder, DEVICE_FILE))
     if (isUnreadable || device?.id?.trim()) return
     // of two Chinese names only their length would be left; a computer that was in use before keeps its id
-    const isUnclear = /[^ -~]/.test(this.#hostName) && this.#loadPairCode() === undefined
+    const isUnclear = (/[^ -~]/.test(this.#hostName) || USUAL_NAME.test(this.#hostName)) && !this.#loadPairCode()
     const id = isUnclear ? `${this.#hostId()}-${randomBytes(3).toString('hex')}` : this.#hostId()
     try {
       this.#writeDevice({ id })
