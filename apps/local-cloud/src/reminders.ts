@@ -3,8 +3,8 @@ import { nextFireTime, parseCron } from './cron.ts'
 import { type Ground, Refusal, recordOf, type Section } from './sections.ts'
 import type { Reminder } from './state.ts'
 
-/** The longest time that a timer can hold. */
-const MAX_WAIT_MS = 2 ** 31 - 1
+/** Timers stand still while the computer sleeps: after a night the clock is looked at this soon. */
+const MAX_WAIT_MS = 30_000
 
 /** Reminders reach the phones of a user, also while the desktops are off. */
 export function remindersSection({ file, phones, timeZoneOf }: Ground): Section {
@@ -34,7 +34,8 @@ export function remindersSection({ file, phones, timeZoneOf }: Ground): Section 
     clearTimeout(timer)
     const next = Math.min(...Object.values(all).flatMap((list) => list.map(({ nextFireAt }) => nextFireAt ?? Infinity)))
     if (next === Infinity) return
-    timer = setTimeout(fireDue, Math.min(Math.max(0, next - Date.now()), MAX_WAIT_MS))
+    const look = () => (Date.now() < next ? wait() : fireDue())
+    timer = setTimeout(look, Math.min(Math.max(0, next - Date.now()), MAX_WAIT_MS))
   }
 
   // what fell due while the service was off is passed over

@@ -1,7 +1,10 @@
 import { DAY_MS, dayKeyOf, MOST_REPORT_DAYS } from '@kelvaron/shared'
 import { useEffect, useState } from 'react'
 
-/** Today's key. Moves on at midnight; a machine that slept through it notices when the window is looked at again. */
+/** Timers stand still while the computer sleeps, and nothing tells the page of a night that has passed. */
+const MAX_WAIT_MS = 60_000
+
+/** Today's key. Moves on at midnight; a machine that slept through it notices soon, or when the window is looked at again. */
 export function useLocalDayKey(): string {
   const [today, setToday] = useState(() => dayKeyOf(Date.now()))
   useEffect(() => {
@@ -11,7 +14,7 @@ export function useLocalDayKey(): string {
       setToday(dayKeyOf(now))
       const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1)
       clearTimeout(timer)
-      timer = setTimeout(read, Math.max(1, midnight.getTime() - now.getTime()))
+      timer = setTimeout(read, Math.min(Math.max(1, midnight.getTime() - now.getTime()), MAX_WAIT_MS))
     }
     read()
     window.addEventListener('focus', read)
