@@ -1,4 +1,4 @@
-import { type BalanceResult, isUsableAddress } from '@kelvaron/shared'
+import { anything, type BalanceResult, isUsableAddress, readJson } from '@kelvaron/shared'
 import { OPENROUTER_DOMAIN } from '../agents/config/vendors.ts'
 import { isJsonObject } from '../kit/json.ts'
 import { keyFault } from './provider-models.ts'
@@ -71,7 +71,7 @@ export async function fetchProviderBalance(
   let refusal = ''
   const ask = async (url: string) => {
     const { status, body = '' } = await requests.send({ method: 'GET', url, headers, apiKey })
-    return { status, answer: status === 200 ? parse(body) : undefined }
+    return { status, answer: status === 200 ? readJson(anything, body) : undefined }
   }
   const askEndpoint = async ({ path, read }: BalanceEndpoint): Promise<BalanceResult | undefined> => {
     const url = origin + path
@@ -144,13 +144,4 @@ function at(value: unknown, ...keys: readonly string[]): unknown {
 function asObject(value: unknown): Readonly<Record<string, unknown>> {
   if (Array.isArray(value)) return Object.fromEntries(value.entries())
   return isJsonObject(value) ? value : {}
-}
-
-function parse(body: string): unknown {
-  try {
-    return JSON.parse(body)
-  } catch {
-    // a login page, say
-    return undefined
-  }
 }

@@ -1,6 +1,7 @@
 import {
   amount,
   amountOrZero,
+  anything,
   cutText,
   type DayReport,
   dayKeyOf,
@@ -18,6 +19,7 @@ import {
   type ReportFigures,
   type ReportUnit,
   read,
+  readJson,
   record,
   reportConfig,
   reportFigures,
@@ -283,17 +285,10 @@ export class ReportApi {
   /** Throws when nobody answers, or another than the cloud, such as the login page of a hotel's network. */
   async #ask(path: string, call: CloudCall): Promise<{ isOk: boolean; status: number; body: unknown }> {
     const response = await this.#cloud.send(BASE + path, call)
-    const text = await response.text()
-    return { isOk: response.ok, status: response.status, body: response.ok ? JSON.parse(text || '{}') : parsed(text) }
-  }
-}
-
-/** undefined for a refusal that is no JSON: gateways write pages. */
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined
+    const json = await response.text()
+    // a refusal may be a page, as gateways write them
+    const body = response.ok ? JSON.parse(json || '{}') : readJson(anything, json)
+    return { isOk: response.ok, status: response.status, body }
   }
 }
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { read, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
+import { anything, read, readJson, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
@@ -162,7 +162,7 @@ export class QueueArchive {
     if (stored.condition === 'unreadable') return
     this.#isRead = true
     for (const row of stored.rows) {
-      const raw = readQueueState(parse(row.state))
+      const raw = readQueueState(readJson(anything, row.state))
       if (!raw || this.#table.peek(raw.sessionId)) continue
       const state = this.#hydrate(raw)
       this.#table.addStored(state, stored.owners.get(raw.sessionId))
@@ -200,14 +200,6 @@ export class QueueArchive {
     const isSaved = !imported || this.#write(LOCK_PATIENCE_AT_THE_ENDS_MS)
     if (!failed && isSaved) archiveLegacyJson(this.#legacyPath)
     if (failed) log.warn(`旧 JSON 有 ${failed} 份清单读不出来，原文件保留待下次重试`)
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

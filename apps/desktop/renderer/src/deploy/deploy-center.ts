@@ -1,5 +1,6 @@
 import type { DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
+import { PageState } from '../base/page-state.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { type DeployStore, loadDeployStore, saveDeployStore } from './deploy-store.ts'
 import { noRunViews, type RunViews } from './run-views.ts'
@@ -16,27 +17,13 @@ interface CenterState extends DeployStore {
 const LOG_DRAWING_MS = 60
 
 /** The deployment configuration of this computer, what is selected in it, and how its runs go. */
-export class DeployCenter {
-  #state: CenterState
-  readonly #listeners = new Set<() => void>()
+export class DeployCenter extends PageState<CenterState> {
   #drawing: ReturnType<typeof setTimeout> | undefined
   #isTold = false
 
   constructor() {
     const store = loadDeployStore()
-    this.#state = { ...store, selectedId: store.targets[0]?.id ?? '', views: noRunViews, areDetailsShown: true }
-  }
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
-
-  readonly state = (): CenterState => this.#state
-
-  /** Its view is on the screen. */
-  isWatched(): boolean {
-    return this.#listeners.size > 0
+    super({ ...store, selectedId: store.targets[0]?.id ?? '', views: noRunViews, areDetailsShown: true })
   }
 
   /**
@@ -45,13 +32,13 @@ export class DeployCenter {
    */
   async start(): Promise<void> {
     const kept = await callBridge('deployLocalStateGet')
-    if (kept?.savedAt && kept.savedAt > (this.#state.savedAt ?? 0)) {
-      const selectedId = this.#state.selectedId || (kept.targets[0]?.id ?? '')
-      this.#state = { ...this.#state, ...kept, selectedId }
+    if (kept?.savedAt && kept.savedAt > (this.state().savedAt ?? 0)) {
+      const selectedId = this.state().selectedId || (kept.targets[0]?.id ?? '')
+      this.put({ ...kept, selectedId })
     }
     this.#save()
     this.#mirror()
-    this.#draw()
+    this.draw()
   }
 
   dispose(): void {
@@ -60,55 +47,55 @@ export class DeployCenter {
 
   change(fields: Partial<CenterState>): void {
     const isConfigured = fields.servers !== undefined || fields.targets !== undefined
-    this.#state = { ...this.#state, ...fields, ...(isConfigured && { savedAt: Date.now() }) }
+    this.put({ ...fields, ...(isConfigured && { savedAt: Date.now() }) })
     if (isConfigured || fields.versions) this.#save()
     if (isConfigured) this.#mirror()
-    this.#draw()
+    this.draw()
   }
 
   changeViews(change: (views: RunViews) => RunViews): void {
-    this.change({ views: change(this.#state.views) })
+    this.change({ views: change(this.state().views) })
   }
 
   /** For the lines of logs, which are many. */
   changeLogs(change: (views: RunViews) => RunViews): void {
-    this.#state = { ...this.#state, views: change(this.#state.views) }
-    this.#drawing ??= setTimeout(() => this.#draw(), LOG_DRAWING_MS)
+    this.put({ views: change(this.state().views) })
+    this.#drawing ??= setTimeout(() => this.draw(), LOG_DRAWING_MS)
   }
 
   target(id: string): DeployTarget | undefined {
-    return this.#state.targets.find((target) => target.id === id)
+    return this.state().targets.find((target) => target.id === id)
   }
 
   serverOf(target: DeployTarget | undefined): DeployServer | undefined {
-    return this.#state.servers.find((server) => server.id === target?.serverId)
+    return this.state().servers.find((server) => server.id === target?.serverId)
   }
 
   readonly saveServer = (server: DeployServer): void => {
-    this.change({ servers: withEntry(this.#state.servers, { ...server, updatedAt: Date.now() }) })
+    this.change({ servers: withEntry(this.state().servers, { ...server, updatedAt: Date.now() }) })
   }
 
   readonly deleteServer = ({ id }: DeployServer): void => {
     this.change({
-      servers: this.#state.servers.filter((server) => server.id !== id),
-      targets: this.#state.targets.map((target) => (target.serverId === id ? { ...target, serverId: '' } : target)),
+      servers: this.state().servers.filter((server) => server.id !== id),
+      targets: this.state().targets.map((target) => (target.serverId === id ? { ...target, serverId: '' } : target)),
     })
   }
 
   readonly testServer = async (server: DeployServer): Promise<void> => {
     const lastTest = await testServerConnection(server)
     this.change({
-      servers: this.#state.servers.map((other) => (other.id === server.id ? { ...other, lastTest } : other)),
+      servers: this.state().servers.map((other) => (other.id === server.id ? { ...other, lastTest } : other)),
     })
   }
 
   readonly saveTarget = (target: DeployTarget): void => {
     const saved = { ...target, updatedAt: Date.now() }
-    this.change({ targets: withEntry(this.#state.targets, saved), selectedId: saved.id })
+    this.change({ targets: withEntry(this.state().targets, saved), selectedId: saved.id })
   }
 
   readonly deleteTarget = ({ id }: DeployTarget): void => {
-    const { targets, versions, selectedId } = this.#state
+    const { targets, versions, selectedId } = this.state()
     this.change({
       targets: targets.filter((target) => target.id !== id),
       versions: versions.filter((version) => version.targetId !== id),
@@ -117,26 +104,26 @@ export class DeployCenter {
   }
 
   changeVersions(change: (versions: readonly DeployVersion[]) => readonly DeployVersion[]): void {
-    const versions = change(this.#state.versions)
-    if (versions !== this.#state.versions) this.change({ versions })
+    const versions = change(this.state().versions)
+    if (versions !== this.state().versions) this.change({ versions })
   }
 
   #save(): void {
-    const versions = saveDeployStore(this.#state)
-    if (versions) this.#state = { ...this.#state, versions }
+    const versions = saveDeployStore(this.state())
+    if (versions) this.put({ versions })
     else if (!this.#isTold) showToast('本机存储已满，发布配置没能保存；请清理后再改一次', 'bad')
     this.#isTold = !versions
   }
 
   #mirror(): void {
-    const { servers, targets, savedAt } = this.#state
+    const { servers, targets, savedAt } = this.state()
     void callBridge('deployLocalStatePut', { servers, targets, ...(savedAt !== undefined && { savedAt }) })
   }
 
-  #draw(): void {
+  protected override draw(): void {
     clearTimeout(this.#drawing)
     this.#drawing = undefined
-    for (const listener of this.#listeners) listener()
+    super.draw()
   }
 }
 

@@ -1,6 +1,7 @@
 import type { CliIdleStateEvent, DeployActivity } from '@kelvaron/shared'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
+import { PageState } from '../base/page-state.ts'
 import { whileShown } from '../base/rest.ts'
 import { readRoute } from '../base/routes.ts'
 import {
@@ -22,9 +23,8 @@ const BLINK_MS = 150
 const EYES_SHUT: readonly PetMode[] = ['sleep', 'error', 'wake']
 
 /** The pet's mood, from what agents, deployments and the user are doing. Lives while somebody shows the pet. */
-export class PetStateMachine {
+export class PetStateMachine extends PageState<PetState> {
   readonly #fixed: PetMode | undefined
-  readonly #listeners = new Set<() => void>()
   #busyTerminals = new Set<string>()
   #isDeploying = false
   #lastActivityAt = Date.now()
@@ -32,18 +32,11 @@ export class PetStateMachine {
   #celebration: ReturnType<typeof setTimeout> | undefined
   #blinking = false
   #pupil = { x: 0, y: 0 }
-  #state: PetState = { mode: 'pet', blinking: false, pupilX: 0, pupilY: 0 }
 
   constructor(fixed?: PetMode) {
+    super({ mode: 'pet', blinking: false, pupilX: 0, pupilY: 0 })
     this.#fixed = fixed
     this.#update()
-  }
-
-  getState = (): PetState => this.#state
-
-  subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
   }
 
   /** Answers the way to stop it. */
@@ -124,7 +117,7 @@ export class PetStateMachine {
       timer = setTimeout(() => blink(true), BLINK_PAUSE_MS + Math.random() * BLINK_PAUSE_SPREAD_MS)
     }
     const blink = (closed: boolean) => {
-      this.#blinking = closed && !EYES_SHUT.includes(this.#state.mode)
+      this.#blinking = closed && !EYES_SHUT.includes(this.state().mode)
       this.#update()
       if (closed) timer = setTimeout(() => blink(false), BLINK_MS)
       else wait()
@@ -142,7 +135,7 @@ export class PetStateMachine {
       isUserAway: this.#isUserAway,
     })
     const next = { mode, blinking: this.#blinking, pupilX: this.#pupil.x, pupilY: this.#pupil.y }
-    const before = this.#state
+    const before = this.state()
     if (
       next.mode === before.mode &&
       next.blinking === before.blinking &&
@@ -151,13 +144,12 @@ export class PetStateMachine {
     ) {
       return
     }
-    this.#state = next
-    for (const listener of this.#listeners) listener()
+    this.set(next)
   }
 }
 
 export function usePetState(): PetState {
   const [machine] = useState(() => new PetStateMachine(fixedPet(readRoute(location.hash)).mode))
   useEffect(() => machine.start(), [machine])
-  return useSyncExternalStore(machine.subscribe, machine.getState)
+  return useSyncExternalStore(machine.subscribe, machine.state)
 }

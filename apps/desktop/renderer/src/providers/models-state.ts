@@ -7,6 +7,7 @@ import {
   type ProviderListAnswer,
 } from '@kelvaron/shared'
 import { askBridge } from '../base/bridge.ts'
+import { PageState } from '../base/page-state.ts'
 import { dropToast, showToast, type ToastTone } from '../widgets/toasts.ts'
 import type { Message } from './provider-rules.ts'
 
@@ -46,38 +47,32 @@ interface ModelsState {
 const lastAnswers: { list?: ProviderListAnswer; runtimes?: CliRuntimesAnswer } = {}
 
 /** What the models screen shows. Its operations share it, and with it the one line that reports on the last press. */
-export class ModelsStore {
-  #state: ModelsState = {
-    cli: CLI_KINDS[0]!,
-    answer: lastAnswers.list,
-    runtimes: lastAnswers.runtimes,
-    isDetecting: false,
-    busy: false,
-    activatingId: undefined,
-    testingId: undefined,
-    balances: new Map(),
-    faults: new Map(),
-    ccSwitch: undefined,
-    localConfigs: [],
-    synced: undefined,
-    isFileBusy: false,
-  }
-  readonly #listeners = new Set<() => void>()
+export class ModelsStore extends PageState<ModelsState> {
   #changes = 0
   #toastId = 0
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+  constructor() {
+    super({
+      cli: CLI_KINDS[0]!,
+      answer: lastAnswers.list,
+      runtimes: lastAnswers.runtimes,
+      isDetecting: false,
+      busy: false,
+      activatingId: undefined,
+      testingId: undefined,
+      balances: new Map(),
+      faults: new Map(),
+      ccSwitch: undefined,
+      localConfigs: [],
+      synced: undefined,
+      isFileBusy: false,
+    })
   }
 
-  readonly state = (): ModelsState => this.#state
-
   change(fields: Partial<ModelsState>): void {
-    this.#state = { ...this.#state, ...fields }
     if (fields.answer) lastAnswers.list = fields.answer
     if (fields.runtimes) lastAnswers.runtimes = fields.runtimes
-    for (const listener of this.#listeners) listener()
+    this.set(fields)
   }
 
   say({ tone, text }: Message): void {
@@ -91,7 +86,7 @@ export class ModelsStore {
 
   /** For the user's presses: another one while something is changing does nothing. */
   async press(change: () => Promise<void>, patienceMs?: number): Promise<void> {
-    if (this.#state.busy) return
+    if (this.state().busy) return
     this.hush()
     await this.work(change, patienceMs)
   }
@@ -118,7 +113,7 @@ export class ModelsStore {
   /** Keeps the old list where nobody answers. */
   async refresh(): Promise<void> {
     const { answer, failure } = await askBridge('cliProviderList')
-    if (answer) this.change({ answer: keepKnown(answer, this.#state.answer) })
+    if (answer) this.change({ answer: keepKnown(answer, this.state().answer) })
     else this.say({ tone: 'bad', text: `读取供应商列表失败：${failure || '没有回应'}` })
   }
 }

@@ -1,5 +1,6 @@
 import { exactClockText, type ReportFigures, type ReportUnit, type SettingName } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
+import { PageState } from '../base/page-state.ts'
 import { getSetting } from '../base/settings.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { NO_GROUPS, type PresetGroups, presetGroupsOf } from './projects.ts'
@@ -50,22 +51,7 @@ export interface ReportState {
 }
 
 /** What the statistics are made of. It stays in memory only: each start of the application loads it afresh. */
-export class ReportStore {
-  #state: ReportState = {
-    units: undefined,
-    hasFailed: false,
-    usage: NO_USAGE,
-    loadedDays: USUAL_DAYS,
-    groups: NO_GROUPS,
-    settings: { isRecording: true, autoTime: '', isLabelled: undefined, isLoaded: false },
-    isRefreshing: false,
-    message: undefined,
-    selectedUnit: undefined,
-    dayTurn: 0,
-    isMakingToday: false,
-    madeDate: undefined,
-  }
-  readonly #listeners = new Set<() => void>()
+export class ReportStore extends PageState<ReportState> {
   #messageTimer: ReturnType<typeof setTimeout> | undefined
   #selfRefreshedAt = Number.NEGATIVE_INFINITY
   /** By the wall clock: the others stand still while the computer sleeps. */
@@ -73,35 +59,45 @@ export class ReportStore {
   /** How often the user has changed a setting. */
   #choices = 0
 
-  readonly state = (): ReportState => this.#state
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+  constructor() {
+    super({
+      units: undefined,
+      hasFailed: false,
+      usage: NO_USAGE,
+      loadedDays: USUAL_DAYS,
+      groups: NO_GROUPS,
+      settings: { isRecording: true, autoTime: '', isLabelled: undefined, isLoaded: false },
+      isRefreshing: false,
+      message: undefined,
+      selectedUnit: undefined,
+      dayTurn: 0,
+      isMakingToday: false,
+      madeDate: undefined,
+    })
   }
 
   /** Loads everything anew, at least as far back as before. Answers whether all of it came. */
   async reload(): Promise<boolean> {
     this.#loadedAt = Date.now()
-    const [isComplete] = await Promise.all([this.#loadFigures(this.#state.loadedDays), this.#loadSettings()])
+    const [isComplete] = await Promise.all([this.#loadFigures(this.state().loadedDays), this.#loadSettings()])
     return isComplete
   }
 
   /** `isAsked`: somebody has pressed the button, and hears how it went. The view itself says what it lacks. */
   async refresh(isAsked = true): Promise<void> {
-    if (this.#state.isRefreshing) return
-    this.#change({ isRefreshing: true })
+    if (this.state().isRefreshing) return
+    this.set({ isRefreshing: true })
     this.hush()
     const isComplete = await this.reload()
     if (isComplete) this.dayReportsChanged()
     if (isAsked && isComplete) this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
     else if (isAsked) this.say('统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试', true)
-    this.#change({ isRefreshing: false })
+    this.set({ isRefreshing: false })
   }
 
   /** Whoever looks at an empty, failed or old view shouldn't have to press a button. */
   catchUp(): void {
-    const { units, hasFailed } = this.#state
+    const { units, hasFailed } = this.state()
     const now = performance.now()
     if (units && Date.now() - this.#loadedAt >= OLD_MS) {
       void this.reload().then((isComplete) => isComplete && this.dayReportsChanged())
@@ -115,35 +111,35 @@ export class ReportStore {
   /** Loads the sessions of so many days. */
   async loadDays(days: number): Promise<boolean> {
     const records = await callBridge('reportRecords', days)
-    this.#change(this.#loaded(records, days))
+    this.set(this.#loaded(records, days))
     return Boolean(records)
   }
 
   dayReportsChanged(): void {
-    this.#change({ dayTurn: this.#state.dayTurn + 1 })
+    this.set({ dayTurn: this.state().dayTurn + 1 })
   }
 
   selectUnit(selectedUnit: string): void {
-    this.#change({ selectedUnit })
+    this.set({ selectedUnit })
   }
 
   /** Has the reports of all projects made for today. */
   async makeToday(): Promise<void> {
-    this.#change({ isMakingToday: true })
+    this.set({ isMakingToday: true })
     const result = await this.#make()
     if (result.answer?.ok) {
       this.say(`已生成 ${result.answer.count ?? 0} 篇今日项目日报（点击日期在浏览器查看 HTML）`)
     }
     await this.reload()
-    this.#change({ isMakingToday: false })
+    this.set({ isMakingToday: false })
   }
 
   async makeDay(date: string): Promise<void> {
-    if (this.#state.madeDate) return
-    this.#change({ madeDate: date })
+    if (this.state().madeDate) return
+    this.set({ madeDate: date })
     const result = await this.#make(date)
     if (result.answer?.ok) this.say(`已生成 ${result.answer.count ?? 0} 篇 ${date} 的日报`)
-    this.#change({ madeDate: undefined })
+    this.set({ madeDate: undefined })
   }
 
   async #make(date?: string) {
@@ -157,13 +153,13 @@ export class ReportStore {
   /** One line above the content, which goes by itself. */
   say(text: string, isBad = false): void {
     this.hush()
-    this.#change({ message: { text, isBad } })
+    this.set({ message: { text, isBad } })
     this.#messageTimer = setTimeout(() => this.hush(), MESSAGE_MS)
   }
 
   hush(): void {
     clearTimeout(this.#messageTimer)
-    if (this.#state.message) this.#change({ message: undefined })
+    if (this.state().message) this.set({ message: undefined })
   }
 
   setRecording(isRecording: boolean): Promise<void> {
@@ -180,7 +176,7 @@ export class ReportStore {
 
   /** Shown at once, and put back when it couldn't be stored: recording must never go on behind a switch that is off. */
   async #choose(name: SettingName, text: string, chosen: Partial<ReportSettings>): Promise<void> {
-    const { isRecording, autoTime } = this.#state.settings
+    const { isRecording, autoTime } = this.state().settings
     this.#choices += 1
     const choice = this.#choices
     this.#changeSettings(chosen)
@@ -197,9 +193,9 @@ export class ReportStore {
       callBridge('presetList'),
     ])
     performance.mark(ANSWERED)
-    const { selectedUnit } = this.#state
+    const { selectedUnit } = this.state()
     const isThere = units?.some((unit) => unitKey(unit) === selectedUnit)
-    this.#change({
+    this.set({
       ...this.#loaded(records, days),
       units: units ?? [],
       hasFailed: !units,
@@ -211,7 +207,7 @@ export class ReportStore {
 
   /** Answers overtake each other: one that goes back less far than what is shown would take sessions away from it. */
   #loaded(records: readonly ReportFigures[] | null | undefined, days: number): Partial<ReportState> {
-    return records && days >= this.#state.loadedDays ? { usage: usageOf(records), loadedDays: days } : {}
+    return records && days >= this.state().loadedDays ? { usage: usageOf(records), loadedDays: days } : {}
   }
 
   async #askRecords(days: number) {
@@ -229,17 +225,12 @@ export class ReportStore {
     const isCurrent = choices === this.#choices
     this.#changeSettings({
       isLoaded: true,
-      isLabelled: config?.secLabelResolved ?? this.#state.settings.isLabelled,
-      ...(isCurrent && { isRecording, autoTime: config?.autoTime ?? this.#state.settings.autoTime }),
+      isLabelled: config?.secLabelResolved ?? this.state().settings.isLabelled,
+      ...(isCurrent && { isRecording, autoTime: config?.autoTime ?? this.state().settings.autoTime }),
     })
   }
 
   #changeSettings(part: Partial<ReportSettings>): void {
-    this.#change({ settings: { ...this.#state.settings, ...part } })
-  }
-
-  #change(part: Partial<ReportState>): void {
-    this.#state = { ...this.#state, ...part }
-    for (const listener of this.#listeners) listener()
+    this.set({ settings: { ...this.state().settings, ...part } })
   }
 }

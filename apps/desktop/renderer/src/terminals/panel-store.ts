@@ -9,6 +9,7 @@ import {
 } from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
 import { onPageEvent } from '../base/page-events.ts'
+import { PageState } from '../base/page-state.ts'
 import { withPermMode } from '../presets/preset-form.ts'
 import { PresetBinds } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
@@ -36,11 +37,9 @@ import { SessionOutput } from './session-output.ts'
 const REORDER_MS = 400
 
 /** The terminals of the main window: in step with the main process, which owns them, plus how they are laid out. */
-export class PanelStore {
+export class PanelStore extends PageState<PanelState> {
   readonly layout = new LayoutMemory()
   readonly output = new SessionOutput((sessionId) => this.#activity.notePrinting(sessionId))
-  #state: PanelState
-  readonly #listeners = new Set<() => void>()
   readonly #binds = new PresetBinds()
   /** How each terminal was opened, as long as this page lives. */
   readonly #opened = new Map<string, OpenRequest>()
@@ -56,7 +55,7 @@ export class PanelStore {
   #reorderTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor() {
-    this.#state = {
+    super({
       panes: [],
       selectedId: '',
       focusId: '',
@@ -67,8 +66,8 @@ export class PanelStore {
       asking: new Set(),
       refreshing: new Set(),
       ...rememberedPresets(),
-    }
-    const panel: PanelAccess = { state: this.state, set: (change) => this.#set(change) }
+    })
+    const panel: PanelAccess = { state: this.state, set: (change) => this.set(change) }
     this.#presets = new PanelPresets(panel)
     this.#activity = new PaneActivity(panel)
     this.#providerRestarts = new ProviderRestarts(panel, {
@@ -76,13 +75,6 @@ export class PanelStore {
       restart: (sessionId) => void this.restartTerminal(sessionId, true),
     })
   }
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
-
-  readonly state = (): PanelState => this.#state
 
   /** Follows the main process until the returned function is called. */
   start(): () => void {
@@ -117,19 +109,19 @@ export class PanelStore {
   /** Selects a terminal and gives it the keyboard. */
   select(sessionId: string): void {
     if (!this.#pane(sessionId)) return
-    this.#set({ selectedId: sessionId, focusId: sessionId, focusTurn: this.#state.focusTurn + 1 })
+    this.set({ selectedId: sessionId, focusId: sessionId, focusTurn: this.state().focusTurn + 1 })
   }
 
   /** Selects a terminal; the keyboard stays where it is. */
   mark(sessionId: string): void {
-    if (this.#pane(sessionId)) this.#set({ selectedId: sessionId })
+    if (this.#pane(sessionId)) this.set({ selectedId: sessionId })
   }
 
   /** Selects a terminal that the user wants to see now, also when the grid has no cell for it. */
   showPane(sessionId: string): void {
-    const { panes, gridSize } = this.#state
+    const { panes, gridSize } = this.state()
     if (!this.#pane(sessionId)) return
-    if (gridSize !== 0 && !visiblePanes(panes, gridSize, sessionId).includes(sessionId)) this.#set({ gridSize: 0 })
+    if (gridSize !== 0 && !visiblePanes(panes, gridSize, sessionId).includes(sessionId)) this.set({ gridSize: 0 })
     this.select(sessionId)
   }
 
@@ -141,26 +133,26 @@ export class PanelStore {
 
   /** The next or previous of the terminals, in their order; in a grid, of those that it shows. */
   selectNeighbour(step: 1 | -1): void {
-    const { panes, gridSize, selectedId } = this.#state
+    const { panes, gridSize, selectedId } = this.state()
     const ids = gridSize === 0 ? panes.map((pane) => pane.sessionId) : visiblePanes(panes, gridSize, selectedId)
     const next = ids[(ids.indexOf(selectedId) + step + ids.length) % ids.length]
     if (next) this.select(next)
   }
 
   setGridSize(gridSize: GridSize): void {
-    const { gridSize: current, focusTurn } = this.#state
-    this.#set({ gridSize: gridSize === current ? 0 : gridSize, focusTurn: focusTurn + 1 })
+    const { gridSize: current, focusTurn } = this.state()
+    this.set({ gridSize: gridSize === current ? 0 : gridSize, focusTurn: focusTurn + 1 })
   }
 
   movePane(from: number, to: number): void {
-    const panes = movePane(this.#state.panes, from, to)
-    if (panes === this.#state.panes) return
-    this.#set({ panes })
+    const panes = movePane(this.state().panes, from, to)
+    if (panes === this.state().panes) return
+    this.set({ panes })
     clearTimeout(this.#reorderTimer)
     this.#reorderTimer = setTimeout(() => {
       void callBridge(
         'shellReorder',
-        this.#state.panes.map((pane) => pane.sessionId),
+        this.state().panes.map((pane) => pane.sessionId),
       )
     }, REORDER_MS)
   }
@@ -175,7 +167,7 @@ export class PanelStore {
       this.showPane(newest.sessionId)
       return true
     }
-    const sessionId = await this.#open(requestForPreset(preset, this.#state.presets))
+    const sessionId = await this.#open(requestForPreset(preset, this.state().presets))
     if (sessionId) this.#presets.countUse(preset.id, sessionId)
     return sessionId !== ''
   }
@@ -189,7 +181,7 @@ export class PanelStore {
   }
 
   openCliTerminal(command: string, folder: string): Promise<string> {
-    return this.#open(requestForAgent(command, folder, this.#state.presets))
+    return this.#open(requestForAgent(command, folder, this.state().presets))
   }
 
   /** Answers the new terminal's id. Empty when there is none; the user then knows why. */
@@ -202,7 +194,7 @@ export class PanelStore {
     }
     dropProblem()
     this.#opened.set(answer.sessionId, request)
-    this.#set({ panes: addPane(this.#state.panes, paneFromAnswer(answer, request.opts)) })
+    this.set({ panes: addPane(this.state().panes, paneFromAnswer(answer, request.opts)) })
     this.showPane(answer.sessionId)
     return answer.sessionId
   }
@@ -212,7 +204,7 @@ export class PanelStore {
     const pane = this.#pane(sessionId)
     if (!pane || this.#restarting.has(sessionId)) return
     this.#restarting.add(sessionId)
-    const request = requestForPane(pane, this.#opened.get(sessionId), this.#state.presets)
+    const request = requestForPane(pane, this.#opened.get(sessionId), this.state().presets)
     const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId })
     this.#restarting.delete(sessionId)
     if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, keepFocus)
@@ -220,13 +212,13 @@ export class PanelStore {
   }
 
   #restarted(old: PaneRecord, answer: TerminalSpawnAnswer, request: OpenRequest, keepFocus: boolean): void {
-    const { panes, selectedId, focusId } = this.#state
+    const { panes, selectedId, focusId } = this.state()
     const { sessionId } = answer
     this.#opened.set(sessionId, request)
     this.#opened.delete(old.sessionId)
     const place = panes.findIndex((pane) => pane.sessionId === old.sessionId)
     const fresh = { ...paneFromAnswer(answer, request.opts), cols: old.cols, rows: old.rows }
-    this.#set({
+    this.set({
       panes: replacePane(panes, old, fresh, place < 0 ? panes.length : place),
       selectedId: selectedId === old.sessionId ? sessionId : selectedId,
       focusId: focusId === old.sessionId ? sessionId : focusId,
@@ -236,7 +228,7 @@ export class PanelStore {
 
   /** Whoever presses Enter in a terminal that has ended wants it back. */
   typedInto(sessionId: string, data: string): void {
-    const state = this.#state.agentStates.get(sessionId)
+    const state = this.state().agentStates.get(sessionId)
     if (state !== 'exited' && state !== 'timeout') void callBridge('shellStdin', sessionId, data)
     else if (data === '\r') void this.restartTerminal(sessionId)
   }
@@ -244,7 +236,7 @@ export class PanelStore {
   /** This window has given a terminal its width. */
   noteWidth(sessionId: string, cols: number): void {
     this.layout.noteWidth(sessionId, cols)
-    this.layout.save(this.#state)
+    this.layout.save(this.state())
   }
 
   // Closing and settings of one terminal
@@ -255,20 +247,20 @@ export class PanelStore {
   }
 
   closeAllPanes(): void {
-    void this.#closeOrAsk(this.#state.panes.map((pane) => pane.sessionId))
+    void this.#closeOrAsk(this.state().panes.map((pane) => pane.sessionId))
   }
 
   /** The answer to the question that `closing` stands for. */
   readonly answerClosing = (isWanted: boolean): void => {
-    const { closing } = this.#state
-    this.#set({ closing: undefined })
+    const { closing } = this.state()
+    this.set({ closing: undefined })
     if (isWanted && closing) this.#close(closing.sessionIds)
   }
 
   async #closeOrAsk(sessionIds: readonly string[]): Promise<void> {
     const busy = await callBridge('agentsAtWork')
     const atWork = sessionIds.filter((id) => busy?.includes(id))
-    if (atWork.length > 0) this.#set({ closing: { sessionIds, atWork } })
+    if (atWork.length > 0) this.set({ closing: { sessionIds, atWork } })
     else this.#close(sessionIds)
   }
 
@@ -277,7 +269,7 @@ export class PanelStore {
       void callBridge('shellKill', sessionId)
       this.#removePane(sessionId)
     }
-    if (this.#state.panes.length === 0) this.#set({ gridSize: 0 })
+    if (this.state().panes.length === 0) this.set({ gridSize: 0 })
   }
 
   rename(sessionId: string, label: string): void {
@@ -306,7 +298,7 @@ export class PanelStore {
   }
 
   includeAllInGrid(): void {
-    this.#set({ panes: this.#state.panes.map((pane) => ({ ...pane, gridExcluded: false })) })
+    this.set({ panes: this.state().panes.map((pane) => ({ ...pane, gridExcluded: false })) })
   }
 
   /** Which model provider the terminal uses; null follows the settings. Takes effect at its next start. */
@@ -339,17 +331,17 @@ export class PanelStore {
       .filter((session) => !session.hidden)
       .map((info) => ({ ...this.#paneOf(info), gridExcluded: excluded.includes(info.sessionId) }))
     const isSameWindow = listed.some((pane) => pane.sessionId === selectedId)
-    this.#set({
-      panes: listed.reduce(addPane, this.#state.panes),
+    this.set({
+      panes: listed.reduce(addPane, this.state().panes),
       ...(isSameWindow && { gridSize, selectedId, focusId: selectedId }),
     })
   }
 
   #created(info: TerminalCreated): void {
-    this.#set({ panes: addPane(this.#state.panes, this.#paneOf(info)) })
+    this.set({ panes: addPane(this.state().panes, this.#paneOf(info)) })
     if (info.sessionId === this.#awaitedId) this.showPane(info.sessionId)
     if (!info.group || !info.label) return
-    const { presets } = this.#state
+    const { presets } = this.state()
     const namesake = presets.find(({ name }) => name === info.group)?.sessions.find(({ name }) => name === info.label)
     const preset = findPreset(presets, info.presetId) ?? namesake
     if (preset) this.#presets.countUse(preset.id, info.sessionId)
@@ -365,7 +357,7 @@ export class PanelStore {
   }
 
   #removePane(sessionId: string): void {
-    this.#set({ panes: this.#state.panes.filter((pane) => pane.sessionId !== sessionId) })
+    this.set({ panes: this.state().panes.filter((pane) => pane.sessionId !== sessionId) })
   }
 
   #permModeChanged(sessionId: string, permMode: PermMode): void {
@@ -378,30 +370,30 @@ export class PanelStore {
   // State
 
   #pane(sessionId: string): PaneRecord | undefined {
-    return this.#state.panes.find((pane) => pane.sessionId === sessionId)
+    return this.state().panes.find((pane) => pane.sessionId === sessionId)
   }
 
   #changePane(sessionId: string, change: Partial<PaneRecord>): void {
-    if (this.#pane(sessionId)) this.#set({ panes: changePane(this.#state.panes, sessionId, change) })
+    if (this.#pane(sessionId)) this.set({ panes: changePane(this.state().panes, sessionId, change) })
   }
 
-  #set(change: Partial<PanelState>): void {
-    const before = this.#state
+  protected override set(change: Partial<PanelState>): void {
+    const before = this.state()
     const next = { ...before, ...change }
-    this.#state = withSelectionShown(next.panes === before.panes ? next : withPanes(before, next))
+    this.put(withSelectionShown(next.panes === before.panes ? next : withPanes(before, next)))
     this.#follow(before)
-    for (const listener of this.#listeners) listener()
+    this.draw()
   }
 
   /** Tells the main process what it has to know of a change, and looks after what waits for one. */
   #follow(before: PanelState): void {
-    const { panes, presets, selectedId, gridSize } = this.#state
+    const { panes, presets, selectedId, gridSize } = this.state()
     const isLaidOutAnew = panes !== before.panes || selectedId !== before.selectedId || gridSize !== before.gridSize
-    if (isLaidOutAnew && this.#isListed) this.layout.save(this.#state)
+    if (isLaidOutAnew && this.#isListed) this.layout.save(this.state())
     if (panes !== before.panes) {
       for (const { kind, sessionId } of panes) {
         const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)
-        const isUnknown = isNew && kind === 'cli' && !this.#state.agentStates.has(sessionId)
+        const isUnknown = isNew && kind === 'cli' && !this.state().agentStates.has(sessionId)
         if (isUnknown) void this.#activity.askAgentState(sessionId)
       }
     }
@@ -412,8 +404,8 @@ export class PanelStore {
       this.#activeTold = selectedId
       void callBridge('taskqActiveSession', selectedId)
     }
-    const presetUses = keepPresetUses(before, this.#state)
-    if (presetUses !== this.#state.presetUses) this.#state = { ...this.#state, presetUses }
+    const presetUses = keepPresetUses(before, this.state())
+    if (presetUses !== this.state().presetUses) this.put({ presetUses })
     this.#providerRestarts.lookSoon()
   }
 }

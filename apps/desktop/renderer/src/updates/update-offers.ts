@@ -1,5 +1,6 @@
 import type { AppVersionRecord, UpdateCheckResult } from '@kelvaron/shared'
 import { askBridge, callBridge, onBridgeEvent } from '../base/bridge.ts'
+import { PageState } from '../base/page-state.ts'
 import { getSetting, setSetting } from '../base/settings.ts'
 
 /** By then the page stands, and the user hasn't begun anything yet. */
@@ -23,22 +24,17 @@ interface UpdateState {
 }
 
 /** Which new version is offered to the user, and when. */
-export class UpdateOffers {
-  #state: UpdateState = { offer: undefined, check: undefined, isKnown: false }
-  readonly #listeners = new Set<() => void>()
+export class UpdateOffers extends PageState<UpdateState> {
   #hasLooked = false
 
-  readonly state = (): UpdateState => this.#state
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+  constructor() {
+    super({ offer: undefined, check: undefined, isKnown: false })
   }
 
   /** Answers the way to stop. */
   start(): () => void {
     const stopListening = onBridgeEvent('onUpdateAvailable', async (result) => {
-      if (await this.#propose(result)) this.#change({ isKnown: true })
+      if (await this.#propose(result)) this.set({ isKnown: true })
     })
     const timer = setTimeout(() => void this.#lookOnce(), AUTO_CHECK_MS)
     return () => {
@@ -48,22 +44,22 @@ export class UpdateOffers {
   }
 
   readonly checkNow = async (): Promise<void> => {
-    if (this.#state.check?.state === 'checking') return
-    this.#change({ check: { state: 'checking', current: '', error: '' } })
+    if (this.state().check?.state === 'checking') return
+    this.set({ check: { state: 'checking', current: '', error: '' } })
     const { answer, failure } = await askBridge('updateCheck')
     setSetting('update:lastCheck', Date.now())
     if (isOffer(answer)) {
       // whoever asks also wants to see a version that was skipped
-      this.#change({ check: undefined, offer: answer })
+      this.set({ check: undefined, offer: answer })
       return
     }
     const error = answer ? (answer.error ?? '') : failure || '主进程无响应'
-    this.#change({ check: { state: error ? 'error' : 'latest', current: answer?.current ?? '', error } })
+    this.set({ check: { state: error ? 'error' : 'latest', current: answer?.current ?? '', error } })
   }
 
-  readonly closeCheck = (): void => this.#change({ check: undefined })
+  readonly closeCheck = (): void => this.set({ check: undefined })
 
-  readonly closeOffer = (): void => this.#change({ offer: undefined })
+  readonly closeOffer = (): void => this.set({ offer: undefined })
 
   readonly skip = (version: string): void => setSetting('update:skipped', version)
 
@@ -78,13 +74,8 @@ export class UpdateOffers {
   async #propose(result: UpdateCheckResult): Promise<boolean> {
     if (!isOffer(result)) return false
     if (!result.force && (await getSetting('update:skipped')) === result.latest.version) return false
-    this.#change({ offer: result })
+    this.set({ offer: result })
     return true
-  }
-
-  #change(fields: Partial<UpdateState>): void {
-    this.#state = { ...this.#state, ...fields }
-    for (const listener of this.#listeners) listener()
   }
 }
 
