@@ -65,6 +65,11 @@ export function StepFields({ step, tools }: StepFieldsProps) {
   }
 }
 
+/** Changes some of the card's parameters. */
+function changing({ step, tools }: StepFieldsProps) {
+  return (params: DeployStepParams) => tools.change((form) => changeParams(form, step.id, params))
+}
+
 interface FolderFieldProps extends StepFieldsProps {
   readonly field: FolderField
   readonly label: string
@@ -79,7 +84,7 @@ function ServerFolder({ step, tools, field, ...rest }: FolderFieldProps) {
     <PathField
       {...rest}
       value={step.params?.[field] ?? ''}
-      onText={(text) => tools.change((form) => changeParams(form, step.id, { [field]: text }))}
+      onText={(text) => changing({ step, tools })({ [field]: text })}
     >
       <IconButton
         size="s"
@@ -120,7 +125,7 @@ function UploadFields({ step, tools }: StepFieldsProps) {
         note="编译成果要放到/覆盖的服务器位置（可选具体文件）"
         value={step.params?.dest ?? ''}
         placeholder="/data/app"
-        onText={(dest) => tools.change((form) => changeParams(form, step.id, { dest }))}
+        onText={(dest) => changing({ step, tools })({ dest })}
       >
         {tools.server ? (
           <>
@@ -147,7 +152,7 @@ function UploadFields({ step, tools }: StepFieldsProps) {
 
 function BackupFields({ step, tools }: StepFieldsProps) {
   const params = step.params ?? {}
-  const change = (fields: DeployStepParams) => tools.change((form) => changeParams(form, step.id, fields))
+  const change = changing({ step, tools })
   return (
     <>
       <ServerFolder
@@ -197,7 +202,7 @@ const CLEAN_UP_MODES = [
 
 function CleanUpFields({ step, tools }: StepFieldsProps) {
   const { root = '', mode, count = 5, days = 30 } = step.params ?? {}
-  const change = (fields: DeployStepParams) => tools.change((form) => changeParams(form, step.id, fields))
+  const change = changing({ step, tools })
   const isByTime = mode === 'days'
   return (
     <>
@@ -234,7 +239,7 @@ function CleanUpFields({ step, tools }: StepFieldsProps) {
 
 function WorkFields({ step, tools }: StepFieldsProps) {
   const { cmdsText = '', waitSec = DEFAULT_WAIT_SEC } = step.params ?? {}
-  const change = (fields: DeployStepParams) => tools.change((form) => changeParams(form, step.id, fields))
+  const change = changing({ step, tools })
   const isRestart = step.kind === 'restart'
   const { suggestion, server } = tools
   return (
@@ -301,7 +306,7 @@ function WorkFields({ step, tools }: StepFieldsProps) {
 
 function HealthFields({ step, tools }: StepFieldsProps) {
   const { url = '', expect = '' } = step.params ?? {}
-  const change = (fields: DeployStepParams) => tools.change((form) => changeParams(form, step.id, fields))
+  const change = changing({ step, tools })
   return (
     <>
       <PathField
