@@ -33,7 +33,7 @@ function openNotices({ summary = '', doneNotify = true } = {}) {
   return { notices, cards, pushed, agent, work, logFile }
 }
 
-const task = { id: 't_1', title: '写测试' } as TaskItem
+const task = { id: 't_1', title: '写测试', status: 'done' } as TaskItem
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -74,7 +74,7 @@ test.each([0, 15])('a queued task that is known to be done after %d seconds has 
   const { work, cards, notices, logFile } = openNotices()
   await work(120)
   await vi.advanceTimersByTimeAsync(seconds * 1000)
-  notices.queuedTaskDone('t1', task, 0)
+  notices.queuedTaskEnded('t1', task, 0)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(cards.map((card) => [card.title, card.body])).toEqual([
     ['✅ 后端 · api 任务完成', '「写测试」已完成，队列全部执行完毕'],
@@ -82,8 +82,19 @@ test.each([0, 15])('a queued task that is known to be done after %d seconds has 
   expect(JSON.parse(readFileSync(logFile, 'utf8'))).toMatchObject({ source: 'queue', sessionId: 't1' })
 })
 
+test.each([
+  ['manual', [['后端 · api 任务没有完成', '「写测试」：CLI 已经退出', 'failed']]],
+  ['plan', []],
+] as const)('long work on a %s task that failed is not called done', async (origin, told) => {
+  const { work, cards, notices } = openNotices()
+  await work(120)
+  notices.queuedTaskEnded('t1', { ...task, origin, status: 'aborted', result: 'CLI 已经退出' }, 1)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(cards.map(({ title, body, kind }) => [title, body, kind])).toEqual(told)
+})
+
 test('switched off means silent', () => {
   const { cards, notices } = openNotices({ doneNotify: false })
-  notices.queuedTaskDone('t1', task, 2)
+  notices.queuedTaskEnded('t1', task, 2)
   expect(cards).toHaveLength(0)
 })

@@ -28,7 +28,7 @@ export class CompletionNotices {
   readonly #previousState = new Map<string, CliIdleState>()
   readonly #busySince = new Map<string, number>()
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
-  readonly #lastQueueDoneAt = new Map<string, number>()
+  readonly #lastQueueEndAt = new Map<string, number>()
 
   constructor(deps: CompletionNoticesDeps) {
     this.#deps = deps
@@ -69,7 +69,7 @@ export class CompletionNotices {
   #freeAgentDone(sessionId: string, since: number, busyMs: number): void {
     const { terminals, sensing, queue } = this.#deps
     // then the queue has told of the same work, mostly at its end
-    const isToldByQueue = (this.#lastQueueDoneAt.get(sessionId) ?? Number.NEGATIVE_INFINITY) >= since
+    const isToldByQueue = (this.#lastQueueEndAt.get(sessionId) ?? Number.NEGATIVE_INFINITY) >= since
     if (
       isToldByQueue ||
       sensing.getCliIdleState(sessionId) !== 'idle' ||
@@ -86,11 +86,17 @@ export class CompletionNotices {
     this.#fire(sessionId, `${what}（忙碌约 ${minutes} 分钟），点击回终端查看结果`, 'free-cli')
   }
 
-  queuedTaskDone(sessionId: string, task: TaskItem, remaining: number): void {
-    if (!this.#deps.terminals.shellStreamGetDoneNotify(sessionId)) return
-    this.#lastQueueDoneAt.set(sessionId, steadyNow())
+  queuedTaskEnded(sessionId: string, { status, title, origin, result = '' }: TaskItem, remaining: number): void {
+    const { terminals, tell } = this.#deps
+    if (!terminals.shellStreamGetDoneNotify(sessionId)) return
+    this.#lastQueueEndAt.set(sessionId, steadyNow())
     const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'
-    this.#fire(sessionId, `「${task.title}」已完成，${rest}`, 'queue')
+    if (status === 'done') this.#fire(sessionId, `「${title}」已完成，${rest}`, 'queue')
+    // a plan tells of its own end
+    else if (origin !== 'plan') {
+      const body = `「${title}」：${result}`
+      tell({ title: `${terminals.describeTermSession(sessionId)} 任务没有完成`, body, sessionId, kind: 'failed' })
+    }
   }
 
   #fire(sessionId: string, body: string, source: 'queue' | 'free-cli'): void {

@@ -183,7 +183,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       showTaskState(sessionId, state)
       tellOfEdit(sessionId, state)
     },
-    onTaskDone: (sessionId, task, remaining) => notices.queuedTaskDone(sessionId, task, remaining),
+    onTaskEnd: (sessionId, task, remaining) => notices.queuedTaskEnded(sessionId, task, remaining),
     onSaveFailing: notSaved,
   })
   windows.main.created.add((window) => window.on('show', () => void updates.trigger.autoCheckUpdate('window-shown')))

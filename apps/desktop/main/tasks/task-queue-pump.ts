@@ -18,6 +18,7 @@ import {
   isNotInstalled,
   type OutcomeSensing,
   readAnswer,
+  STOPPED,
   whyGone,
   whyUnfinished,
 } from './task-outcome.ts'
@@ -79,7 +80,8 @@ export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
   Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
 
-export type TaskDoneHandler = (sessionId: string, task: TaskItem, remaining: number) => void
+/** A task is done, or was given up; never one that its user has stopped himself. `remaining`: how many still wait. */
+export type TaskEndHandler = (sessionId: string, task: TaskItem, remaining: number) => void
 
 /** Feeds each running queue's tasks into its agent, one at a time. */
 export class TaskPump {
@@ -87,16 +89,16 @@ export class TaskPump {
   readonly #terminals: QueueTerminals
   readonly #sensing: PumpSensing
   readonly #submissions: TaskSubmissions
-  readonly #taskDone: TaskDoneHandler
+  readonly #taskEnded: TaskEndHandler
   #ticker: NodeJS.Timeout | undefined
   /** Tasks that would go out with a text that their user is just changing. */
   inEdit: ReadonlySet<string> = new Set()
 
-  constructor(table: QueueTable, terminals: QueueTerminals, sensing: PumpSensing, taskDone: TaskDoneHandler) {
+  constructor(table: QueueTable, terminals: QueueTerminals, sensing: PumpSensing, taskEnded: TaskEndHandler) {
     this.#table = table
     this.#terminals = terminals
     this.#sensing = sensing
-    this.#taskDone = taskDone
+    this.#taskEnded = taskEnded
     this.#submissions = new TaskSubmissions({
       terminals,
       sensing,
@@ -241,12 +243,9 @@ export class TaskPump {
   /** Later tasks stay queued: whatever stopped this one would stop them too. */
   #stopWith(state: TaskQueueState, task: TaskItem, reason: string): void {
     const aborted: TaskItem = { ...task, status: 'aborted', finishedAt: Date.now(), result: reason }
-    this.#table.emit({
-      ...replaceTask(state, aborted),
-      status: 'stopped',
-      currentTaskId: undefined,
-      blockedReason: undefined,
-    })
+    const next = { ...replaceTask(state, aborted), currentTaskId: undefined, blockedReason: undefined }
+    this.#table.emit({ ...next, status: 'stopped' })
+    if (reason !== STOPPED && reason !== TERMINAL_CLOSED) this.#reportEnd(next, aborted)
   }
 
   #neverTaken(sessionId: string, taskId: string, reason: string): void {
@@ -328,15 +327,15 @@ export class TaskPump {
     this.#table.runtime(sessionId).settleUntil = steadyNow() + NEXT_TASK_SETTLE_MS
     const next = { ...replaceTask(state, done), currentTaskId: undefined, blockedReason: undefined }
     this.#table.emit(next)
-    this.#reportDone(sessionId, done, next.items.filter(isWaiting).length)
+    this.#reportEnd(next, done)
     this.pump(sessionId)
   }
 
-  #reportDone(sessionId: string, task: TaskItem, remaining: number): void {
+  #reportEnd({ sessionId, items }: TaskQueueState, task: TaskItem): void {
     try {
-      this.#taskDone(sessionId, task, remaining)
+      this.#taskEnded(sessionId, task, items.filter(isWaiting).length)
     } catch (error) {
-      log.warn('task done handler failed:', error)
+      log.warn('task end handler failed:', error)
     }
   }
 

@@ -18,7 +18,7 @@ import {
   CLI_BOOT_WAIT_MS,
   type PumpSensing,
   type QueueTerminals,
-  type TaskDoneHandler,
+  type TaskEndHandler,
   TaskPump,
 } from './task-queue-pump.ts'
 import {
@@ -48,8 +48,7 @@ const CLI_READY_CHECK_MS = 1000
 
 interface TaskQueueHandlers {
   onState(sessionId: string, state: TaskQueueState): void
-  /** `remaining`: how many tasks still wait. */
-  onTaskDone?: TaskDoneHandler
+  onTaskEnd?: TaskEndHandler
   /** Changes can't be stored at the moment, as on a full disk. Told once until they can. */
   onSaveFailing?(): void
 }
@@ -77,7 +76,7 @@ export class TaskQueue {
     this.#identity = new QueueIdentity(this.#table, terminals)
     this.#archive = new QueueArchive(this.#table, this.#identity, () => this.#handlers?.onSaveFailing?.())
     this.#pump = new TaskPump(this.#table, terminals, sensing, (sessionId, task, remaining) =>
-      this.#handlers?.onTaskDone?.(sessionId, task, remaining),
+      this.#handlers?.onTaskEnd?.(sessionId, task, remaining),
     )
     this.#typed = new TypedInstructions(this.#table, sensing)
     this.#table.published.add((state) => this.#handlers?.onState(state.sessionId, state))

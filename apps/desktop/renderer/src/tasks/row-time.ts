@@ -39,7 +39,8 @@ export function taskRowTimeOf(task: TaskTimes, now = Date.now()): TaskRowTimeInf
   return {
     start: startedAt ? exactClockText(startedAt) : undefined,
     end: finishedAt ? exactClockText(finishedAt) : NO_END,
-    dur: startedAt && until ? formatRunDuration(until - startedAt) : null,
+    // nobody knows it where the system's clock was set back meanwhile
+    dur: startedAt && until && until >= startedAt ? formatRunDuration(until - startedAt) : null,
     running,
   }
 }
