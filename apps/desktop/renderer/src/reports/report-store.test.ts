@@ -81,6 +81,12 @@ test('an empty view looks for itself, once a minute at most; a filled one once i
   vi.setSystemTime(Date.now() + 8 * 3_600_000)
   expect([await show(), await show()]).toEqual([4, 4])
   expect(store.state().message).toBeUndefined()
+
+  // without the cloud old figures are better than none
+  reportList.mockResolvedValue(null as never)
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  expect(await show()).toBe(5)
+  expect(store.state()).toMatchObject({ units: [unitOf()], hasFailed: false, message: { isBad: true } })
 })
 
 test('a switch that could not be stored goes back, and says so', async () => {

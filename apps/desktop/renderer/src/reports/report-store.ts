@@ -8,6 +8,8 @@ import { failureText, type Message } from './report-actions.ts'
 import { NO_USAGE, type Usage, usageOf } from './sessions.ts'
 import { unitKey } from './stats-shared.ts'
 
+const REFRESH_FAILED = '统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试'
+
 /** Marks in the page's timeline when the figures came, for whoever wonders where the time goes. */
 const ANSWERED = 'reports-answered'
 /** So much is always there; a longer time range loads what it needs. */
@@ -77,9 +79,9 @@ export class ReportStore extends PageState<ReportState> {
   }
 
   /** Loads everything anew, at least as far back as before. Answers whether all of it came. */
-  async reload(): Promise<boolean> {
+  async reload({ keepsOld = false } = {}): Promise<boolean> {
     this.#loadedAt = Date.now()
-    const [isComplete] = await Promise.all([this.#loadFigures(this.state().loadedDays), this.#loadSettings()])
+    const [isComplete] = await Promise.all([this.#loadFigures(this.state().loadedDays, keepsOld), this.#loadSettings()])
     return isComplete
   }
 
@@ -91,7 +93,7 @@ export class ReportStore extends PageState<ReportState> {
     const isComplete = await this.reload()
     if (isComplete) this.dayReportsChanged()
     if (isAsked && isComplete) this.say(`统计已刷新 · ${exactClockText(Date.now())}`)
-    else if (isAsked) this.say('统计刷新失败：云端数据没拉下来（离线或未登录），稍后再试', true)
+    else if (isAsked) this.say(REFRESH_FAILED, true)
     this.set({ isRefreshing: false })
   }
 
@@ -99,13 +101,20 @@ export class ReportStore extends PageState<ReportState> {
   catchUp(): void {
     const { units, hasFailed } = this.state()
     const now = performance.now()
-    if (units && Date.now() - this.#loadedAt >= OLD_MS) {
-      void this.reload().then((isComplete) => isComplete && this.dayReportsChanged())
+    if (!units) return
+    if (units.length > 0 && !hasFailed) {
+      if (Date.now() - this.#loadedAt >= OLD_MS) void this.#renew()
       return
     }
-    if (!units || (units.length > 0 && !hasFailed) || now - this.#selfRefreshedAt < SELF_REFRESH_MS) return
+    if (now - this.#selfRefreshedAt < SELF_REFRESH_MS) return
     this.#selfRefreshedAt = now
     void this.refresh(false)
+  }
+
+  /** Without the cloud, what is shown stays. */
+  async #renew(): Promise<void> {
+    if (await this.reload({ keepsOld: true })) this.dayReportsChanged()
+    else this.say(REFRESH_FAILED, true)
   }
 
   /** Loads the sessions of so many days. */
@@ -186,13 +195,14 @@ export class ReportStore extends PageState<ReportState> {
     showToast('设置没有保存成功，请重试', 'bad')
   }
 
-  async #loadFigures(days: number): Promise<boolean> {
+  async #loadFigures(days: number, keepsOld: boolean): Promise<boolean> {
     const [units, records, presets] = await Promise.all([
       callBridge('reportList'),
       this.#askRecords(days),
       callBridge('presetList'),
     ])
     performance.mark(ANSWERED)
+    if (!units && keepsOld) return false
     const { selectedUnit } = this.state()
     const isThere = units?.some((unit) => unitKey(unit) === selectedUnit)
     this.set({
