@@ -4,13 +4,7 @@ import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
 import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { TextField } from '../widgets/TextField.tsx'
-import {
-  formOfServer,
-  isServerFormComplete,
-  type ServerForm,
-  serverOfForm,
-  testServerConnection,
-} from './server-logins.ts'
+import { formOfServer, missingLogin, type ServerForm, serverOfForm, testServerConnection } from './server-logins.ts'
 import { TestOutcome } from './TestOutcome.tsx'
 
 interface ServerEditorProps {
@@ -35,7 +29,8 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
   // with another password it says nothing any more
   const result = tested?.form === form ? tested.result : undefined
   const change = (fields: Partial<ServerForm>) => setForm((now) => ({ ...now, ...fields }))
-  const isComplete = isServerFormComplete(form)
+  const missingToTest = missingLogin(form)
+  const missing = [...(form.name.trim() ? [] : ['服务器名称']), ...missingToTest]
 
   async function test() {
     setIsTesting(true)
@@ -45,7 +40,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
   }
 
   async function save() {
-    if (!isComplete || isSaving) return
+    if (missing.length > 0 || isSaving) return
     setIsSaving(true)
     const isSameLogin = !isEdited({ ...form, name: opened.name }, opened)
     const lastTest = result ?? (isSameLogin ? server?.lastTest : undefined)
@@ -54,7 +49,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
 
   const { leave, question } = useLeaving({
     hasUnsavedWork: () => isEdited(form, opened),
-    missing: isComplete ? [] : ['服务器名称、主机和账号'],
+    missing,
     onSave: () => void save(),
     onLeave: onBack,
   })
@@ -66,9 +61,11 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
         onBack={leave}
         marks={server?.from === 'ssh-preset' ? <span className="badge badge--line">终端导入</span> : null}
       >
-        <Button look="primary" type="submit" form={formId} busy={isSaving} disabled={!isComplete}>
-          保存
-        </Button>
+        <span title={askFor(missing)}>
+          <Button look="primary" type="submit" form={formId} busy={isSaving} disabled={missing.length > 0}>
+            保存
+          </Button>
+        </span>
       </EditorHead>
       <form
         id={formId}
@@ -165,9 +162,17 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
           )}
         </section>
         <div className="line group--near">
-          <Button size="l" icon="pulse" busy={isTesting} disabled={!isComplete} onClick={() => void test()}>
-            {isTesting ? '测试中…' : '测试连接'}
-          </Button>
+          <span title={askFor(missingToTest)}>
+            <Button
+              size="l"
+              icon="pulse"
+              busy={isTesting}
+              disabled={missingToTest.length > 0}
+              onClick={() => void test()}
+            >
+              {isTesting ? '测试中…' : '测试连接'}
+            </Button>
+          </span>
           {result ? <TestOutcome result={result} advice="检查账号/密码/端口/防火墙" /> : null}
           {result || isTesting ? null : (
             <span className="hint">保存前建议先测一下（测试会用上面输入的密码，不必先保存）</span>
@@ -177,4 +182,9 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
       {question}
     </div>
   )
+}
+
+/** Why a button takes no press. */
+function askFor(missing: readonly string[]): string | undefined {
+  return missing.length > 0 ? `请先补全：${missing.join('、')}` : undefined
 }

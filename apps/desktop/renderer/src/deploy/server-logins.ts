@@ -63,8 +63,9 @@ export function formOfServer(server: Partial<DeployServer> | undefined): ServerF
   }
 }
 
-export function isServerFormComplete({ name, host, user }: ServerForm): boolean {
-  return [name, host, user].every((value) => value.trim() !== '')
+/** What a login can't do without, by its labels. Its name is only for the user. */
+export function missingLogin({ host, user }: ServerForm): string[] {
+  return [...(host.trim() ? [] : ['主机']), ...(user.trim() ? [] : ['账号'])]
 }
 
 /**
