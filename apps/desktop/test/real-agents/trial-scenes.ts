@@ -6,11 +6,14 @@ import { isDeepStrictEqual } from 'node:util'
 import { AGENT_OF } from '../../main/agents/agents.ts'
 import { NO_KEY } from '../../main/agents/config/write-state.ts'
 import { waitFor } from '../support/wait-for.ts'
+import { makeProject } from './home.ts'
 import type { ModelServer } from './model-server.ts'
-import type { TrialStage, TrialTerminal } from './trial-stage.ts'
+import { type TrialStage, TrialTerminal } from './trial-stage.ts'
 
 /** Long enough for whatever Pelora might do by mistake. */
 const A_WHILE_MS = 20_000
+
+const A_LONG_START_MS = 90_000
 
 const ESCAPE = '\x1b'
 
@@ -57,6 +60,40 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await terminal.press(...yes)
     await terminal.reach('整理笔记: done')
     arrivedOnce(stage, '整理笔记')
+  },
+
+  /** A plan whose agent first asks whether it may trust the folder. */
+  async plan(stage) {
+    const folder = join(stage.home, 'nightly')
+    makeProject(folder)
+    const main = await stage.main()
+    const plan = async () => (await main.evaluate(() => window.kelvaron.planList())).plans[0]
+    const runNow = () =>
+      main.evaluate(async () => {
+        const [plan] = (await window.kelvaron.planList()).plans
+        return window.kelvaron.planRunNow(plan!.id)
+      })
+    await main.evaluate(
+      async (cwd, cmd) => {
+        const trigger = { kind: 'daily', time: '03:00' } as const
+        const tasks = [{ title: '整理笔记' }, { title: '写说明' }].map((task) => ({ ...task, detail: '' }))
+        await window.kelvaron.planCreate({ name: '夜间', kind: 'cli_run', trigger, cli: { cmd }, cwd, tasks })
+      },
+      folder,
+      stage.kind,
+    )
+    await runNow()
+    await waitFor(async () => (await plan())?.lastRun?.summary === '在等你回答', 'the question', A_LONG_START_MS)
+    const sessionId = (await plan())?.activeRunSessionId ?? ''
+    await new TrialTerminal(main, sessionId, folder).press(...stage.agent.trust.yes)
+    const isDone = async (runs: number) => {
+      const { lastRun } = (await plan()) ?? {}
+      return lastRun?.summary === '完成 2/2' && stage.model.arrivals('写说明') === runs
+    }
+    await waitFor(() => isDone(1), 'the first run', A_LONG_START_MS)
+    await runNow()
+    await waitFor(() => isDone(2), 'the next run', A_LONG_START_MS)
+    equal((await plan())?.lastRun?.sessionId, sessionId, 'both runs in one terminal')
   },
 
   async five(stage) {
