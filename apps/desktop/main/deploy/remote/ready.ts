@@ -23,8 +23,8 @@ const LOOK_MS = 15_000
 const UNCLEAR_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
 
-/** Of a service that was gone before anybody could see where it writes. */
-const RECENT_LOGS = "find . -maxdepth 2 -type f \\( -name '*.log' -o -name nohup.out \\) -mmin -3"
+/** Of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
+const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*.log\' -o -name nohup.out \\) -mmin -3'
 
 /** `run &`, but neither `a && b` nor `2>&1`. */
 const IN_BACKGROUND = /(?<![&>])&(?![&>])/
@@ -106,12 +106,16 @@ class Launch {
 
   /** All that is known of why it has fallen over: in the background it writes into a file of its own. */
   async lastWords(): Promise<string> {
+    return this.log + (await this.ownLog())
+  }
+
+  async ownLog(): Promise<string> {
     const [, named] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
     const opened = [...this.#left.values()].findLast((path) => /^\/(?!dev\/)/.test(path))
     const file = named ?? (opened && shq(opened))
     const read = file ? ` tail -n 30 ${file}` : ` ${RECENT_LOGS} -exec tail -n 30 {} +`
     const end = await this.#session.run(read, LOOK_MS)
-    return this.log + (end.state === 'free' && end.status === 0 ? end.output : '')
+    return end.state === 'free' && end.status === 0 ? end.output : ''
   }
 
   get isAsking(): boolean {
@@ -237,6 +241,7 @@ async function pollReady(
   let toldAt = steadyNow()
   let hasBeenDown = false
   let isWatched = false
+  let toldLog = ''
   const ready = (how: string): ReadyResult => ({ ok: true, how, output: probe?.output ?? '' })
   for (;;) {
     await pause(run, PAUSE_MS)
@@ -253,6 +258,10 @@ async function pollReady(
     if (steadyNow() - toldAt >= WAITING_LINE_MS && !launch.isAsking) {
       toldAt = steadyNow()
       onLine(`（仍在等待服务就绪，已等待 ${seconds(waitedMs)}s / 上限 ${seconds(limitMs)}s…）`)
+      // whoever waits for it may see there that it won't come
+      const log = launch.hasEndedWell ? lastLines(await launch.ownLog(), 2) : ''
+      if (log && log !== toldLog) onLine(`服务的日志：${log.replace('\n', ' / ')}`)
+      toldLog = log
     }
 
     const sign = await probe?.ask()
