@@ -44,7 +44,10 @@ function installPackages() {
   const { npm_node_execpath: node, npm_execpath: npm } = process.env
   const { status } =
     node && npm ? spawnSync(node, [npm, ...npmArgs], options) : spawnSync('npm', npmArgs, { ...options, shell: true })
-  if (status !== 0) process.exit(status ?? 1)
+  if (status === 0) return
+  console.error('The packages could not be installed; npm says why above. The next start tries again.')
+  console.error('On a bad line, npm_config_registry=<address of a mirror> takes them from somewhere nearer.')
+  process.exit(status ?? 1)
 }
 
 function readPackages(lockFile) {
