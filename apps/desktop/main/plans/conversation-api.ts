@@ -48,7 +48,7 @@ export class ConversationApi {
     return this.#delete(addressOf(PLANS, id))
   }
 
-  /** Likewise. */
+  /** Nothing when the cloud can't be read. */
   apiListTasks(): Promise<readonly CloudReminder[] | undefined> {
     return this.#cloud.json(REMINDERS, reminderList, { timeoutMs: TIMEOUT_MS })
   }

@@ -23,7 +23,7 @@ const LOOK_MS = 15_000
 const UNCLEAR_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
 
-/** Of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
+/** The logs of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
 const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*.log\' -o -name nohup.out \\) -mmin -3'
 
 /** `run &`, but neither `a && b` nor `2>&1`. */

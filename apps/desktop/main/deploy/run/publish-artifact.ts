@@ -31,14 +31,14 @@ function changedAt({ path }: Pick<ArtifactLocation, 'path'>): number {
   return Math.max(...[path, ...files].map((file) => statsOf(file)?.mtimeMs ?? 0))
 }
 
-/** Of a service there is no sign in it, such as a start page: that this very build has written there is sign enough. */
+/** What a service was built into has no sign such as a start page: that this very build has written there is sign enough. */
 function justWritten(projectDir: string, since: number): ArtifactLocation | undefined {
   const folders = projectDir ? ['dist', 'build', 'out'].map((name) => join(projectDir, name)) : []
   const path = folders.find((folder) => isFolder(folder) && changedAt({ path: folder }) >= since)
   return path ? { path, kind: 'dir' } : undefined
 }
 
-/** With all its keys, picked in a hurry. */
+/** The home folder or one above it, picked in a hurry: it would be published with all its keys. */
 function holdsHome(folder: string): boolean {
   const way = relative(folder, homedir())
   // on another drive there is no way
