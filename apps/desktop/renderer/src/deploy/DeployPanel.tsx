@@ -98,7 +98,10 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   })
   /** One press from the list, unless something is lost by it. */
   const publish = useStableCallback((target: DeployTarget) => {
-    if (target.draft || planPublish(target, homeOf(center.serverOf(target))).isCopied) void runs.publish(target)
+    const { isCopied, isMoved } = planPublish(target, homeOf(center.serverOf(target)))
+    // a service would start without what it has written
+    const losesData = isMoved && target.steps.some(({ kind, commands }) => kind === 'restart' && commands.length > 0)
+    if (target.draft || (isCopied && !losesData)) void runs.publish(target)
     else askToPublish(target)
   })
   const exportTarget = useStableCallback(async (target: DeployTarget) => {
