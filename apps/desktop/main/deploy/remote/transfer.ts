@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { messageOf, type Outcome, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { entriesOf } from '../../kit/folder-look.ts'
@@ -168,6 +169,16 @@ export function keptNames(folder: string): string[] {
   const names = entriesOf(folder).map(({ name }) => name)
   const keepsSettings = names.some((name) => IS_OPEN.test(name))
   return names.filter((name) => name === CODE_HISTORY || (keepsSettings && OWN_SETTINGS.test(name)))
+}
+
+/** Keys in the folders below a site go along, where anybody may fetch them. */
+export function exposedSettings(site: string, levels = 3, from = ''): string[] {
+  return entriesOf(join(site, from)).flatMap(({ name, isFolder }) => {
+    const path = from ? `${from}/${name}` : name
+    if (isFolder)
+      return levels > 0 && !/^(?:node_modules|\.git)$/.test(name) ? exposedSettings(site, levels - 1, path) : []
+    return from && OWN_SETTINGS.test(name) ? [path] : []
+  })
 }
 
 /** What an upload of the folder brings to the server. */

@@ -13,7 +13,7 @@ import {
 } from '../project/artifact.ts'
 import { profileSummary } from '../project/project.ts'
 import { lastLines } from '../remote/text.ts'
-import { CODE_HISTORY, keptNames, uploadedNames } from '../remote/transfer.ts'
+import { CODE_HISTORY, exposedSettings, keptNames, uploadedNames } from '../remote/transfer.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
@@ -110,6 +110,15 @@ export async function collectArtifact(
   if (kept.includes(CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
   if (settings.length > 0) {
     say(`（${settings.join('、')} 里是这台电脑的设置和密钥，不上传；服务器上的保持原样，没有就要在那里放一份）`)
+  }
+  const exposed = entries.some(({ name }) => name === 'index.html') ? exposedSettings(found.path) : []
+  if (exposed.length > 0) {
+    const names = exposed.slice(0, 3).join('、')
+    report.warn(
+      KEY,
+      `${names} 会传到网站的目录里，别人可能下载到其中的密钥：请把它移出这个目录`,
+      `上传了密钥文件 ${names}`,
+    )
   }
   const [only, ...others] = entries
   if (only?.isFolder && others.length === 0) {

@@ -473,6 +473,13 @@ test('what a small service uploads is asked once, and known from then on', async
   ])
 })
 
+test('keys that go along into the folder of a site are named', async () => {
+  write({ 'site/index.html': 'x', 'site/.env': 'key', 'site/api/.env': 'key', 'site/node_modules/a/.env': 'none' })
+  const target = { source: 'local', localArtifactDir: join(root, 'site'), uploadPath: join(root, 'www') }
+  const result = await runner().deployExecute(order({ ...target, steps: [card('up', 'upload', [])] }))
+  expect(result.warnings).toEqual(['上传了密钥文件 api/.env'])
+})
+
 test('a home folder is never uploaded whole', async () => {
   write({ 'person/index.html': 'x', 'person/.ssh/id': 'key' })
   vi.stubEnv('HOME', join(root, 'person'))
