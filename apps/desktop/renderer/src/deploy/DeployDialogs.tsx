@@ -4,7 +4,7 @@ import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { hostLabel, restartCommandCount, retentionOf } from './deploy-words.ts'
-import { planPublish } from './publish-plan.ts'
+import { comparesWithHome, planPublish } from './publish-plan.ts'
 import { LogLines } from './StepList.tsx'
 
 interface ExportResult {
@@ -115,6 +115,7 @@ const SOURCES = { built: '编译本地项目，再', 'as it is': '取本地项�
 
 function PublishText({ target, server }: { readonly target: DeployTarget; readonly server: DeployServer | undefined }) {
   const { source, steps, uploadsTo, isCopied, isMoved } = planPublish(target, homeOf(server))
+  const isHomeAsked = comparesWithHome(target) && !server?.lastTest?.home && server?.lastTest?.ok !== false
   const { backupRoot } = target
   const retention = retentionOf(target)
   const older = isMoved ? '更早的连同其中的数据会删除' : '更早的会删除'
@@ -126,7 +127,9 @@ function PublishText({ target, server }: { readonly target: DeployTarget; readon
         将{source ? SOURCES[source] : ''}在 <ServerName server={server} />
         上依次执行：{steps.join(' → ') || '（没有步骤）'}。
       </p>
-      {source && !isCopied ? (
+      {source && !isCopied && isHomeAsked ? (
+        <p className="hint">正在向服务器确认 ~ 是哪个目录，看这次会不会先备份…</p>
+      ) : source && !isCopied ? (
         <p className="warn">
           <Icon name="alert" size={14} />
           <span>
