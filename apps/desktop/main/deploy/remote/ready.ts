@@ -79,7 +79,7 @@ class Launch {
     const known = [...this.#left.keys()].map((process) => `${process}/environ`)
     const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
     const tell = `p=\${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"`
-    return ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`
+    return ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done) 2>/dev/null`
   }
 
   #noteProcess(line: string): boolean {
