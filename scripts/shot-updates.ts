@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import type { RunningApp } from '../apps/desktop/test/support/launch-app.ts'
+import { firstUpdateChecks } from '../apps/desktop/test/support/update-checks.ts'
 
 const LATEST = 'GET /api/v1/app-versions/latest'
 const DOWNLOAD = 'GET /api/v1/app-versions/:id/download'
@@ -55,6 +56,7 @@ export async function shootUpdates(
     await main.click('检查更新')
   }
 
+  await firstUpdateChecks(app)
   cloud.disturb(LATEST, 502)
   await check()
   await shows('检查更新失败')

@@ -194,12 +194,11 @@ test('a corrected task says only the new words, and what was stopped waits for �
     await tasks.type(title)
     await tasks.press('Enter')
   }
-  await tasks.until(() => document.querySelectorAll('.task').length === 2)
+  await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('请到终端处理'))
   await tasks.click('li:last-child .task__more')
   await tasks.click('编辑')
   await tasks.until(() => document.activeElement?.matches('.task-edit'))
   await tasks.type('，慢一点')
-  await waitFor(async () => (await states())[0] === '需确认', 'the question of the first one')
   await main.evaluate((id) => window.kelvaron.shellStdin(id, '1'), sessionId)
   await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('队列在等你改完「后做」'))
   expect(await states()).toEqual(['已完成', '排队中'])

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
 import { launchApp } from './support/launch-app.ts'
-import { waitFor } from './support/wait-for.ts'
+import { firstUpdateChecks } from './support/update-checks.ts'
 
 const DOWNLOAD = 'GET /api/v1/app-versions/:id/download'
 
@@ -18,9 +18,7 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   mkdirSync(app.home, { recursive: true })
   writeFileSync(file, Buffer.alloc(3_000_000, 'installer'))
 
-  // both look by themselves at the start, the application and its page: what is published now is found by hand
-  const checks = () => cloud.requests.filter(({ query }) => query.get('platform') === 'desktop')
-  await waitFor(() => checks().length === 2, 'the checks of the start')
+  await firstUpdateChecks(app)
 
   // an administrator publishes
   await main.click('[data-view="settings"]')

@@ -17,6 +17,11 @@ interface Evaluation {
   readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description?: string } }
 }
 
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+
 const MODIFIERS: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 
 /** Key code and, for keys that write something, the text. */
@@ -119,8 +124,15 @@ export class AppWindow {
 
   /** Waits for the element: a selector, or the text that is written on it. */
   async click(target: string, { count = 1 }: { count?: number } = {}): Promise<void> {
+    let before: Point | undefined
     const point = await waitFor(
-      () => this.evaluate(findPoint, target),
+      async () => {
+        const found = await this.evaluate(findPoint, target)
+        // what still moves would be elsewhere when it is pressed
+        const standsStill = found?.x === before?.x && found?.y === before?.y
+        before = found
+        return standsStill && found
+      },
       () => `something to click: ${target}`,
     )
     await this.#mouse('mouseMoved', point)
@@ -131,7 +143,7 @@ export class AppWindow {
   }
 
   /** Presses at one point of the page, moves and lets go at another. */
-  async drag(from: { x: number; y: number }, to: { x: number; y: number }, steps = 8): Promise<void> {
+  async drag(from: Point, to: Point, steps = 8): Promise<void> {
     await this.#mouse('mouseMoved', from)
     await this.#mouse('mousePressed', { ...from, button: 'left', clickCount: 1 })
     for (let step = 1; step <= steps; step++) {
@@ -198,7 +210,7 @@ export class AppWindow {
 }
 
 /** Runs in the page: the middle of the element that a click would hit, or nothing while there is none. */
-function findPoint(target: string): { x: number; y: number } | undefined {
+function findPoint(target: string): Point | undefined {
   const isShown = (element: Element) => {
     const { width, height } = element.getBoundingClientRect()
     return width > 0 && height > 0 && getComputedStyle(element).visibility !== 'hidden'
