@@ -23,7 +23,6 @@ import { labelOf, runCommand, shellEntries } from './phone-terminals.ts'
 const log = logOf('AgentBridge')
 
 export const CHAT_IS_GONE = '对话功能已下线，请在电脑端操作'
-const LOGGED_LENGTH = 80
 
 export interface AgentRouteDeps {
   readonly terminals: Terminals
@@ -61,17 +60,14 @@ export function agentRoutes(deps: AgentRouteDeps): Readonly<Record<string, Route
       failsWithOk: true,
       answer: async (request) => {
         const { command } = await request.body(record({ command: textOrEmpty }))
-        log.info(`HTTP exec: ${command.slice(0, LOGGED_LENGTH)}`)
+        // without the command, which may hold a password
+        log.info('HTTP exec')
         return ok(await commands.run(command))
       },
     },
     'POST /api/chat': {
       failsWithOk: true,
-      answer: async (request) => {
-        const { prompt } = await request.body(record({ prompt: textOrEmpty }))
-        log.info(`HTTP chat: ${prompt.slice(0, LOGGED_LENGTH)}`)
-        return ok({ ok: false, error: CHAT_IS_GONE })
-      },
+      answer: () => ok({ ok: false, error: CHAT_IS_GONE }),
     },
     'GET /api/fs/dirs': {
       answer: ({ query }) => {

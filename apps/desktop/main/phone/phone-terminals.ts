@@ -22,7 +22,6 @@ const log = logOf('BridgeClient')
 
 /** Larger screens than any, and small enough to be kept in memory. */
 const LARGEST_SIZE = 1000
-const LOGGED_LENGTH = 60
 /** What a message to the phone has room for, whatever letters it is made of. */
 const LONGEST_OUTPUT = 100_000
 /** How Windows says that a folder can't be worked in. */
@@ -116,8 +115,9 @@ async function createTerminal(
 ): Promise<object> {
   const { cwd: given, label, ...options } = request
   const cwd = given.trim()
-  const { kind, group, initialCommand } = options
-  const shown = Object.entries({ label, kind, group, cwd, cmd: initialCommand?.slice(0, LOGGED_LENGTH) })
+  const { kind, group } = options
+  // not the command, which may hold a password
+  const shown = Object.entries({ label, kind, group, cwd })
   log.info(`term:create ${shown.map(([name, value]) => `${name}=${value || '-'}`).join(' ')}`)
   if (cwd && !existsSync(typedFolder(cwd))) {
     return { ok: false, error: `目录不存在：${cwd}（该预设的目录在这台电脑上不存在）` }

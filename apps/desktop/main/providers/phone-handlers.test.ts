@@ -24,3 +24,15 @@ test('“back to official” takes nothing of the user’s, however often it is 
     home.remove()
   }
 })
+
+test('the phone learns no key that stands in an address', async () => {
+  const { home, providers } = await openTestHome()
+  try {
+    addProvider(providers, 'claude', { baseUrl: 'https://me:pass@deep.test/v1?key=sk-deep' })
+    expect(providers.phoneHandlers['provider:list']({})).toMatchObject({
+      providers: [{ baseUrl: 'https://deep.test/v1', hasKey: true }],
+    })
+  } finally {
+    home.remove()
+  }
+})

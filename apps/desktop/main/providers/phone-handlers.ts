@@ -1,6 +1,7 @@
 import { CLI_KINDS, type CliKind, type PhoneHandlers, perAgent } from '@kelvaron/shared'
 import { toPublicView } from './cli-provider-store.ts'
 import type { ProviderServices } from './provider-handlers.ts'
+import { withoutLogin } from './vendor-requests.ts'
 
 export function phoneProviderHandlers({
   store,
@@ -9,7 +10,10 @@ export function phoneProviderHandlers({
 }: Pick<ProviderServices, 'store' | 'providerSwitch' | 'localConfigs'>): PhoneHandlers<'providers'> {
   return {
     'provider:list': () => ({
-      providers: store.providerList().map(toPublicView),
+      providers: store.providerList().map((entry) => {
+        const view = toPublicView(entry)
+        return { ...view, baseUrl: withoutSecrets(view.baseUrl) }
+      }),
       liveProviderId: perAgent((cli) => localConfigs.resolveLiveProviderId(cli)),
     }),
     'provider:apply': ({ id, cli }) => {
@@ -21,4 +25,9 @@ export function phoneProviderHandlers({
       return providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
     },
   }
+}
+
+/** Some gateways take their key in the address. */
+function withoutSecrets(baseUrl: string): string {
+  return withoutLogin(baseUrl).replace(/[?#].*$/s, '')
 }

@@ -49,7 +49,7 @@ export class VendorRequests {
 }
 
 /** `fetch` refuses an address with a name and a password. The agents leave them out: the key's header takes their place. */
-function withoutLogin(url: string): string {
+export function withoutLogin(url: string): string {
   return url.replace(/^(https?:\/\/)[^/\\?#]*@/i, '$1')
 }
 

@@ -82,8 +82,6 @@ export interface Sensing extends ScreenWatch {
   hasUnsentInput(sessionId: string): boolean
   /** What stands in its input box; of a text that fits into it only the first line. */
   getInputText(sessionId: string): string
-  /** Its input box is known, so what stands in there is certain. */
-  hasInputBox(sessionId: string): boolean
   /** The agent waits, but its user has opened an editor or the like over its input box. */
   isInputCovered(sessionId: string): boolean
   /** The agent waits, and nothing stands in its input box. */

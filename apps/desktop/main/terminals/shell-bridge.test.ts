@@ -51,6 +51,7 @@ const noScreens: ScreenWatch = {
   unwatch: () => undefined,
   getCliIdleState: () => 'unknown',
   looksLikeBareShell: () => false,
+  hasInputBox: () => true,
   catchingUp: () => undefined,
   isMenuOpen: () => false,
 }
@@ -298,6 +299,18 @@ test('an agent starts without what the shell’s own files export, and its follo
     expect(ids.map((id) => /^<.*>/m.exec(outputOf(id))?.[0])).toEqual(['<1>', '<sk-own1>', '<sk-own1>']),
   )
   expect(bridge.shellStreamFollowersOf('claude')).toEqual(['no 2'])
+})
+
+test('a password that another program asks for is no instruction', async () => {
+  const hasInputBox = vi.fn(() => false)
+  const bridge = makeBridge({ screens: { ...noScreens, hasInputBox } })
+  const instructions: string[] = []
+  bridge.onCliInstruction((_id, text) => instructions.push(text))
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
+  bridge.shellStreamUserInput(sessionId, 'a password\r')
+  hasInputBox.mockReturnValue(true)
+  bridge.shellStreamUserInput(sessionId, 'fix it\r')
+  expect(instructions).toEqual(['fix it'])
 })
 
 test('an agent without a conversation is started anew, and only what it is told counts as an instruction', async () => {

@@ -307,9 +307,18 @@ export class ShellBridge implements Terminals {
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
     const instruction = line.add(data)
-    if (instruction === undefined || this.#isAtShell(session)) return
+    if (instruction === undefined || !this.#isToldAgent(session)) return
     this.#labels.add(session.id, instruction)
     this.#instructionListeners.emit(session.id, instruction)
+  }
+
+  /**
+   * Instructions are kept, shown and summed up: a password for `sudo`, or a key that the agent's own login asks for, must
+   * not be among them. Only an agent that nobody but its user knows draws a box of an unknown form.
+   */
+  #isToldAgent(session: Session): boolean {
+    if (this.#isAtShell(session)) return false
+    return this.#options.screens.hasInputBox(session.id) || this.shellStreamAgentInFront(session.id) === 'yes'
   }
 
   /** No agent runs. Shell prompts come in all forms, so the system is asked first. */

@@ -71,6 +71,8 @@ export interface ScreenWatch {
   catchingUp(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
   looksLikeBareShell(sessionId: string): boolean
+  /** The agent's input box is known, so what stands in there is certain. */
+  hasInputBox(sessionId: string): boolean
   /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
   isMenuOpen(sessionId: string): boolean
 }

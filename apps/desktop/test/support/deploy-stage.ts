@@ -51,6 +51,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
         unwatch: () => undefined,
         getCliIdleState: () => 'unknown',
         looksLikeBareShell: () => false,
+        hasInputBox: () => false,
         catchingUp: () => undefined,
         isMenuOpen: () => false,
       },
