@@ -6,6 +6,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { type IPty, spawn } from '@lydell/node-pty'
 import xterm from '@xterm/headless'
+import { QueueFollowers } from '../apps/desktop/main/tasks/queue-followers.ts'
 import { TaskQueue } from '../apps/desktop/main/tasks/task-queue.ts'
 import { deliverDesktopTaskState, newestState } from '../apps/desktop/main/tasks/task-state-delivery.ts'
 import { measureMemory, measureRest, measureStart } from './bench-app.ts'
@@ -201,7 +202,8 @@ async function measureQueue(folder: string): Promise<Result[]> {
   const queue = new TaskQueue(bridge, screens)
   queue.initTaskQueue(join(folder, 'full', 'task-queues.sqlite3'))
   const targets = { terminalWindow: window, taskWindow: window, taskWindowSessionId: sessionId }
-  const showQueue = newestState((state) => deliverDesktopTaskState(state, targets))
+  const followers = new QueueFollowers()
+  const showQueue = newestState((state) => deliverDesktopTaskState(state, followers, targets))
   queue.setTaskQueueHandlers({ onState: (_sessionId, state) => showQueue(state) })
   const tasks = Array.from({ length: TASKS }, (_, index) => ({
     title: `任务 ${index}`,

@@ -174,7 +174,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   providers.providerSwitch.setFollowers((cli) => terminals.shellStreamFollowersOf(cli))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
-  const showTaskState = showTaskStates(windows, relay)
+  const showTaskState = showTaskStates(tasks.followers, windows, relay)
   const tellOfEdit = tellOfUnseenEdits({ taskWindow: windows.tasks, terminals, tell })
   queue.setTaskQueueHandlers({
     onState: (sessionId, state) => {

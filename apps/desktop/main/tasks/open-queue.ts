@@ -1,4 +1,5 @@
 import { phoneTaskHandlers } from './phone-handlers.ts'
+import { QueueFollowers } from './queue-followers.ts'
 import { type TaskHandlerServices, taskHandlers } from './task-handlers.ts'
 import { type QueueSensing, TaskQueue } from './task-queue.ts'
 import type { QueueTerminals } from './task-queue-pump.ts'
@@ -15,9 +16,11 @@ export function openQueue(options: {
   const { terminals, screens, file, eventFolder, services } = options
   const queue = new TaskQueue(terminals, screens)
   queue.initTaskQueue(file, eventFolder)
+  const followers = new QueueFollowers()
   return {
     queue,
-    handlers: taskHandlers(queue, services),
+    followers,
+    handlers: taskHandlers(queue, followers, services),
     phoneHandlers: phoneTaskHandlers(queue, services),
     dispose() {
       queue.flushTaskQueue()

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { MemoryHost } from '../host/memory/memory-host.ts'
+import { QueueFollowers } from './queue-followers.ts'
 import { queueStage, statuses } from './queue-stage.test-support.ts'
 import { taskHandlers } from './task-handlers.ts'
 
@@ -14,7 +15,7 @@ type MemoryWindow = ReturnType<MemoryHost['createWindow']>
 
 function handlers(parseTaskList = async () => [{ title: 'a', detail: 'b' }], stage = queueStage()) {
   const attachmentPath = (url: string) => `/data/attachments/${decodeURIComponent(url.split('/').at(-1)!)}`
-  return taskHandlers(stage.queue, { parseTaskList, attachmentPath })
+  return taskHandlers(stage.queue, new QueueFollowers(), { parseTaskList, attachmentPath })
 }
 
 test('the address of an attachment decides which file the agent is told to open', async () => {
@@ -23,10 +24,13 @@ test('the address of an attachment decides which file the agent is told to open'
   stage.terminal('tsh_1', { agent: 'busy' })
   const { taskAdd, taskAddBulk, taskUpdate } = handlers(undefined, stage)
   const input = { title: 'a', images: [image], parts: [{ kind: 'img' as const, ...image }] }
-  const { items } = await taskAdd('tsh_1', input, page)
+  await taskAdd('tsh_1', input, page)
   await taskAddBulk('tsh_1', [input], page)
-  const state = await taskUpdate('tsh_1', items[0]!.id, { images: [image] }, page)
-  const paths = state.items.flatMap((task) => [...(task.images ?? []), ...(task.parts ?? [])])
+  const { items } = stage.queue.taskQueueGet('tsh_1')
+  await taskUpdate('tsh_1', items[0]!.id, { images: [image] }, page)
+  const paths = stage.queue
+    .taskQueueGet('tsh_1')
+    .items.flatMap((task) => [...(task.images ?? []), ...(task.parts ?? [])])
   expect(paths.length).toBe(4)
   for (const path of paths) expect(path).toMatchObject({ filePath: '/data/attachments/1_cat.png' })
 })
@@ -41,7 +45,8 @@ test.each<[string, (window: MemoryWindow) => void]>([
   const stage = queueStage()
   stage.terminal('tsh_1')
   const { taskAddBulk, tasksInEdit } = handlers(undefined, stage)
-  const { items } = await taskAddBulk('tsh_1', [{ title: 'a' }, { title: 'b' }, { title: 'c' }], page)
+  await taskAddBulk('tsh_1', [{ title: 'a' }, { title: 'b' }, { title: 'c' }], page)
+  const { items } = stage.queue.taskQueueGet('tsh_1')
   const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, frame: false, show: true })
   tasksInEdit([items[1]!.id, items[2]!.id], window)
   stage.finish('tsh_1')

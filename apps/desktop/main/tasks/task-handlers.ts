@@ -3,6 +3,7 @@ import { netErrText } from '../cloud/cloud-auth.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostWindow } from '../host/host.ts'
 import { MissingKeyError } from '../llm/llm-chat.ts'
+import type { QueueFollowers } from './queue-followers.ts'
 import type { TaskQueue } from './task-queue.ts'
 
 /** The model reads the beginning only, and nobody reviews a list made of more. */
@@ -15,7 +16,11 @@ export interface TaskHandlerServices {
   attachmentPath(fileUrl: string): string | undefined
 }
 
-export function taskHandlers(queue: TaskQueue, services: TaskHandlerServices): Handlers<'tasks'> {
+export function taskHandlers(
+  queue: TaskQueue,
+  followers: QueueFollowers,
+  services: TaskHandlerServices,
+): Handlers<'tasks'> {
   const withFiles = <Input extends TaskPatch>(input: Input): Input => withOwnFiles(input, services.attachmentPath)
   const editors = new WeakSet<HostWindow>()
   /** A page that is gone can't say that its forms are. */
@@ -25,27 +30,35 @@ export function taskHandlers(queue: TaskQueue, services: TaskHandlerServices): H
     for (const end of ['loaded', 'pageGone', 'closed'] as const) window.on(end, () => queue.taskQueueSetInEdit([]))
   }
   return {
-    taskGet: (sessionId) => queue.taskQueueGet(sessionId),
-    taskAdd: (sessionId, input) => queue.taskQueueAdd(sessionId, withFiles(input)),
-    taskAddBulk: (sessionId, inputs) => queue.taskQueueAddBulk(sessionId, inputs.map(withFiles)),
-    taskUpdate: (sessionId, taskId, patch) => queue.taskQueueUpdate(sessionId, taskId, withFiles(patch)),
+    taskGet(sessionId, follows, page) {
+      const state = queue.taskQueueGet(sessionId)
+      return follows ? followers.follow(page, state) : state
+    },
+    taskAdd: (sessionId, input, page) => followers.answer(page, queue.taskQueueAdd(sessionId, withFiles(input))),
+    taskAddBulk: (sessionId, inputs, page) =>
+      followers.answer(page, queue.taskQueueAddBulk(sessionId, inputs.map(withFiles))),
+    taskUpdate: (sessionId, taskId, patch, page) =>
+      followers.answer(page, queue.taskQueueUpdate(sessionId, taskId, withFiles(patch))),
     tasksInEdit(taskIds, from) {
       releaseWithPage(from)
       queue.taskQueueSetInEdit(taskIds)
     },
-    taskRemove: (sessionId, taskId) => queue.taskQueueRemove(sessionId, taskId),
-    taskMove: (sessionId, taskId, delta) => queue.taskQueueMove(sessionId, taskId, delta),
-    taskMoveTo: (sessionId, taskId, besideId, place) => queue.taskQueueMoveTo(sessionId, taskId, besideId, place),
+    taskRemove: (sessionId, taskId, page) => followers.answer(page, queue.taskQueueRemove(sessionId, taskId)),
+    taskMove: (sessionId, taskId, delta, page) => followers.answer(page, queue.taskQueueMove(sessionId, taskId, delta)),
+    taskMoveTo: (sessionId, taskId, besideId, place, page) =>
+      followers.answer(page, queue.taskQueueMoveTo(sessionId, taskId, besideId, place)),
     taskMigrate: (sessionId, taskId, toSessionId) => queue.taskQueueMigrate(sessionId, taskId, toSessionId),
-    taskSetPaused: (sessionId, taskId, paused) => queue.taskQueueSetPaused(sessionId, taskId, paused),
-    taskStart: (sessionId) => queue.taskQueueContinue(sessionId),
-    taskPauseQueue: (sessionId) => queue.taskQueuePause(sessionId),
-    taskResumeQueue: (sessionId) => queue.taskQueueResume(sessionId),
-    taskStop: (sessionId, abortCurrent = false) => queue.taskQueueStop(sessionId, abortCurrent),
-    taskSkipCurrent: (sessionId) => queue.taskQueueSkipCurrent(sessionId),
-    taskClear: (sessionId) => queue.taskQueueClearFinished(sessionId),
-    taskMarkDone: (sessionId, taskIds) => queue.taskQueueMarkDone(sessionId, taskIds),
-    taskRetry: (sessionId, taskId) => queue.taskQueueRetry(sessionId, taskId),
+    taskSetPaused: (sessionId, taskId, paused, page) =>
+      followers.answer(page, queue.taskQueueSetPaused(sessionId, taskId, paused)),
+    taskStart: (sessionId, page) => followers.answer(page, queue.taskQueueContinue(sessionId)),
+    taskPauseQueue: (sessionId, page) => followers.answer(page, queue.taskQueuePause(sessionId)),
+    taskResumeQueue: (sessionId, page) => followers.answer(page, queue.taskQueueResume(sessionId)),
+    taskStop: (sessionId, abortCurrent = false, page) =>
+      followers.answer(page, queue.taskQueueStop(sessionId, abortCurrent)),
+    taskSkipCurrent: (sessionId, page) => followers.answer(page, queue.taskQueueSkipCurrent(sessionId)),
+    taskClear: (sessionId, page) => followers.answer(page, queue.taskQueueClearFinished(sessionId)),
+    taskMarkDone: (sessionId, taskIds, page) => followers.answer(page, queue.taskQueueMarkDone(sessionId, taskIds)),
+    taskRetry: (sessionId, taskId, page) => followers.answer(page, queue.taskQueueRetry(sessionId, taskId)),
     taskRunCommand: (sessionId, command) => queue.taskQueueRunCommand(sessionId, command),
     taskSessionAlive: (sessionId) => ({ ok: queue.taskQueueSessionAlive(sessionId) }),
     taskParseContent: (content) => parseContent(content, services.parseTaskList),

@@ -60,7 +60,9 @@ export class QueueTable {
 
   /** The only way by which a change reaches anybody else. */
   emit(state: TaskQueueState): void {
-    const published = { ...state, updatedAt: Date.now() }
+    // it also tells two states of one moment apart
+    const updatedAt = Math.max(Date.now(), (this.#states.get(state.sessionId)?.updatedAt ?? 0) + 1)
+    const published = { ...state, updatedAt }
     this.#states.set(state.sessionId, published)
     // first of all it must be saved, whatever the receivers do
     this.changed.emit()

@@ -1,5 +1,6 @@
 import type { TaskItem, TaskQueueState } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
+import { QueueFollowers } from './queue-followers.ts'
 import { deliverDesktopTaskState, newestState, slimTaskStateForBridge } from './task-state-delivery.ts'
 
 const task: TaskItem = {
@@ -25,7 +26,7 @@ test('the phone gets a short list', () => {
   })
 })
 
-test('the whole state goes only to the window that shows it, and a closing window disturbs nobody', () => {
+test('the tasks go only to the window that shows them, and a closing window disturbs nobody', () => {
   const sent: [string, string, unknown][] = []
   const window = (name: string, isGone = false) => ({
     isDestroyed: () => isGone,
@@ -36,9 +37,10 @@ test('the whole state goes only to the window that shows it, and a closing windo
   })
   const anchors = { sessionId: 'a', currentTaskId: 't_1', items: [{ id: 't_1', status: 'done' }] }
   const taskWindow = window('tasks')
-  deliverDesktopTaskState(state, { terminalWindow: window('main'), taskWindow, taskWindowSessionId: 'b' })
-  deliverDesktopTaskState(state, { terminalWindow: window('closing'), taskWindow, taskWindowSessionId: 'a' })
-  deliverDesktopTaskState(state, { taskWindow: window('gone', true), taskWindowSessionId: 'a' })
+  const followers = new QueueFollowers()
+  deliverDesktopTaskState(state, followers, { terminalWindow: window('main'), taskWindow, taskWindowSessionId: 'b' })
+  deliverDesktopTaskState(state, followers, { terminalWindow: window('closing'), taskWindow, taskWindowSessionId: 'a' })
+  deliverDesktopTaskState(state, followers, { taskWindow: window('gone', true), taskWindowSessionId: 'a' })
   expect(sent).toEqual([
     ['main', 'onTaskAnchorState', anchors],
     ['tasks', 'onTaskState', state],

@@ -1,6 +1,7 @@
 import { cutText, type TaskAnchorState, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
+import type { QueueFollowers } from './queue-followers.ts'
 
 /** As much of a text as the phone's list shows. */
 const PHONE_TEXT_MAX = 120
@@ -37,10 +38,14 @@ export function newestState(deliver: (state: TaskQueueState) => void): (state: T
   }
 }
 
-/** A whole state can exceed a megabyte, so only the window that shows it gets it. */
-export function deliverDesktopTaskState(state: TaskQueueState, targets: TaskStateTargets): void {
+/** Only the window that shows the tasks gets them. */
+export function deliverDesktopTaskState(
+  state: TaskQueueState,
+  followers: QueueFollowers,
+  targets: TaskStateTargets,
+): void {
   sendTo(targets.terminalWindow, 'onTaskAnchorState', taskAnchorState(state))
-  if (targets.taskWindowSessionId === state.sessionId) sendTo(targets.taskWindow, 'onTaskState', state)
+  if (targets.taskWindowSessionId === state.sessionId) followers.tell(targets.taskWindow, state)
 }
 
 /** The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. */

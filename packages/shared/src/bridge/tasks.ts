@@ -1,3 +1,4 @@
+import type { TaskQueueNews } from '../queue-change.ts'
 import { amount, flag, listOf, maybe, oneOf, text } from '../readers.ts'
 import {
   type TaskAnchorState,
@@ -13,33 +14,34 @@ const sessionId = text
 const taskId = text
 
 export const taskRows = {
-  taskGet: request<TaskQueueState>()(sessionId),
-  taskAdd: request<TaskQueueState>()(sessionId, taskInput),
-  taskAddBulk: request<TaskQueueState>()(sessionId, listOf(taskInput)),
-  taskUpdate: request<TaskQueueState>()(sessionId, taskId, taskPatch),
+  /** `true`: the page follows this queue, and from now on all answers and events bring it only what has changed. */
+  taskGet: request<TaskQueueState>()(sessionId, maybe(flag)),
+  taskAdd: request<TaskQueueNews>()(sessionId, taskInput),
+  taskAddBulk: request<TaskQueueNews>()(sessionId, listOf(taskInput)),
+  taskUpdate: request<TaskQueueNews>()(sessionId, taskId, taskPatch),
   /** All tasks that the user is correcting in this window just now: they wait for him. */
   tasksInEdit: message(listOf(taskId)),
-  taskRemove: request<TaskQueueState>()(sessionId, taskId),
+  taskRemove: request<TaskQueueNews>()(sessionId, taskId),
   /** By so many places, up when negative. */
-  taskMove: request<TaskQueueState>()(sessionId, taskId, amount),
+  taskMove: request<TaskQueueNews>()(sessionId, taskId, amount),
   /** The second task is the one to stand beside. */
-  taskMoveTo: request<TaskQueueState>()(sessionId, taskId, taskId, oneOf('before', 'after')),
-  taskSetPaused: request<TaskQueueState>()(sessionId, taskId, flag),
-  taskStart: request<TaskQueueState>()(sessionId),
-  taskPauseQueue: request<TaskQueueState>()(sessionId),
-  taskResumeQueue: request<TaskQueueState>()(sessionId),
+  taskMoveTo: request<TaskQueueNews>()(sessionId, taskId, taskId, oneOf('before', 'after')),
+  taskSetPaused: request<TaskQueueNews>()(sessionId, taskId, flag),
+  taskStart: request<TaskQueueNews>()(sessionId),
+  taskPauseQueue: request<TaskQueueNews>()(sessionId),
+  taskResumeQueue: request<TaskQueueNews>()(sessionId),
   /** `true` also interrupts the task that runs. */
-  taskStop: request<TaskQueueState>()(sessionId, maybe(flag)),
-  taskSkipCurrent: request<TaskQueueState>()(sessionId),
-  taskClear: request<TaskQueueState>()(sessionId),
-  taskMarkDone: request<TaskQueueState>()(sessionId, listOf(taskId)),
-  taskRetry: request<TaskQueueState>()(sessionId, taskId),
+  taskStop: request<TaskQueueNews>()(sessionId, maybe(flag)),
+  taskSkipCurrent: request<TaskQueueNews>()(sessionId),
+  taskClear: request<TaskQueueNews>()(sessionId),
+  taskMarkDone: request<TaskQueueNews>()(sessionId, listOf(taskId)),
+  taskRetry: request<TaskQueueNews>()(sessionId, taskId),
   /** To the terminal named last. */
   taskMigrate: request<TaskMigrateAnswer>()(sessionId, taskId, sessionId),
   /** A line for the agent itself, such as `/compact`. */
   taskRunCommand: request<Outcome>()(sessionId, text),
   taskSessionAlive: request<{ ok: boolean }>()(sessionId),
   taskParseContent: request<{ drafts: readonly TaskDraft[]; error?: string }>()(text),
-  onTaskState: event<TaskQueueState>(),
+  onTaskState: event<TaskQueueNews>(),
   onTaskAnchorState: event<TaskAnchorState>(),
 }

@@ -1,4 +1,4 @@
-import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
+import type { TaskQueueNews, TaskQuote } from '@kelvaron/shared'
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
@@ -19,7 +19,7 @@ interface ComposeBoxProps {
   readonly cliCmd: string | undefined
   readonly group: string
   readonly name: string
-  readonly onAdded: (state: TaskQueueState) => void
+  readonly onAdded: (state: TaskQueueNews) => void
   /** The terminal has gone: what is written stays, for the next one in its place. */
   readonly closed: boolean
   /** At the left of the row under the text. */

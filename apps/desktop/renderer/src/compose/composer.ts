@@ -1,4 +1,4 @@
-import type { TaskQueueState, TaskQuote } from '@kelvaron/shared'
+import type { TaskQueueNews, TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { contentOfDraft, loadComposeDraft, saveComposeDraft, takeLeftDraft } from './draft.ts'
@@ -22,7 +22,7 @@ const NOT_SENT = '没有发送成功'
 
 interface ComposerEvents {
   readonly onSendable: (sendable: boolean) => void
-  readonly onAdded: (state: TaskQueueState) => void
+  readonly onAdded: (state: TaskQueueNews) => void
   readonly onOpenPaste: (text: string) => void
 }
 

@@ -1,4 +1,4 @@
-import { shorten, type TaskDraft, type TaskQueueState } from '@kelvaron/shared'
+import { shorten, type TaskDraft, type TaskQueueNews } from '@kelvaron/shared'
 import { useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { RequirementFile } from '../compose/RequirementFile.tsx'
@@ -11,7 +11,7 @@ const DETAIL_MAX = 120
 interface RequirementImportProps {
   readonly sessionId: string
   readonly disabled: boolean
-  readonly onAdded: (state: TaskQueueState) => void
+  readonly onAdded: (state: TaskQueueNews) => void
   /** What went wrong with the last file; empty when a new one is chosen. */
   readonly onError: (text: string) => void
 }

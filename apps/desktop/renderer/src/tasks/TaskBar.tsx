@@ -1,4 +1,4 @@
-import type { TaskQueueState } from '@kelvaron/shared'
+import type { TaskQueueNews } from '@kelvaron/shared'
 import { useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
@@ -42,8 +42,8 @@ interface QueueButtonProps {
   readonly icon: IconName
   readonly label: string
   readonly title: string
-  readonly ask: () => Promise<TaskQueueState | undefined>
-  readonly take: (state: TaskQueueState | undefined) => void
+  readonly ask: () => Promise<TaskQueueNews | undefined>
+  readonly take: (state: TaskQueueNews | undefined) => void
 }
 
 function QueueButton({ icon, label, title, ask, take }: QueueButtonProps) {
@@ -68,7 +68,7 @@ function QueueButton({ icon, label, title, ask, take }: QueueButtonProps) {
 interface ContinueButtonProps {
   readonly sessionId: string
   readonly held: number
-  readonly take: (state: TaskQueueState | undefined) => void
+  readonly take: (state: TaskQueueNews | undefined) => void
 }
 
 /** The way back from 停止. */
@@ -87,7 +87,7 @@ export function ContinueButton({ sessionId, held, take }: ContinueButtonProps) {
 interface QueueControlsProps {
   readonly sessionId: string
   readonly facts: ReturnType<typeof queueFacts>
-  readonly take: (state: TaskQueueState | undefined) => void
+  readonly take: (state: TaskQueueNews | undefined) => void
 }
 
 export function QueueControls({ sessionId, facts, take }: QueueControlsProps) {

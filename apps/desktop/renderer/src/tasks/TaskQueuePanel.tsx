@@ -6,7 +6,7 @@ import {
   type ScheduleDraft,
   type TaskItem,
   type TaskPatch,
-  type TaskQueueState,
+  type TaskQueueNews,
 } from '@kelvaron/shared'
 import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -51,6 +51,7 @@ import {
   isFinished,
   queueFacts,
   scheduleDraftOf,
+  stretchesOf,
   tasksOfDay,
 } from './task-list.ts'
 import { useRowFocus } from './use-row-focus.ts'
@@ -73,15 +74,15 @@ const NO_TASKS: readonly TaskItem[] = []
 /** The task list of one agent terminal, for its whole life: another terminal gets another panel. */
 export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const { sessionId, paneInfo, group, name, unsavedEdits, onClose, onConvertToSchedule } = props
-  const { queue, isAlive, take: takeQueue } = useTaskQueue(sessionId)
+  const { queue, isAlive, take: takeNews, show } = useTaskQueue(sessionId)
   const [ticked, setTicked] = useState<readonly string[]>([])
   const [filter, setFilter] = useState('')
   const [deleting, setDeleting] = useState(false)
   const [importError, setImportError] = useState('')
   /** For the answers to what the user did: with the next thing that is done, an old failure is no news any more. */
-  const take = (state: TaskQueueState | undefined) => {
+  const take = (news: TaskQueueNews | undefined) => {
     setImportError('')
-    takeQueue(state)
+    return takeNews(news)
   }
   const [menu, setMenu] = useState<{ readonly taskId: string; readonly anchor: Element | null }>()
   const [chosenId, setChosenId] = useState<string>()
@@ -122,7 +123,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const canReorder = !isHistory && !shownFilter.trim()
 
   const visibleIds = visible.map(({ id }) => id)
-  const { tabStop, onFocus, moveFocus } = useRowFocus(list, visibleIds)
+  const { tabStop, onFocus, onBlur, moveFocus } = useRowFocus(list, visibleIds)
 
   const scrollToEnd = useScrollToEnd(list, {
     currentTaskId: queue?.currentTaskId,
@@ -142,7 +143,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   })
 
   async function moveTask(taskId: string, drop: DropPlace) {
-    if (queue) take({ ...queue, items: moveBeside(queue.items, taskId, drop) })
+    if (queue) show({ ...queue, items: moveBeside(queue.items, taskId, drop) })
     take(await callBridge('taskMoveTo', sessionId, taskId, drop.referenceId, drop.place))
   }
 
@@ -200,8 +201,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   }
 
   async function saveTask({ id }: TaskItem, patch: TaskPatch) {
-    const state = await callBridge('taskUpdate', sessionId, id, patch)
-    take(state)
+    const state = take(await callBridge('taskUpdate', sessionId, id, patch))
     const task = state?.items.find((item) => item.id === id)
     const isTaken = task !== undefined && !isBusy(task) && !isFinished(task)
     // Its turn came while it was being edited. What was written stays in the form.
@@ -222,13 +222,11 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   }
 
   async function markDone(task: TaskItem) {
-    const state = await callBridge('taskMarkDone', sessionId, [task.id])
-    take(state)
-    if (state) setTicked([])
+    if (take(await callBridge('taskMarkDone', sessionId, [task.id]))) setTicked([])
   }
 
-  const onAdded = (state: TaskQueueState) => {
-    take(state)
+  const onAdded = (news: TaskQueueNews) => {
+    take(news)
     scrollToEnd('smooth')
   }
   const cwd = paneInfo?.cwd
@@ -290,6 +288,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
         className={classNames('tasks__list scroll', dayTasks.length > 99 && 'tasks__list--long', drag && 'is-drag')}
         aria-label="任务清单"
         onFocus={onFocus}
+        onBlur={onBlur}
         onKeyDown={onListKeyDown}
         {...dragHandlers}
         onClickCapture={(event) => {
@@ -297,34 +296,39 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           else openClickedPicture(event)
         }}
       >
-        {visible.map((task) => (
-          <TaskRow
-            key={task.id}
-            task={task}
-            position={positions.get(task.id) ?? 0}
-            statusText={taskStatusText(task, queue?.status)}
-            interrupted={isInterrupted(task, queue?.status)}
-            ticked={tickedIds.has(task.id)}
-            draggable={canReorder && canMove(task) && task.id !== editedId}
-            dragged={task.id === drag?.taskId}
-            menuOpen={task.id === menu?.taskId}
-            isTabStop={task.id === tabStop}
-            onAction={onRowAction}
-            form={
-              task.id === editedId ? (
-                <TaskEditForm
-                  task={task}
-                  unsaved={unsavedEdits.get(task.id)}
-                  onEdit={(edit) => unsavedEdits.set(task.id, edit)}
-                  onClose={() => {
-                    unsavedEdits.delete(task.id)
-                    setChosenId(undefined)
-                  }}
-                  onSave={(patch) => saveTask(task, patch)}
-                />
-              ) : undefined
-            }
-          />
+        {stretchesOf(visible).map((stretch, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is nothing but a place in the list
+          <div key={at} role="presentation">
+            {stretch.map((task) => (
+              <TaskRow
+                key={task.id}
+                task={task}
+                position={positions.get(task.id) ?? 0}
+                statusText={taskStatusText(task, queue?.status)}
+                interrupted={isInterrupted(task, queue?.status)}
+                ticked={tickedIds.has(task.id)}
+                draggable={canReorder && canMove(task) && task.id !== editedId}
+                dragged={task.id === drag?.taskId}
+                menuOpen={task.id === menu?.taskId}
+                isTabStop={task.id === tabStop}
+                onAction={onRowAction}
+                form={
+                  task.id === editedId ? (
+                    <TaskEditForm
+                      task={task}
+                      unsaved={unsavedEdits.get(task.id)}
+                      onEdit={(edit) => unsavedEdits.set(task.id, edit)}
+                      onClose={() => {
+                        unsavedEdits.delete(task.id)
+                        setChosenId(undefined)
+                      }}
+                      onSave={(patch) => saveTask(task, patch)}
+                    />
+                  ) : undefined
+                }
+              />
+            ))}
+          </div>
         ))}
         {visible.length === 0 ? (
           <li>

@@ -1,7 +1,7 @@
 import type { TaskItem, TaskQueueState } from '@kelvaron/shared'
 import { describe, expect, test } from 'vitest'
 import { taskStatusText } from './task-labels.ts'
-import { detailPayloadOf, filterTasks, keepUnchanged, queueFacts, tasksOfDay } from './task-list.ts'
+import { detailPayloadOf, filterTasks, queueFacts, tasksOfDay } from './task-list.ts'
 
 const today = new Date(2026, 5, 10, 9).getTime()
 const yesterday = new Date(2026, 5, 9, 9).getTime()
@@ -107,14 +107,4 @@ test('the detail of a task knows its neighbours and leaves out what only the age
   expect(payload.typeLabel).toBe('在任务清单里输入发送')
   expect(payload.result).toBeUndefined()
   expect(payload.quote).not.toHaveProperty('resultDetail')
-})
-
-test('a new copy of the queue keeps the tasks that did not change', () => {
-  const image = { name: 'a.png', fileUrl: 'u', filePath: 'p' }
-  const before = queue([task('a', { images: [image] }), task('b'), task('c', { startedAt: 1 })])
-  const copy = structuredClone(before)
-  const [a, b, c] = copy.items as [TaskItem, TaskItem, TaskItem]
-  const { startedAt: _, ...withoutStart } = c
-  const after = keepUnchanged(before, { ...copy, items: [{ ...b, status: 'paused' }, a, withoutStart] })
-  expect(after.items.map((item) => before.items.includes(item))).toEqual([false, true, false])
 })

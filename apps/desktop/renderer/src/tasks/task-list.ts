@@ -20,6 +20,8 @@ export const isBusy = ({ status }: TaskItem) => status === 'executing' || status
 export const isFinished = (task: TaskItem) => ['done', 'logged'].includes(shownStatus(task))
 export const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)
 
+const STRETCH = 50
+
 /** Today shows older tasks too while they are open; any other day shows what was written on it. */
 export function tasksOfDay(items: readonly TaskItem[], day: string, today: string): readonly TaskItem[] {
   return items.filter((task) => dayKeyOf(task.createdAt) === day || (day === today && !isClosed(task)))
@@ -151,24 +153,8 @@ export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }
   }
 }
 
-/**
- * Every change brings a whole new copy of the queue. Tasks that are the same as before stay the same objects, so that
- * only the rows that changed are drawn again.
- */
-export function keepUnchanged(before: TaskQueueState | undefined, next: TaskQueueState): TaskQueueState {
-  if (!before) return next
-  const known = new Map(before.items.map((task) => [task.id, task]))
-  const items = next.items.map((task) => {
-    const old = known.get(task.id)
-    return old && isSameTask(old, task) ? old : task
-  })
-  return { ...next, items }
-}
-
-function isSameTask(one: TaskItem, other: TaskItem): boolean {
-  const names = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<keyof TaskItem>
-  return [...names].every((name) => {
-    const [before, after] = [one[name], other[name]]
-    return before === after || (typeof before === 'object' && JSON.stringify(before) === JSON.stringify(after))
-  })
+/** In stretches of 50, of which the last can be shorter: as many as are drawn together. */
+export function stretchesOf(items: readonly TaskItem[]): (readonly TaskItem[])[] {
+  const count = Math.ceil(items.length / STRETCH)
+  return Array.from({ length: count }, (_, at) => items.slice(at * STRETCH, (at + 1) * STRETCH))
 }

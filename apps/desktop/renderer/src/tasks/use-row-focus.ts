@@ -18,9 +18,19 @@ export function useRowFocus(list: RefObject<HTMLElement | null>, ids: readonly s
     setFocusedId(tabStop)
   }, [hasLostFocus, list, tabStop])
 
+  const hasKeyboard = useRef(false)
+  useEffect(() => {
+    // a row that comes into another stretch of the list is drawn anew
+    if (hasKeyboard.current && document.activeElement === document.body) focusRow(list.current, tabStop)
+  })
+
   return {
     tabStop,
+    onBlur: () => {
+      hasKeyboard.current = false
+    },
     onFocus: ({ target }: FocusEvent) => {
+      hasKeyboard.current = true
       const id = target.closest<HTMLElement>('[data-task-id]')?.dataset.taskId
       if (id) setFocusedId(id)
     },
