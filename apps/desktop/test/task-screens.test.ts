@@ -232,6 +232,31 @@ test('a list that was scrolled stays where it is when a task ends', async () => 
   expect((await tasks.evaluate(list)).top).toBe(40)
 })
 
+test('a task keeps the keyboard on its way through a long list', async () => {
+  await main.evaluate(async (id) => {
+    const titles = ['忙 [slow 60]', ...Array.from({ length: 50 }, (_, at) => `任务 ${at}`)]
+    await window.kelvaron.taskAddBulk(
+      id,
+      titles.map((title) => ({ title })),
+    )
+  }, sessionId)
+  await tasks.until(() => {
+    const row = document.querySelectorAll<HTMLElement>('.task__open')[50]
+    row?.focus()
+    return row !== undefined
+  })
+  for (const place of [49, 48]) {
+    await tasks.press('Alt+ArrowUp')
+    await tasks.until(
+      (at) =>
+        document.activeElement?.textContent === '任务 49' &&
+        document.querySelectorAll('.task__open')[at] === document.activeElement,
+      place,
+    )
+  }
+  expect((await storedTitles()).slice(48)).toEqual(['任务 49', '任务 47', '任务 48'])
+})
+
 test('a closed terminal takes no tasks, and what was being written stays', async () => {
   await tasks.type('写到一半')
   await main.evaluate((id) => window.kelvaron.shellKill(id), sessionId)
