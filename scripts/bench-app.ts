@@ -36,7 +36,7 @@ export async function measureStart(folder: string): Promise<Result[]> {
     times.push(performance.now() - startedAt)
   }
   const beside = `a bare browser answers after ${Math.min(...bare).toFixed(0)} ms`
-  return [{ name: 'Start to a usable window', value: Math.min(...times), unit: 'ms', limit: { below: 2000 }, beside }]
+  return [{ name: 'Start to a usable window', value: Math.min(...times), unit: 'ms', limit: { below: 700 }, beside }]
 }
 
 async function startOfBareBrowser(folder: string): Promise<number> {
@@ -91,7 +91,7 @@ export async function measureMemory(): Promise<Result[]> {
     most = Math.max(most, (Number(readStat(app.pid)[21]) * PAGE_SIZE) / MEGABYTE)
   }
   const name = `Main process with ${TERMINALS} terminals, ${AGENTS_AT_WORK} agents at work`
-  return [{ name, value: most, unit: 'MB', limit: { below: 250 } }]
+  return [{ name, value: most, unit: 'MB', limit: { below: 150 } }]
 }
 
 export async function usableWindow(app: RunningApp): Promise<AppWindow> {

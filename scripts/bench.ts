@@ -15,6 +15,7 @@ import { measurePlainOutput } from './bench-output.ts'
 import { measurePhone } from './bench-phone.ts'
 import { measurePlans } from './bench-plans.ts'
 import { measureReports } from './bench-reports.ts'
+import { measureEcho, measureTaskList } from './bench-screens.ts'
 import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
 import { build } from './build.ts'
 import { provideBrowser } from './window-program.ts'
@@ -34,7 +35,7 @@ export async function run(): Promise<void> {
   if (!(await build())) process.exit(1)
   const folder = mkdtempSync(join(tmpdir(), 'pelora-bench-'))
   const { log } = console
-  const application = [measureStart, measureRest, measureMemory, measureReports]
+  const application = [measureStart, measureRest, measureMemory, measureReports, measureEcho, measureTaskList]
   try {
     const rooms = [
       measureIdleAgents,
