@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DAY_MS, type ScheduledPlan } from '@kelvaron/shared'
@@ -42,13 +42,13 @@ test('a night of plans, and what the user finds in the morning', { timeout: 240_
     plan('good', ['one', 'two']),
     plan('fails', ['three [fail]', 'four'], { cli: { cmd: 'kimi', label: '' } }),
     plan('asks', ['five', 'six [question]', 'seven'], { trigger: once }),
-    plan('not installed', ['eight'], { cli: { cmd: 'no-such-agent', label: '' } }),
+    plan('not installed', ['eight'], { cli: { cmd: 'claude.later', label: '' } }),
     plan('missed', ['nine'], { nextFireAt: now - 3 * DAY_MS }),
   ]
   mkdirSync(dataFolder)
   writeFileSync(join(dataFolder, 'scheduled-plans.json'), JSON.stringify({ version: 1, plans }))
 
-  await using app = await launchApp({ home: folder, dataFolder, path: [FAKE_AGENTS] })
+  await using app = await launchApp({ home: folder, dataFolder, path: [FAKE_AGENTS, join(folder, 'installed')] })
   const main = await app.window('/main')
   await main.evaluate(() => window.kelvaron.hideMainWindow())
   const ends = (name: string, summary: string) =>
@@ -91,10 +91,13 @@ test('a night of plans, and what the user finds in the morning', { timeout: 240_
   await phone.ask('term:input', { sessionId, data: '\r' })
   await ends('asks', '完成 3/3')
 
-  // the next night leaves no second terminal behind
-  const before = await planIn(main, 'fails')
-  await main.evaluate(() => window.kelvaron.planRunNow('fails'))
-  await waitFor(async () => (await planIn(main, 'fails')).lastRun!.at > before.lastRun!.at, 'the next run', PATIENCE_MS)
-  expect((await planIn(main, 'fails')).lastRun?.sessionId).toBe(before.lastRun?.sessionId)
+  // what was mended meanwhile counts in the next night, and no terminal of the last one stays behind
+  const terminals = async () => (await main.evaluate(() => window.kelvaron.shellList())).sessions.length
+  const before = await terminals()
+  mkdirSync(join(folder, 'installed'))
+  symlinkSync(join(FAKE_AGENTS, 'claude'), join(folder, 'installed', 'claude.later'))
+  await main.evaluate(() => window.kelvaron.planRunNow('not installed'))
+  await ends('not installed', '完成 1/1')
+  expect(await terminals()).toBe(before)
   phone.socket.close()
 })

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { type ScheduledPlan, sameFolder, type TaskItem } from '@kelvaron/shared'
+import { isOver, type ScheduledPlan, sameFolder, type TaskItem } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -41,7 +41,10 @@ export class PlanTerminals {
       )?.sessionId
   }
 
-  /** What the last run has left, as long as nobody else has used it: else each night would leave one more. */
+  /**
+   * What the last run has left, as long as nobody else has used it: else each night would leave one more. After a failure
+   * it is closed instead: since then its agent may have been installed, logged in or given another provider.
+   */
   left(plan: ScheduledPlan): string | undefined {
     const { lastRun, cli, cwd = '' } = plan
     const { terminals, queue, screens } = this.#deps
@@ -54,15 +57,19 @@ export class PlanTerminals {
     )
       return undefined
     const { sessionId } = left
+    const agent = screens.getCliIdleState(sessionId)
     const isFree =
-      screens.getCliIdleState(sessionId) === 'idle' &&
+      agent !== 'busy' &&
       !screens.hasUnsentInput(sessionId) &&
       !isAsking(screens, sessionId) &&
       terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
       (queue.taskQueuePeek(sessionId)?.items ?? []).every(
-        (task) => task.status === 'done' || task.status === 'aborted' || isLeftOver(plan, task),
+        (task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)),
       )
-    return isFree ? sessionId : undefined
+    if (!isFree || !lastRun) return undefined
+    if (lastRun.done >= lastRun.total) return agent === 'idle' ? sessionId : undefined
+    this.closeUnused(sessionId)
+    return undefined
   }
 
   /** Throws with a text for the user. */

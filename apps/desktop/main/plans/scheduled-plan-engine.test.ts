@@ -355,8 +355,8 @@ test('a plan whose agent isn’t installed says so, and not before it is certain
   expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
 })
 
-test('a plan whose agent fails says why, and begins anew in that terminal the next time', async () => {
-  const { plans, queue, asked, terminal, lastRun, looksFinished } = pelora({ taskMs: HOUR_MS })
+test('a plan whose agent fails says why, and begins anew in a terminal that takes the place of the old one', async () => {
+  const { plans, queue, open, terminal, lastRun, looksFinished } = pelora({ taskMs: HOUR_MS })
   const { id } = plans.scheduledPlanCreate({ ...nine, cwd: folder })
   await vi.advanceTimersByTimeAsync(20 * SECOND)
   terminal('t1', { failure: '401 no key' })
@@ -364,8 +364,8 @@ test('a plan whose agent fails says why, and begins anew in that terminal the ne
   expect(lastRun(id)).toBe('CLI 执行出错：401 no key')
   expect(plans.get(id)?.lastRun).toMatchObject({ done: 0, aborted: 1, sessionId: 't1' })
   await vi.advanceTimersByTimeAsync(DAY_MS)
-  expect(statuses(queue.taskQueueGet('t1'))).toEqual(['one:aborted', 'one:executing', 'two:queued', 'three:queued'])
-  expect(asked).toHaveLength(1)
+  expect([...open.keys()]).toEqual(['t2'])
+  expect(statuses(queue.taskQueueGet('t2'))).toEqual(['one:executing', 'two:queued', 'three:queued'])
 })
 
 test('an agent that needs the user’s help to start keeps its terminal', async () => {
