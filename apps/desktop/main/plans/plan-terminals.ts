@@ -15,7 +15,7 @@ export interface PlanTerminalsDeps {
     Terminals,
     'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
   >
-  readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+  readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
   readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen' | 'getCliIdleState' | 'hasUnsentInput'>
   readonly projectOf: (cwd: string, command: string) => string | undefined
 }
@@ -28,9 +28,10 @@ export class PlanTerminals {
     this.#deps = deps
   }
 
-  /** The saved terminal itself, if it is open. */
+  /** The saved terminal itself, if it is open. One whose agent was not installed is closed: it may be there by now. */
   saved({ preset }: PresetMatch, command: string): string | undefined {
-    return this.#deps.terminals
+    const { terminals, queue } = this.#deps
+    const open = terminals
       .shellStreamList()
       .find(
         (terminal) =>
@@ -39,6 +40,7 @@ export class PlanTerminals {
           normPresetCmd(terminal.meta?.cmd) === normPresetCmd(command) &&
           hasFolder(terminal),
       )?.sessionId
+    return open && queue.taskQueueAgentMissing(open) && this.closeUnused(open) ? undefined : open
   }
 
   /**

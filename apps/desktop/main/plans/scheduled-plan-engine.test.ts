@@ -343,8 +343,8 @@ test.each([
   expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
 })
 
-test('a plan whose agent isn’t installed says so, and not before it is certain', async () => {
-  const { plans, terminal, lastRun, notices } = pelora({ boots: false })
+test('a plan whose agent isn’t installed says so, not before it is certain, and tries again the next time', async () => {
+  const { plans, open, terminal, lastRun, notices } = pelora({ boots: false })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(12 * SECOND)
   terminal('t1', { isBareShell: true, output: 'bash: claude: command not found\n$' })
@@ -353,6 +353,11 @@ test('a plan whose agent isn’t installed says so, and not before it is certain
   await vi.advanceTimersByTimeAsync(15 * SECOND)
   expect(lastRun(id)).toMatch(/^启动命令找不到/)
   expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
+  await vi.advanceTimersByTimeAsync(DAY_MS - 20 * SECOND)
+  expect([...open.keys()]).toEqual(['t2'])
+  terminal('t2', { agent: 'idle' })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
 })
 
 test('a plan whose agent fails says why, and begins anew in a terminal that takes the place of the old one', async () => {
