@@ -201,9 +201,10 @@ export class IdleWatch {
   sample(): void {
     const now = steadyNow()
     const view = this.#screen.view()
-    // a silent agent is made to draw again from time to time, which is no sign of life
-    if (view !== this.#lastView && now - this.#resizedAt > REDRAW_MS) {
-      if (view.join('\n') !== this.#lastView.join('\n')) this.#lastChangeAt = now
+    if (view !== this.#lastView) {
+      // a silent agent is made to draw again from time to time, which is no sign of life
+      const isRedrawn = now - this.#resizedAt <= REDRAW_MS
+      if (!isRedrawn && view.join('\n') !== this.#lastView.join('\n')) this.#lastChangeAt = now
       this.#lastView = view
     }
     if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
