@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
-import { FAKE_AGENTS, type LaunchOptions, launchApp } from './support/launch-app.ts'
+import { FAKE_AGENTS, type LaunchOptions, launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** Starting and ending, with everything that has to survive it. */
@@ -133,6 +133,57 @@ describe.concurrent('the application', () => {
     await showsFrame(main)
     expect(await main.evaluate(() => window.kelvaron.getSetting('ui.theme'))).toBe('paper')
     expect(await titles(main, await openTerminal(main, home))).toEqual(['写好的任务'])
+  })
+
+  test('finds a half-written correction again after a hard end, and sends its task only when it is saved', async () => {
+    const { home, start } = computer('correction')
+    const openAgent = (main: AppWindow) =>
+      main.evaluate(async (folder) => {
+        const options = { kind: 'cli', initialCommand: 'claude', meta: { cmd: 'claude' } } as const
+        return (await window.kelvaron.shellSpawn(folder, options)).sessionId
+      }, home)
+    const showTasks = async (app: RunningApp, main: AppWindow, sessionId: string) => {
+      await main.evaluate((id) => window.kelvaron.openTaskWindow({ sessionId: id }), sessionId)
+      return app.window('/taskq-window')
+    }
+    const waitsForEdit = (main: AppWindow, sessionId: string) =>
+      main.until(async (id) => (await window.kelvaron.taskGet(id)).waitsFor === 'edit', sessionId)
+    const words = '只列出表'
+    {
+      await using app = await start({ loggedIn: true, path: [FAKE_AGENTS] })
+      const main = await app.window('/main')
+      const sessionId = await openAgent(main)
+      await main.evaluate(
+        (id) =>
+          window.kelvaron.taskAddBulk(id, [
+            { title: '先做 [run true]' },
+            { title: '清空数据库', detail: '清空数据库' },
+          ]),
+        sessionId,
+      )
+      const tasks = await showTasks(app, main, sessionId)
+      await tasks.click('li:last-child .task__more')
+      await tasks.click('编辑')
+      await tasks.until(() => document.activeElement?.matches('.task-edit'))
+      await tasks.press('Control+a')
+      await tasks.type(words)
+      await tasks.reload()
+      await tasks.until((text) => document.querySelector('.task-edit')?.textContent === text, words)
+      await tasks.until(() => document.querySelector('.badge')?.textContent === '需确认')
+      await main.evaluate((id) => window.kelvaron.shellStdin(id, '1'), sessionId)
+      await waitsForEdit(main, sessionId)
+      await app.kill()
+    }
+    await using app = await start({ path: [FAKE_AGENTS] })
+    const main = await app.window('/main')
+    const sessionId = await openAgent(main)
+    await waitsForEdit(main, sessionId)
+    const tasks = await showTasks(app, main, sessionId)
+    await tasks.until((text) => document.querySelector('.task-edit')?.textContent === text, words)
+    await tasks.until(() => document.activeElement?.matches('.compose .compose__text:not(.task-edit)'))
+    await tasks.click('保存')
+    await tasks.until(() => document.querySelectorAll('.task--done').length === 2)
+    expect(await titles(main, sessionId)).toEqual(['先做 [run true]', words])
   })
 
   test('runs a plan that is due, and says how it went, also after a hard end', async () => {

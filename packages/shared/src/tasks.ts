@@ -56,6 +56,15 @@ export const taskQuote = record({
 })
 export type TaskQuote = ReadBy<typeof taskQuote>
 
+/** What can be corrected while a task waits. */
+export const taskPatch = record({
+  title: maybe(text),
+  detail: maybe(text),
+  images: maybe(listOf(taskImageRef)),
+  parts: maybe(listOf(taskContentPart)),
+})
+export type TaskPatch = ReadBy<typeof taskPatch>
+
 const taskItem = openRecord({
   id: filledText,
   title: textOrEmpty,
@@ -79,6 +88,8 @@ const taskItem = openRecord({
   resumedAt: maybe(amount),
   /** Paused along with its whole queue, not by itself. */
   held: maybe(flag),
+  /** What its user has changed and not saved yet. Until then the task waits for him. */
+  correction: maybe(taskPatch),
 })
 export type TaskItem = ReadBy<typeof taskItem>
 
@@ -125,22 +136,11 @@ export const taskQueueState = openRecord({
 export type TaskQueueState = ReadBy<typeof taskQueueState>
 
 /** What a page, the phone or a plan hands over to make a task. */
-export const taskInput = record({
-  title: maybe(text),
-  detail: maybe(text),
-  sourceFile: maybe(text),
-  images: maybe(listOf(taskImageRef)),
-  parts: maybe(listOf(taskContentPart)),
-  quote: maybe(taskQuote),
-})
+export const taskInput = record({ ...taskPatch.entries, sourceFile: maybe(text), quote: maybe(taskQuote) })
 export type TaskInput = ReadBy<typeof taskInput> & {
   /** Set by whoever else makes tasks; without one the user did. */
   readonly origin?: string
 }
-
-const { title, detail, images, parts } = taskInput.entries
-export const taskPatch = record({ title, detail, images, parts })
-export type TaskPatch = ReadBy<typeof taskPatch>
 
 export interface TaskMigrateAnswer {
   readonly ok: boolean

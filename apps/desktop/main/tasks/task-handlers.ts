@@ -39,6 +39,9 @@ export function taskHandlers(
       followers.answer(page, queue.taskQueueAddBulk(sessionId, inputs.map(withFiles))),
     taskUpdate: (sessionId, taskId, patch, page) =>
       followers.answer(page, queue.taskQueueUpdate(sessionId, taskId, withFiles(patch))),
+    taskCorrect(sessionId, taskId, correction, page) {
+      return followers.answer(page, queue.taskQueueCorrect(sessionId, taskId, correction))
+    },
     tasksInEdit(taskIds, from) {
       releaseWithPage(from)
       queue.taskQueueSetInEdit(taskIds)

@@ -210,7 +210,7 @@ export class TaskPump {
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
     if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'program')
-    if (this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
+    if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'
   }

@@ -69,6 +69,12 @@ export class QueueTable {
     this.published.emit(published)
   }
 
+  /** Saved, though nobody is told. */
+  keep(state: TaskQueueState): void {
+    this.#states.set(state.sessionId, state)
+    this.changed.emit()
+  }
+
   /** A queue of an earlier run; nobody is told. */
   addStored(state: TaskQueueState, owner: string | undefined): void {
     this.#states.set(state.sessionId, state)

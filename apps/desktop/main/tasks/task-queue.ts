@@ -156,7 +156,18 @@ export class TaskQueue {
     })
   }
 
-  /** Their user is correcting these just now. When the turn comes to one, the queue waits for him. */
+  /** Comes with every key press, so only the first and the last of a correction are news to others. */
+  taskQueueCorrect(sessionId: string, taskId: string, correction?: TaskPatch): TaskQueueState {
+    const state = this.taskQueueGet(sessionId)
+    const task = findTask(state, taskId)
+    if (!task || (!task.correction && !correction)) return state
+    const corrected = replaceTask(state, { ...task, correction })
+    if (task.correction && correction) this.#table.keep(corrected)
+    else this.#table.emit(corrected)
+    return this.taskQueueGet(sessionId)
+  }
+
+  /** Their forms are open just now. When the turn comes to one, the queue waits for its user. */
   taskQueueSetInEdit(taskIds: readonly string[]): void {
     this.#pump.inEdit = new Set(taskIds)
   }

@@ -19,7 +19,9 @@ export const taskRows = {
   taskAdd: request<TaskQueueNews>()(sessionId, taskInput),
   taskAddBulk: request<TaskQueueNews>()(sessionId, listOf(taskInput)),
   taskUpdate: request<TaskQueueNews>()(sessionId, taskId, taskPatch),
-  /** All tasks that the user is correcting in this window just now: they wait for him. */
+  /** Keeps what was changed of a task and not saved yet; without it, nothing is left to save. */
+  taskCorrect: request<TaskQueueNews>()(sessionId, taskId, maybe(taskPatch)),
+  /** All tasks whose form is open in this window, though nothing may be written there yet: they wait as well. */
   tasksInEdit: message(listOf(taskId)),
   taskRemove: request<TaskQueueNews>()(sessionId, taskId),
   /** By so many places, up when negative. */

@@ -8,27 +8,23 @@ import { useLeaving } from '../widgets/Leaving.tsx'
 import { useEscape, useFocusReturn } from '../widgets/layers.ts'
 import { type TaskEditHandle, TaskEditRichInput } from './TaskEditRichInput.tsx'
 
-/** What a form holds and its task does not. */
-export interface UnsavedEdit {
-  readonly title: string
-  readonly content: RichTaskContent
-}
-
 interface TaskEditFormProps {
   readonly task: TaskItem
   /** Where the form was left. */
-  readonly unsaved: UnsavedEdit | undefined
-  /** Told of every change: another terminal's list may take the place of this one at any time. */
-  readonly onEdit: (edit: UnsavedEdit) => void
+  readonly correction: TaskPatch | undefined
+  /** The user has just asked for it. A form that is only found again doesn't take the words meant for a new task. */
+  readonly takesFocus: boolean
+  /** Told of every change: the page, or all of Pelora, may go at any time. */
+  readonly onEdit: (correction: TaskPatch) => void
   /** Answers whether the change was taken; the form stays open until then. */
   readonly onSave: (patch: TaskPatch) => Promise<boolean>
   readonly onClose: () => void
 }
 
 /** Changes the title and text of a waiting task. */
-export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEditFormProps) {
-  const [edit, setEdit] = useState(unsaved)
-  const [seed] = useState(() => unsaved?.content ?? contentOf(task))
+export function TaskEditForm({ task, correction, takesFocus, onEdit, onSave, onClose }: TaskEditFormProps) {
+  const [edit, setEdit] = useState(correction)
+  const [seed] = useState(() => contentOf({ ...task, ...correction }))
   const [saving, setSaving] = useState(false)
   const [focused, setFocused] = useState(false)
   const input = useRef<TaskEditHandle>(null)
@@ -39,13 +35,13 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
   useFocusReturn(true)
   useEffect(() => {
     const text = form.current?.querySelector<HTMLElement>('.task-edit')
-    text?.focus({ preventScroll: true })
-    if (text) putCaretAtEnd(text)
+    if (takesFocus) text?.focus({ preventScroll: true })
+    if (takesFocus && text) putCaretAtEnd(text)
     form.current?.scrollIntoView({ block: 'nearest' })
-  }, [])
+  }, [takesFocus])
 
-  function change(part: Partial<UnsavedEdit>) {
-    const next = { title, content: edit?.content ?? seed, ...part }
+  function change(part: TaskPatch) {
+    const next = { ...edit, ...part }
     setEdit(next)
     onEdit(next)
   }
@@ -86,7 +82,11 @@ export function TaskEditForm({ task, unsaved, onEdit, onSave, onClose }: TaskEdi
           onChange={(event) => change({ title: event.target.value })}
         />
       ) : null}
-      <TaskEditRichInput ref={input} seed={seed} onChange={(content) => change({ content })} />
+      <TaskEditRichInput
+        ref={input}
+        seed={seed}
+        onChange={({ text, images, parts }) => change({ detail: text, images, parts })}
+      />
       <div className="task__buttons">
         <Button size="s" onClick={leave}>
           取消

@@ -28,7 +28,7 @@ import { RequirementImport } from './RequirementImport.tsx'
 import { SelectAll } from './SelectAll.tsx'
 import { ContinueButton, FilterField, QueueControls } from './TaskBar.tsx'
 import { TaskCalendar } from './TaskCalendar.tsx'
-import { TaskEditForm, type UnsavedEdit } from './TaskEditForm.tsx'
+import { TaskEditForm } from './TaskEditForm.tsx'
 import {
   BlockedNotice,
   ClosedNotice,
@@ -63,8 +63,6 @@ interface TaskQueuePanelProps {
   readonly paneInfo: PaneInfo | undefined
   readonly group: string
   readonly name: string
-  /** By task. They outlive the panel, which gives way to that of another terminal. */
-  readonly unsavedEdits: Map<string, UnsavedEdit>
   readonly onClose: () => void
   readonly onConvertToSchedule: (draft: ScheduleDraft) => void
 }
@@ -73,7 +71,7 @@ const NO_TASKS: readonly TaskItem[] = []
 
 /** The task list of one agent terminal, for its whole life: another terminal gets another panel. */
 export function TaskQueuePanel(props: TaskQueuePanelProps) {
-  const { sessionId, paneInfo, group, name, unsavedEdits, onClose, onConvertToSchedule } = props
+  const { sessionId, paneInfo, group, name, onClose, onConvertToSchedule } = props
   const { queue, isAlive, take: takeNews, show } = useTaskQueue(sessionId)
   const [ticked, setTicked] = useState<readonly string[]>([])
   const [filter, setFilter] = useState('')
@@ -102,12 +100,14 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
   const items = queue?.items ?? NO_TASKS
   // a task that was moved to another terminal meanwhile is edited there
-  const edited = items.find(({ id }) => id === chosenId) ?? items.find(({ id }) => unsavedEdits.has(id))
+  const edited = items.find(({ id }) => id === chosenId) ?? items.find((task) => task.correction && !isFinished(task))
   const editedId = edited?.id
-  // None of them is sent to the agent meanwhile. Those of other terminals are among them, until they are saved or dropped.
+  /** Newer than what the queue says, which isn't sent anew with each key press. */
+  const [corrections] = useState(() => new Map<string, TaskPatch>())
+  // It isn't sent to the agent meanwhile.
   useEffect(() => {
-    void callBridge('tasksInEdit', [...unsavedEdits.keys(), ...(editedId ? [editedId] : [])])
-  }, [unsavedEdits, editedId])
+    void callBridge('tasksInEdit', editedId ? [editedId] : [])
+  }, [editedId])
   // Out of sight, an untouched form would hold up the queue for nothing.
   useBridgeEvent('onWindowShown', (isShown) => {
     if (!isShown) setChosenId(undefined)
@@ -316,10 +316,15 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
                   task.id === editedId ? (
                     <TaskEditForm
                       task={task}
-                      unsaved={unsavedEdits.get(task.id)}
-                      onEdit={(edit) => unsavedEdits.set(task.id, edit)}
-                      onClose={() => {
-                        unsavedEdits.delete(task.id)
+                      correction={corrections.get(task.id) ?? task.correction}
+                      takesFocus={task.id === chosenId}
+                      onEdit={(correction) => {
+                        corrections.set(task.id, correction)
+                        void callBridge('taskCorrect', sessionId, task.id, correction)
+                      }}
+                      onClose={async () => {
+                        corrections.delete(task.id)
+                        take(await callBridge('taskCorrect', sessionId, task.id))
                         setChosenId(undefined)
                       }}
                       onSave={(patch) => saveTask(task, patch)}

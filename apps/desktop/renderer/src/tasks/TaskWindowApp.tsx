@@ -6,14 +6,12 @@ import { useWindowDrag } from '../base/use-window-drag.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
-import type { UnsavedEdit } from './TaskEditForm.tsx'
 import { TaskQueuePanel } from './TaskQueuePanel.tsx'
 
 /** The task window: the main process says which terminal's tasks it shows and where it is docked. */
 export function TaskWindowApp() {
   useWindowTheme()
   const [session, setSession] = useState<TaskWindowSession>()
-  const [unsavedEdits] = useState(() => new Map<string, UnsavedEdit>())
   const [dock, setDock] = useState<TaskWindowState['dock']>('right')
   useBridgeEvent('onTaskWindowSession', (next) => {
     if (next.sessionId) setSession(next)
@@ -34,7 +32,6 @@ export function TaskWindowApp() {
           paneInfo={session.paneInfo}
           group={session.group}
           name={session.name}
-          unsavedEdits={unsavedEdits}
           onClose={() => void callBridge('closeTaskWindow')}
           onConvertToSchedule={(draft) => void callBridge('taskWindowConvertSchedule', draft)}
         />
