@@ -17,6 +17,14 @@ export function stripControlSequences(text: string): string {
 }
 
 /**
+ * Without the characters that make a page show others in another order than they stand there: what is a comment on a
+ * card could be run.
+ */
+export function inWrittenOrder(text: string): string {
+  return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
+}
+
+/**
  * What a terminal view sends by itself: answers to questions about its kind, cursor, modes, size and colours, focus
  * changes and mouse moves.
  */

@@ -4,6 +4,7 @@ import {
   type CliPermissionEvent,
   type CliPermRequest,
   cutText,
+  inWrittenOrder,
   isApproving,
   isRefusing,
   type Outcome,
@@ -222,7 +223,10 @@ export class PromptRouting {
   #describe(event: CliPermissionEvent): { terminalLabel: string; terminalKind: string } {
     const { sessionId, cliKind } = event
     const terminal = this.#deps.terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    return { terminalLabel: terminal?.label || sessionId.slice(-6), terminalKind: terminal?.kind ?? cliKind }
+    return {
+      terminalLabel: inWrittenOrder(terminal?.label || sessionId.slice(-6)),
+      terminalKind: terminal?.kind ?? cliKind,
+    }
   }
 
   #dismissNotice(event: CliPermissionEvent): void {

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { type DeployRunEnd, messageOf, type RemoteDirListing } from '@kelvaron/shared'
+import { type DeployRunEnd, inWrittenOrder, messageOf, type RemoteDirListing } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
@@ -112,7 +112,9 @@ export function deployHandlers(deps: {
       const path = await dialogs.openFile(from, { title: '导入发布配置', filters: CONFIG_FILE })
       if (!path) return { ok: false, canceled: true }
       try {
-        return { ok: true, json: JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, '')) }
+        // the commands are somebody else's, and have to read as they will be run
+        const asWritten = (_: string, value: unknown) => (typeof value === 'string' ? inWrittenOrder(value) : value)
+        return { ok: true, json: JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''), asWritten) }
       } catch (error) {
         const isUnreadable = !(error instanceof SyntaxError)
         return { ok: false, error: isUnreadable ? faultText(error) : `文件不是有效的 JSON：${parseFault(error)}` }

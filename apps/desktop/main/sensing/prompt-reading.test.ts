@@ -106,6 +106,9 @@ test('the excerpt says what is asked, within 400 characters', () => {
   expect(promptExcerpt(find(claude('rm a.txt'))!, 80)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
   const narrow = find(claude(`rm ${'x'.repeat(30)}\n${'x'.repeat(8)}.txt`))!
   expect(promptExcerpt(narrow, 35)).toContain(`rm ${'x'.repeat(38)}.txt`)
+  // a terminal shows the letters in their order; a page would turn them around
+  const turned = find(claude('rm a # \u202e\u2066 b'))!
+  expect(promptExcerpt(turned, 80)).toBe('Bash command\nrm a #  b\nDo you want to proceed?')
   // the agent names what its pane cuts off
   expect(promptExcerpt(narrow, 35, 'approve Bash: rm -r a')).toMatch(/^Bash: rm -r a\nBash command/)
   const long = promptExcerpt(find(claude(`echo ${'x'.repeat(900)}; rm -rf ~`))!, 80)

@@ -1,4 +1,4 @@
-import { collapseSpace, cutMiddle, stripControlSequences } from '@kelvaron/shared'
+import { collapseSpace, cutMiddle, inWrittenOrder, stripControlSequences } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
 import { findInputBox, hasBusyHint, isBareShell } from './screen-reading.ts'
 
@@ -174,7 +174,7 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
   const wanted = /^approve (.+)/s.exec(stripControlSequences(wish))?.[1]?.trim() ?? ''
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
   const hints = isEndOnly || shown.some((line) => rules.folded?.test(line)) ? [FOLDED_HINT] : []
-  const text = [...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n').trim()
+  const text = inWrittenOrder([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n')).trim()
   // whoever allows a command has to know that there is more of it, and how it ends
   const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
   return cutMiddle(text, EXCERPT_LENGTH, noteOn) || '(权限确认)'
