@@ -39,7 +39,9 @@ const report: ReportFile = { date: '2026-10-29', cwd: 'D:\\work\\shop\\', cli: '
 async function saved(html: string): Promise<string> {
   const answer = await pages.saveAndOpenReport(html, report)
   if (!answer.ok) throw new Error(answer.error)
-  return readFileSync(answer.filePath, 'utf8')
+  const [head, ...page] = readFileSync(answer.filePath, 'utf8').split('\n')
+  expect(head).toContain("script-src 'none'")
+  return page.join('\n')
 }
 
 const file = (name: string, content = name) => {

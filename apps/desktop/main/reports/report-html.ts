@@ -14,6 +14,14 @@ const log = logOf('ReportHtml')
 const FOLDER_NAME_LENGTH = 40
 const COMMAND_LENGTH = 18
 
+/**
+ * The page comes from the cloud and holds what agents have said, and beside it lie the user's files: nothing in it may
+ * run. In front of everything it holds for the whole page.
+ */
+const WITHOUT_SCRIPTS =
+  '<!doctype html><meta http-equiv="Content-Security-Policy" ' +
+  `content="script-src 'none'; object-src 'none'; frame-src 'none'; form-action 'none'">\n`
+
 /** What a day report is about. */
 export interface ReportFile {
   readonly date: string
@@ -69,7 +77,7 @@ export class ReportPages {
       const name = reportFileName(report, Date.now())
       const page = await hydrateReportHtml(html, { folder, name, fileOfAttachment })
       const filePath = join(folder, `${name}.html`)
-      atomicWrite(filePath, page.html)
+      atomicWrite(filePath, WITHOUT_SCRIPTS + page.html)
       log.info(`saved ${filePath} (images=${page.imagesInlined}, files=${page.filesCopied}, missing=${page.missing})`)
       return { filePath }
     } catch (error) {

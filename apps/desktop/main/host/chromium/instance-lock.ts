@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, lstatSync, mkdirSync, realpathSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
 import { logOf } from '../../kit/log.ts'
@@ -58,6 +58,7 @@ export class InstanceLock {
 
   async #listen(): Promise<void> {
     const path = socketPath(this.#folder)
+    if (!path) return log.warn('Later starts will not be noticed: the place for it belongs to somebody else')
     if (process.platform !== 'win32') rmSync(path, { force: true }) // left by an instance that was killed
     const server = createServer((later) => {
       later.on('error', () => {}) // it may be gone before it hears the answer
@@ -77,6 +78,7 @@ export class InstanceLock {
 
   async #handOver(): Promise<void> {
     const path = socketPath(this.#folder)
+    if (!path) return
     for (const deadline = performance.now() + HAND_OVER_MS; performance.now() < deadline; await wait(50)) {
       if (await tell(path)) return
     }
@@ -105,19 +107,20 @@ function tell(path: string): Promise<boolean> {
   })
 }
 
-/** In a folder that only its owner may enter. */
-function socketPath(folder: string): string {
+/** In a folder that only its owner may enter. Nothing where another user has made that first. */
+function socketPath(folder: string): string | undefined {
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\pelora-${name}`
   const inside = join(folder, 'instance', 'socket')
-  if (Buffer.byteLength(inside) <= SOCKET_PATH_BYTES) return join(ownFolder(join(folder, 'instance')), 'socket')
-  return join(ownFolder(`/tmp/pelora-${process.getuid?.()}`), name)
+  const path = Buffer.byteLength(inside) <= SOCKET_PATH_BYTES ? inside : join(`/tmp/pelora-${process.getuid?.()}`, name)
+  return isOwnFolder(dirname(path)) ? path : undefined
 }
 
-function ownFolder(path: string): string {
-  mkdirSync(path, { recursive: true, mode: 0o700 })
-  const { uid } = lstatSync(path)
-  if (uid !== process.getuid?.()) throw new Error(`${path} belongs to somebody else`)
+function isOwnFolder(path: string): boolean {
+  // a link of somebody else may lead nowhere
+  if (!lstatSync(path, { throwIfNoEntry: false })) mkdirSync(path, { recursive: true, mode: 0o700 })
+  const stats = lstatSync(path)
+  if (!stats.isDirectory() || stats.uid !== process.getuid?.()) return false
   chmodSync(path, 0o700)
-  return path
+  return true
 }
