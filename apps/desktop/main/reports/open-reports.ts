@@ -100,6 +100,10 @@ export function openReports(options: ReportsOptions) {
   return {
     handlers: reportHandlers({
       ...{ api, pages, host, terminals, queue },
+      async sendMissing() {
+        await push.flushPendingReportRecords()
+        await push.pushAll()
+      },
       pushLiveSessionRecord: (sessionId) => push.pushLiveSessionRecord(sessionId),
       withWaiting: (answered) => config.withWaiting(answered),
       roundsTodayFor: (cwd, cliCmd) => records.roundsTodayFor(cwd, cliCmd),

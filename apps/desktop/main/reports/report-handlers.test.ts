@@ -35,6 +35,7 @@ beforeEach(async () => {
     host,
     terminals: { shellStreamGetStats: (id) => (id === 'tsh_a' ? stats : null) },
     queue: { taskQueuePeek: () => null },
+    sendMissing: async () => {},
     pushLiveSessionRecord: async (id) => id,
     withWaiting: (config) => config,
     roundsTodayFor: () => 0,

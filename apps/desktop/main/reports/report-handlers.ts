@@ -18,6 +18,8 @@ interface ReportHandlerDeps {
   readonly host: Pick<Host, 'openExternal'>
   readonly terminals: Pick<Terminals, 'shellStreamGetStats'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
+  /** Sends what the cloud has missed, such as while it was away. */
+  readonly sendMissing: () => Promise<void>
   /** Brings the cloud's record of a running terminal up to date, and answers the record's id. */
   readonly pushLiveSessionRecord: (sessionId: string) => Promise<string | undefined>
   /** Adds the user's choices that are still on their way to the cloud. */
@@ -28,7 +30,10 @@ interface ReportHandlerDeps {
 export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
   const { api, pages, host, terminals, queue } = deps
   return {
-    reportGenerateNow: (date) => api.generateDayDocsNow(date),
+    reportGenerateNow: async (date) => {
+      await deps.sendMissing()
+      return api.generateDayDocsNow(date)
+    },
     reportFetchConfig: async () => {
       const config = await api.fetchReportConfig()
       return config && deps.withWaiting(config)

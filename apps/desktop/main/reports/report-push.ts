@@ -70,7 +70,7 @@ export class ReportPush {
     this.#loop = setTimeout(
       () => {
         this.#waitForNextPush()
-        void this.#pushAll()
+        void this.pushAll()
       },
       Math.min(LIVE_PUSH_INTERVAL_MS, midnight - now),
     ).unref()
@@ -256,8 +256,8 @@ export class ReportPush {
     return summarize(summaryMaterial(source), plainSummary(source))
   }
 
-  /** One terminal after the other. */
-  async #pushAll(): Promise<void> {
+  /** What the cloud doesn't have yet, one terminal after the other. */
+  async pushAll(): Promise<void> {
     const { recorder, records, terminals, isEnabled } = this.#deps
     const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
     // of all, also where nothing has happened: each look notes how far a terminal is, and so where its day begins
