@@ -15,7 +15,6 @@ export function restWhileHidden(): void {
   onBridgeEvent('onWindowShown', (shown) => {
     if (shown === isShown) return
     isShown = shown
-    document.documentElement.classList.toggle('is-resting', !shown)
     for (const movement of movements) {
       movement.stop?.()
       movement.stop = shown ? movement.start() : undefined

@@ -81,7 +81,7 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
             store.hush()
           }}
         />
-        <span className="grow" />
+        <span className="grow cut hint refreshing">{isRefreshing ? '刷新中…' : null}</span>
         {tab === 'usage' ? (
           <>
             <ReportFilterMenu
@@ -99,7 +99,6 @@ export function ReportPanel({ active }: Pick<ViewProps, 'active'>) {
             <TimeRangePicker range={range} isLoading={isLoadingDays} onChange={(next) => void changeRange(next)} />
           </>
         ) : null}
-        {isRefreshing ? <span className="hint">刷新中…</span> : null}
         <IconButton icon="refresh" label="刷新统计数据" busy={isRefreshing} onClick={() => void store.refresh()} />
         <IconButton
           icon="settings"

@@ -123,7 +123,9 @@ function LogTable({ rows, hasDays }: { readonly rows: readonly LogRow[]; readonl
               {applicationText(row.session)}
             </td>
             <td>{row.provider}</td>
-            <td className="mono">{row.model}</td>
+            <td>
+              <span className="mono">{row.model}</span>
+            </td>
             <td>{row.requests ?? '—'}</td>
             <td>{tableCount(row.input)}</td>
             <td>{tableCount(row.output)}</td>

@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { classNames } from './class-names.ts'
 import {
   keepFocusInside,
   passFocus,
@@ -14,7 +15,7 @@ interface PopoverProps {
   readonly anchorRef: RefObject<Element | null>
   readonly onClose: () => void
   readonly title: string
-  /** For a look of its own, without the title on top. */
+  /** For one that explains itself: the title is then only its name. */
   readonly className?: string
   /** A `section` for each block. */
   readonly children: ReactNode
@@ -36,7 +37,7 @@ export function Popover({ anchorRef, onClose, title, className, children }: Popo
   return createPortal(
     <section
       ref={box}
-      className={`menu--floating ${className ?? 'popover'}`}
+      className={classNames('menu--floating popover', className)}
       role="dialog"
       aria-label={title}
       tabIndex={-1}
