@@ -10,6 +10,7 @@ const STACK_LENGTH = 8000
 
 interface AppHandlersDeps {
   readonly currentVersion: () => string
+  readonly hasTray: boolean
   readonly requestQuit: () => void
   readonly listAuditEntries: (limit: number) => readonly unknown[]
   readonly chatDebugLog: string
@@ -19,6 +20,7 @@ interface AppHandlersDeps {
 export function appHandlers(deps: AppHandlersDeps): Handlers<'app'> {
   return {
     appVersion: () => deps.currentVersion(),
+    hasTray: () => deps.hasTray,
     quitApp: deps.requestQuit,
     listAuditEntries: (limit) => deps.listAuditEntries(limit || 30),
     reportRendererError: (stack) => log.error(`UI crash reported:\n${cutText(String(stack), STACK_LENGTH)}`),

@@ -196,6 +196,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   serveBridge(host, {
     app: appHandlers({
       currentVersion: updates.currentVersion,
+      hasTray: host.capabilities.tray,
       requestQuit: run.requestQuit,
       listAuditEntries: (limit) => settings.listAuditEntries(limit),
       chatDebugLog: inDataFolder('chat-debug.log'),

@@ -5,6 +5,8 @@ import { event, message, request } from './rows.ts'
 /** The application itself, and what pages report of themselves. */
 export const appRows = {
   appVersion: request<string>()(),
+  /** Not every desktop has one. */
+  hasTray: request<boolean>()(),
   quitApp: request<void>()(),
   /** The user wants to quit in the middle of this; `quitApp` is the yes. */
   onQuitAsked: event<WorkInProgress>(),

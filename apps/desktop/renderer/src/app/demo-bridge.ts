@@ -52,6 +52,7 @@ function demoAnswers(scene: URLSearchParams): DemoAnswers {
     },
     authLogout: () => ({ ok: true }),
     appVersion: () => '2.4.1',
+    hasTray: () => true,
     deviceGetInfo: () => device,
     deviceSetName: (name) => {
       device = { ...device, name }

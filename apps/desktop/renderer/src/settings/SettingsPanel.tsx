@@ -1,6 +1,7 @@
 import './settings.css'
 import { type SettingName, type SettingValue, settingValue } from '@kelvaron/shared'
-import { type CSSProperties, useState } from 'react'
+import { type CSSProperties, useEffect, useState } from 'react'
+import { callBridge } from '../base/bridge.ts'
 import { useSetting } from '../base/settings.ts'
 import { THEMES } from '../base/theme-manager.ts'
 import { UpdateSection } from '../updates/UpdateSection.tsx'
@@ -39,6 +40,10 @@ export function SettingsPanel({ appearance, user }: Pick<ViewProps, 'appearance'
 /** What the user decides for this computer: windows, pet and looks. */
 function GeneralSettings({ appearance }: Pick<ViewProps, 'appearance'>) {
   const [petKind, choosePet] = useSetting('ui.petKind')
+  const [hasTray, setHasTray] = useState(true)
+  useEffect(() => {
+    void callBridge('hasTray').then((answer) => setHasTray(answer ?? true))
+  }, [])
 
   return (
     <div className="sheet scroll">
@@ -53,7 +58,7 @@ function GeneralSettings({ appearance }: Pick<ViewProps, 'appearance'>) {
               icon="close"
               label="关闭窗口"
               choices={[
-                ['minimize', '最小化到托盘'],
+                ['minimize', hasTray ? '最小化到托盘' : '最小化'],
                 ['quit', '退出应用'],
               ]}
             />
