@@ -61,9 +61,13 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
           <span>·</span>
           <span>{cli && cli.label !== cli.cmd ? cli.label : cliLabelOf(cli?.cmd ?? '')}</span>
           <span className="mono plan__cmd">{cli?.cmd}</span>
-          <span className="mono cut plan__folder" title={cwd}>
-            <bdi>{cwd || DEFAULT_FOLDER}</bdi>
-          </span>
+          {cwd ? (
+            <span className="mono cut plan__folder" title={cwd}>
+              <bdi>{cwd}</bdi>
+            </span>
+          ) : (
+            <span>{DEFAULT_FOLDER}</span>
+          )}
           <span>·</span>
           <span>{tasks.length} 项</span>
         </>

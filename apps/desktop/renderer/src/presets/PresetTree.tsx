@@ -117,6 +117,9 @@ export function PresetTree(props: PresetTreeProps) {
             )),
           ]
         })}
+        {groups.length > 0 && groups.every(({ sessions }) => sessions.length === 0) ? (
+          <p className="sessions__none">还没有会话，点上方「新建会话」添加</p>
+        ) : null}
       </div>
     </>
   )

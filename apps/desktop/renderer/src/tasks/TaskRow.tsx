@@ -105,7 +105,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             ))}
             {task.sourceFile ? (
               <span className="task__from" title={task.sourceFile}>
-                📎
+                <span className="sr">📎</span>
+                <Icon name="clip" size={12} />
               </span>
             ) : null}
             {status === 'executing' ? <Icon name="spinner" size={14} spin /> : null}

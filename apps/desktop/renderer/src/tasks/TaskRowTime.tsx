@@ -38,8 +38,7 @@ export const TaskRowTime = memo(function TaskRowTime({ startedAt, finishedAt, st
       <span title="结束时间">结束 {time.end}</span>
       {time.dur ? (
         <>
-          {time.running ? <span className="dot dot--busy" /> : '·'}
-          <span title="执行时长">{time.running ? <b>用时 {time.dur} …</b> : `用时 ${time.dur}`}</span>
+          ·<span title="执行时长">{time.running ? <b>用时 {time.dur} …</b> : `用时 ${time.dur}`}</span>
         </>
       ) : null}
     </div>
