@@ -39,7 +39,7 @@ import {
   StoppedNotice,
 } from './TaskNotices.tsx'
 import { TaskPanelHead } from './TaskPanelHead.tsx'
-import { type RowAction, TaskRow } from './TaskRow.tsx'
+import { type RowAction, TaskRows } from './TaskRow.tsx'
 import { TaskRowMenu } from './TaskRowMenu.tsx'
 import { TaskTerminalPicker } from './TaskTerminalPicker.tsx'
 import { convertTitle, isInterrupted, taskStatusText } from './task-labels.ts'
@@ -233,6 +233,36 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const cliCmd = paneInfo?.cliCmd
   const scope = useMemo(() => (cwd ? { cwd, cliCmd } : undefined), [cwd, cliCmd])
   const menuTask = items.find(({ id }) => id === menu?.taskId)
+  const rows = visible.map((task) => ({
+    task,
+    position: positions.get(task.id) ?? 0,
+    statusText: taskStatusText(task, queue?.status),
+    interrupted: isInterrupted(task, queue?.status),
+    ticked: tickedIds.has(task.id),
+    draggable: canReorder && canMove(task) && task.id !== editedId,
+    dragged: task.id === drag?.taskId,
+    menuOpen: task.id === menu?.taskId,
+    isTabStop: task.id === tabStop,
+    onAction: onRowAction,
+    form:
+      task.id === editedId ? (
+        <TaskEditForm
+          task={task}
+          correction={corrections.get(task.id) ?? task.correction}
+          takesFocus={task.id === chosenId}
+          onEdit={(correction) => {
+            corrections.set(task.id, correction)
+            void callBridge('taskCorrect', sessionId, task.id, correction)
+          }}
+          onClose={async () => {
+            corrections.delete(task.id)
+            take(await callBridge('taskCorrect', sessionId, task.id))
+            setChosenId(undefined)
+          }}
+          onSave={(patch) => saveTask(task, patch)}
+        />
+      ) : undefined,
+  }))
   const closeMenu = () => setMenu(undefined)
 
   return (
@@ -296,44 +326,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           else openClickedPicture(event)
         }}
       >
-        {stretchesOf(visible).map((stretch, at) => (
+        {stretchesOf(rows).map((stretch, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is nothing but a place in the list
-          <div key={at} role="presentation">
-            {stretch.map((task) => (
-              <TaskRow
-                key={task.id}
-                task={task}
-                position={positions.get(task.id) ?? 0}
-                statusText={taskStatusText(task, queue?.status)}
-                interrupted={isInterrupted(task, queue?.status)}
-                ticked={tickedIds.has(task.id)}
-                draggable={canReorder && canMove(task) && task.id !== editedId}
-                dragged={task.id === drag?.taskId}
-                menuOpen={task.id === menu?.taskId}
-                isTabStop={task.id === tabStop}
-                onAction={onRowAction}
-                form={
-                  task.id === editedId ? (
-                    <TaskEditForm
-                      task={task}
-                      correction={corrections.get(task.id) ?? task.correction}
-                      takesFocus={task.id === chosenId}
-                      onEdit={(correction) => {
-                        corrections.set(task.id, correction)
-                        void callBridge('taskCorrect', sessionId, task.id, correction)
-                      }}
-                      onClose={async () => {
-                        corrections.delete(task.id)
-                        take(await callBridge('taskCorrect', sessionId, task.id))
-                        setChosenId(undefined)
-                      }}
-                      onSave={(patch) => saveTask(task, patch)}
-                    />
-                  ) : undefined
-                }
-              />
-            ))}
-          </div>
+          <TaskRows key={at} rows={stretch} />
         ))}
         {visible.length === 0 ? (
           <li>

@@ -42,7 +42,7 @@ const BADGES: Readonly<Record<TaskStatus, string>> = {
 
 const QUOTE_TITLE_MAX = 40
 
-export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
+const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const { task, position, statusText, interrupted, ticked, draggable, dragged, menuOpen, isTabStop, onAction } = props
   const row = useRef<HTMLLIElement>(null)
   const { icon, label } = TASK_ORIGINS[taskOriginOf(task)]
@@ -146,6 +146,25 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
     </li>
   )
 })
+
+/** A stretch of the list. One that is as before costs a long list nothing. */
+export const TaskRows = memo(
+  function TaskRows({ rows }: { readonly rows: readonly TaskRowProps[] }) {
+    return (
+      <div role="presentation">
+        {rows.map((row) => (
+          <TaskRow key={row.task.id} {...row} />
+        ))}
+      </div>
+    )
+  },
+  ({ rows: before }, { rows }) =>
+    before.length === rows.length && rows.every((row, at) => before[at] !== undefined && isSameRow(before[at], row)),
+)
+
+function isSameRow(before: TaskRowProps, row: TaskRowProps): boolean {
+  return (Object.keys(row) as (keyof TaskRowProps)[]).every((name) => row[name] === before[name])
+}
 
 function statusTitle(task: TaskItem, interrupted: boolean): string {
   if (interrupted) {

@@ -154,7 +154,7 @@ export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }
 }
 
 /** In stretches of 50, of which the last can be shorter: as many as are drawn together. */
-export function stretchesOf(items: readonly TaskItem[]): (readonly TaskItem[])[] {
-  const count = Math.ceil(items.length / STRETCH)
-  return Array.from({ length: count }, (_, at) => items.slice(at * STRETCH, (at + 1) * STRETCH))
+export function stretchesOf<Row>(rows: readonly Row[]): (readonly Row[])[] {
+  const count = Math.ceil(rows.length / STRETCH)
+  return Array.from({ length: count }, (_, at) => rows.slice(at * STRETCH, (at + 1) * STRETCH))
 }
