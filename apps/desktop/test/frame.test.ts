@@ -91,6 +91,9 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
 
     await main.click('[data-view="settings"]', { count: 2 })
     expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('设置')
+    await main.click('更多', { count: 2 })
+    expect(await main.evaluate(() => document.querySelector('[role="menu"]') !== null)).toBe(true)
+    await main.press('Escape')
 
     await choose(main, '编程')
     await choose(main, '会话')

@@ -40,7 +40,10 @@ export function WindowButtons() {
           aria-pressed={panelOpen}
           on={panelOpen}
           disabled={isOff}
-          onClick={togglePanel}
+          onClick={({ detail }) => {
+            // the second press of a double click would lead back
+            if (detail < 2) void togglePanel()
+          }}
         />
       </span>
       <span className="sep" />

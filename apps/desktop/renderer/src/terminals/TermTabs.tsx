@@ -68,7 +68,10 @@ export function TermTabs({ store, state, presetsOpen, onNew, onPresets }: TermTa
             aria-pressed={gridSize === size}
             className={classNames(size === recommended && 'is-rec')}
             title={`${size === recommended ? `当前 ${taking} 个终端参与多窗，推荐 ${size} 窗` : `${size} 窗显示`}（Ctrl+Tab 切换终端）`}
-            onClick={() => store.setGridSize(size)}
+            onClick={({ detail }) => {
+              // the second press of a double click would lead back
+              if (detail < 2) store.setGridSize(size)
+            }}
           >
             {size}窗
           </Button>

@@ -123,21 +123,20 @@ export function useFocusReturn(open: boolean): void {
 }
 
 /**
- * When the first click of a double click closes this layer, page or card, the second one ends here: it would hit
- * whatever lay under it or moves into its place, and might switch or delete something there.
+ * When the first click of a double click opens or closes this layer, page or card, the second one ends here: it would
+ * undo the first, or hit whatever lay under it or moves into its place, and might switch or delete something there.
  */
 export function useWholeDoubleClick(): void {
-  useLayoutEffect(
-    () => () => {
-      const dropSecond = (event: MouseEvent) => {
-        if (event.detail < 2) return
-        event.preventDefault()
-        event.stopImmediatePropagation()
-      }
-      window.addEventListener('click', dropSecond, { capture: true, once: true })
-    },
-    [],
-  )
+  useLayoutEffect(() => {
+    const dropSecond = (event: MouseEvent) => {
+      if (event.detail < 2) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    const awaitSecond = () => window.addEventListener('click', dropSecond, { capture: true, once: true })
+    awaitSecond()
+    return awaitSecond
+  }, [])
 }
 
 /** The arrow keys, Home and End go through what can be focused in `list`. Answers whether the key was one of them. */
