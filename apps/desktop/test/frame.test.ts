@@ -88,6 +88,11 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
 
     await choose(main, '定时任务')
     expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('定时任务')
+    // that button goes with the first press, and the second one hits the title bar
+    await main.click('新建任务', { count: 2 })
+    await main.until(() => document.querySelector('.editor__head') !== null)
+    expect((await main.state()).maximized).toBe(false)
+    await main.press('Escape')
 
     await main.click('[data-view="settings"]', { count: 2 })
     expect(await main.evaluate(() => document.querySelector('h1')?.textContent)).toBe('设置')

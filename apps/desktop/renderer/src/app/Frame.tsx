@@ -7,6 +7,7 @@ import type { UpdateOffers } from '../updates/update-offers.ts'
 import { FrameView } from '../widgets/FrameView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
+import { useStillTitlebar } from './use-still-titlebar.ts'
 import { VIEWS } from './views.ts'
 import { WindowButtons } from './WindowButtons.tsx'
 
@@ -29,6 +30,7 @@ export function Frame({ appearance, user, offers }: FrameProps) {
   const [deployActive, setDeployActive] = useState(false)
   const [reportedSession, setReportedSession] = useState<string>()
   const [draft, setDraft] = useState<ScheduleDraft | null>(null)
+  useStillTitlebar()
 
   const choose = (chosen: unknown) => setShown((now) => nextView(now, chosen))
   useBridgeEvent('onNavSwitchTo', choose)
