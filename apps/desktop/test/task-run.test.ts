@@ -154,6 +154,15 @@ test('a command runs by itself, between the tasks around it', async () => {
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 })
 
+test('a command never joins what the user writes while the agent works', async () => {
+  const sessionId = start('claude')
+  queue.taskQueueAdd(sessionId, { title: 'a [slow 600]' })
+  await vi.waitFor(() => expect(did('took', sessionId)).toHaveLength(1))
+  terminals.shellStreamUserInput(sessionId, 'half-written')
+  await vi.waitFor(() => expect(sensing.getInputText(sessionId)).toBe('half-written'))
+  expect(await queue.taskQueueRunCommand(sessionId, '/compact')).toMatchObject({ ok: false })
+})
+
 test('a task that fails is not done, and none that would fail as well follows it', async () => {
   const run = async (agent: string) => {
     const sessionId = start(agent)

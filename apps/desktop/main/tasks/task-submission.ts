@@ -163,7 +163,10 @@ export class TaskSubmissions {
       if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
         return { ok: false, error: '终端里开着别的程序，先关掉它' }
       }
-      const box = this.inputBox(sessionId)
+      // the user may write the next message while the agent works
+      const isWriting =
+        this.#terminals.shellStreamTypedText(sessionId) !== '' && this.#sensing.getInputText(sessionId) !== ''
+      const box = isWriting ? 'draft' : this.inputBox(sessionId)
       if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
       if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
       if (box === 'draft' || steadyNow() - since > COMMAND_PATIENCE_MS) {
