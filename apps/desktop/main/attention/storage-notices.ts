@@ -10,6 +10,10 @@ export function storageNotices(tell: (notice: UserNotice) => void) {
   let lastNotSavedAt = Number.NEGATIVE_INFINITY
   return {
     settingsReset: (keptAside: string) => warn('设置已恢复默认', `原来的设置文件已损坏，保留在 ${keptAside}`),
+    storesDamaged(files: readonly string[]) {
+      if (files.length === 0) return
+      warn('部分数据已损坏', `其中的内容没有载入，原文件会保留在同一文件夹：${files.join('、')}`)
+    },
     notSaved() {
       if (steadyNow() - lastNotSavedAt < PAUSE_MS) return
       lastNotSavedAt = steadyNow()

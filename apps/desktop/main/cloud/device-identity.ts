@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
+import { readOwnFile } from '../kit/own-file.ts'
 
 const log = logOf('BridgeClient')
 
@@ -40,13 +41,18 @@ export function protectHomeDataFolder(home: string): void {
 export class DeviceIdentity {
   readonly #folder: string
   readonly #hostName: string
+  #device: ReadBy<typeof deviceFile>
   #deviceId: string
   #pairCode: string | undefined
 
   constructor(homeDataFolder: string, hostName: string) {
     this.#folder = homeDataFolder
     this.#hostName = hostName
-    this.#keepFirstId()
+    this.#pairCode = this.#loadPairCode()
+    const device = this.#readFile(DEVICE_FILE, deviceFile)
+    this.#device = device ?? {}
+    const isDamaged = !device && existsSync(join(this.#folder, DEVICE_FILE))
+    if (!isDamaged && !device?.id?.trim()) this.#keepFirstId()
     this.#deviceId = this.#computeDeviceId()
   }
 
@@ -55,7 +61,7 @@ export class DeviceIdentity {
   }
 
   loadDeviceName(): string {
-    return this.#readDevice().name?.trim() || this.#hostName
+    return this.#device.name?.trim() || this.#hostName
   }
 
   /** Throws when the file can't be written. */
@@ -71,17 +77,14 @@ export class DeviceIdentity {
 
   /** What the user types into the phone to link it with this desktop. */
   get pairCode(): string {
-    this.#pairCode ??= this.#loadPairCode() ?? this.#makePairCode()
+    this.#pairCode ??= this.#makePairCode()
     return this.#pairCode
   }
 
   /** A laptop gets another host name in another network, and is still the same to its plans and to the phone. */
   #keepFirstId(): void {
-    const device = this.#readFile(DEVICE_FILE, deviceFile)
-    const isUnreadable = !device && existsSync(join(this.#folder, DEVICE_FILE))
-    if (isUnreadable || device?.id?.trim()) return
     // of two Chinese names only their length would be left; a computer that was in use before keeps its id
-    const isUnclear = (/[^ -~]/.test(this.#hostName) || USUAL_NAME.test(this.#hostName)) && !this.#loadPairCode()
+    const isUnclear = (/[^ -~]/.test(this.#hostName) || USUAL_NAME.test(this.#hostName)) && !this.#pairCode
     const id = isUnclear ? `${this.#hostId()}-${randomBytes(3).toString('hex')}` : this.#hostId()
     try {
       this.#writeDevice({ id })
@@ -91,7 +94,7 @@ export class DeviceIdentity {
   }
 
   #computeDeviceId(): string {
-    const kept = this.#readDevice().id?.trim()
+    const kept = this.#device.id?.trim()
     return `desktop-${kept ? kept.replace(/[^A-Za-z0-9._-]/g, '-') : this.#hostId()}`
   }
 
@@ -99,14 +102,11 @@ export class DeviceIdentity {
     return this.#hostName.replace(/[^A-Za-z0-9]/g, '-')
   }
 
-  #readDevice(): ReadBy<typeof deviceFile> {
-    return this.#readFile(DEVICE_FILE, deviceFile) ?? {}
-  }
-
   #writeDevice(change: { name: string } | { id: string }): void {
     const updatedAt = new Date().toISOString()
-    const device = { ...this.#readDevice(), ...change, updatedAt }
+    const device = { ...this.#device, ...change, updatedAt }
     atomicWrite(join(this.#folder, DEVICE_FILE), JSON.stringify(device, null, 2))
+    this.#device = device
   }
 
   #loadPairCode(): string | undefined {
@@ -126,10 +126,11 @@ export class DeviceIdentity {
   }
 
   #readFile<Some extends Reader>(name: string, reader: Some): ReadBy<Some> | undefined {
+    const content = readOwnFile(join(this.#folder, name))
     try {
-      return read(reader, JSON.parse(readFileSync(join(this.#folder, name), 'utf8')))
+      return content && read(reader, JSON.parse(content.toString('utf8')))
     } catch {
-      return undefined // missing or damaged
+      return undefined // damaged
     }
   }
 }

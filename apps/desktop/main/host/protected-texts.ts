@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { readOwnFile } from '../kit/own-file.ts'
 import { KEY_BYTES, openSealedText, sealText } from '../kit/sealed-text.ts'
 import type { HostSecrets } from './host.ts'
 
@@ -39,7 +40,7 @@ export class ProtectedTexts implements HostSecrets {
 
 function readOrMakeKey(folder: string): Buffer {
   const path = join(folder, 'protected-texts.key')
-  const kept = existsSync(path) ? readFileSync(path) : undefined
+  const kept = readOwnFile(path)
   if (kept?.length === KEY_BYTES) return kept
   // nothing opens with it, but somebody may know how to mend it
   if (kept) renameSync(path, `${path}.broken-${Date.now()}`)

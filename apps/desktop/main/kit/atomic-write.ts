@@ -104,18 +104,19 @@ function modeOf(file: string): number | undefined {
 }
 
 const BUSY = /^(?:EPERM|EACCES|EBUSY)$/
-const MOST_TRIES = 50
+const PATIENCE_MS = 500
+const PAUSE_MS = 10
 
 /** Windows refuses a file that somebody else has open, such as a virus scanner or an agent for some milliseconds. */
-export function onceFree<Value>(use: () => Value): Value {
+export function onceFree<Value>(use: () => Value, patienceMs = PATIENCE_MS): Value {
   const pause = new Int32Array(new SharedArrayBuffer(4))
-  for (let tries = 1; ; tries++) {
+  for (let leftMs = patienceMs; ; leftMs -= PAUSE_MS) {
     try {
       return use()
     } catch (error) {
       const isBusy = process.platform === 'win32' && BUSY.test((error as NodeJS.ErrnoException).code ?? '')
-      if (!isBusy || tries === MOST_TRIES) throw error
-      Atomics.wait(pause, 0, 0, 10)
+      if (!isBusy || leftMs <= 0) throw error
+      Atomics.wait(pause, 0, 0, PAUSE_MS)
     }
   }
 }

@@ -1,10 +1,10 @@
 import { isUtf8 } from 'node:buffer'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { atomicWrite, atomicWriteAll, type FileChange, OWNER_ONLY } from './atomic-write.ts'
+import { atomicWrite, atomicWriteAll, type FileChange, OWNER_ONLY, onceFree } from './atomic-write.ts'
 import { isJsonObject, type JsonObject, parseFault } from './json.ts'
-import { isMissing } from './json-store.ts'
 import { logOf } from './log.ts'
+import { isMissing } from './own-file.ts'
 
 const log = logOf('CliConfig')
 
@@ -57,7 +57,7 @@ function withoutTrailingCommas(text: string): string {
 export function readTextIfExists(file: string): string | undefined {
   let bytes: Buffer
   try {
-    bytes = readFileSync(file)
+    bytes = onceFree(() => readFileSync(file))
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error

@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -117,4 +127,11 @@ test.skipIf(process.platform === 'win32')('the rights of an existing file stay',
   store.set(['b'])
   store.flush()
   expect(statSync(path).mode & 0o777).toBe(0o600)
+})
+
+test('a file that can’t be read now is not taken for an empty one, and stays', () => {
+  const path = join(folder, 'names.json')
+  mkdirSync(path)
+  expect(() => openStore(path)).toThrow(/数据文件无法读取：.*names\.json/)
+  expect(readdirSync(folder)).toEqual(['names.json'])
 })

@@ -1,15 +1,19 @@
-import { readFileSync, renameSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
-import { atomicWrite, onceFree } from './atomic-write.ts'
+import { atomicWrite } from './atomic-write.ts'
 import { parseFault } from './json.ts'
 import { Listeners } from './listeners.ts'
 import { logLine } from './log.ts'
+import { isMissing, readOwnFile } from './own-file.ts'
 
 /** A full disk has room again once its user has noticed. */
 const RETRY_MS = 10_000
 
 /** The first failure of a row: something that the user was shown as taken isn't on the disk. */
 export const savesFailing = new Listeners<[file: string]>('[JsonStore] saves failing')
+
+/** What stood in it is missing for its user, though it is kept. */
+export const storeDamaged = new Listeners<[file: string]>('[JsonStore] damaged store')
 
 /** Changes come in bursts; one write serves them all. */
 const SAVE_DELAY_MS = 500
@@ -32,31 +36,30 @@ interface JsonStoreOptions<Value> {
 }
 
 /**
- * One value in one JSON file. Read at the first use, saved soon after each change, whole or not at all. A file that
- * can't be read is kept under a dated name before anything takes its place.
+ * One value in one JSON file. Read at the start, saved soon after each change, whole or not at all. A damaged file is
+ * kept under a dated name before anything takes its place.
  */
 export class JsonStore<Value> {
   readonly #options: JsonStoreOptions<Value>
-  #loaded: { value: Value } | undefined
+  #value: Value
   #isBroken = false
   #isChanged = false
   #isFailing = false
   #timer: NodeJS.Timeout | undefined
 
+  /** Throws, with a text for the user, for a file that can't be read now: it would look empty, and be replaced. */
   constructor(options: JsonStoreOptions<Value>) {
     this.#options = options
+    this.#value = this.#load()
   }
 
   get value(): Value {
-    this.#loaded ??= { value: this.#load() }
-    return this.#loaded.value
+    return this.#value
   }
 
   /** Replaces the value and saves it soon. */
   set(value: Value): void {
-    // the old file has to be looked at before it may be replaced
-    this.#loaded ??= { value: this.#load() }
-    this.#loaded.value = value
+    this.#value = value
     this.save()
   }
 
@@ -99,7 +102,7 @@ export class JsonStore<Value> {
   /** After `saveNow` has thrown, for a change that its user was told to have failed: the former value, as the file has it. */
   takeBack(value: Value): void {
     this.#stopTimer()
-    this.#loaded = { value }
+    this.#value = value
     this.#isChanged = false
   }
 
@@ -117,15 +120,10 @@ export class JsonStore<Value> {
 
   #load(): Value {
     const { file, parse } = this.#options
-    let text: string
+    const content = readOwnFile(file)
+    if (!content) return parse(undefined)
     try {
-      text = onceFree(() => readFileSync(file, 'utf8'))
-    } catch (error) {
-      if (!isMissing(error)) this.#reportBroken(error)
-      return parse(undefined)
-    }
-    try {
-      return parse(JSON.parse(text.replace(/^\uFEFF/, '')))
+      return parse(JSON.parse(content.toString('utf8').replace(/^\uFEFF/, '')))
     } catch (error) {
       this.#reportBroken(error)
       return parse(undefined)
@@ -136,9 +134,10 @@ export class JsonStore<Value> {
     this.#isBroken = true
     logLine(
       'warn',
-      `${this.#options.name} ${this.#options.file} can't be read; it is kept beside the next save:`,
+      `${this.#options.name} ${this.#options.file} is damaged; it is kept beside the next save:`,
       parseFault(error),
     )
+    storeDamaged.emit(this.#options.file)
   }
 
   #moveAside(): void {
@@ -161,8 +160,4 @@ export function storedList<Some extends Reader>(content: unknown, name: string, 
   const list = read(listOf(reader), (content as Readonly<Record<string, unknown>> | null)?.[name])
   if (!list) throw new Error(`no list of ${name}`)
   return list
-}
-
-export function isMissing(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && error.code === 'ENOENT'
 }

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import type { HostSecrets } from '../host/host.ts'
 import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { readOwnFile } from '../kit/own-file.ts'
 import { KEY_BYTES, openSealedText, sealText } from '../kit/sealed-text.ts'
 
 /** Protects the providers' keys, at once and as often as asked. */
@@ -54,11 +55,12 @@ export async function openProviderCrypto(secrets: HostSecrets, keyFile: string):
 }
 
 async function readKey(secrets: HostSecrets, keyFile: string): Promise<Buffer | undefined> {
+  const sealed = readOwnFile(keyFile)
+  if (!sealed) return undefined
   try {
-    const key = Buffer.from(await secrets.unprotect(readFileSync(keyFile, 'utf8')), 'base64')
+    const key = Buffer.from(await secrets.unprotect(sealed.toString('utf8')), 'base64')
     return key.length === KEY_BYTES ? key : undefined
   } catch {
-    // none yet, or none that opens here
-    return undefined
+    return undefined // it doesn't open here
   }
 }

@@ -8,7 +8,7 @@ import { DeviceIdentity, pickHomeDataFolder, protectHomeDataFolder } from '../cl
 import { openCloud } from '../cloud/open-cloud.ts'
 import { openDeploy } from '../deploy/open-deploy.ts'
 import { sendTo } from '../host/send.ts'
-import { savesFailing } from '../kit/json-store.ts'
+import { savesFailing, storeDamaged } from '../kit/json-store.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
 import { openPhone } from '../phone/open-phone.ts'
 import { openPlans } from '../plans/open-plans.ts'
@@ -49,6 +49,8 @@ export async function runReadySequence(run: Run): Promise<App> {
   const { host, dataFolder } = run
   const inDataFolder = (name: string) => join(dataFolder, name)
   const rooms = new OpenRooms()
+  const damagedStores: string[] = []
+  storeDamaged.add((file) => damagedStores.push(file))
   host.app.setUserModelId('com.kelvaron.desktop')
 
   // This computer and its user
@@ -154,9 +156,10 @@ export async function runReadySequence(run: Run): Promise<App> {
     if (!user) windows.closeOthers()
     if (isOtherUser && cloud.auth.isLoggedIn()) void cloud.accountSettings.compareWithCloud()
   })
-  const { settingsReset, notSaved } = storageNotices(tell)
+  const { settingsReset, storesDamaged, notSaved } = storageNotices(tell)
   savesFailing.add(notSaved)
   if (store.keptAside) settingsReset(store.keptAside)
+  storesDamaged(damagedStores)
   relay.refused.add(() => void cloud.session.checkAuthState())
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
