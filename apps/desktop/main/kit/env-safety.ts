@@ -4,6 +4,14 @@ const SCRUB_WORDS = /KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH/i
 /** The local cloud serves whoever knows its address, and that of a database holds its password. */
 const SECRET_ADDRESSES = ['KELVARON_CLOUD_API_URL', 'KELVARON_POSTGRES_URL']
 
+/** Lets whoever has it in: to this application, or to the cloud as anybody. */
+const OWN_DOORS = ['KELVARON_AGENT_BRIDGE_TOKEN', 'KELVARON_CLOUD_API_TOKEN', ...SECRET_ADDRESSES]
+
+/** The environment for a project's own build. It may need the user's credentials, but runs packages of strangers. */
+export function environmentForBuild(base: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(base).filter(([name]) => !OWN_DOORS.includes(name)))
+}
+
 /** The environment for terminals: without anything that a command or an agent could print or leak. */
 export function scrubbedEnv(base: Readonly<Record<string, string | undefined>>): Record<string, string> {
   const kept: Record<string, string> = {}

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { scrubbedEnv } from './env-safety.ts'
+import { environmentForBuild, scrubbedEnv } from './env-safety.ts'
 import { readEnvValue } from './env-utils.ts'
 
 let root: string
@@ -30,6 +30,11 @@ test('terminals get everything but credentials', () => {
     DATABASE_URL: 'postgres://localhost/db',
     KELVARON_USER_DATA_DIR: '/data',
   })
+})
+
+test('a build gets what a project may need, and no way into Pelora', () => {
+  const own = { NPM_TOKEN: 'x', PATH: '/bin' }
+  expect(environmentForBuild({ ...own, KELVARON_AGENT_BRIDGE_TOKEN: 'x', KELVARON_CLOUD_API_TOKEN: 'x' })).toEqual(own)
 })
 
 test('the environment wins over both files, whatever the order of the keys', () => {

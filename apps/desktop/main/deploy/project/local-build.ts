@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
+import { environmentForBuild } from '../../kit/env-safety.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
 import { killTree } from '../../kit/process-tree.ts'
 import { clamp } from '../remote/text.ts'
@@ -33,7 +34,7 @@ interface LocalBuild {
 /** Runs the build command on this computer. When the run is stopped, everything that it has started ends too. */
 export async function runLocal(run: { readonly signal: AbortSignal }, build: LocalBuild): Promise<BuildResult> {
   const folder = build.folder.trim() || process.cwd()
-  const { command, environment: env, onLine } = build
+  const { command, environment, onLine } = build
   if (!existsSync(folder)) {
     onLine(`目录不存在：${folder}`)
     return { ok: false, code: null }
@@ -47,7 +48,7 @@ export async function runLocal(run: { readonly signal: AbortSignal }, build: Loc
     // in a group of its own, so that nothing of it is left out when it has to end
     child = spawn(program, programArgs, {
       cwd: folder,
-      env,
+      env: environmentForBuild(environment),
       detached: !isWindows,
       windowsHide: true,
       windowsVerbatimArguments: true,
