@@ -12,6 +12,7 @@ import {
   reloadSoon,
   tellWhetherShown,
 } from '../host/window-common.ts'
+import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { WindowStateFile } from '../kit/window-state.ts'
@@ -41,6 +42,8 @@ interface TaskWindowDeps {
  * it stands is decided by its place.
  */
 export class TaskWindow {
+  /** The list that was on the screen may be out of sight now. */
+  readonly turnedAway = new Listeners<[]>('[TaskWindow] turned away')
   readonly #deps: TaskWindowDeps
   readonly #mainPlace: MainWindowPlace
   readonly place: TaskWindowPlace
@@ -96,6 +99,7 @@ export class TaskWindow {
     this.#show(window)
     this.sendTaskqSession()
     this.broadcastTaskqState()
+    this.turnedAway.emit()
   }
 
   /** Hides it; see-through windows don't stand being made again and again. */
@@ -113,6 +117,7 @@ export class TaskWindow {
     this.#paneInfo = paneInfo
     this.sendTaskqSession()
     this.broadcastTaskqState()
+    this.turnedAway.emit()
   }
 
   pageReady(): void {
@@ -200,6 +205,11 @@ export class TaskWindow {
     window.on('move', () => this.place.moved(window.bounds()))
     for (const event of ['move', 'resize', 'show', 'hide', 'minimize', 'restore'] as const) {
       window.on(event, this.#deps.onPlaced)
+    }
+    for (const event of ['hide', 'minimize'] as const) {
+      window.on(event, () => {
+        if (!state.isQuitting) this.turnedAway.emit()
+      })
     }
     window.on('close', (veto) => {
       if (state.isQuitting) return

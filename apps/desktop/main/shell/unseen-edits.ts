@@ -3,28 +3,38 @@ import { isShown } from '../host/window-common.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
 
-/** A queue that waits for a task to be corrected would stand still unnoticed while nobody sees that form. */
+/**
+ * A queue that waits for a task to be corrected would stand still unnoticed while nobody sees that form, also when its
+ * user leaves it half-way. A form in which nothing was written closes by itself.
+ */
 export function tellOfUnseenEdits(options: {
-  readonly taskWindow: Pick<TaskWindow, 'window' | 'sessionId'>
+  readonly taskWindow: Pick<TaskWindow, 'window' | 'sessionId' | 'turnedAway'>
   readonly terminals: Pick<Terminals, 'describeTermSession'>
   readonly tell: (notice: UserNotice) => void
 }): (sessionId: string, state: TaskQueueState) => void {
   const { taskWindow, terminals, tell } = options
-  const waiting = new Set<string>()
-  return (sessionId, { items, status, blockedReason, waitsFor }) => {
-    if (status !== 'running' || blockedReason === undefined || waitsFor !== 'edit') {
-      waiting.delete(sessionId)
-      return
+  /** By terminal. */
+  const waiting = new Map<string, { readonly task: string; isTold: boolean }>()
+  const look = () => {
+    for (const [sessionId, edit] of waiting) {
+      if (edit.isTold || (taskWindow.sessionId === sessionId && isShown(taskWindow.window))) continue
+      edit.isTold = true
+      tell({
+        title: `${terminals.describeTermSession(sessionId)} 在等你改完任务`,
+        body: `「${shorten(edit.task, 20)}」的修改还没有保存：在编程任务里保存或取消，队列就会继续`,
+        sessionId,
+        kind: 'asking',
+      })
     }
-    if (waiting.has(sessionId)) return
-    waiting.add(sessionId)
-    if (taskWindow.sessionId === sessionId && isShown(taskWindow.window)) return
-    const title = items.find((task) => task.status === 'queued')?.title ?? ''
-    tell({
-      title: `${terminals.describeTermSession(sessionId)} 在等你改完任务`,
-      body: `「${shorten(title, 20)}」的修改还没有保存：在编程任务里保存或取消，队列就会继续`,
-      sessionId,
-      kind: 'asking',
-    })
+  }
+  taskWindow.turnedAway.add(look)
+  return (sessionId, { items, status, blockedReason, waitsFor }) => {
+    const next = items.find((task) => task.status === 'queued')
+    if (status !== 'running' || blockedReason === undefined || waitsFor !== 'edit' || !next?.correction) {
+      waiting.delete(sessionId)
+    } else if (!waiting.has(sessionId)) {
+      waiting.set(sessionId, { task: next.title, isTold: false })
+      look()
+    }
   }
 }
