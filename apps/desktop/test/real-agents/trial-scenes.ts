@@ -314,19 +314,19 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '写一句话', '建文件', '下一个')
   },
 
-  /** Corrected when its turn had come, gone on with after a restart, and booked as it was. */
+  /** Corrected when its turn had come, saved only after a restart, and booked as it was. */
   async morning(stage) {
     const first = await stage.open()
     await first.add('任务一 [slow 3]', '任务二')
-    await first.correct('任务二', '改过的任务', async () => {
-      await first.reach('任务一 [slow 3]: done', '任务二: queued')
-      await waitFor(async () => (await first.queue()).waitsFor === 'edit', 'what the queue waits for', 90_000)
-    })
-    await first.reach('任务一 [slow 3]: done', '改过的任务: done')
+    await first.correct('任务二', '改过的任务')
+    await first.reach('任务一 [slow 3]: done', '任务二: queued')
+    await waitFor(async () => (await first.queue()).waitsFor === 'edit', 'what the queue waits for', 90_000)
     await stage.app.quit()
     await stage.start()
     const next = await stage.open('known', stage.agent.continuing)
     await next.add('任务三')
+    await waitFor(async () => (await next.queue()).waitsFor === 'edit', 'what the queue still waits for', 90_000)
+    await next.saveCorrection()
     await next.reach('任务一 [slow 3]: done', '改过的任务: done', '任务三: done')
     arrivedOnce(stage, '任务一', '改过的任务', '任务三')
     equal(stage.model.arrivals('任务二'), 0, 'the old words')

@@ -171,20 +171,17 @@ export class TrialTerminal {
     )
   }
 
-  /** The user corrects a waiting task; `meanwhile` happens before he saves it. */
-  async correct(title: string, newTitle: string, meanwhile: () => Promise<void>): Promise<void> {
+  /** What the user has written in the form of a waiting task, and not saved yet. */
+  async correct(title: string, newTitle: string): Promise<void> {
     const { id = '' } = (await this.queue()).items.find((task) => task.title === title) ?? {}
-    await this.#main.evaluate((id) => window.kelvaron.tasksInEdit([id]), id)
-    await meanwhile()
-    await this.#main.evaluate(
-      async (sessionId, id, title) => {
-        await window.kelvaron.taskUpdate(sessionId, id, { title })
-        window.kelvaron.tasksInEdit([])
-      },
-      this.#sessionId,
-      id,
-      newTitle,
-    )
+    const patch = { title: newTitle }
+    await this.#main.evaluate((...args) => window.kelvaron.taskCorrect(...args), this.#sessionId, id, patch)
+  }
+
+  async saveCorrection(): Promise<void> {
+    const { id = '', correction = {} } = (await this.queue()).items.find((task) => task.correction) ?? {}
+    await this.#main.evaluate((...args) => window.kelvaron.taskUpdate(...args), this.#sessionId, id, correction)
+    await this.#main.evaluate((...args) => window.kelvaron.taskCorrect(...args), this.#sessionId, id)
   }
 
   /** A line for the agent itself, as the user sends it from the compose box. */
