@@ -94,7 +94,15 @@ async function paste(types: Record<string, string>): Promise<void> {
 
 async function pastePictures(...names: string[]): Promise<void> {
   const before = await page.evaluate(() => document.querySelectorAll('.compose [data-img-name]').length)
-  await page.evaluate(
+  await pasteFiles(...names)
+  await page.until(
+    (count) => document.querySelectorAll('.compose [data-img-name]').length === count,
+    before + names.filter(Boolean).length,
+  )
+}
+
+function pasteFiles(...names: string[]): Promise<void> {
+  return page.evaluate(
     (base64, files) => {
       const clipboardData = new DataTransfer()
       const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))
@@ -105,10 +113,6 @@ async function pastePictures(...names: string[]): Promise<void> {
     },
     PICTURE,
     names,
-  )
-  await page.until(
-    (count) => document.querySelectorAll('.compose [data-img-name]').length === count,
-    before + names.filter(Boolean).length,
   )
 }
 
@@ -337,14 +341,18 @@ describe('the clipboard', () => {
   })
 })
 
-test('a picture stands where it was pasted, whatever is typed while it is being kept', async () => {
-  await page.evaluate(() => {
+/** The next file takes a while until it is read. */
+const delayFile = () =>
+  page.evaluate(() => {
     const read = FileReader.prototype.readAsDataURL
     FileReader.prototype.readAsDataURL = function (file) {
       FileReader.prototype.readAsDataURL = read
       setTimeout(() => this.readAsDataURL(file), 500)
     }
   })
+
+test('a picture stands where it was pasted, whatever is typed while it is being kept', async () => {
+  await delayFile()
   await page.type('看')
   const pasted = pastePictures('a.png')
   await page.until(() => document.querySelector('.compose [data-saving]') !== null)
@@ -355,6 +363,18 @@ test('a picture stands where it was pasted, whatever is typed while it is being 
   expect((await written()).join('')).toBe('看')
   await page.press('Control+y')
   expect((await written()).join('')).toBe('看[a.png]')
+})
+
+test('a task that is sent at once takes its picture along, and nothing that is typed behind it', async () => {
+  const count = (await tasks()).length
+  await delayFile()
+  await page.type('看图')
+  await pasteFiles('a.png')
+  await page.press('Enter')
+  await page.press('Enter')
+  await page.type('下一个')
+  expect(await nextTask(count)).toMatchObject({ title: '看图', images: [{ name: expect.stringContaining('a.png') }] })
+  expect(await written()).toEqual(['下一个'])
 })
 
 test('whoever attaches too large a file is told that it does not go along', async () => {

@@ -57,7 +57,7 @@ export function ComposeBox(props: ComposeBoxProps) {
   useImperativeHandle(ref, () => ({ insertQuote: (quote) => composer.current?.insertQuote(quote) }), [])
 
   const send = () => {
-    if (!closed) void composer.current?.send()
+    if (!closed) composer.current?.send()
   }
 
   return (

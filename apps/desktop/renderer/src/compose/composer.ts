@@ -70,18 +70,20 @@ export class Composer {
   }
 
   /** The box is free at once: what is typed from now on belongs to the next task, and a second press finds nothing. */
-  async send(): Promise<void> {
-    await this.#area.filesSaved()
-    const content = this.#area.read()
-    if (!canSend(content)) return
+  send(): void {
+    const written = this.#area.read()
+    if (!canSend(written) && !this.#area.isSavingFiles()) return
+    const whole = this.#area.readWhole()
     hideImagePreview()
-    this.#onItsWay = [...this.#onItsWay, content]
+    this.#onItsWay = [...this.#onItsWay, written]
     // A text that only looked like a command would otherwise be gone.
-    if (slashCommandOf(content)) this.#area.clear()
+    if (slashCommandOf(written)) this.#area.clear()
     else this.#area.reset(NO_CONTENT)
     this.#delivery = this.#delivery.then(async () => {
-      const failure = await this.#deliver(content)
-      this.#onItsWay = this.#onItsWay.filter((sent) => sent !== content)
+      const content = await whole
+      // files that can't be kept have told so
+      const failure = canSend(content) ? await this.#deliver(content) : undefined
+      this.#onItsWay = this.#onItsWay.filter((sent) => sent !== written)
       if (!failure) this.#keep()
       else {
         await this.#area.filesSaved()

@@ -85,9 +85,21 @@ export class RichArea {
   }
 
   read(): ComposeContent {
-    const content = readArea(this.#root, (_chip, id) => this.#quotes.get(id))
+    const content = this.#read(this.#root)
     if (this.#options.takes !== 'plain') return content
     return { ...content, images: content.images.flatMap(({ name }) => registeredImage(name) ?? []) }
+  }
+
+  /** What stands here now, with the files that are still being kept. The area may go on without it. */
+  async readWhole(): Promise<ComposeContent> {
+    const { nodes } = this.#snapshot()
+    await this.#saving
+    this.#finishChips(nodes)
+    return this.#read(nodes)
+  }
+
+  isSavingFiles(): boolean {
+    return this.#root.querySelector('[data-saving]') !== null
   }
 
   /** Settles when the files pasted so far stand in the text. */
@@ -145,6 +157,10 @@ export class RichArea {
     this.#root.focus()
     putCaretAtEnd(this.#root)
     this.#changed('other')
+  }
+
+  #read(root: Node): ComposeContent {
+    return readArea(root, (_chip, id) => this.#quotes.get(id))
   }
 
   #listen<Type extends keyof HTMLElementEventMap>(type: Type, listener: (event: HTMLElementEventMap[Type]) => void) {
@@ -272,7 +288,7 @@ export class RichArea {
   #onCopy(event: ClipboardEvent): void {
     const range = rangeIn(this.#root)
     if (!range || range.collapsed) return
-    const selected = readArea(range.cloneContents(), (_chip, id) => this.#quotes.get(id))
+    const selected = this.#read(range.cloneContents())
     if (!writeClipboard(event.clipboardData, selected)) return
     event.preventDefault()
     if (event.type !== 'cut') return
@@ -319,8 +335,8 @@ export class RichArea {
     }
   }
 
-  #finishChips(): void {
-    for (const chip of this.#root.querySelectorAll<HTMLElement>('[data-saving]')) {
+  #finishChips(root: ParentNode = this.#root): void {
+    for (const chip of root.querySelectorAll<HTMLElement>('[data-saving]')) {
       const savingId = chip.dataset.saving ?? ''
       if (!this.#saved.has(savingId)) continue
       const image = this.#saved.get(savingId)
