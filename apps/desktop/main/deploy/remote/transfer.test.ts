@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DeployServer } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import type { TestServerOptions } from '../../../test/support/ssh-server.ts'
-import { TransferWatch } from './transfer.ts'
+import type { DeploySsh } from './ssh.ts'
+import { runScp, TransferWatch } from './transfer.ts'
 
 describe('to a real server', () => {
   let stage: DeployStage
@@ -142,4 +144,29 @@ describe('silences', () => {
     expect(endAfter('\rapp.jar     100%  100MB   1.0MB/s   00:00')).toBeUndefined()
     expect(endAfter('')).toMatchObject({ ok: false, second: 45 })
   })
+})
+
+test('a site of a thousand files, with its history beside them, needs no longer command than Windows takes', async () => {
+  const site = mkdtempSync(join(tmpdir(), 'site-'))
+  mkdirSync(join(site, '.git'))
+  const names = Array.from({ length: 1000 }, (_, index) => `picture of the summer ${index}.jpg`)
+  for (const name of names) writeFileSync(join(site, name), '')
+  const commands: (readonly string[])[] = []
+  const client = async () => ({
+    options: [],
+    open({ args, onExit }: { args: readonly string[]; onExit: (code: number) => void }) {
+      commands.push(args)
+      queueMicrotask(() => onExit(0))
+      return { close() {} }
+    },
+  })
+  const server = { host: 'example.com', port: 22, user: 'lin' } as DeployServer
+  const copy = { localPath: site, remotePath: '/srv/site', isFolder: true }
+  const run = { signal: new AbortController().signal }
+  const result = await runScp({ client } as unknown as DeploySsh, run, server, copy, () => undefined)
+  rmSync(site, { recursive: true })
+  expect(result).toEqual({ ok: true })
+  expect(Math.max(...commands.map((args) => args.join('" "').length))).toBeLessThan(32_000)
+  const sent = commands.flatMap((args) => args.slice(1, -1)).map((path) => path.split('/').at(-1))
+  expect(sent.sort()).toEqual(names.sort())
 })

@@ -109,12 +109,44 @@ function withLetters(line: string): string {
   )
 }
 
+/** Windows starts no program with more than 32,767 characters, and the login's options need some of them. */
+const SOURCES_LENGTH = 25_000
+
 /** Copies a file, or what is in a folder, with the system's own client. */
 export async function runScp(
   ssh: DeploySsh,
   run: { readonly signal: AbortSignal },
   server: ServerLogin,
   copy: Copy,
+  onLine: LineListener,
+): Promise<Outcome> {
+  for (const sources of inCommandLines(copy.isFolder ? contentOf(copy.localPath) : [copy.localPath])) {
+    const sent = await copySources(ssh, run, server, { ...copy, sources }, onLine)
+    if (!sent.ok) return sent
+  }
+  return { ok: true }
+}
+
+function inCommandLines(sources: readonly string[]): readonly (readonly string[])[] {
+  const lines: string[][] = [[]]
+  let length = 0
+  for (const source of sources) {
+    // with a blank and quotes
+    length += source.length + 3
+    if (length > SOURCES_LENGTH) {
+      lines.push([])
+      length = source.length + 3
+    }
+    lines.at(-1)!.push(source)
+  }
+  return lines
+}
+
+async function copySources(
+  ssh: DeploySsh,
+  run: { readonly signal: AbortSignal },
+  server: ServerLogin,
+  copy: Copy & { readonly sources: readonly string[] },
   onLine: LineListener,
 ): Promise<Outcome> {
   const { options, password, open } = await ssh.client(run, server)
@@ -135,7 +167,7 @@ export async function runScp(
           ...options,
           ...(server.port === SSH_PORT ? [] : ['-P', String(server.port)]),
           ...(copy.isFolder ? ['-r'] : []),
-          ...(copy.isFolder ? contentOf(copy.localPath) : [copy.localPath]),
+          ...copy.sources,
           destination(server, copy.remotePath),
         ],
         server,
@@ -159,10 +191,10 @@ export async function runScp(
 
 /** In the folder of a site anybody could fetch it. */
 export const CODE_HISTORY = '.git'
-/** Keys and settings, which belong to the computer that they lie on. */
-const OWN_SETTINGS = /^\.env(?!\.(?:example|sample|template)$)(?:\.|$)/
+/** Keys and settings, which belong to the computer that they lie on. To Windows and macOS `.ENV` is the same file. */
+const OWN_SETTINGS = /^\.env(?!\.(?:example|sample|template)$)(?:\.|$)/i
 /** A site, or the code itself. What a build has made of it may bring settings along. */
-const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/
+const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/i
 
 /** What of a folder stays on this computer when it is uploaded. */
 export function keptNames(folder: string): string[] {
