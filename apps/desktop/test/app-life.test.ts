@@ -114,27 +114,6 @@ describe.concurrent('the application', () => {
     expect(await titles(main, await openTerminal(main, home))).toEqual(['最后一刻的任务'])
   })
 
-  test('starts again after a hard end, with what was saved', async () => {
-    const { home, dataFolder, start } = computer('power-cut')
-    {
-      await using app = await start({ loggedIn: true })
-      const main = await app.window('/main')
-      const sessionId = await openTerminal(main, home)
-      await main.evaluate(async (id) => {
-        await window.kelvaron.setSetting('ui.theme', 'paper')
-        await window.kelvaron.taskAdd(id, { title: '写好的任务' })
-      }, sessionId)
-      const saved = join(dataFolder, 'task-queues.sqlite3')
-      await waitFor(() => readFileSync(saved).includes('写好的任务'), 'the task on the disk')
-      await app.kill()
-    }
-    await using app = await start()
-    const main = await app.window('/main')
-    await showsFrame(main)
-    expect(await main.evaluate(() => window.kelvaron.getSetting('ui.theme'))).toBe('paper')
-    expect(await titles(main, await openTerminal(main, home))).toEqual(['写好的任务'])
-  })
-
   test('finds a half-written correction again after a hard end, and sends its task only when it is saved', async () => {
     const { home, start } = computer('correction')
     const openAgent = (main: AppWindow) =>

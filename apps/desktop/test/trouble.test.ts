@@ -109,6 +109,7 @@ test.skipIf(process.platform !== 'linux')(
       await waitFor(() => took().filter((title) => title === 'long').length === 2, 'the long task once more')
       await reaches(main, id, 'before: done', 'meanwhile: done', 'long [slow 600]: executing', 'afterwards: queued')
       expect(took()).toEqual(['before', 'meanwhile', 'long', 'long'])
+      expect(await main.evaluate(() => window.kelvaron.getSetting('ui.theme'))).toBe('paper')
       const { plans } = await main.evaluate(() => window.kelvaron.planList())
       expect(plans.map(({ name }) => name)).toEqual(['nightly'])
       const { providers } = await main.evaluate(() => window.kelvaron.cliProviderList())

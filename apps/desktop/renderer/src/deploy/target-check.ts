@@ -29,7 +29,7 @@ interface CheckedWith {
   readonly profile: ProjectProfile | undefined
   /** The folder that the configuration had when it was opened. */
   readonly remoteDir: string | undefined
-  /** Who logs in on the server. */
+  /** Where `~` leads on the server. */
   readonly home: string
 }
 
