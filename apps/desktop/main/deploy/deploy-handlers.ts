@@ -4,6 +4,7 @@ import type { Handlers } from '../host/handlers.ts'
 import type { HostDialogs } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
+import { inTime } from '../kit/in-time.ts'
 import { parseFault } from '../kit/json.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { DeployLlm } from './advice/llm.ts'
@@ -66,11 +67,12 @@ export function deployHandlers(deps: {
     deployProjectProfile: (folder) => detectProjectProfile(typedFolder(folder)),
     deployReviewPlan: async ({ plan, projectDir, buildCmd, server, dir = '', trusted }) => {
       const folder = dir.trim()
-      const listing = server?.host && folder ? await listingInTime(folders.sshListRemoteDir(server, folder)) : undefined
+      const asked = server?.host && folder ? folders.sshListRemoteDir(server, folder).catch(() => undefined) : undefined
+      const listing = asked && (await inTime(asked, REVIEW_LISTING_MS))
       const items = await llm.reviewPlanByLLM(plan, {
         projectDir: projectDir && typedFolder(projectDir),
         buildCmd: buildCmd?.trim(),
-        ...(listing && { serverListing: namesIn(listing).join('\n'), serverDir: listing.path || folder }),
+        ...(listing?.ok && { serverListing: namesIn(listing).join('\n'), serverDir: listing.path || folder }),
         trusted,
       })
       return items ? { items } : null
@@ -130,17 +132,6 @@ async function resultOf(launch: Launch): Promise<DeployRunEnd> {
   } catch (error) {
     return { ok: false, error: messageOf(error) || '执行异常' }
   }
-}
-
-/** A listing that comes later ends by itself. */
-async function listingInTime(listing: Promise<RemoteDirListing>): Promise<RemoteDirListing | undefined> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<undefined>((resolve) => {
-    timer = setTimeout(() => resolve(undefined), REVIEW_LISTING_MS)
-  })
-  const found = await Promise.race([listing.catch(() => undefined), late])
-  clearTimeout(timer)
-  return found?.ok ? found : undefined
 }
 
 function namesIn({ entries = [] }: RemoteDirListing): string[] {

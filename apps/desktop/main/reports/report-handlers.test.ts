@@ -13,6 +13,7 @@ let folder: string
 let cloud: LocalCloud
 let opened: string[]
 let handlers: ReturnType<typeof reportHandlers>
+let sendMissing: () => Promise<void>
 const page = {} as HostWindow
 
 beforeEach(async () => {
@@ -20,6 +21,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'report-handlers-'))
   cloud = await startLocalCloud()
   opened = []
+  sendMissing = async () => {}
   const host = {
     openPath: async (path: string) => {
       opened.push(path)
@@ -35,7 +37,7 @@ beforeEach(async () => {
     host,
     terminals: { shellStreamGetStats: (id) => (id === 'tsh_a' ? stats : null) },
     queue: { taskQueuePeek: () => null },
-    sendMissing: async () => {},
+    sendMissing: () => sendMissing(),
     pushLiveSessionRecord: async (id) => id,
     withWaiting: (config) => config,
     roundsTodayFor: () => 0,
@@ -90,4 +92,13 @@ test('a day opens also while the cloud is away, and says so', async () => {
   expect(opened).toEqual([filePath])
   expect(await handlers.reportOpenDay({ ...day, cwd: '/other' }, page)).toEqual({ ok: false, error: 'fault 502' })
   expect(await handlers.reportSessionDoc('tsh_gone', undefined, page)).toMatchObject({ ok: false })
+})
+
+test('a report is made also where the cloud takes for ever to take what it has missed', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  sendMissing = () => new Promise(() => {})
+  const answer = handlers.reportGenerateNow(undefined, page)
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  expect(await answer).toEqual({ ok: false, error: '今天还没有编程记录' })
 })

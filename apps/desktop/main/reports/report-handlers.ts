@@ -1,6 +1,7 @@
 import { dayKeyOf, isDayKey, messageOf, type ReportConfig } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
+import { inTime } from '../kit/in-time.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { ReportApi } from './report-api.ts'
@@ -8,6 +9,9 @@ import type { ReportPages } from './report-html.ts'
 
 const USUAL_DAYS = 14
 const USUAL_CALENDAR_DAYS = 90
+
+/** A cloud that hangs would keep the user waiting for each record that it has missed. */
+const SENDING_MS = 20_000
 
 /** Where the collaboration suite keeps its documents. */
 const DOCUMENT_LINK = /^https:\/\/(?:[a-z0-9.-]+\.)?(?:feishu\.cn|larksuite\.com)\//i
@@ -31,7 +35,7 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
   const { api, pages, host, terminals, queue } = deps
   return {
     reportGenerateNow: async (date) => {
-      await deps.sendMissing()
+      await inTime(deps.sendMissing(), SENDING_MS)
       return api.generateDayDocsNow(date)
     },
     reportFetchConfig: async () => {

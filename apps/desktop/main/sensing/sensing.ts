@@ -67,7 +67,7 @@ export interface Sensing extends ScreenWatch {
   /** Writes the bottom of the screen to the log where `CLIPERM_DEBUG` is set, for looking into an answer that didn't work. */
   dumpCliSessionScreen(sessionId: string): void
 
-  /** The agent lets somebody choose in the middle of a task. */
+  /** The agent lets somebody choose, at its start or in the middle of a task. */
   isCliQuestionOpen(sessionId: string): boolean
   /** `question`: its text, empty where it isn't known. */
   onCliQuestion(listener: (sessionId: string, question: string) => void): () => void
