@@ -156,7 +156,8 @@ describe('the link to cloud and phone', () => {
   test.each<[method: string, request: object, answer: object]>([
     ['agent:exec', { command: 'cd /; pwd' }, { ok: true, output: '/' }],
     ['agent:exec', { command: 'pwd' }, { ok: true, output: '/' }],
-    ['agent:exec', { command: 'yes' }, { ok: true, output: expect.stringMatching(/^y\n.+省略 \d+ 字.+已结束\]$/s) }],
+    ['agent:exec', { command: 'ls /nowhere' }, { ok: false, output: expect.stringContaining('/nowhere') }],
+    ['agent:exec', { command: 'yes' }, { ok: false, output: expect.stringMatching(/^y\n.+省略 \d+ 字.+已结束\]$/s) }],
     ['agent:exec', {}, { ok: false, error: '未提供命令' }],
     ['agent:chat', { prompt: 'hi' }, { ok: false, error: '手机对话功能已下线，请在电脑端操作' }],
     ['term:exec', { sessionId: 'sh_0', command: 'pwd' }, { ok: false, error: expect.stringContaining('不存在') }],

@@ -29,16 +29,24 @@ const run = (command: string, timeout?: number) =>
   shells.shellExec({ sessionId, command, ...(timeout !== undefined && { timeout }) })
 
 test('commands answer with what they printed, and the shell keeps its folder', async () => {
-  expect(await run('echo 你好; echo bad >&2')).toEqual({ success: true, output: '你好' })
+  expect(await run('echo 你好; echo careful >&2; echo 5')).toEqual({ success: true, output: '你好\ncareful\n5' })
   expect((await run('true')).output).toBe('(命令执行完毕，无输出)')
-  await run('cd sub')
+  await run('cd nowhere; cd "./sub" && true')
   expect((await run('pwd')).output).toBe(join(folder, 'sub'))
   expect(shells.shellSessionList()).toEqual([{ id: sessionId, cwd: join(folder, 'sub'), pending: false }])
 })
 
+test('a command that has failed says so, and why', async () => {
+  const failed = await run('echo first; ls nowhere')
+  expect(failed).toMatchObject({ success: false, error: '命令失败（退出码 2）' })
+  expect(failed.output).toMatch(/^first\nls: .*nowhere/)
+  expect(await run('printf 5; (exit 3)')).toEqual({ success: false, output: '5', error: '命令失败（退出码 3）' })
+  expect(await run('printf 5')).toEqual({ success: true, output: '5' })
+})
+
 test('a command that reads its input, or breaks off in a quote, leaves the next ones alone', async () => {
   expect((await run('cat; echo "it\'s read"')).output).toBe("it's read")
-  expect((await run('echo "half', 5000)).output).toBe('(命令执行完毕，无输出)')
+  expect((await run('echo "half', 5000)).success).toBe(false)
   expect((await run('cat <<END\na\nEND\nx=1')).output).toBe('a')
   expect((await run('echo "$x"')).output).toBe('1')
 })
@@ -56,7 +64,11 @@ test.each([
   ['the shell itself', 'echo before; while :; do :; done', ''],
 ])('after a time-out of %s the next command runs undisturbed', async (_name, command, state) => {
   await run('kept=stays')
-  expect((await run(command, 1000)).output).toBe('before\n[命令超时，已中断]')
+  expect(await run(command, 1000)).toEqual({
+    success: false,
+    output: 'before\n[命令超时，已中断]',
+    error: '命令超时，已中断',
+  })
   expect((await run('echo "[$kept]"; pwd')).output).toBe(`[${state}]\n${folder}`)
 })
 
@@ -67,7 +79,7 @@ test('an interrupted command answers with what it has printed, and a second kill
   // what it has printed stands in the pipe by now
   await new Promise((resolve) => setTimeout(resolve, 50))
   shells.shellKill(sessionId)
-  expect(await running).toEqual({ success: true, output: 'started\n[已中断当前命令]' })
+  expect(await running).toMatchObject({ success: false, output: 'started\n[已中断当前命令]' })
   expect((await run('echo next')).output).toBe('next')
   shells.shellKill(sessionId)
   expect(shells.shellSessionList()).toEqual([])

@@ -1,6 +1,5 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
@@ -20,6 +19,7 @@ const RECOVERY_MS = 2000
 const OUTPUT_LIMIT = 10 * 1024 * 1024
 
 export interface PipeShellAnswer {
+  /** The command came to its end, and says itself that it has worked. */
   readonly success: boolean
   readonly output: string
   readonly error?: string
@@ -80,7 +80,7 @@ export class PipeShells {
   async shellExec(request: { sessionId: string; command: string; timeout?: number }): Promise<PipeShellAnswer> {
     const { sessionId, command, timeout } = request
     const shell = this.#shells.get(sessionId)
-    if (!shell) return failure(`终端会话不存在: ${sessionId}。terminal_exec 不传 sessionId 会自动创建新会话。`)
+    if (!shell) return failure(`终端会话不存在: ${sessionId}`)
     if (shell.running) return failure('上一次命令仍在执行中，请等待完成。')
     if (!command.trim()) return failure('未提供命令')
 
@@ -88,14 +88,14 @@ export class PipeShells {
     const output = new CommandOutput(marker)
     return new Promise((answer) => {
       const interrupt = (notice: string) => this.#interrupt(shell, running, notice)
-      const timer = setTimeout(() => interrupt('\n[命令超时，已中断]'), timeout || COMMAND_TIMEOUT_MS)
+      const timer = setTimeout(() => interrupt('命令超时，已中断'), timeout || COMMAND_TIMEOUT_MS)
       const running = { output, timer, answer }
       shell.running = running
       void shell.recovered.then(() => {
         if (shell.running !== running) return
         shell.listener = (data) => {
-          if (output.add(data)) this.#completed(shell, running, command)
-          else if (output.isTooLong) interrupt('\n[命令输出超过 10 MB，已结束]')
+          if (output.add(data)) this.#completed(shell, running)
+          else if (output.isTooLong) interrupt('命令输出超过 10 MB，已结束')
         }
         if (IS_WINDOWS) this.#runAlone(shell, running, withMarker(command, marker))
         else shell.process?.stdin?.write(withMarker(command, marker))
@@ -106,7 +106,7 @@ export class PipeShells {
   /** Interrupts what it runs, else ends it. */
   shellKill(sessionId: string): void {
     const shell = this.#shells.get(sessionId)
-    if (shell?.running) this.#interrupt(shell, shell.running, '\n[已中断当前命令]')
+    if (shell?.running) this.#interrupt(shell, shell.running, '已中断当前命令')
     else if (shell) this.#cleanUp(shell, 'killed by user')
   }
 
@@ -125,7 +125,7 @@ export class PipeShells {
   dispose(): void {
     clearInterval(this.#sweeping)
     for (const shell of this.#shells.values()) {
-      this.#finish(shell, '')
+      this.#finish(shell, '已中断当前命令')
       killNow(shell.process?.pid)
       this.#cleanUp(shell, 'shutdown')
     }
@@ -141,18 +141,20 @@ export class PipeShells {
     child.stderr.resume()
     // a write to a shell that has just ended; its end is reported below
     child.stdin.on('error', () => undefined)
+    // errors stand in the answer, where they were printed
+    child.stdin.write('exec 2>&1\n')
     child.on('close', (code) => {
       const shell = owner()
       if (!shell) return
       log.info(`${id}: process exited (code ${code})`)
-      this.#finish(shell, `\n[Shell 进程已退出 (code ${code})]`)
+      this.#finish(shell, `Shell 进程已退出 (code ${code})`, code === 0)
       this.#shells.delete(id)
     })
     child.on('error', (error) => {
       const shell = owner()
       if (!shell) return
       log.warn(`${id}: process error`, error.message)
-      this.#finish(shell, `\n[Shell 进程异常: ${error.message}]`)
+      this.#finish(shell, `Shell 进程异常: ${error.message}`)
       this.#shells.delete(id)
     })
     return child
@@ -167,28 +169,29 @@ export class PipeShells {
       ...AS_WRITTEN,
       cwd: shell.cwd,
       env: this.#environment,
-      stdio: ['ignore', 'pipe', 'ignore'],
+      stdio: ['ignore', 'pipe', 'pipe'],
     })
     shell.process = child
     child.stdout.setEncoding('utf8').on('data', (data: string) => {
       if (shell.process === child) shell.listener?.(data)
     })
+    child.stderr.setEncoding('utf8').on('data', (data: string) => running.output.addError(data))
     child.on('error', (error) => {
-      if (shell.running === running) this.#finish(shell, `[Shell 进程异常: ${error.message}]`)
+      if (shell.running === running) this.#finish(shell, `Shell 进程异常: ${error.message}`)
     })
     child.on('close', () => {
-      if (shell.running === running) this.#completed(shell, running, '')
+      if (shell.running === running) this.#completed(shell, running)
     })
   }
 
-  #completed(shell: PipeShell, { output, timer, answer }: RunningCommand, command: string): void {
+  #completed(shell: PipeShell, { output, timer, answer }: RunningCommand): void {
     clearTimeout(timer)
     shell.running = undefined
     shell.listener = undefined
-    const target = /^cd\s+(.+)$/i.exec(command.trim())?.[1]
-    if (IS_WINDOWS) shell.cwd = output.folder || shell.cwd
-    else if (target) shell.cwd = resolve(shell.cwd, target.trim())
-    answer({ success: true, output: output.text() || '(命令执行完毕，无输出)' })
+    shell.cwd = output.folder || shell.cwd
+    const { exitCode } = output
+    if (exitCode) answer({ success: false, output: output.text(), error: `命令失败（退出码 ${exitCode}）` })
+    else answer({ success: true, output: output.text() || '(命令执行完毕，无输出)' })
   }
 
   #interrupt(shell: PipeShell, { output }: RunningCommand, notice: string): void {
@@ -197,13 +200,14 @@ export class PipeShells {
   }
 
   /** Answers the running command with what it has printed so far. */
-  #finish(shell: PipeShell, notice: string): void {
+  #finish(shell: PipeShell, notice: string, success = false): void {
     const { running } = shell
     if (!running) return
     clearTimeout(running.timer)
     shell.running = undefined
     shell.listener = undefined
-    running.answer({ success: true, output: running.output.text() + notice })
+    const output = `${running.output.text()}\n[${notice}]`.trim()
+    running.answer({ success, output, ...(!success && { error: notice }) })
   }
 
   /**
@@ -248,18 +252,21 @@ const OPEN_ENDED = /(?:^|[&|(])\s*@?(?:for|if)\s/i
 
 /** A command that reads its input would swallow the line behind it, and every later command. */
 function withMarker(command: string, marker: string): string {
-  if (IS_WINDOWS) return `${OPEN_ENDED.test(command) ? `(${command})` : command} & echo ${marker}& cd`
-  return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo "${marker}"\n`
+  if (!IS_WINDOWS) return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo " $?${marker}$PWD"\n`
+  // `call` and the caret: the exit code is read when its turn comes, not along with the whole line
+  const ending = `call echo  %^errorlevel%${marker}& cd`
+  return `${OPEN_ENDED.test(command) ? `(${command})` : command} & ${ending}`
 }
 
 function failure(error: string): PipeShellAnswer {
   return { success: false, output: '', error }
 }
 
-/** What one command prints, up to the marker that the shell writes behind it. */
+/** What one command prints. Behind it the shell writes the exit code, the marker and the folder where it has led. */
 class CommandOutput {
   readonly #marker: string
   #parts: string[] = []
+  #errors = ''
   #length = 0
   #end = ''
 
@@ -267,13 +274,20 @@ class CommandOutput {
     this.#marker = marker
   }
 
-  /** True: the marker has come. On Windows the folder follows it, and then the end of the shell. */
+  /** True: all of it has come. On Windows only the end of the shell tells that. */
   add(data: string): boolean {
     this.#parts.push(data)
     this.#length += data.length
     const recent = this.#end + data
-    this.#end = recent.slice(-this.#marker.length)
-    return !IS_WINDOWS && recent.includes(this.#marker)
+    const markerStart = recent.lastIndexOf(this.#marker)
+    this.#end = recent.slice(markerStart === -1 ? -this.#marker.length : markerStart)
+    return !IS_WINDOWS && markerStart !== -1 && this.#end.includes('\n')
+  }
+
+  /** On Windows they come by a way of their own. */
+  addError(data: string): void {
+    if (!this.isTooLong) this.#errors += data
+    this.#length += data.length
   }
 
   get isTooLong(): boolean {
@@ -286,17 +300,26 @@ class CommandOutput {
   }
 
   text(): string {
-    return this.#split()[0].trim()
+    return [this.#read().text.trim(), this.#errors.trim()].filter(Boolean).join('\n')
   }
 
-  /** Where the command has led, on Windows. */
+  get exitCode(): number {
+    return this.#read().exitCode
+  }
+
   get folder(): string {
-    return this.#split()[1].trim()
+    return this.#read().folder.trim()
   }
 
-  #split(): [text: string, rest: string] {
+  #read(): { text: string; exitCode: number; folder: string } {
     const output = this.#parts.join('')
     const end = output.lastIndexOf(this.#marker)
-    return end === -1 ? [output, ''] : [output.slice(0, end), output.slice(end + this.#marker.length)]
+    if (end === -1) return { text: output, exitCode: 0, folder: '' }
+    const codeStart = output.lastIndexOf(' ', end)
+    return {
+      text: output.slice(0, codeStart),
+      exitCode: Number(output.slice(codeStart, end)),
+      folder: output.slice(end + this.#marker.length),
+    }
   }
 }
