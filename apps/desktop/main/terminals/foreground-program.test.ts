@@ -3,21 +3,28 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
-import { foregroundProgram } from './foreground-program.ts'
+import { foregroundProgram, programsInFront } from './foreground-program.ts'
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
   const script = join(folder, 'my agent')
   writeFileSync(script, '#!/bin/bash\nsleep 30\ntrue\n', { mode: 0o755 })
   const inFront = (program: RegExp) => vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(program))
+  const { platform } = process
   const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
   try {
     await inFront(/bash$/)
     terminal.write(`'./my agent'\r`)
     await inFront(/^\.\/my agent$/)
+    for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
+      Object.defineProperty(process, 'platform', { value: system })
+      const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
+      await vi.waitFor(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 30']))
+    }
     terminal.write('\x03')
     await inFront(/bash$/)
   } finally {
+    Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()
     rmSync(folder, { recursive: true })
   }

@@ -56,11 +56,27 @@ function readProc(pid: string, file: string): string {
   }
 }
 
-function groupFromPs(firstPid: number): string[][] {
-  const output = execFileSync('ps', ['-axo', 'pid=,pgid=,tpgid=,args='], { encoding: 'utf8', timeout: 1000 })
-  const rows = output.split('\n').map((line) => line.trim().split(/\s+/))
-  const group = rows.find(([pid]) => pid === String(firstPid))?.[2]
-  const first = rows.find(([pid]) => pid === group) ?? []
-  const others = rows.filter(([pid, id]) => id === group && pid !== group)
-  return [first, ...others].map(([, , , ...command]) => command)
+/** Asks for the first one alone: to list all processes takes many times as long, and everything else waits. */
+function* groupFromPs(firstPid: number): Generator<string[]> {
+  const [[group = ''] = []] = ps('-o', 'tpgid=', '-p', String(firstPid))
+  yield leaderOf(group)
+  for (const [pid, id, ...command] of ps('-axo', 'pid=,pgid=,args=')) {
+    if (id === group && pid !== group) yield command
+  }
+}
+
+function leaderOf(group: string): string[] {
+  try {
+    return ps('-o', 'args=', '-p', group)[0] ?? []
+  } catch {
+    return [] // it has ended before the others
+  }
+}
+
+function ps(...options: readonly string[]): string[][] {
+  const output = execFileSync('ps', options, { encoding: 'utf8', timeout: 1000 })
+  return output
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
 }
