@@ -8,7 +8,8 @@ import type { AppWindows } from './open-windows.ts'
 interface AttentionHandlersDeps {
   readonly terminals: WorkView['terminals']
   readonly queue: WorkView['queue']
-  readonly screens: WorkView['screens'] & Pick<Sensing, 'getCliIdleState' | 'hasUnsentInput'>
+  readonly screens: WorkView['screens'] &
+    Pick<Sensing, 'getCliIdleState' | 'isCliPromptPending' | 'isCliQuestionOpen' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookStateAnswer
@@ -23,6 +24,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
     agentsAtWork: () => agentsAtWork(deps).map(({ sessionId }) => sessionId),
     cliIdleStateGet: (sessionId) => ({
       state: screens.getCliIdleState(sessionId),
+      isAsking: screens.isCliPromptPending(sessionId) || screens.isCliQuestionOpen(sessionId),
       hasDraft: screens.hasUnsentInput(sessionId),
     }),
     cliIdleStateAll: () => {

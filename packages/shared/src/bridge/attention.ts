@@ -12,7 +12,7 @@ export const attentionRows = {
   /** The terminals whose agents would be cut off in the middle of their work. */
   agentsAtWork: request<readonly string[]>()(),
   /** `hasDraft`: a text that nobody has sent yet stands in the agent's input box. */
-  cliIdleStateGet: request<{ state: CliIdleState; hasDraft: boolean }>()(sessionId),
+  cliIdleStateGet: request<{ state: CliIdleState; isAsking: boolean; hasDraft: boolean }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),
   onCliAsking: event<{ sessionId: string; asking: boolean }>(),

@@ -26,7 +26,10 @@ export class PaneActivity {
 
   async askAgentState(sessionId: string): Promise<void> {
     const answer = await callBridge('cliIdleStateGet', sessionId)
-    if (answer && !this.#panel.state().agentStates.has(sessionId)) this.setAgentState(sessionId, answer.state)
+    if (!answer) return
+    if (!this.#panel.state().agentStates.has(sessionId)) this.setAgentState(sessionId, answer.state)
+    // it may have asked before this page was there
+    if (answer.isAsking) this.setAsking(sessionId, true)
   }
 
   setAsking(sessionId: string, isAsking: boolean): void {

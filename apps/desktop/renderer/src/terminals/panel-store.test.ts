@@ -116,13 +116,21 @@ test('a changed provider restarts an agent only once it is idle, and no message 
   await vi.advanceTimersByTimeAsync(5000)
   expect([...store.state().refreshing]).toEqual(['a'])
   expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
-  main.answers.cliIdleStateGet = () => ({ state: 'idle', hasDraft: true })
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: true })
   main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(tabs()).toEqual(['a', 'b', 'c', 'd', 'e'])
-  main.answers.cliIdleStateGet = () => ({ state: 'idle', hasDraft: false })
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: false })
   await vi.advanceTimersByTimeAsync(3000)
   expect(tabs()).toEqual(['n', 'b', 'c', 'd', 'e'])
+})
+
+test('a terminal that asked before the page was loaded is shown as asking until it is answered', async () => {
+  main.answers.cliIdleStateGet = (id) => ({ state: 'idle', isAsking: id === 'a', hasDraft: false })
+  await start([session('a'), session('b')])
+  expect([...store.state().asking]).toEqual(['a'])
+  main.push('onCliAsking', { sessionId: 'a', asking: false })
+  expect([...store.state().asking]).toEqual([])
 })
 
 test('a terminal that the grid does not show is brought back in tabs', async () => {
