@@ -1,3 +1,4 @@
+import { basename, dirname } from 'node:path'
 import type { UserNotice } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 
@@ -12,7 +13,8 @@ export function storageNotices(tell: (notice: UserNotice) => void) {
     settingsReset: (keptAside: string) => warn('设置已恢复默认', `原来的设置文件已损坏，保留在 ${keptAside}`),
     storesDamaged(files: readonly string[]) {
       if (files.length === 0) return
-      warn('部分数据已损坏', `其中的内容没有载入，原文件会保留在同一文件夹：${files.join('、')}`)
+      const names = files.map((file) => basename(file)).join('、')
+      warn('部分数据已损坏', `${names} 没有载入，原文件会保留在 ${dirname(files[0]!)}`)
     },
     notSaved() {
       if (steadyNow() - lastNotSavedAt < PAUSE_MS) return

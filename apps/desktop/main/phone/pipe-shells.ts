@@ -1,5 +1,6 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
@@ -165,9 +166,16 @@ export class PipeShells {
    * that one. So each command gets a shell of its own there, in the folder where the last one has ended.
    */
   #runAlone(shell: PipeShell, running: RunningCommand, command: string): void {
+    const { cwd } = shell
+    if (!existsSync(cwd)) {
+      // the command was meant for that folder, and for no other one
+      shell.cwd = homedir()
+      this.#finish(shell, `文件夹已不存在：${cwd}。命令没有执行，现在的文件夹是 ${shell.cwd}`)
+      return
+    }
     const child = spawn(...windowsCommand(command), {
       ...AS_WRITTEN,
-      cwd: shell.cwd,
+      cwd,
       env: this.#environment,
       stdio: ['ignore', 'pipe', 'pipe'],
     })
@@ -253,6 +261,8 @@ const OPEN_ENDED = /(?:^|[&|(])\s*@?(?:for|if)\s/i
 /** A command that reads its input would swallow the line behind it, and every later command. */
 function withMarker(command: string, marker: string): string {
   if (!IS_WINDOWS) return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo " $?${marker}$PWD"\n`
+  // a quote that is never closed takes along whatever follows
+  if (command.split('"').length % 2 === 0) return command
   // `call` and the caret: the exit code is read when its turn comes, not along with the whole line
   const ending = `call echo  %^errorlevel%${marker}& cd`
   return `${OPEN_ENDED.test(command) ? `(${command})` : command} & ${ending}`

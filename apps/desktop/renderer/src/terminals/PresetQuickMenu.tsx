@@ -16,6 +16,9 @@ interface PresetQuickMenuProps {
   readonly onClose: () => void
 }
 
+/** With Ctrl, a click on a Mac opens the context menu. */
+const PICK_KEY = navigator.platform.startsWith('Mac') ? '⌘' : 'Ctrl'
+
 /** Under its button, and never taller than the terminals below it. */
 const placeUnder = (anchor: DOMRect) => ({
   left: Math.max(8, Math.min(anchor.right - 120, innerWidth - 300)),
@@ -59,7 +62,7 @@ export function PresetQuickMenu({ store, state, anchorRef, onClose }: PresetQuic
         className="menu__item"
         role="menuitemcheckbox"
         aria-checked={isPicked}
-        title={`${presetSubtitle(preset)}\n${place}\n单击打开 · Ctrl+单击多选`}
+        title={`${presetSubtitle(preset)}\n${place}\n单击打开 · ${PICK_KEY}+单击多选`}
         onClick={(event: MouseEvent) => {
           if (!event.ctrlKey && !event.metaKey) open([preset])
           else setPicked(new Set(isPicked ? [...picked].filter((id) => id !== preset.id) : [...picked, preset.id]))
@@ -118,7 +121,7 @@ export function PresetQuickMenu({ store, state, anchorRef, onClose }: PresetQuic
           ))}
         </div>
       ))}
-      {hasPresets ? <p className="quick__hint">Ctrl + 单击可多选，点分组行 ▶ 一次打开</p> : null}
+      {hasPresets ? <p className="quick__hint">{PICK_KEY} + 单击可多选，点分组行 ▶ 一次打开</p> : null}
     </Menu>
   )
 }
