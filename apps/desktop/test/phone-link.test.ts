@@ -152,6 +152,12 @@ describe('the link to cloud and phone', () => {
     expect(await phone.ask('term:exec', { sessionId, command: '/compact' })).toMatchObject({ ok: false, output: '' })
   })
 
+  test('the phone hears of a new name', async () => {
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    await main.evaluate((id) => window.kelvaron.shellRename(id, '网关'), sessions[0]!.sessionId)
+    await phone.hear(({ type, label }) => type === 'term:created' && label === '网关', 'the changed list')
+  })
+
   /** What the phone asks, and what comes back. The application is as before after each. */
   test.each<[method: string, request: object, answer: object]>([
     ['agent:exec', { command: 'cd /; pwd' }, { ok: true, output: '/' }],

@@ -21,6 +21,7 @@ class Stage {
     sessionCreatedSubscribers: new Listeners<[typeof terminal]>('created'),
     resizeSubscribers: new Listeners<[string, number, number]>('resize'),
     termOrderSubscribers: new Listeners<[]>('order'),
+    termChangedSubscribers: new Listeners<[]>('change'),
     termEndedSubscribers: new Listeners<[]>('ended'),
     shellStreamList: () => this.live as unknown as ReturnType<Terminals['shellStreamList']>,
     shellStreamEndedList: () => [],

@@ -6,7 +6,7 @@ import type { Terminals } from '../terminals/terminals.ts'
 import { splitByBytes } from './byte-pieces.ts'
 import { PhoneFeed } from './phone-feed.ts'
 
-/** Agents change their state in bursts; the phone reads its list again once for all of them. */
+/** Terminals change in bursts; the phone reads its list again once for all of them. */
 const LIST_CHANGED_MS = 1200
 /** Of a terminal whose screen nobody keeps, such as a login on another machine, this much is printed again. */
 const REPRINTED_LENGTH = 64 * 1024
@@ -19,6 +19,7 @@ interface BridgeForwardDeps {
     | 'sessionCreatedSubscribers'
     | 'resizeSubscribers'
     | 'termOrderSubscribers'
+    | 'termChangedSubscribers'
     | 'termEndedSubscribers'
     | 'shellStreamList'
     | 'shellStreamEndedList'
@@ -37,6 +38,12 @@ export class BridgeForward {
   constructor(deps: BridgeForwardDeps) {
     this.#deps = deps
     const { relay, terminals, screens } = deps
+    const signalSoon = () => {
+      this.#listChanged ??= setTimeout(() => {
+        this.#listChanged = undefined
+        this.#signalListChange(false)
+      }, LIST_CHANGED_MS).unref()
+    }
     this.#unsubscribe = [
       relay.onRegistered(({ isFirstOnConnection }) => {
         if (isFirstOnConnection) this.#showAll()
@@ -48,12 +55,8 @@ export class BridgeForward {
       ),
       terminals.termOrderSubscribers.add(() => this.#signalListChange(false)),
       terminals.termEndedSubscribers.add(() => this.#signalListChange(true)),
-      screens.onCliIdleStateChange(() => {
-        this.#listChanged ??= setTimeout(() => {
-          this.#listChanged = undefined
-          this.#signalListChange(false)
-        }, LIST_CHANGED_MS).unref()
-      }),
+      terminals.termChangedSubscribers.add(signalSoon),
+      screens.onCliIdleStateChange(signalSoon),
     ]
   }
 

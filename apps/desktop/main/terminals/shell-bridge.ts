@@ -83,6 +83,7 @@ export class ShellBridge implements Terminals {
   )
   readonly resizeSubscribers = new Listeners<[string, number, number]>('[Shell] resize')
   readonly termOrderSubscribers: Listeners<[]>
+  readonly termChangedSubscribers = new Listeners<[]>('[Shell] change')
   readonly termEndedSubscribers: Listeners<[]>
 
   readonly #options: ShellBridgeOptions
@@ -401,11 +402,10 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamSetTaskSummary(sessionId: string, summary: string): boolean {
-    const session = this.#sessions.get(sessionId)
-    if (!session) return false
-    session.lastTaskSummary = summary
-    sendTo(session.owner, 'onShellTaskSummary', { sessionId, summary })
-    return true
+    return this.#change(sessionId, (session) => {
+      session.lastTaskSummary = summary
+      sendTo(session.owner, 'onShellTaskSummary', { sessionId, summary })
+    })
   }
 
   // The table
@@ -519,8 +519,10 @@ export class ShellBridge implements Terminals {
 
   #change(sessionId: string, change: (session: Session) => void): boolean {
     const session = this.#sessions.get(sessionId)
-    if (session) change(session)
-    return session !== undefined
+    if (!session) return false
+    change(session)
+    this.termChangedSubscribers.emit()
+    return true
   }
 
   shellStreamReorder(orderedIds: readonly string[]): boolean {

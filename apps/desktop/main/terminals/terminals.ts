@@ -86,6 +86,8 @@ export interface Terminals {
   readonly sessionCreatedSubscribers: Listeners<[{ sessionId: string; cwd: string; label: string }]>
   readonly resizeSubscribers: Listeners<[sessionId: string, cols: number, rows: number]>
   readonly termOrderSubscribers: Listeners<[]>
+  /** Something else that the list says of a live terminal: its name, its mode, what it works on. */
+  readonly termChangedSubscribers: Listeners<[]>
   readonly termEndedSubscribers: Listeners<[]>
 
   resolveSpawnShell(request: TerminalSpawnRequest): { shellBin?: string; shellArgs?: readonly string[] }
