@@ -228,7 +228,8 @@ describe('the link to cloud and phone', () => {
     writeFileSync(join(app.home, 'lines'), 'a line of what a build prints\n'.repeat(30_000))
     const memory = () => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${app.pid}/status`, 'utf8'))?.[1]) / 1024
     phone.socket.pause()
-    const command = 'for i in {1..40}; do cat lines; done; touch printed; echo the-$((40+2))-end\r'
+    // the cloud gives up a phone that has read nothing for half a minute
+    const command = 'for i in {1..10}; do cat lines; done; touch printed; echo the-$((40+2))-end\r'
     const before = process.platform === 'linux' ? memory() : 0
     await main.evaluate((id, text) => window.kelvaron.shellStdin(id, text), sessionId, command)
     await waitFor(() => existsSync(join(app.home, 'printed')), 'the program to end')

@@ -163,10 +163,7 @@ export class TaskSubmissions {
       if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
         return { ok: false, error: '终端里开着别的程序，先关掉它' }
       }
-      // the user may write the next message while the agent works
-      const isWriting =
-        this.#terminals.shellStreamTypedText(sessionId) !== '' && this.#sensing.getInputText(sessionId) !== ''
-      const box = isWriting ? 'draft' : this.inputBox(sessionId)
+      const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
       if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
       if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
       if (box === 'draft' || steadyNow() - since > COMMAND_PATIENCE_MS) {
@@ -175,6 +172,13 @@ export class TaskSubmissions {
       await new Promise((resolve) => setTimeout(resolve, COMMAND_CHECK_MS).unref())
     }
     return { ok: false }
+  }
+
+  /** What the user has typed and not sent, also while the agent works. Nobody knows while the box is being drawn. */
+  #draft(sessionId: string): 'draft' | 'taken' | undefined {
+    if (this.#terminals.shellStreamTypedText(sessionId) === '') return undefined
+    if (!this.#sensing.hasInputBox(sessionId)) return 'taken'
+    return this.#sensing.getInputText(sessionId) === '' ? undefined : 'draft'
   }
 
   /** Some agents take a command at work only to leave it in their input box. */
