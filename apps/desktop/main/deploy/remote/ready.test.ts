@@ -12,6 +12,7 @@ beforeAll(() => {
 async function scene({ onTestFinished }: TestContext) {
   const stage = await DeployStage.open()
   onTestFinished(() => stage.close())
+  const lines: string[] = []
   async function start(command: string, health: string) {
     const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
     const session = stage.transport.openMainSession(stage.run, stage.server)
@@ -20,12 +21,12 @@ async function scene({ onTestFinished }: TestContext) {
       command,
       folder: stage.host.home,
       limitMs: 60_000,
-      onLine: () => {},
+      onLine: (line) => lines.push(line),
     })
     session.dispose()
     return ready
   }
-  return { stage, start }
+  return { stage, start, lines }
 }
 
 test.concurrent('a service in the foreground is ready when it says so, and survives the login that started it', async (context) => {
@@ -60,11 +61,14 @@ test.concurrent('an old service that still answers makes no success of a start t
 })
 
 test.concurrent('a service that falls over is not waited for, and its own log says why', async (context) => {
-  const { stage, start } = await scene(context)
+  const { stage, start, lines } = await scene(context)
   const { home } = stage.host
-  writeFileSync(join(home, 'start.sh'), '(sleep 8; echo no database >&2) > "the log" 2>&1 &\n')
-  const { ok, how, output } = await start('sh start.sh;', 'cat none')
+  writeFileSync(join(home, 'health'), 'status: UP\n')
+  writeFileSync(join(home, 'start.sh'), 'rm health; (sleep 8; echo no database >&2) > "the log" 2>&1 &\n')
+  const { ok, how, output } = await start('sh start.sh;', 'cat health 2>/dev/null')
   expect({ ok, how }).toEqual({ ok: false, how: '启动的进程已经退出，服务没有响应' })
+  // the answer of the old service doesn't read as one of the new
+  expect(lines.filter((line) => line.includes('探测'))).toEqual(['启动前探测：status: UP', '就绪探测：（无输出）'])
   expect(output).toMatch(/no database$/)
   await stage.allClosed()
 })

@@ -207,7 +207,7 @@ export async function startService(
   let launch: Launch | undefined
   try {
     // what is up before the start is the old service
-    const old = await probe.ask()
+    const old = await probe.ask('启动前探测')
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
     const mark = randomTail(8)

@@ -38,7 +38,7 @@ export class ServiceProbe {
     this.#server = server
     this.#plan = plan
     this.#hasHealthCommand = healthCommandOf(target.steps) !== ''
-    this.#onLine = (line) => onLine(`就绪探测：${line}`)
+    this.#onLine = onLine
   }
 
   /** What was asked, for the user. */
@@ -47,14 +47,16 @@ export class ServiceProbe {
     return this.#hasHealthCommand ? probeCmd : `pgrep ${patterns.join(' | ')}`
   }
 
-  /** Throws when there is no way to the server. */
-  async ask(): Promise<ServiceSign> {
+  /** Throws when there is no way to the server. What answers before the start is the old service, and the log says so. */
+  async ask(when = '就绪探测'): Promise<ServiceSign> {
     const { probeCmd } = this.#plan
     if (!probeCmd) return { state: 'down' }
     const session = this.#session ?? (await this.#login())
     const end = await session.run(probeCmd, PROBE_MS)
-    // the same answer every few seconds tells nobody anything
-    if (end.output.trim() && end.output !== this.output) end.output.trim().split('\n').forEach(this.#onLine)
+    // the same answer every few seconds tells nobody anything, but that it has gone does
+    if (end.output !== this.output) {
+      for (const line of (end.output.trim() || '（无输出）').split('\n')) this.#onLine(`${when}：${line}`)
+    }
     this.output = end.output
     this.lacksTool = end.state === 'free' && (end.status === 127 || MISSING_TOOL.test(end.output))
     if (end.state !== 'free') {
