@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CliPermissionEvent } from '@kelvaron/shared'
-import type { ScreenRules } from '../agents/screen.ts'
+import type { PromptRule, ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentReports } from './agent-reports.ts'
@@ -8,13 +8,15 @@ import type { ProgramInFront } from './program-in-front.ts'
 import {
   findPrompt,
   isCursorAway,
+  isFolded,
+  isShortened,
   PROMPT_LINES,
   type PromptHit,
   promptExcerpt,
   promptSignature,
 } from './prompt-reading.ts'
 import type { ScreenModel } from './screen-model.ts'
-import { isAtShell } from './screen-reading.ts'
+import { findInputBox, isAtShell } from './screen-reading.ts'
 
 const log = logOf('CliPerm')
 
@@ -27,8 +29,20 @@ const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
 /** Short enough to see the gap between two prompts, long enough for a frame to be drawn. */
 const GONE_CHECK_MS = 100
+/** In this time after a resize an agent draws its screen anew, a busy machine included. */
+const REDRAW_MS = 3000
 
 const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
+
+interface OpenPrompt {
+  readonly id: string
+  /** As it stands on the screen now, and as the user was told of it. */
+  readonly signature: string
+  readonly toldSignature: string
+  readonly rule: PromptRule
+  /** The user was told all of it, and no key that may have answered it has come since. */
+  readonly mayBeRedrawn: boolean
+}
 
 /** Watches the screen of one terminal for the questions of a coding agent and reports each of them once. */
 export class PromptWatch {
@@ -45,7 +59,8 @@ export class PromptWatch {
   #goneCheck: NodeJS.Timeout | undefined
   #cooldownUntil = 0
   /** The prompt that was reported last, while it stays. */
-  #open: { readonly id: string; readonly signature: string } | undefined
+  #open: OpenPrompt | undefined
+  #redrawnUntil = 0
   #suppressedId = ''
   #answered = ''
   #answeredUntil = 0
@@ -76,9 +91,35 @@ export class PromptWatch {
     if (this.#open || this.#answered) {
       this.#goneCheck ??= setTimeout(() => {
         this.#goneCheck = undefined
-        if (this.#signature !== this.#open?.signature) this.#rearm()
+        if (!this.#isRedrawn && this.#signature !== this.#open?.signature) this.#rearm()
       }, GONE_CHECK_MS).unref()
     }
+  }
+
+  resized(): void {
+    this.#redrawnUntil = steadyNow() + REDRAW_MS
+  }
+
+  keyCame(): void {
+    if (this.#open) this.#open = { ...this.#open, mayBeRedrawn: false }
+  }
+
+  /** An input box comes back only once the prompt has gone. */
+  get #isRedrawn(): boolean {
+    if (!this.#open?.mayBeRedrawn || steadyNow() >= this.#redrawnUntil) return false
+    return findInputBox(this.#screen.tail(PROMPT_LINES), this.#inFront.rules) === undefined
+  }
+
+  /** A smaller pane shows less of the same prompt. */
+  #isOpenOne(hit: PromptHit): boolean {
+    const signature = promptSignature(hit)
+    if (!this.#open || signature === this.#open.signature) return this.#open !== undefined
+    if (!this.#isRedrawn || hit.rule !== this.#open.rule) return false
+    return isShortened(signature, this.#open.toldSignature) || isFolded(this.#textOf(hit))
+  }
+
+  #textOf(hit: PromptHit): string {
+    return promptExcerpt(hit, this.#screen.size.cols, this.#reports.message)
   }
 
   /** The agent itself says that it asks: then the rest of its screen may move on. */
@@ -103,7 +144,8 @@ export class PromptWatch {
   isOpen(promptId: string): boolean {
     if (this.#open?.id !== promptId) return false
     this.#inFront.forget()
-    return this.#signature === this.#open.signature
+    const hit = this.#find()
+    return hit !== undefined && this.#isOpenOne(hit)
   }
 
   get isCursorAway(): boolean {
@@ -118,6 +160,7 @@ export class PromptWatch {
 
   markAnswered(): void {
     const now = steadyNow()
+    this.keyCame()
     this.#answered = this.#signature || this.#open?.signature || ''
     this.#answeredUntil = now + ANSWERED_SUPPRESS_MS
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
@@ -191,10 +234,13 @@ export class PromptWatch {
     const hit = this.#find()
     if (!hit) {
       this.dump('no-match')
-      this.#rearm()
+      if (this.#isRedrawn) this.#analyzeIn(this.#redrawnUntil - now)
+      else this.#rearm()
       return
     }
     const signature = promptSignature(hit)
+    const open = this.#isOpenOne(hit) ? this.#open : undefined
+    if (open) this.#open = { ...open, signature }
     if (signature === this.#answered) {
       if (now < this.#answeredUntil) {
         this.dump('answered-residual')
@@ -202,22 +248,25 @@ export class PromptWatch {
       }
       this.#answered = ''
       log.info(`answered-sig window expired on ${this.#sessionId}, re-armed`)
-    } else if (signature === this.#open?.signature) {
+    } else if (open) {
       this.dump('duplicate')
       // once for each prompt: its agent may draw it twice a second for hours
-      if (this.#suppressedId !== this.#open.id) {
-        this.#suppressedId = this.#open.id
+      if (this.#suppressedId !== open.id) {
+        this.#suppressedId = open.id
         const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
         log.info(`suppressed duplicate ${prompt} (signature unchanged)`)
       }
       return
     }
-    if (signature !== this.#open?.signature) this.#close()
-    this.#open ??= { id: randomUUID(), signature }
-    this.#report(hit, this.#open.id, now)
+    if (!open) this.#close()
+    const id = open?.id ?? randomUUID()
+    const promptText = this.#textOf(hit)
+    const mayBeRedrawn = !isFolded(promptText)
+    this.#open = { id, signature, toldSignature: signature, rule: hit.rule, mayBeRedrawn }
+    this.#report(hit, id, promptText, now)
   }
 
-  #report(hit: PromptHit, promptId: string, now: number): void {
+  #report(hit: PromptHit, promptId: string, promptText: string, now: number): void {
     const { cli, options, isNotice = false } = hit.rule
     this.dump(`match ${cli}`)
     log.info(`detected ${isNotice ? 'notice' : `${cli} permission prompt`} on ${this.#sessionId}`)
@@ -226,7 +275,7 @@ export class PromptWatch {
       sessionId: this.#sessionId,
       promptId,
       cliKind: cli,
-      promptText: promptExcerpt(hit, this.#screen.size.cols, this.#reports.message),
+      promptText,
       options,
       notice: isNotice,
     })

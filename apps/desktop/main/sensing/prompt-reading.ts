@@ -145,6 +145,18 @@ export function promptSignature(hit: PromptHit): string {
   return `${rule.cli}:${rows.join('\n').replace(layout, '')}`
 }
 
+/** The signature is that of the same prompt, in which a narrow pane may have cut long lines short. */
+export function isShortened(signature: string, whole: string): boolean {
+  const parts = signature.split(/\.{3}|…/)
+  let end = 0
+  const isInOrder = parts.every((part) => {
+    const start = whole.indexOf(part, end)
+    end = start + part.length
+    return start >= 0
+  })
+  return isInOrder && whole.startsWith(parts[0] ?? '') && whole.endsWith(parts.at(-1) ?? '')
+}
+
 function commandRows(lines: readonly string[], startRow: number): string[] {
   const above = lines.slice(Math.max(0, startRow - CONTEXT_LINES), startRow).map((line) => line.trim())
   return above.flatMap((line, row) => {
@@ -178,6 +190,11 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
   // whoever allows a command has to know that there is more of it, and how it ends
   const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
   return cutMiddle(text, EXCERPT_LENGTH, noteOn) || '(权限确认)'
+}
+
+/** Of the text of a prompt: the screen shows only a part of it. */
+export function isFolded(excerpt: string): boolean {
+  return excerpt.startsWith(FOLDED_HINT)
 }
 
 function dialogRows(lines: readonly string[], rules: ScreenRules): string[] {

@@ -7,6 +7,7 @@ const RULE = '─'.repeat(40)
 const BOX = `${RULE}\r\n❯ \r\n${RULE}\r\n`
 const BUSY = `\x1b[2J\x1b[Hworking\r\n✻ Thinking… (2s)\r\n${BOX}esc to interrupt`
 const IDLE = `\x1b[2J\x1b[Hdone\r\n\r\n${BOX}? for shortcuts`
+const MENU = 'Do you want to proceed?\r\n ❯ 1. Yes\r\n   2. No'
 const ASKS = '\x1b[2J\x1b[HDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No'
 
 let watcher: ScreenWatcher
@@ -50,6 +51,42 @@ test.each([
   print(`${IDLE}${asks}\x1b[2J\x1b[HDo you want to run the migration?\r\n❯ 1. Yes\r\n  2. No`)
   await wait(1)
   expect(events.filter((event) => event === 'prompt')).toHaveLength(prompts)
+})
+
+test('a question is told once, however small its pane gets, and the next one anew', async () => {
+  const ids: string[] = []
+  watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))
+  const asks = (command: string) => print(`\x1b[2J\x1b[H${RULE}\r\n Bash command\r\n\r\n ${command}\r\n\r\n ${MENU}`)
+  asks('touch /srv/a')
+  await wait(4)
+  watcher.resize('a', 36, 8)
+  print('\x1b[2J')
+  await wait(1)
+  print(`\x1b[H ${MENU}`)
+  await wait(4)
+  for (const [cols, command] of [
+    [30, 'touch /srv/…'],
+    [80, 'touch /srv/a'],
+  ] as const) {
+    watcher.resize('a', cols, 24)
+    asks(command)
+    await wait(4)
+  }
+  expect(ids).toHaveLength(1)
+  expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(true)
+
+  watcher.resize('a', 79, 24)
+  asks('rm b')
+  await wait(0.05)
+  expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(false)
+  await wait(4)
+  expect(ids).toHaveLength(2)
+  // after an answer also the end of a question may belong to the next one
+  watcher.markCliSessionAnswered('a')
+  watcher.resize('a', 36, 8)
+  print(`\x1b[2J\x1b[H ${MENU}`)
+  await wait(0.2)
+  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(false)
 })
 
 test('an agent that nobody is logged in to has failed, and asks nothing', async () => {

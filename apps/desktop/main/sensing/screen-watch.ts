@@ -90,11 +90,14 @@ export class ScreenWatcher implements Sensing {
     const size = modelSize(cols, rows)
     if (!watched || (size.cols === watched.screen.size.cols && size.rows === watched.screen.size.rows)) return
     watched.idle?.beforeResize(size)
+    watched.prompts.resized()
     watched.screen.resize(size)
   }
 
   noteUserInput(sessionId: string, data: string): void {
-    this.#idle(sessionId)?.noteUserInput(data)
+    const watched = this.#terminals.get(sessionId)
+    watched?.prompts.keyCame()
+    watched?.idle?.noteUserInput(data)
   }
 
   unwatch(sessionId: string): void {

@@ -301,6 +301,27 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '第一个', '第二个')
   },
 
+  /** The card of a question stays as it is while the pane shows less of it. */
+  async resize(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.asking)
+    const asks = '建文件 [run touch hello.txt]'
+    await terminal.add(asks)
+    await terminal.reach(`${asks}: needs_review`)
+    const sizes = [
+      [36, 12],
+      [60, 16],
+      [100, 40],
+    ] as const
+    for (const [cols, rows] of sizes) {
+      await wait(5000)
+      await terminal.resize(cols, rows)
+    }
+    await wait(5000)
+    equal(stage.app.output().match(/detected \w+ permission prompt/g)?.length, 1, 'the question is told once')
+    await allow(stage, 'touch hello.txt')
+    await terminal.reach(`${asks}: done`)
+  },
+
   async narrow(stage) {
     const terminal = await stage.open('known', stage.agent.commands.asking)
     await terminal.resize(40, 16)
