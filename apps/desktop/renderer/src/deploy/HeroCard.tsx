@@ -75,7 +75,7 @@ export function HeroCard(props: HeroCardProps) {
               <span className="badge badge--busy">{version.warnings.join(' · ')}</span>
             ) : null}
           </div>
-          <p className="hint cut">
+          <p className="hint">
             <span className="mono">{hostLabel(server)}</span> ·{' '}
             {target.remoteDir ? (
               <>

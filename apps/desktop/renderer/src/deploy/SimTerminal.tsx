@@ -95,7 +95,7 @@ function Connection({ state, server }: { readonly state: RehearsalState; readonl
   return (
     <>
       <span className="dot dot--idle" />
-      <span className="cut">
+      <span className="cut" title={`${login}:${server.port}`}>
         已连接{' '}
         <span className="mono">
           {login}:{server.port}

@@ -104,6 +104,7 @@ export function UpdateSection() {
 
 function ReleaseRow({ release, onOpen }: { readonly release: AppVersionRecord; readonly onOpen: () => void }) {
   const { platform, versionCode, force, fileName, fileSize, createdAt } = release
+  const facts = [fileName, sizeText(fileSize), timeText(createdAt)].join(' · ')
   return (
     <button type="button" className="release" onClick={onOpen}>
       <Icon name={PLATFORMS[platform].icon} />
@@ -120,7 +121,9 @@ function ReleaseRow({ release, onOpen }: { readonly release: AppVersionRecord; r
             <span className="badge badge--plain">建议</span>
           )}
         </span>
-        <span className="hint num cut">{[fileName, sizeText(fileSize), timeText(createdAt)].join(' · ')}</span>
+        <span className="hint num cut" title={facts}>
+          {facts}
+        </span>
       </span>
       <Icon name="chevron-right" size={12} />
     </button>
