@@ -215,6 +215,19 @@ describe('the link to cloud and phone', () => {
       width: 400,
       height: 200,
     })
+
+    const { sessions } = await phone.ask<{ sessions: { sessionId: string; kind: string }[] }>('term:list')
+    const { sessionId } = sessions.find(({ kind }) => kind === 'cli')!
+    const task = { sessionId, title: '看图', images: [saved] }
+    const { items } = await phone.ask<{ items: { id: string }[] }>('task:add', task)
+    const added = { sessionId, taskId: items.at(-1)!.id }
+    await phone.ask('task:update', { ...added, images: ['what an old phone calls a picture'] })
+    await phone.ask('task:setPaused', { ...added, paused: true })
+    expect(await phone.ask('task:setPaused', { ...added, paused: 'true' })).toMatchObject({ ok: false })
+    expect(await phone.ask('task:detail', added)).toMatchObject({
+      item: { title: '看图', status: 'paused', images: [{ fileUrl: saved.url }] },
+    })
+    await phone.ask('task:remove', added)
   })
 
   test('a phone that asks a thousand things at once gets a thousand answers', async () => {

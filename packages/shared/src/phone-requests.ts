@@ -14,8 +14,9 @@ import {
   tableOf,
   text,
   textOrEmpty,
+  wholeListOf,
 } from './readers.ts'
-import { taskInput, taskPatch } from './tasks.ts'
+import { taskContentPart, taskImageRef, taskInput, taskPatch } from './tasks.ts'
 import { permMode, terminalSpawnOptions } from './terminals.ts'
 
 const nothing = record({})
@@ -66,10 +67,16 @@ export const phoneRequests = {
     'task:clear': ofTerminal,
     'task:add': record({ ...ofTerminal.entries, ...newTask.entries }),
     'task:addBulk': record({ ...ofTerminal.entries, items: otherwise(listOf(newTask), []) }),
-    'task:update': record({ ...ofTask.entries, ...taskPatch.entries }),
+    'task:update': record({
+      ...ofTask.entries,
+      ...taskPatch.entries,
+      images: maybe(wholeListOf(taskImageRef)),
+      parts: maybe(wholeListOf(taskContentPart)),
+    }),
     'task:remove': ofTask,
     'task:move': record({ ...ofTask.entries, delta: maybe(amount) }),
-    'task:setPaused': record({ ...ofTask.entries, paused: otherwise(flag, false) }),
+    /** Not knowing which is meant must not let a task run. */
+    'task:setPaused': record({ ...ofTask.entries, paused: flag }),
     'task:detail': ofTask,
   },
   projects: {

@@ -107,6 +107,11 @@ export function listOf<Some extends Reader>(
   return list as v.GenericSchema<readonly v.InferInput<Some>[], readonly v.InferOutput<Some>[]>
 }
 
+/** For what takes the place of another list: with an entry that can't be read, none of it counts. */
+export function wholeListOf<Some extends Reader>(reader: Some): v.ArraySchema<Some, undefined> {
+  return v.array(reader)
+}
+
 /** Values by name, without those that can't be read. */
 export function tableOf<Some extends Reader>(
   reader: Some,

@@ -18,7 +18,11 @@ export function openAttachments(options: {
   store.initAttachmentStore()
   host.serveAttachments((url) => store.serve(url))
   const phoneHandlers: PhoneHandlers<'attachments'> = {
-    'attach:save': (picture) => store.saveAttachmentLocally(picture),
+    'attach:save': async (picture) => {
+      const saved = await store.saveAttachmentLocally(picture)
+      // the phone puts it among the pictures of a task as it is
+      return { ...saved, name: saved.fileName, fileUrl: saved.url }
+    },
     'attach:read': (wanted) => store.readAttachmentForMobile(wanted),
   }
   return { store, handlers: attachmentHandlers({ store, host }), phoneHandlers, dispose: () => upload?.dispose() }
