@@ -18,6 +18,9 @@ const log = logOf('TaskQueue')
 /** Changes come in bursts and one save serves them all; yet a hard kill must not cost what the user has just written. */
 const SAVE_DELAY_MS = 50
 
+/** Of a text that is being typed a hard kill may cost the last letters: a save for each key would hold up all others. */
+const TYPING_DELAY_MS = 500
+
 /** Everything else waits during a save, so saves of huge queues come less often. */
 const PAUSE_PER_SAVE_TIME = 3
 const SAVE_DELAY_MAX_MS = 2000
@@ -54,7 +57,7 @@ export class QueueArchive {
     this.#table = table
     this.#identity = identity
     this.#onFailing = onFailing
-    table.changed.add(() => this.scheduleSave())
+    table.changed.add((isTyping) => this.scheduleSave(Math.max(this.#saveDelay, isTyping ? TYPING_DELAY_MS : 0)))
   }
 
   open(path: string): void {
@@ -65,7 +68,7 @@ export class QueueArchive {
   }
 
   /** The earliest wish counts: a stream of changes must not put the save off for ever. */
-  scheduleSave(delay = this.#saveDelay): void {
+  scheduleSave(delay: number): void {
     if (!this.#path) return
     const dueAt = performance.now() + delay
     if (this.#timer && this.#dueAt <= dueAt) return

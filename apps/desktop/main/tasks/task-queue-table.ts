@@ -38,8 +38,8 @@ export class QueueTable {
   /** Where the agents write down the ends of their turns; empty when queues aren't stored. */
   spoolFolder = ''
   readonly published = new Listeners<[TaskQueueState]>('[TaskQueue] state')
-  /** Something has to be saved. */
-  readonly changed = new Listeners<[]>('[TaskQueue] change')
+  /** Something has to be saved. `isTyping`: the next change comes with the next key. */
+  readonly changed = new Listeners<[isTyping: boolean]>('[TaskQueue] change')
 
   peek(sessionId: string): TaskQueueState | undefined {
     return this.#states.get(sessionId)
@@ -65,14 +65,14 @@ export class QueueTable {
     const published = { ...state, updatedAt }
     this.#states.set(state.sessionId, published)
     // first of all it must be saved, whatever the receivers do
-    this.changed.emit()
+    this.changed.emit(false)
     this.published.emit(published)
   }
 
-  /** Saved, though nobody is told. */
+  /** What is just being typed: saved, though nobody is told. */
   keep(state: TaskQueueState): void {
     this.#states.set(state.sessionId, state)
-    this.changed.emit()
+    this.changed.emit(true)
   }
 
   /** A queue of an earlier run; nobody is told. */
@@ -98,7 +98,7 @@ export class QueueTable {
   setOwner(sessionId: string, key: string): void {
     if (this.#owners.get(sessionId) === key) return
     this.#owners.set(sessionId, key)
-    this.changed.emit()
+    this.changed.emit(false)
   }
 
   dropOwner(sessionId: string): void {
