@@ -44,7 +44,7 @@ export async function openTerminals(options: {
     screens,
     providers,
     tapes,
-    sshClients: { openSsh: findOpenSsh, plink: () => plink.findPlink() },
+    sshClients: { openSsh: () => findOpenSsh('ssh'), plink: () => plink.findPlink() },
     presetGroups: () => presets.termPresetGroupsGet(),
     broadcast: (event, value) => sendToAll(host, event, value),
   })

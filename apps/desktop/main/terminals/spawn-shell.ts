@@ -5,7 +5,6 @@ import { SSH_PORT } from '@kelvaron/shared'
 import type { TerminalMeta } from './session-table.ts'
 
 const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
-const WINDOWS_OPENSSH = 'C:\\Windows\\System32\\OpenSSH\\'
 const LOOKUP_TIMEOUT_MS = 5000
 
 export interface SpawnProgram {
@@ -59,16 +58,14 @@ function isPlainWord(text: string): boolean {
   return !text.startsWith('-') && !/[\s\x00-\x1f\x7f-\x9f]/.test(text)
 }
 
-export function findOpenSsh(): string | undefined {
-  const program = openSshProgram('ssh')
-  return process.platform === 'win32' && program === 'ssh' ? findOnWindowsPath('ssh') : program
+/** On Windows the system's own client, or another one, such as that of Git. */
+export function findOpenSsh(name: 'ssh' | 'scp'): string | undefined {
+  if (process.platform !== 'win32') return name
+  const program = inWindows(`System32/OpenSSH/${name}.exe`)
+  return existsSync(program) ? program : findOnWindowsPath(name)
 }
 
-/** The system's own client, or a bare name for the search path. */
-export function openSshProgram(name: 'ssh' | 'scp'): string {
-  const program = `${WINDOWS_OPENSSH}${name}.exe`
-  return process.platform === 'win32' && existsSync(program) ? program : name
-}
+const inWindows = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', path)
 
 /** Only on the search path: by itself `where` looks into the current folder first, which may hold anything. */
 export function findOnWindowsPath(program: string): string | undefined {
@@ -98,6 +95,6 @@ export function platformShell(program: SpawnProgram, platform: NodeJS.Platform):
 
 /** The pseudo-terminal overlooks the last folder of the search path, which may be just this one. */
 function windowsPowerShell(): string {
-  const program = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe')
+  const program = inWindows('System32/WindowsPowerShell/v1.0/powershell.exe')
   return existsSync(program) ? program : 'powershell.exe'
 }

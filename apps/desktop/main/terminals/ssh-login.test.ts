@@ -135,5 +135,5 @@ test.skipIf(!hasSshClient())('a real login gets its password and its first comma
 })
 
 function hasSshClient(): boolean {
-  return (process.env.PATH ?? '').split(':').some((folder) => existsSync(join(folder, findOpenSsh() ?? 'ssh')))
+  return (process.env.PATH ?? '').split(':').some((folder) => existsSync(join(folder, findOpenSsh('ssh') ?? 'ssh')))
 }

@@ -1,6 +1,6 @@
 import type { DeployServer } from '@kelvaron/shared'
 import { exitCodeIn } from '../../terminals/exit-notice.ts'
-import { openSshProgram } from '../../terminals/spawn-shell.ts'
+import { findOpenSsh } from '../../terminals/spawn-shell.ts'
 import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
 
 interface ClientRequest {
@@ -42,7 +42,8 @@ export function clientOpener(
   return ({ program, args, server, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
     const { host, port, user, authType, keyPath } = server
     const { sessionId } = terminals.shellStreamSpawn(NOBODY, '', {
-      shellBin: openSshProgram(program),
+      // the pseudo-terminal of Windows finds nothing by a bare name
+      shellBin: findOpenSsh(program) ?? `${program}.exe`,
       shellArgs: args,
       kind: 'ssh',
       meta: { host, port, user, ...(authType === 'key' && keyPath && { keyPath }), ...(password && { password }) },
