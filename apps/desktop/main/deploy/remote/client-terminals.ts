@@ -6,6 +6,8 @@ import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
 interface ClientRequest {
   readonly program: 'ssh' | 'scp'
   readonly args: readonly string[]
+  /** Where it works on this computer. */
+  readonly folder?: string
   readonly server: Pick<DeployServer, 'host' | 'port' | 'user' | 'authType' | 'keyPath'>
   /** Or the key's passphrase. Typed at the login's first question, and kept nowhere else. */
   readonly password?: string | undefined
@@ -39,9 +41,9 @@ export function clientOpener(
   terminals: Pick<Terminals, 'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers'>,
   markMachine: (sessionId: string) => void,
 ): OpenClient {
-  return ({ program, args, server, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
+  return ({ program, args, folder = '', server, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
     const { host, port, user, authType, keyPath } = server
-    const { sessionId } = terminals.shellStreamSpawn(NOBODY, '', {
+    const { sessionId } = terminals.shellStreamSpawn(NOBODY, folder, {
       // the pseudo-terminal of Windows finds nothing by a bare name
       shellBin: findOpenSsh(program) ?? `${program}.exe`,
       shellArgs: args,

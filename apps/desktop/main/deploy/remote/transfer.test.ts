@@ -167,6 +167,6 @@ test('a site of a thousand files, with its history beside them, needs no longer 
   rmSync(site, { recursive: true })
   expect(result).toEqual({ ok: true })
   expect(Math.max(...commands.map((args) => args.join('" "').length))).toBeLessThan(32_000)
-  const sent = commands.flatMap((args) => args.slice(1, -1)).map((path) => path.split('/').at(-1))
+  const sent = commands.flatMap((args) => args.slice(1, -1)).map((path) => path.replace('./', ''))
   expect(sent.sort()).toEqual(names.sort())
 })

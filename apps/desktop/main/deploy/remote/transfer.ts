@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { messageOf, type Outcome, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { entriesOf } from '../../kit/folder-look.ts'
@@ -110,7 +110,7 @@ function withLetters(line: string): string {
 }
 
 /** Windows starts no program with more than 32,767 characters, and the login's options need some of them. */
-const SOURCES_LENGTH = 25_000
+const NAMES_LENGTH = 25_000
 
 /** Copies a file, or what is in a folder, with the system's own client. */
 export async function runScp(
@@ -120,33 +120,36 @@ export async function runScp(
   copy: Copy,
   onLine: LineListener,
 ): Promise<Outcome> {
-  for (const sources of inCommandLines(copy.isFolder ? contentOf(copy.localPath) : [copy.localPath])) {
-    const sent = await copySources(ssh, run, server, { ...copy, sources }, onLine)
+  const { localPath, isFolder } = copy
+  const folder = isFolder ? localPath : dirname(localPath)
+  for (const names of inCommandLines(isFolder ? contentOf(localPath) : [basename(localPath)])) {
+    const sent = await copyNames(ssh, run, server, { ...copy, folder, names }, onLine)
     if (!sent.ok) return sent
   }
   return { ok: true }
 }
 
-function inCommandLines(sources: readonly string[]): readonly (readonly string[])[] {
+function inCommandLines(names: readonly string[]): readonly (readonly string[])[] {
   const lines: string[][] = [[]]
   let length = 0
-  for (const source of sources) {
-    // with a blank and quotes
-    length += source.length + 3
-    if (length > SOURCES_LENGTH) {
+  for (const name of names) {
+    // with its folder, a blank and quotes
+    const needed = name.length + 5
+    length += needed
+    if (length > NAMES_LENGTH) {
       lines.push([])
-      length = source.length + 3
+      length = needed
     }
-    lines.at(-1)!.push(source)
+    lines.at(-1)!.push(name)
   }
   return lines
 }
 
-async function copySources(
+async function copyNames(
   ssh: DeploySsh,
   run: { readonly signal: AbortSignal },
   server: ServerLogin,
-  copy: Copy & { readonly sources: readonly string[] },
+  copy: Copy & { readonly folder: string; readonly names: readonly string[] },
   onLine: LineListener,
 ): Promise<Outcome> {
   const { options, password, open } = await ssh.client(run, server)
@@ -167,9 +170,11 @@ async function copySources(
           ...options,
           ...(server.port === SSH_PORT ? [] : ['-P', String(server.port)]),
           ...(copy.isFolder ? ['-r'] : []),
-          ...copy.sources,
+          // relative ones: to the client of Git on Windows, the letter of a drive would be a server
+          ...copy.names.map((name) => `./${name}`),
           destination(server, copy.remotePath),
         ],
+        folder: copy.folder,
         server,
         password,
         label: `发布上传 → ${copy.remotePath}`,
@@ -222,9 +227,8 @@ export function uploadedNames(folder: string): string[] {
 }
 
 /** The folder itself stays here: only what is in it is copied. */
-function contentOf(localPath: string): string[] {
-  const folder = localPath.replaceAll('\\', '/').replace(/\/+$/, '')
-  return keptNames(folder).length > 0 ? uploadedNames(folder).map((name) => `${folder}/${name}`) : [`${folder}/.`]
+function contentOf(folder: string): string[] {
+  return keptNames(folder).length > 0 ? uploadedNames(folder) : ['.']
 }
 
 /** A path from the home folder on is a relative one: not every server knows what `~` means here. */
