@@ -2,6 +2,8 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
 type Close = () => void
 
+const DOUBLE_PRESS_MS = 400
+
 /** What lies over the page, topmost last. Escape goes to the topmost layer alone. */
 const layers: { readonly close: Close }[] = []
 
@@ -113,13 +115,31 @@ export function useFocusReturn(open: boolean): void {
   wasOpen.current = open
   useEffect(() => {
     if (!open) return
+    let enteredAt = Number.NEGATIVE_INFINITY
+    const note = (event: KeyboardEvent) => {
+      if (event.key === 'Enter') enteredAt = event.timeStamp
+    }
+    window.addEventListener('keydown', note, true)
     return () => {
+      window.removeEventListener('keydown', note, true)
       const back = before.current
       // Somebody who took the focus meanwhile on purpose keeps it.
       const free = document.activeElement === null || document.activeElement === document.body
-      if (free && back instanceof HTMLElement && back.isConnected) passFocus(back)
+      if (!free || !(back instanceof HTMLElement) || !back.isConnected) return
+      passFocus(back)
+      if (back instanceof HTMLButtonElement) dropEnter(back, enteredAt + DOUBLE_PRESS_MS)
     }
   }, [open])
+}
+
+/** Two quick presses of Enter that close a dialog mean one: the second would open it again, for the next thing. */
+function dropEnter(button: HTMLButtonElement, until: number): void {
+  const drop = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.timeStamp > until) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  button.addEventListener('keydown', drop, { once: true })
 }
 
 /**
