@@ -47,6 +47,8 @@ interface MainWindowDeps {
 export class MainWindow {
   /** Runs once for each main window that is made. */
   readonly created = new Listeners<[window: HostWindow]>('[main] window')
+  /** As its page says. */
+  hasOpenForm = false
   readonly #deps: MainWindowDeps
   #window: HostWindow | undefined
   #ready = false
@@ -84,6 +86,9 @@ export class MainWindow {
     this.#window = window
     hardenWindowNavigation(host, window)
     tellWhetherShown(window)
+    window.on('loaded', () => {
+      this.hasOpenForm = false
+    })
     window.on('pageGone', ({ reason, exitCode }) => {
       log.error('main render-process-gone:', reason, exitCode)
       // whoever has a tray asks there for the window again

@@ -39,6 +39,7 @@ export function openWindows(
     atWork: () => ({
       terminals: agentsAtWork({ terminals, screens, queue }).map(({ label }) => label),
       deployments: deployments(),
+      hasOpenForm: main.hasOpenForm,
     }),
     ask(work) {
       if (!main.canAsk()) return false

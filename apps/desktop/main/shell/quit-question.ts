@@ -3,6 +3,8 @@ import { steadyNow } from '../kit/clock.ts'
 
 /** Whoever asks again within this time means it, also when the page with the question hangs. */
 const INSIST_MS = 10_000
+/** The second press of a double click comes before anybody can have read the question. */
+const DOUBLE_CLICK_MS = 1000
 
 interface QuitQuestionDeps {
   readonly atWork: () => WorkInProgress
@@ -11,7 +13,7 @@ interface QuitQuestionDeps {
   readonly quit: () => void
 }
 
-/** The user's wish to quit. Work in progress would be cut off, so it is asked about once. */
+/** The user's wish to quit. Work in progress would be cut off or lost, so it is asked about once. */
 export class QuitQuestion {
   readonly #deps: QuitQuestionDeps
   #askedAt = Number.NEGATIVE_INFINITY
@@ -23,9 +25,11 @@ export class QuitQuestion {
   wantToQuit(): void {
     const { atWork, ask, quit } = this.#deps
     const work = atWork()
-    const isIdle = work.terminals.length + work.deployments.length === 0
+    const isIdle = work.terminals.length + work.deployments.length === 0 && !work.hasOpenForm
     const now = steadyNow()
-    const insists = now - this.#askedAt < INSIST_MS
+    const sinceAsked = now - this.#askedAt
+    if (sinceAsked < DOUBLE_CLICK_MS) return
+    const insists = sinceAsked < INSIST_MS
     if (isIdle || insists || !ask(work)) quit()
     else this.#askedAt = now
   }

@@ -26,6 +26,9 @@ export function windowHandlers({ main, pet, tasks }: HandledWindows): Handlers<'
     maximizeMainWindow: () => main.maximize(tasks),
     closeMainWindow: () => main.close(),
     mainVisibilityGet: () => ({ visible: main.isShown() }),
+    hasOpenForm(isOpen, from) {
+      if (from === main.window) main.hasOpenForm = isOpen
+    },
     windowSelfControl: (action, from) => {
       if (!isAlive(from)) return { ok: false }
       if (action === 'minimize') from.minimize()

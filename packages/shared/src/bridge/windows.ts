@@ -1,6 +1,6 @@
-import { amountOrZero, oneOf } from '../readers.ts'
+import { amountOrZero, flag, oneOf } from '../readers.ts'
 import type { AppView } from '../windows.ts'
-import { event, request } from './rows.ts'
+import { event, message, request } from './rows.ts'
 
 /** The main window and the pet. */
 export const windowRows = {
@@ -11,6 +11,8 @@ export const windowRows = {
   closeMainWindow: request<void>()(),
   mainVisibilityGet: request<{ visible: boolean }>()(),
   onMainVisibility: event<{ visible: boolean }>(),
+  /** Whether a form in the window that says so holds what a quit would lose. */
+  hasOpenForm: message(flag),
   /** By how much, to the right and down. */
   moveFloatingWindow: request<void>()(amountOrZero, amountOrZero),
   onGlobalMousePosition: event<{ x: number; y: number }>(),

@@ -56,6 +56,7 @@ export function PlanEditor(props: PlanEditorProps) {
   }
   const { leave, question } = useLeaving({
     hasUnsavedWork: () => editing.hasUnsavedWork(),
+    isKept: true,
     note: '返回任务列表后草稿会自动保留，也可以先保存到任务里。',
     missing: missingItems(form),
     dropTitle: '不保存到任务，直接返回任务列表（草稿会自动保留）',

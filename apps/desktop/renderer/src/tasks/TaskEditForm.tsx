@@ -57,6 +57,7 @@ export function TaskEditForm({ task, correction, takesFocus, onEdit, onSave, onC
   }
   const { leave, question } = useLeaving({
     hasUnsavedWork: () => edit !== undefined,
+    isKept: true,
     onSave: () => void save(),
     onLeave: onClose,
   })

@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { callBridge } from '../base/bridge.ts'
 import { Button } from './Button.tsx'
 import { Dialog } from './Dialog.tsx'
 import { Icon } from './Icon.tsx'
@@ -6,6 +7,8 @@ import { Icon } from './Icon.tsx'
 interface LeavingOptions {
   /** Asked when the user wants to go. */
   readonly hasUnsavedWork: () => boolean
+  /** The work is kept by itself, also at a quit. */
+  readonly isKept?: boolean
   /** What happens to the work when the user goes without saving, where it isn't lost. */
   readonly note?: string
   /** What a save still needs. */
@@ -22,6 +25,18 @@ export function isEdited<Form>(form: Form, initial: Form): boolean {
   return JSON.stringify(form) !== JSON.stringify(initial)
 }
 
+let openForms = 0
+
+/** A quit asks first, until the returned function is called. */
+function holdQuit(): () => void {
+  const count = (change: number) => {
+    openForms += change
+    void callBridge('hasOpenForm', openForms > 0)
+  }
+  count(1)
+  return () => count(-1)
+}
+
 /**
  * The way out of a form. `leave` belongs to everything that leads away from it, and asks first when work would be lost;
  * `question` is drawn at the end of the form.
@@ -29,6 +44,7 @@ export function isEdited<Form>(form: Form, initial: Form): boolean {
 export function useLeaving(options: LeavingOptions): { readonly leave: () => void; readonly question: ReactNode } {
   const {
     hasUnsavedWork,
+    isKept = false,
     note = '不保存就离开，刚才填写的内容会丢失。',
     missing = [],
     saveTitle,
@@ -37,6 +53,8 @@ export function useLeaving(options: LeavingOptions): { readonly leave: () => voi
     onLeave,
   } = options
   const [isAsking, setIsAsking] = useState(false)
+  const wouldBeLost = !isKept && hasUnsavedWork()
+  useEffect(() => (wouldBeLost ? holdQuit() : undefined), [wouldBeLost])
   const stay = () => setIsAsking(false)
   const question = isAsking ? (
     <Dialog
