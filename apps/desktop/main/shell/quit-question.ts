@@ -28,7 +28,7 @@ export class QuitQuestion {
     const isIdle = work.terminals.length + work.deployments.length === 0 && !work.hasOpenForm
     const now = steadyNow()
     const sinceAsked = now - this.#askedAt
-    if (sinceAsked < DOUBLE_CLICK_MS) return
+    if (!isIdle && sinceAsked < DOUBLE_CLICK_MS) return
     const insists = sinceAsked < INSIST_MS
     if (isIdle || insists || !ask(work)) quit()
     else this.#askedAt = now
