@@ -2,7 +2,7 @@ import { filledText, maybe, orNull, otherwise, type ReadBy, record, tableOf, tex
 import type { ProviderWriteState, WrittenValue } from '../agents/config/write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
-/** Its values are protected texts. */
+/** What a switch has written and replaced. The values are protected texts. */
 export const storedWriteState = record({
   activeId: filledText,
   writtenKeys: otherwise(tableOf(text), {}),

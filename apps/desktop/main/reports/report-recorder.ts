@@ -83,7 +83,7 @@ interface RecorderDeps {
 
 /** Keeps the rounds of each agent terminal for as long as it runs. */
 export class ReportRecorder {
-  /** There is something new to send, after that time. */
+  /** A terminal has something new to send, once that time has passed. */
   readonly changed = new Listeners<[sessionId: string, delayMs: number]>('[Report] changed')
   readonly #deps: RecorderDeps
   readonly #owners: Owners

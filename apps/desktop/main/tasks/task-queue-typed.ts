@@ -8,7 +8,7 @@ import type { QueueTable } from './task-queue-table.ts'
 
 const log = logOf('TaskQueue')
 
-/** They are a record, not a list to work through. */
+/** Typed instructions are a record, not a list to work through: the oldest go. */
 const CLI_LOG_CAP = 100
 
 const TITLE_LENGTH = 30

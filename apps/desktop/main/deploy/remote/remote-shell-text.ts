@@ -71,7 +71,7 @@ export function isAboutOwnFile(line: string): boolean {
   return /^(?:cp|mv|rm): /.test(line) && YES_OR_NO.test(line)
 }
 
-/** It may ask, or it is a program that says what it is busy with: `Name: `, `Unpacking: `, `mysql> `. */
+/** The last line of a program that may be asking, or only says what it is busy with: `Name: `, `Unpacking: `. */
 export function mayAsk(line: string): boolean {
   return /[:：>]\s*$/.test(line)
 }

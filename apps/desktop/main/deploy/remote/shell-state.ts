@@ -22,7 +22,7 @@ interface Level {
   serial: number
 }
 
-/** These belong to one login, or are different each time. */
+/** Variables that belong to one login, or are different each time. */
 const OWN = [
   'SSH_.*|XDG_SESSION_ID|TTY|PS[12]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
   'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|HISTCONTROL|SHLVL|COLUMNS|LINES',
@@ -79,11 +79,11 @@ const FORGET_ON_EXIT = ` trap '[ -t 0 ] && rm -rf "$pl_dir"' EXIT`
 
 const DEFINES = /^\s*(?:function\s+[\w-]+|[\w-]+\s*\(\s*\))/
 const READS_FILE = /(?:^|[;&|]\s*)(?:\.|source|eval)\s/
-/** Cut off, nobody knows how far it has got. */
+/** Commands that prepare the shell for the next ones. Of one that was cut off nobody knows how far it has got. */
 const PREPARES =
   /(?:^|[;&|({\s])(?:(?:cd|pushd|popd|source|\.|eval|export|set|unset|alias|nvm|conda|su|exec)(?:\s|$)|\w+=)/
 
-/** It can be done again without asking. */
+/** A command that can be done again without asking. */
 const ONLY_MOVES = /^\s*cd\s[^;&|`$()]*$/
 
 /** Types what leads into another shell, and sees to what that asks. */

@@ -110,7 +110,7 @@ export class SshSession {
     }
   }
 
-  /** There is no time left to see what becomes of it. */
+  /** While Pelora ends: there is no time left to see what becomes of the command. */
   endCommand(): void {
     if (!this.#isIdle && !this.isService) this.#shell.press('\x03')
   }

@@ -47,7 +47,7 @@ export async function concludeRun(
   report.ok(KEY)
 }
 
-/** It holds up nobody, but a run whose service says nothing doesn't end as if it did. */
+/** A check without an answer holds up no run, but the run doesn't end as if its service had answered. */
 async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> {
   const { run, report, server, transport, llm } = tools
   const say = (line: string) => report.line(KEY, line)

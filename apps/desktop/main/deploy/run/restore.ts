@@ -191,7 +191,7 @@ export function hasOnlySparedItself(output: string): boolean {
 
 const REFUSED = /Permission denied|Operation not permitted|权限不够|不允许的操作/
 
-/** It lacks what nobody may read, and all else is whole. On a full disk the last file would be cut off. */
+/** A copy that lacks only files which its user may not read is whole otherwise. On a full disk one would be cut off. */
 export function lacksOnlyForbidden(output: string): boolean {
   const errors = output.split('\n').filter((line) => COPY_ERROR_RE.test(line))
   return errors.length > 0 && errors.every((line) => REFUSED.test(line))

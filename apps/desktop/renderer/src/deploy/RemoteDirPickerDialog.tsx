@@ -196,7 +196,7 @@ interface EntryRowProps {
   readonly onEnter: (name: string) => void
 }
 
-/** There may be thousands of them, and a choice changes two. */
+/** A folder may have thousands of entries, and a choice changes two. */
 const EntryRow = memo(function EntryRow({ name, isFolder, isSelected, onChoose, onEnter }: EntryRowProps) {
   return (
     <li className="entry" data-selected={isSelected || undefined}>

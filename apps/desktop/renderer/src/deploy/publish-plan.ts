@@ -46,7 +46,7 @@ export function comparesWithHome({ uploadPath = '', steps }: DeployTarget): bool
 const runningSteps = ({ source, steps }: DeployTarget) =>
   steps.filter(({ kind, commands }) => (kind === 'upload' ? source === 'local' : commands.length > 0))
 
-/** Of the cards that run, in their order. */
+/** The names of the cards that run, in their order. */
 export const stepNames = (target: DeployTarget) => runningSteps(target).map(({ name }) => name)
 
 /** A card of free commands doesn't say what it copies. */

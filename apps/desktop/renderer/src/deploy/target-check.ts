@@ -217,7 +217,7 @@ function startsRelative(step: DeployStep): boolean {
 
 const IN_FRONT = /^(?:node|python3?|java|npm (?:run )?start|yarn start|pnpm start)\b(?!.*&$)/
 
-/** It keeps the command line to itself for as long as it lives, so a run can't know that it has done its part. */
+/** A service in the foreground keeps the command line to itself, so a run can't know that the start is over. */
 function checkForeground({ kind, name, params }: DeployStep): CheckItem[] {
   const line = kind === 'restart' ? params?.cmdsText?.trim().split('\n').at(-1)?.trim() : undefined
   if (!line || !IN_FRONT.test(line)) return []

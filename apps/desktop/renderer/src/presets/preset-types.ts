@@ -25,7 +25,7 @@ export interface PresetDraft {
   readonly sshUser: string
 }
 
-/** Of agents that aren't in the catalogue. */
+/** For agents that aren't in the catalogue. */
 export const OTHER_TAG_COLOR = '#9ca3af'
 
 /** Red, orange, yellow, green, cyan, blue, purple, grey. */

@@ -104,7 +104,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const editedId = edited?.id
   /** Newer than what the queue says, which isn't sent anew with each key press. */
   const [corrections] = useState(() => new Map<string, TaskPatch>())
-  // It isn't sent to the agent meanwhile.
+  // a task isn't sent to the agent while it is edited
   useEffect(() => {
     void callBridge('tasksInEdit', editedId ? [editedId] : [])
   }, [editedId])

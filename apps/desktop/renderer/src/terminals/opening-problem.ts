@@ -8,7 +8,7 @@ export function showProblem(title: string, reason = ''): void {
   shownId = showToast(reason ? `${title}：${reason}` : title, 'bad')
 }
 
-/** One has opened since. */
+/** Once a terminal has opened, what was said of the one before it is old. */
 export function dropProblem(): void {
   dropToast(shownId)
 }
