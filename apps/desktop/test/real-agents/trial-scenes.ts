@@ -182,6 +182,21 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '长任务', '下一个')
   },
 
+  async behind(stage) {
+    const terminal = await stage.open()
+    await terminal.add('长任务 [slow 10]')
+    await waitFor(() => stage.model.arrivals('长任务') > 0, 'the task at the model')
+    await wait(3000)
+    await terminal.press('half a message')
+    await wait(1000)
+    equal((await terminal.command('/model')).ok, false, 'no command joins a message that its user writes')
+    await terminal.press(...Array.from('half a message', () => '\x7f'))
+    await terminal.reach('长任务 [slow 10]: done')
+    equal(stage.model.arrivals('half'), 0, 'nothing of the message is sent')
+    equal((await terminal.command('/model')).ok, true, 'an empty box takes the command')
+    await terminal.press(ESCAPE)
+  },
+
   async letters(stage) {
     const terminal = await stage.open()
     await terminal.add('整理笔记')
