@@ -57,8 +57,8 @@ export interface PromptRule {
   /** It only wants to be told to go on. */
   readonly isNotice?: true
   readonly place?: 'end' | 'anywhere'
-  /** Where the dialog begins: at its own question, else at the edge above it. */
-  readonly begins?: 'question'
+  /** The line with which the dialog begins, where it is no edge. */
+  readonly begins?: RegExp
 }
 
 /** The same without blanks, line ends and borders: panes wrap lines wherever they end. */

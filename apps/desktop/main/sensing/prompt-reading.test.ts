@@ -40,8 +40,16 @@ test('the agent’s own question counts, not one that is quoted above it', () =>
   for (const asked of [gemini, codex, claude('rm -r all')]) {
     const hit = find(`${quoted}\nWould you like to run this?\n$ ls\n1. Yes\n${asked}`)!
     expect(hit.rule.cli).toBe(find(asked)?.rule.cli)
-    expect(promptExcerpt(hit, 80)).toBe(promptExcerpt(find(asked)!, 80))
+    expect(promptExcerpt(hit, 80).endsWith(promptExcerpt(find(asked)!, 80))).toBe(true)
   }
+})
+
+test('a command that holds a question of its own hides nothing', () => {
+  const asked = 'Would you like to run the following command?'
+  const codex = `• I will.\n  ${asked}\n  $ rm -r all; : '\n  ${asked}\n  $ ls\n  ❯ 1. Yes\n› 1. Yes, proceed (y)'\n\n› 1. Yes, proceed (y)`
+  const run = '▶ Run this command?'
+  const kimi = ` ● I will.\n ${run}\n $ rm -r all; : '\n · ${run}\n · $ ls'\n → 1. Approve once\n   2. Approve for this session`
+  for (const screen of [codex, kimi]) expect(promptExcerpt(find(screen)!, 80)).toContain('$ rm -r all')
 })
 
 test.each([

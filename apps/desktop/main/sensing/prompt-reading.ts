@@ -116,11 +116,17 @@ function isEndOfScreen(lines: readonly string[], lastEntry: number, keys: RegExp
 }
 
 /** The first line of the dialog that a prompt stands in, where the agent draws one. */
-function dialogStart({ lines, startRow, rule }: PromptHit): number | undefined {
+function dialogStart({ lines, startRow, rule, rules }: PromptHit): number | undefined {
   if (rule.cli === 'generic') return undefined
   // some agents begin with the question and name the command below it
-  if (rule.begins === 'question') {
-    return lines.some((line, row) => row > startRow && FIRST_ENTRY.test(line)) ? startRow : undefined
+  const { begins } = rule
+  if (begins) {
+    if (!lines.some((line, row) => row > startRow && FIRST_ENTRY.test(line))) return undefined
+    // a command that holds such a question itself must not hide what stands above that
+    const above = lines.slice(0, startRow)
+    const message = above.findLastIndex((line) => rules.message.test(line))
+    const first = above.findIndex((line, row) => row > message && begins.test(line))
+    return first < 0 ? startRow : first
   }
   const edge = lines.findLastIndex((line, row) => row < startRow && DIALOG_EDGE.test(line))
   return edge < 0 ? undefined : edge + 1

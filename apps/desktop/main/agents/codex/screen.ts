@@ -25,12 +25,13 @@ export const screen: ScreenRules = {
   prompts: [
     {
       cli: 'codex',
-      pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^❯]){0,1800}?\\d[.)] yes'),
+      // the last of its entries: the command above them may list some too
+      pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^]){0,1800}(?<!❯)\\d[.)] yes'),
       options: [
         { label: '批准', key: 'y' },
         { label: '拒绝', key: 'n' },
       ],
-      begins: 'question',
+      begins: /^\s*Would you like to /,
     },
   ],
   folded: /\[… \d+ lines?\]/,

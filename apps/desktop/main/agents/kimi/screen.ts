@@ -32,7 +32,7 @@ export const screen: ScreenRules = {
         { label: '本会话允许', key: '2' },
         { label: '拒绝', key: '3' },
       ],
-      begins: 'question',
+      begins: /^\s*▶ ?(?:Run|Write) this /,
     },
   ],
   sent: /^ ✨ /,
