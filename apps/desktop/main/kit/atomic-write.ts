@@ -106,6 +106,8 @@ function modeOf(file: string): number | undefined {
 const BUSY = /^(?:EPERM|EACCES|EBUSY)$/
 const PATIENCE_MS = 500
 const PAUSE_MS = 10
+const LONG_PATIENCE_MS = 60_000
+const LONG_PAUSE_MS = 200
 
 /** Windows refuses a file that somebody else has open, such as a virus scanner or an agent for some milliseconds. */
 export function onceFree<Value>(use: () => Value, patienceMs = PATIENCE_MS): Value {
@@ -114,9 +116,24 @@ export function onceFree<Value>(use: () => Value, patienceMs = PATIENCE_MS): Val
     try {
       return use()
     } catch (error) {
-      const isBusy = process.platform === 'win32' && BUSY.test((error as NodeJS.ErrnoException).code ?? '')
-      if (!isBusy || leftMs <= 0) throw error
+      if (!isHeld(error) || leftMs <= 0) throw error
       Atomics.wait(pause, 0, 0, PAUSE_MS)
     }
   }
+}
+
+/** The same for a large file, which a virus scanner may hold for many seconds: nobody else waits. */
+export async function whenFree<Value>(use: () => Promise<Value>): Promise<Value> {
+  for (let leftMs = LONG_PATIENCE_MS; ; leftMs -= LONG_PAUSE_MS) {
+    try {
+      return await use()
+    } catch (error) {
+      if (!isHeld(error) || leftMs <= 0) throw error
+      await new Promise((resolve) => setTimeout(resolve, LONG_PAUSE_MS))
+    }
+  }
+}
+
+function isHeld(error: unknown): boolean {
+  return process.platform === 'win32' && BUSY.test((error as NodeJS.ErrnoException).code ?? '')
 }

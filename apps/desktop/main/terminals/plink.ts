@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { onceFree } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
 import { findOnWindowsPath } from './spawn-shell.ts'
 
@@ -58,7 +59,7 @@ export class Plink {
       }
       writeFileSync(temporary, await response.bytes())
       if (!this.#isKnownRelease(temporary)) return undefined
-      renameSync(temporary, this.#ownCopy)
+      onceFree(() => renameSync(temporary, this.#ownCopy))
       log.info(`plink.exe downloaded to ${this.#ownCopy}`)
       return this.#ownCopy
     } catch (error) {

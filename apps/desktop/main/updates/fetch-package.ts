@@ -7,6 +7,7 @@ import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { MINUTE_MS } from '@kelvaron/shared'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
+import { whenFree } from '../kit/atomic-write.ts'
 
 const DOWNLOAD_TIMEOUT_MS = 30 * MINUTE_MS
 /** The page waits with the download, so a connection that has died without a word must not keep it for long. */
@@ -44,9 +45,10 @@ export async function fetchPackage(access: CloudAccess, wanted: PackageFetch): P
     const onData = () => stallTimer.refresh()
     await pipeline(counted(response, { total, limit: fileSize, onData, onProgress }), createWriteStream(unfinished))
     await check?.(unfinished)
-    await rename(unfinished, path)
+    await whenFree(() => rename(unfinished, path))
   } catch (error) {
-    await rm(unfinished, { force: true })
+    // one that is held goes before the next download
+    await rm(unfinished, { force: true }).catch(() => undefined)
     if (end.aborted) throw end.reason
     // what Node says of a connection that was cut
     if (error instanceof Error && error.message === 'aborted') throw new Error('下载中断，请检查网络后重试')
@@ -109,8 +111,10 @@ async function* counted(response: IncomingMessage, { total, limit, onData, onPro
 }
 
 /** In hexadecimal digits. The file may be larger than the memory. */
-export async function sha256Of(file: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(file), hash)
-  return hash.digest('hex')
+export function sha256Of(file: string): Promise<string> {
+  return whenFree(async () => {
+    const hash = createHash('sha256')
+    await pipeline(createReadStream(file), hash)
+    return hash.digest('hex')
+  })
 }

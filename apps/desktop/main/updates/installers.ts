@@ -1,9 +1,11 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type AnswerOf, type AppVersionRecord, DAY_MS, messageOf, nameInPath } from '@kelvaron/shared'
+import { type AnswerOf, type AppVersionRecord, DAY_MS, nameInPath } from '@kelvaron/shared'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, cloudUrl } from '../cloud/cloud-request.ts'
 import type { Host } from '../host/host.ts'
+import { faultText } from '../kit/fault-text.ts'
+import { isMissing } from '../kit/own-file.ts'
 import { fetchPackage, sha256Of, UNFINISHED } from './fetch-package.ts'
 
 /** The page still shows that the installer starts. */
@@ -62,7 +64,10 @@ export class Installers {
     if (path !== ready?.path) return { ok: false, error: '安装包不存在', isGone: true }
     try {
       // it may have lain there for days
-      const sha256 = await sha256Of(path).catch(() => '')
+      const sha256 = await sha256Of(path).catch((error) => {
+        if (isMissing(error)) return ''
+        throw error
+      })
       if (sha256 !== ready.sha256) {
         this.#ready = undefined
         await rm(path, { force: true })
@@ -73,7 +78,7 @@ export class Installers {
       this.#quitTimer = setTimeout(requestQuit, QUIT_DELAY_MS)
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: messageOf(error) || '启动安装器失败' }
+      return { ok: false, error: faultText(error) || '启动安装器失败' }
     }
   }
 
