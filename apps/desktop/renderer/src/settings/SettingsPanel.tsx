@@ -1,6 +1,6 @@
 import './settings.css'
 import { type SettingName, type SettingValue, settingValue } from '@kelvaron/shared'
-import { type CSSProperties, useEffect, useState } from 'react'
+import { type CSSProperties, use, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useSetting } from '../base/settings.ts'
 import { THEMES } from '../base/theme-manager.ts'
@@ -15,6 +15,9 @@ import { Wallpapers } from './Wallpapers.tsx'
 
 const GENERAL = { value: 'general', label: '基础', icon: 'settings' } as const
 const UPDATE = { value: 'update', label: '更新', icon: 'download' } as const
+
+/** Asked once, and known before the settings are drawn. */
+const trayAnswer = callBridge('hasTray')
 
 /** Built anew each time it is shown. */
 export function SettingsPanel({ appearance, user }: Pick<ViewProps, 'appearance' | 'user'>) {
@@ -40,10 +43,7 @@ export function SettingsPanel({ appearance, user }: Pick<ViewProps, 'appearance'
 /** What the user decides for this computer: windows, pet and looks. */
 function GeneralSettings({ appearance }: Pick<ViewProps, 'appearance'>) {
   const [petKind, choosePet] = useSetting('ui.petKind')
-  const [hasTray, setHasTray] = useState(true)
-  useEffect(() => {
-    void callBridge('hasTray').then((answer) => setHasTray(answer ?? true))
-  }, [])
+  const hasTray = use(trayAnswer) ?? true
 
   return (
     <div className="sheet scroll">
