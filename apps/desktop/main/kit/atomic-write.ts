@@ -41,16 +41,16 @@ export function atomicWriteAll(changes: readonly FileChange[]): void {
   try {
     for (const change of changes) written.push(writeBeside(change))
     for (const { temporary, target } of written) {
-      const old = changes.length > 1 && existsSync(target) ? readFileSync(target) : undefined
+      const old = changes.length > 1 && existsSync(target) ? onceFree(() => readFileSync(target)) : undefined
       onceFree(() => renameSync(temporary, target))
       replaced.push({ target, old })
     }
   } catch (error) {
-    for (const { temporary } of written) rmSync(temporary, { force: true })
     for (const { target, old } of replaced) {
       if (old) atomicWrite(target, old)
-      else rmSync(target, { force: true })
+      else onceFree(() => rmSync(target, { force: true }))
     }
+    for (const { temporary } of written) removeLeftover(temporary)
     throw error
   }
 }
@@ -68,7 +68,7 @@ function writeBeside({ file, content, mode }: FileChange): WrittenFile {
   const temporary = `${target}.kelvaron-tmp`
   mkdirSync(dirname(target), { recursive: true })
   // a leftover could have wider rights than the new content may get
-  rmSync(temporary, { force: true })
+  onceFree(() => rmSync(temporary, { force: true }))
   try {
     const descriptor = openSync(temporary, 'wx', keptMode ?? mode)
     try {
@@ -80,8 +80,17 @@ function writeBeside({ file, content, mode }: FileChange): WrittenFile {
     }
     return { temporary, target }
   } catch (error) {
-    rmSync(temporary, { force: true })
+    removeLeftover(temporary)
     throw error
+  }
+}
+
+/** One that somebody holds stays: it is no reason to fail, or to leave other things undone. */
+export function removeLeftover(file: string): void {
+  try {
+    onceFree(() => rmSync(file, { force: true }))
+  } catch {
+    // the next write takes it away
   }
 }
 

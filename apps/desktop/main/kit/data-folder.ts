@@ -1,5 +1,6 @@
-import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
+import { removeLeftover } from './atomic-write.ts'
 
 const OWN_PLACE = join('@kelvaron', 'desktop')
 
@@ -39,7 +40,8 @@ export function makeDataFolder(folder: string): boolean {
     try {
       writeFileSync(probe, Buffer.alloc(LEAST_SPACE))
     } finally {
-      rmSync(probe, { force: true })
+      // a virus scanner may look at it just now
+      removeLeftover(probe)
     }
     // earlier versions left it open; one that its user has named may be there for others too
     if (folder.endsWith(OWN_PLACE)) chmodSync(folder, 0o700)
