@@ -1,11 +1,11 @@
-import { chmodSync, rmSync } from 'node:fs'
+import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { type AgentHookState, CLI_KINDS, type CliKind } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import { HOOK_SCRIPT_VERSION, hookPrograms, PROGRAM_NAMES } from '../agents/hook-programs.ts'
 import type { HookPlace, Hooks } from '../agents/hooks.ts'
 import type { Places } from '../agents/places.ts'
-import { atomicWrite } from '../kit/atomic-write.ts'
+import { atomicWrite, removeLeftover } from '../kit/atomic-write.ts'
 import { readTextIfExists } from '../kit/cli-config-io.ts'
 import { logOf } from '../kit/log.ts'
 
@@ -50,7 +50,8 @@ export class HookInstaller {
 
   uninstallCliHooks(): void {
     this.#forEach('uninstall', (hooks) => hooks.remove(this.#place))
-    for (const name of PROGRAM_NAMES) rmSync(join(this.#place.folder, name), { force: true })
+    // an agent may be running one just now
+    for (const name of PROGRAM_NAMES) removeLeftover(join(this.#place.folder, name))
     this.#writeState(false)
   }
 
