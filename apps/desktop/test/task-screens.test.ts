@@ -67,6 +67,14 @@ test('a task is written across a reload, done by the agent, and its result read'
   expect(await detail.text()).toMatch(/执行总结\s+everything asked for is done\s+执行结果/)
   await detail.click('下一个任务')
   await shows('看一下 <b>索引</b>')
+  // it follows its task
+  await tasks.click('.compose__text')
+  await tasks.type('再来 [slow 2]')
+  await tasks.press('Enter')
+  await tasks.until(() => document.querySelectorAll('.task').length === 3)
+  await detail.click('下一个任务')
+  await shows('再来 [slow 2]')
+  await detail.until(() => document.body.textContent.includes('everything asked for is done'))
   await detail.pressButton('close')
 })
 

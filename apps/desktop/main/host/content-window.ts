@@ -58,6 +58,14 @@ export class ContentWindow<Event extends EventMethod> {
     return true
   }
 
+  /** The same thing as it is now; nobody has asked for the window. False when it shows something else. */
+  renew(record: ValueOf<Event>, isSame: (shown: ValueOf<Event>) => boolean): boolean {
+    if (!this.window || this.#record === undefined || !isSame(this.#record)) return false
+    this.#record = record
+    this.push()
+    return true
+  }
+
   create(record: ValueOf<Event>, size: Partial<Rect> & Pick<Rect, 'width' | 'height'>): HostWindow {
     const { host, lifecycleLog, devServer } = this.#deps
     const { route, tag, options, repeats } = this.#kind

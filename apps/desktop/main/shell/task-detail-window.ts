@@ -18,6 +18,10 @@ export class TaskDetailWindow {
     this.#content.show(payload, { width: 780, height: 720 })
   }
 
+  renew(payload: ValueOf<'onTaskDetailData'>): boolean {
+    return this.#content.renew(payload, ({ taskId }) => taskId === payload.taskId)
+  }
+
   close(): void {
     this.#content.close()
   }

@@ -78,6 +78,7 @@ export function taskWindowHandlers({
       detail.openTaskDetailWindow(task)
       return { ok: true }
     },
+    taskDetailRenew: (task) => ({ ok: detail.renew(task) }),
     taskDetailNav: (step) => {
       const lists = [main.window, tasks.window].filter(isAlive)
       for (const window of lists) sendTo(window, 'onTaskDetailNav', step)

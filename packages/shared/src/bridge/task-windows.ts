@@ -41,6 +41,8 @@ export const taskWindowRows = {
   taskWindowConvertSchedule: request<Outcome>()(scheduleDraft),
   onTaskWindowConvertSchedule: event<ScheduleDraft>(),
   taskDetailOpen: request<Outcome>()(taskDetailPayload),
+  /** The task has changed. Refused where the window shows another one, or is closed. */
+  taskDetailRenew: request<Outcome>()(taskDetailPayload),
   taskDetailWindowReady: request<Outcome>()(),
   onTaskDetailData: event<TaskDetailPayload>(),
   openImagePreview: request<Outcome>()(imagePreview),

@@ -7,6 +7,7 @@ import {
   type TaskItem,
   type TaskPatch,
   type TaskQueueNews,
+  type TaskQueueState,
 } from '@kelvaron/shared'
 import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -132,9 +133,20 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     isInHand: Boolean(drag || menu || editedId || isHistory),
   })
 
+  const detailId = useRef<string>(undefined)
   const openDetail = (task: TaskItem) => {
-    if (queue) void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
+    if (!queue) return
+    detailId.current = task.id
+    void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
   }
+  // That window shows the task as it is, also when it has been corrected or done since.
+  const renewDetail = useStableCallback(async (queue: TaskQueueState | undefined) => {
+    const task = queue?.items.find(({ id }) => id === detailId.current)
+    if (!queue || !task) return
+    const answer = await callBridge('taskDetailRenew', detailPayloadOf(task, { queue, dayTasks, group, name }))
+    if (!answer?.ok && detailId.current === task.id) detailId.current = undefined
+  })
+  useEffect(() => void renewDetail(queue), [queue, renewDetail])
   useBridgeEvent('onTaskDetailNav', (nav) => {
     if (nav.sessionId !== sessionId) return
     const at = dayTasks.findIndex(({ id }) => id === nav.taskId)
