@@ -152,6 +152,15 @@ describe('the link to cloud and phone', () => {
     expect(await phone.ask('term:exec', { sessionId, command: '/compact' })).toMatchObject({ ok: false, output: '' })
   })
 
+  test('a phone that comes later sees what stands in a terminal once it has given its size', async () => {
+    const later = await Phone.pair(cloud, token, (await cloud.relay.desktop()).pairCode)
+    const { sessions } = await later.ask<{ sessions: { sessionId: string }[] }>('term:list')
+    const { sessionId } = sessions[0]!
+    expect(await later.ask('term:resize', sessions[0])).toEqual({ ok: true })
+    await waitFor(() => later.output(sessionId).includes('42'), 'the earlier output')
+    later.socket.close()
+  })
+
   test('the phone hears of a new name', async () => {
     const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
     await main.evaluate((id) => window.kelvaron.shellRename(id, '网关'), sessions[0]!.sessionId)

@@ -65,12 +65,17 @@ export class BridgeForward {
     for (const unsubscribe of this.#unsubscribe) unsubscribe()
   }
 
+  /** For a phone that has missed some of a terminal's output, or all of it. */
+  redraw(sessionId: string): void {
+    this.#feedOf(sessionId).redraw()
+  }
+
   /** The cloud has forgotten all terminals of a connection that was lost, and part of their output may be lost with it. */
   #showAll(): void {
     const { relay, terminals } = this.#deps
     for (const { sessionId, cwd, label } of terminals.shellStreamList()) {
       relay.sendBridgeEvent({ type: 'term:created', sessionId, cwd, label })
-      this.#feedOf(sessionId).redraw()
+      this.redraw(sessionId)
     }
   }
 

@@ -23,7 +23,7 @@ const log = logOf('Preview')
 /** After a registration, so that not everything is told at once. */
 const PORTS_DELAY_MS = 5000
 
-type Options = Omit<PhoneTerminalsDeps, 'shells' | 'window'> &
+type Options = Omit<PhoneTerminalsDeps, 'shells' | 'window' | 'redraw'> &
   Omit<AgentRouteDeps, 'shells' | 'commands' | 'window'> & {
     readonly dataFolder: string
     readonly environment: NodeJS.ProcessEnv
@@ -68,7 +68,12 @@ export function openPhone(options: Options) {
 
   let isOver = false
   return {
-    terminalHandlers: phoneTerminalHandlers({ ...options, shells, window }),
+    terminalHandlers: phoneTerminalHandlers({
+      ...options,
+      shells,
+      window,
+      redraw: (sessionId) => forward.redraw(sessionId),
+    }),
     previewHandlers,
     /** Opens the doors: for programs on this computer, then for the phone. */
     async start() {

@@ -33,6 +33,8 @@ export interface PhoneTerminalsDeps {
   readonly shells: CommandShells
   readonly queue: Pick<TaskQueue, 'taskQueueRunCommand'>
   readonly window: () => HostWindow | undefined
+  /** Sends the phones what stands in a terminal now. */
+  readonly redraw: (sessionId: string) => void
   /** Opens a terminal as the pages do. */
   readonly spawn: (
     cwd: string,
@@ -55,7 +57,10 @@ export function phoneTerminalHandlers(deps: PhoneTerminalsDeps): PhoneHandlers<'
     'term:resize': ({ sessionId, cols, rows }) => {
       const isSize = [cols, rows].every((count) => count >= 1 && count <= LARGEST_SIZE)
       if (!isSize) return { ok: false, error: 'invalid size' }
-      return { ok: terminals.shellStreamResize(sessionId, Math.floor(cols), Math.floor(rows)) }
+      const ok = terminals.shellStreamResize(sessionId, Math.floor(cols), Math.floor(rows))
+      // a phone gives its size when it opens a terminal, and nothing else tells that it has seen none of the output
+      if (ok) deps.redraw(sessionId)
+      return { ok }
     },
     'term:kill': ({ sessionId }) => {
       // also dismisses the card of a terminal that has ended
