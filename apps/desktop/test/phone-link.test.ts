@@ -198,6 +198,8 @@ describe('the link to cloud and phone', () => {
     ['preset:list', {}, { groups: [], serverTime: expect.stringMatching(/Z$/) }],
     ['provider:list', {}, { providers: [], liveProviderId: { claude: null } }],
     ['provider:apply', {}, { ok: false, detail: '关闭时必须指定 cli' }],
+    ['provider:apply', { id: 7, cli: 'claude' }, { ok: false, detail: expect.stringContaining('供应商不存在') }],
+    ['provider:apply', { id: null, cli: 'claude' }, { ok: true, status: 'off' }],
     ['provider:apply', { cli: 'vim' }, { ok: false, detail: '未知的 CLI 类型：vim' }],
     ['deploy:run', { targetId: 7 }, { ok: false, error: '缺少 targetId' }],
     ['web:addPort', { port: '80' }, { ok: false, error: '端口号不合法' }],

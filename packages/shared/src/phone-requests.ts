@@ -5,6 +5,7 @@ import {
   anything,
   filledText,
   flag,
+  idOrEmpty,
   listOf,
   maybe,
   otherwise,
@@ -56,7 +57,7 @@ export const phoneRequests = {
     'agent:chat': nothing,
   },
   attention: {
-    'cli:perm:decide': record({ sessionId: textOrEmpty, key: textOrEmpty, promptId: textOrEmpty }),
+    'cli:perm:decide': record({ sessionId: textOrEmpty, key: textOrEmpty, promptId: idOrEmpty }),
   },
   tasks: {
     'task:list': ofTerminal,
@@ -86,7 +87,7 @@ export const phoneRequests = {
   providers: {
     'provider:list': nothing,
     /** Without an id the agent goes back to its own. */
-    'provider:apply': record({ id: textOrEmpty, cli: textOrEmpty }),
+    'provider:apply': record({ id: idOrEmpty, cli: textOrEmpty }),
   },
   attachments: {
     'attach:save': record({ base64: filledText, mimeType: otherwise(filledText, 'image/jpeg'), name: maybe(text) }),

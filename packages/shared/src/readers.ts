@@ -21,6 +21,11 @@ export const filledText = v.pipe(v.string(), v.nonEmpty())
 /** For names: without the white space around them. */
 export const filledName = v.pipe(v.string(), v.trim(), v.nonEmpty())
 export const textOrEmpty = v.fallback(v.string(), '')
+/** For ids whose absence means something else: a wrong one is one that nobody knows, and not none. */
+export const idOrEmpty = v.pipe(
+  v.optional(v.unknown(), ''),
+  v.transform((id) => (id ? String(id) : '')),
+)
 /** For what people type. */
 export const trimmedText = v.pipe(v.string(), v.trim())
 export const amount = v.pipe(v.number(), v.finite())
