@@ -260,11 +260,11 @@ const OPEN_ENDED = /(?:^|[&|(])\s*@?(?:for|if)\s/i
 
 /** A command that reads its input would swallow the line behind it, and every later command. */
 function withMarker(command: string, marker: string): string {
-  if (!IS_WINDOWS) return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo " $?${marker}$PWD"\n`
+  if (!IS_WINDOWS) return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo ":$?${marker}$PWD"\n`
   // a quote that is never closed takes along whatever follows
   if (command.split('"').length % 2 === 0) return command
   // `call` and the caret: the exit code is read when its turn comes, not along with the whole line
-  const ending = `call echo  %^errorlevel%${marker}& cd`
+  const ending = `call echo :%^errorlevel%${marker}& cd`
   return `${OPEN_ENDED.test(command) ? `(${command})` : command} & ${ending}`
 }
 
@@ -325,10 +325,10 @@ class CommandOutput {
     const output = this.#parts.join('')
     const end = output.lastIndexOf(this.#marker)
     if (end === -1) return { text: output, exitCode: 0, folder: '' }
-    const codeStart = output.lastIndexOf(' ', end)
+    const codeStart = output.lastIndexOf(':', end)
     return {
       text: output.slice(0, codeStart),
-      exitCode: Number(output.slice(codeStart, end)),
+      exitCode: Number(output.slice(codeStart + 1, end)),
       folder: output.slice(end + this.#marker.length),
     }
   }
