@@ -310,19 +310,18 @@ test('what an agent did becomes a day report with its picture in it', async () =
 })
 
 test('a day report is made, read and cleared, and the statistics add up', async () => {
-  const { records, day } = await main.evaluate(async () => {
-    const record = await window.kelvaron.reportRecords(1)
-    return { records: record ?? [], day: new Date().toLocaleDateString('sv') }
-  })
-  const rounds = records.flatMap((record) => record.rounds)
   const opened = app.opened().length
 
   await main.click('[aria-label="编程报告"]')
   await main.click('刷新生成今日日报')
   await main.until(() => document.querySelector('.legend__message')?.textContent?.includes('已生成'))
-  expect(await main.evaluate(() => document.querySelector('.report-row')?.textContent)).toContain(
-    `${day}今天${records.length} 场会话 · ${rounds.length} 轮`,
-  )
+  // an agent of the tests before may have ended a round meanwhile
+  const { records, rounds } = await main.until(async () => {
+    const records = (await window.kelvaron.reportRecords(1)) ?? []
+    const rounds = records.flatMap((record) => record.rounds)
+    const figures = `${new Date().toLocaleDateString('sv')}今天${records.length} 场会话 · ${rounds.length} 轮`
+    return document.querySelector('.report-row')?.textContent?.includes(figures) && { records, rounds }
+  })
   expect(await main.evaluate(() => document.querySelectorAll('.month__days button[tabindex="0"]').length)).toBe(1)
   await main.click('.report-row__text')
   await waitFor(() => app.opened().length > opened, 'the report in the browser')
