@@ -215,6 +215,43 @@ test('a corrected task says only the new words, and what was stopped waits for �
   expect(await storedTitles()).toEqual(['先做 [run true]', '后做，慢一点'])
 })
 
+test('a menu stands while the page still wants to show the end of the list, and goes when its user scrolls', async () => {
+  await main.evaluate(async (id) => {
+    const rest = Array.from({ length: 40 }, (_, at) => ({ title: `任务 ${at}` }))
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 600]' }, ...rest])
+  }, sessionId)
+  await tasks.until(() => document.querySelectorAll('.task').length === 41)
+  // as on a busy machine, whose next frames come late
+  await tasks.evaluate(() => {
+    const late: FrameRequestCallback[] = []
+    const frame = window.requestAnimationFrame
+    window.requestAnimationFrame = (draw) => late.push(draw)
+    const showFrames = async (count: number) => {
+      for (let shown = 0; shown < count; shown++) {
+        const time = await new Promise<number>((resolve) => frame.call(window, resolve))
+        for (const draw of late.splice(0)) draw(time)
+      }
+      window.requestAnimationFrame = frame
+    }
+    Object.assign(window, { showFrames })
+  })
+  await tasks.type('最后一件')
+  await tasks.press('Enter')
+  await tasks.until(() => document.querySelectorAll('.task').length === 42)
+  await tasks.click('li:nth-child(3) .task__more')
+  const isOpen = await tasks.evaluate(async () => {
+    await (window as unknown as { showFrames(count: number): Promise<void> }).showFrames(10)
+    return document.querySelector('.task-menu') !== null
+  })
+  expect(isOpen).toBe(true)
+  const { x, y } = await tasks.evaluate(() => {
+    const box = document.querySelector('.tasks__list')?.getBoundingClientRect()
+    return box ? { x: box.left + 40, y: box.top + 40 } : { x: 0, y: 0 }
+  })
+  await tasks.devtools('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY: 100 })
+  await tasks.until(() => document.querySelector('.task-menu') === null)
+})
+
 test('a list that was scrolled stays where it is when a task ends', async () => {
   await main.evaluate(async (id) => {
     // the second never ends beside the next tests, which count what was done

@@ -131,6 +131,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     settledCount: facts.settledCount,
     isHistory,
     isInHand: Boolean(drag || menu || editedId || isHistory),
+    isHeld: Boolean(drag || menu),
   })
 
   const detailId = useRef<string>(undefined)

@@ -88,14 +88,17 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
   )
 }
 
-/** The menu stands where its row was: once the list moves, it belongs to nothing. */
+/** The menu stands where its row was: who moves the list on is done with it. The page may move it by itself at any time. */
 function useScrollElsewhere(onScroll: () => void): void {
   const listen = useStableCallback(({ target }: Event) => {
     if (!(target instanceof Element && target.closest('[data-sf-menu]'))) onScroll()
   })
   useEffect(() => {
-    window.addEventListener('scroll', listen, true)
-    return () => window.removeEventListener('scroll', listen, true)
+    const byHand = ['wheel', 'touchmove']
+    for (const name of byHand) window.addEventListener(name, listen, { capture: true, passive: true })
+    return () => {
+      for (const name of byHand) window.removeEventListener(name, listen, true)
+    }
   }, [listen])
 }
 

@@ -7,7 +7,7 @@ interface FloatingPlace {
   readonly placeAt?: (anchor: DOMRect, box: Size) => CSSProperties
 }
 
-/** Keeps a floating box beside its anchor, also while the window changes its size. */
+/** Keeps a floating box beside its anchor, also while the window changes its size or something scrolls. */
 export function useFloatingPlace(
   box: RefObject<HTMLElement | null>,
   anchorRef: RefObject<Element | null>,
@@ -26,7 +26,11 @@ export function useFloatingPlace(
     }
     move()
     window.addEventListener('resize', move)
-    return () => window.removeEventListener('resize', move)
+    window.addEventListener('scroll', move, true)
+    return () => {
+      window.removeEventListener('resize', move)
+      window.removeEventListener('scroll', move, true)
+    }
   }, [box, anchorRef, side])
 
   return place
