@@ -124,7 +124,8 @@ export class IdleWatch {
     this.agent.outputComes(data)
     this.#task?.searchOutput(data)
     clearTimeout(this.#analysis)
-    this.#analysis = setTimeout(() => this.#analyze('pause'), ANALYZE_DEBOUNCE_MS).unref()
+    const look = () => this.#screen.onceDrawn(() => this.#analyze('pause'))
+    this.#analysis = setTimeout(look, ANALYZE_DEBOUNCE_MS).unref()
   }
 
   agentReported(): void {

@@ -91,7 +91,9 @@ export class PromptWatch {
     if (this.#open || this.#answered) {
       this.#goneCheck ??= setTimeout(() => {
         this.#goneCheck = undefined
-        if (!this.#isRedrawn && this.#signature !== this.#open?.signature) this.#rearm()
+        this.#screen.onceDrawn(() => {
+          if (!this.#isRedrawn && this.#signature !== this.#open?.signature) this.#rearm()
+        })
       }, GONE_CHECK_MS).unref()
     }
   }
@@ -126,7 +128,7 @@ export class PromptWatch {
   agentAsks(): void {
     this.#askedAnalysis ??= setTimeout(() => {
       this.#askedAnalysis = undefined
-      this.#analyze()
+      this.#screen.onceDrawn(() => this.#analyze())
     }, ANALYZE_DELAY_MS).unref()
   }
 
@@ -216,7 +218,7 @@ export class PromptWatch {
 
   #analyzeIn(delay: number): void {
     clearTimeout(this.#analysis)
-    this.#analysis = setTimeout(() => this.#analyze(), delay).unref()
+    this.#analysis = setTimeout(() => this.#screen.onceDrawn(() => this.#analyze()), delay).unref()
   }
 
   #analyze(): void {

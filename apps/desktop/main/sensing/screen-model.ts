@@ -31,6 +31,7 @@ export class ScreenModel {
   readonly #writer: TurnWriter
   readonly #scrollback: number
   #backlog = 0
+  #isDisposed = false
   #waiting: { promise: Promise<void>; resolve: () => void } | undefined
   #revision = 0
   #view: { revision: number; lines: readonly string[] } | undefined
@@ -50,6 +51,19 @@ export class ScreenModel {
       this.#backlog -= visible.length
       if (this.#backlog < BACKLOG_LENGTH / 2) this.#release()
     })
+  }
+
+  /**
+   * Runs `read` once all that was fed until now is on the screen. After a moment in which the whole process stood still
+   * every timer is due at once, and whoever had only waited for a pause would find the screen half drawn.
+   */
+  onceDrawn(read: () => void): void {
+    if (this.#backlog === 0) read()
+    else {
+      this.#writer.write('', () => {
+        if (!this.#isDisposed) read()
+      })
+    }
   }
 
   /** A promise while more output waits than should. */
@@ -166,6 +180,7 @@ export class ScreenModel {
   }
 
   dispose(): void {
+    this.#isDisposed = true
     this.#terminal.dispose()
     this.#release()
   }

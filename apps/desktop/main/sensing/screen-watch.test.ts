@@ -558,3 +558,13 @@ test('odd sizes and unknown terminals do no harm', () => {
   expect(watcher.getCliOutputTail('gone')).toBe('')
   expect(watcher.looksLikeBareShell('gone')).toBe(false)
 })
+
+test('a question is told although the whole process stood still while it was drawn', async () => {
+  vi.useRealTimers()
+  print(IDLE)
+  await vi.waitFor(() => expect(events).toContain('idle'))
+  // to clear the screen takes an emulator long
+  print(`${'\x1b[2J'.repeat(5000)}${ASKS}`)
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 350)
+  await vi.waitFor(() => expect(events).toContain('prompt'))
+})
