@@ -11,7 +11,7 @@ const DRAWING = '\x1b[?1049h\x1b[2J\x1b[H\x1b[31mx\x1b[5;5H\x1b[K\x1b[L\x1b[?104
 const DRAWINGS = 20_000
 
 const TASKS = 2000
-const ADDED_TASKS = 20
+const ADDED_TASKS = 25
 
 /** A letter from its key to the screen, while a program in another terminal draws as fast as it can. */
 export async function measureEcho(): Promise<Result[]> {
@@ -56,7 +56,7 @@ async function timeToEcho(main: AppWindow): Promise<number> {
   return main.evaluate(() => (window as unknown as { echo: Promise<number> }).echo)
 }
 
-/** From Enter to the row of the new task. */
+/** From Enter until the new task is drawn, in a long list beside a new one: a few frames pass in both. */
 export async function measureTaskList(): Promise<Result[]> {
   await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
   const main = await usableWindow(app)
@@ -64,40 +64,49 @@ export async function measureTaskList(): Promise<Result[]> {
   await main.evaluate((sessionId) => window.kelvaron.openTaskWindow({ sessionId }), sessionId)
   const tasks = await app.window('/taskq-window')
   await tasks.until(() => document.activeElement?.matches('.compose__text'))
+  await main.evaluate((id) => window.kelvaron.taskAdd(id, { title: '[slow 600]' }), sessionId)
+  await tasks.until(() => document.querySelector('.badge--busy') !== null)
+  const alone = await medianTimeToAdd(tasks)
   await main.evaluate(
     async (id, count) => {
-      const rest = Array.from({ length: count - 1 }, (_, index) => ({
+      const rest = Array.from({ length: count }, (_, index) => ({
         title: `任务 ${index}`,
         detail: `把第 ${index} 个模块的测试补齐，并说明改动的原因。`.repeat(5),
       }))
-      await window.kelvaron.taskAddBulk(id, [{ title: '[slow 600]' }, ...rest])
+      await window.kelvaron.taskAddBulk(id, rest)
     },
     sessionId,
     TASKS,
   )
-  await tasks.until(
-    (count) => document.querySelectorAll('.task').length === count && document.querySelector('.badge--busy') !== null,
-    TASKS,
-  )
+  await tasks.until((count) => document.querySelectorAll('.task').length > count, TASKS)
+  const among = await medianTimeToAdd(tasks)
+  const name = `What ${TASKS} tasks add to the time until a new one is shown`
+  const beside = `${among.toFixed(0)} ms beside ${alone.toFixed(0)} ms in a new list`
+  return [{ name, value: among - alone, unit: 'ms', limit: { below: 16 }, beside }]
+}
+
+async function medianTimeToAdd(tasks: AppWindow): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < ADDED_TASKS; round++) {
     await tasks.type(`还有一件事 ${round}`)
     times.push(await timeToAdd(tasks))
   }
-  const name = `One more task among ${TASKS}, until it is shown`
-  return [{ name, value: percentile(times, 50), unit: 'ms', limit: { below: 16 } }]
+  return percentile(times, 50)
 }
 
 async function timeToAdd(tasks: AppWindow): Promise<number> {
   await tasks.evaluate(() => {
     const list = document.querySelector('.tasks__list')
-    const count = list?.querySelectorAll('.task').length
     Object.assign(window, {
       added: new Promise((resolve) => {
         let pressedAt = 0
         window.addEventListener('keydown', () => (pressedAt = performance.now()), { capture: true, once: true })
-        const watch = new MutationObserver(() => {
-          if (list?.querySelectorAll('.task').length === count) return
+        const watch = new MutationObserver((changes) => {
+          // to count thousands of rows would take as long as to draw one
+          if (
+            !changes.some(({ addedNodes }) => [...addedNodes].some((node) => node.textContent?.includes('还有一件事')))
+          )
+            return
           watch.disconnect()
           // the next frame shows it, and what comes after that frame finds it drawn
           requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - pressedAt)))

@@ -1,7 +1,7 @@
+import { TurnWriter } from '@kelvaron/shared'
 import { SerializeAddon } from '@xterm/addon-serialize'
 import xterm, { type IMarker } from '@xterm/headless'
 import { newestLines } from './newest-lines.ts'
-import { TurnWriter } from './turn-writer.ts'
 
 /** Agents' answers are read from here, however long they are. Five thousand lines take some 7 MB. */
 const SCROLLBACK = 5000
@@ -40,7 +40,7 @@ export class ScreenModel {
   constructor(size: ScreenSize, scrollback = SCROLLBACK) {
     this.#scrollback = scrollback
     this.#terminal = new xterm.Terminal({ ...size, scrollback, allowProposedApi: true })
-    this.#writer = new TurnWriter(this.#terminal)
+    this.#writer = new TurnWriter(this.#terminal, setImmediate)
   }
 
   feed(data: string): void {

@@ -1,9 +1,10 @@
 import '@xterm/xterm/css/xterm.css'
 import './terminal-view.css'
-import { isTerminalReport, NEW_LINE_KEY } from '@kelvaron/shared'
+import { isTerminalReport, NEW_LINE_KEY, TurnWriter } from '@kelvaron/shared'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
+import { yieldTurn } from '../base/yield-turn.ts'
 import { blinkCursor } from './cursor-blink.ts'
 import { type ShownLine, shownLineIn } from './shown-line.ts'
 import { canvasIsFast, drawOnCanvas } from './terminal-canvas.ts'
@@ -44,11 +45,8 @@ const MOST_WAITING = 8 * 1024 * 1024
 const WAITING_KEPT = 2 * 1024 * 1024
 /** How often a hidden terminal with much output works on it. */
 const HIDDEN_PAUSE_MS = 100
-/**
- * Between pieces of this size the emulator lets keys, scrolling and other terminals have their turn. To clear the screen,
- * four letters, takes it as long as a thousand letters of text.
- */
-const PIECE = 1024
+/** And how long it leaves the page to what can be seen, after each short turn of that work. */
+const HIDDEN_TURN_MS = 20
 /**
  * Programs wait for the answers to their questions, or ask for all 256 colours at once. One that asks more in one go
  * doesn't listen, and would leave thousands of answers to its shell.
@@ -82,6 +80,7 @@ interface TerminalViewOptions extends Partial<CellGrid> {
 export class TerminalView {
   readonly #options: TerminalViewOptions
   readonly #terminal: Terminal
+  readonly #writer: TurnWriter
   readonly #stops: (() => void)[] = []
   #frame = 0
   #isOpen = false
@@ -130,6 +129,10 @@ export class TerminalView {
           if (event.ctrlKey || event.metaKey) window.open(address)
         },
       },
+    })
+    this.#writer = new TurnWriter(this.#terminal, (next) => {
+      if (this.#isShown) yieldTurn(next)
+      else setTimeout(next, HIDDEN_TURN_MS)
     })
     this.#terminal.loadAddon(new Unicode11Addon())
     this.#terminal.unicode.activeVersion = '11'
@@ -250,8 +253,7 @@ export class TerminalView {
     this.#isWriting = true
     this.#isFlooded = this.#questions > MOST_QUESTIONS
     this.#questions = 0
-    for (let at = 0; at < data.length; at += PIECE) this.#terminal.write(data.slice(at, at + PIECE))
-    this.#terminal.write('', () => {
+    this.#writer.write(data, () => {
       whenDrawn?.()
       if (this.#isShown) this.#goOn()
       else this.#pause = setTimeout(() => this.#goOn(), HIDDEN_PAUSE_MS)

@@ -1,19 +1,24 @@
-import type { Terminal } from '@xterm/headless'
-
 /** To clear the screen, four letters, takes an emulator as long as a thousand letters of text. */
 const PIECE = 1024
 
 /** A key that is typed in another terminal waits for up to two turns, until it goes there and until its echo comes back. */
 const TURN_MS = 4
 
+interface Emulator {
+  write(data: string, whenTaken: () => void): void
+}
+
 /** Writes into an emulator in short turns: between them everybody else has theirs, whatever a program prints. */
 export class TurnWriter {
-  readonly #terminal: Pick<Terminal, 'write'>
+  readonly #emulator: Emulator
+  readonly #yieldTurn: (next: () => void) => void
   readonly #waiting: { readonly data: string; readonly whenTaken?: () => void }[] = []
   #isAtWork = false
 
-  constructor(terminal: Pick<Terminal, 'write'>) {
-    this.#terminal = terminal
+  /** `yieldTurn` calls `next` once everybody else has had a turn. */
+  constructor(emulator: Emulator, yieldTurn: (next: () => void) => void) {
+    this.#emulator = emulator
+    this.#yieldTurn = yieldTurn
   }
 
   write(data: string, whenTaken: () => void): void {
@@ -27,12 +32,12 @@ export class TurnWriter {
     const piece = this.#waiting.shift()
     this.#isAtWork = piece !== undefined
     if (!piece) return
-    this.#terminal.write(piece.data, () => {
+    this.#emulator.write(piece.data, () => {
       piece.whenTaken?.()
-      const now = performance.now()
+      const now = Date.now()
       // the emulator takes what is written from here in the same turn
       if (turnEnd === undefined || now < turnEnd) this.#writeNext(turnEnd ?? now + TURN_MS)
-      else setImmediate(() => this.#writeNext())
+      else this.#yieldTurn(() => this.#writeNext())
     })
   }
 }
