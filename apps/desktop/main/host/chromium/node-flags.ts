@@ -1,5 +1,5 @@
 /**
  * For the Node that runs the main process. Left alone, it keeps up to 128 MB for objects that are gone at once, and
- * fills them whenever terminals print much; with 16 MB that costs a tenth more time.
+ * fills them whenever terminals print much. With some 10 MB that printing costs the main process a fifth more time.
  */
-export const NODE_FLAGS = ['--max-semi-space-size=8']
+export const NODE_FLAGS = ['--max-semi-space-size=4']
