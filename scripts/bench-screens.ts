@@ -103,10 +103,8 @@ async function timeToAdd(tasks: AppWindow): Promise<number> {
         window.addEventListener('keydown', () => (pressedAt = performance.now()), { capture: true, once: true })
         const watch = new MutationObserver((changes) => {
           // to count thousands of rows would take as long as to draw one
-          if (
-            !changes.some(({ addedNodes }) => [...addedNodes].some((node) => node.textContent?.includes('还有一件事')))
-          )
-            return
+          const added = changes.flatMap(({ addedNodes }) => [...addedNodes])
+          if (!added.some((node) => node.textContent?.includes('还有一件事'))) return
           watch.disconnect()
           // the next frame shows it, and what comes after that frame finds it drawn
           requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - pressedAt)))

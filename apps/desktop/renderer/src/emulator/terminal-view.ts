@@ -45,8 +45,8 @@ const MOST_WAITING = 8 * 1024 * 1024
 const WAITING_KEPT = 2 * 1024 * 1024
 /** How often a hidden terminal with much output works on it. */
 const HIDDEN_PAUSE_MS = 100
-/** And how long it leaves the page to what can be seen, after each short turn of that work. */
-const HIDDEN_TURN_MS = 20
+/** How long it rests after each short turn of that work, for what can be seen. */
+const HIDDEN_REST_MS = 20
 /**
  * Programs wait for the answers to their questions, or ask for all 256 colours at once. One that asks more in one go
  * doesn't listen, and would leave thousands of answers to its shell.
@@ -132,7 +132,7 @@ export class TerminalView {
     })
     this.#writer = new TurnWriter(this.#terminal, (next) => {
       if (this.#isShown) yieldTurn(next)
-      else setTimeout(next, HIDDEN_TURN_MS)
+      else setTimeout(next, HIDDEN_REST_MS)
     })
     this.#terminal.loadAddon(new Unicode11Addon())
     this.#terminal.unicode.activeVersion = '11'
