@@ -33,8 +33,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** Starts the engine on the same file, as the next run of the application does. */
+/** Starts the engine on the same file, as the next run of the application does. The one before has ended, unsaved. */
 function nextRun(path = store) {
+  stages.at(-1)?.queue.dispose()
   const stage = queueStage(path, join(folder, 'data', 'cli-events'))
   stages.push(stage)
   return stage

@@ -3,14 +3,7 @@ import { anything, read, readJson, type TaskQueueState, taskQueueState } from '@
 import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
-import {
-  archiveLegacyJson,
-  loadQueueStore,
-  type QueueChanges,
-  readLegacyJson,
-  saveQueueStore,
-  setAsideDamagedStore,
-} from './task-queue-store.ts'
+import { archiveLegacyJson, type QueueChanges, readLegacyJson, TaskQueueStore } from './task-queue-store.ts'
 import type { QueueTable } from './task-queue-table.ts'
 
 const log = logOf('TaskQueue')
@@ -40,8 +33,7 @@ export class QueueArchive {
   readonly #table: QueueTable
   readonly #identity: QueueIdentity
   readonly #onFailing: () => void
-  #path = ''
-  #legacyPath = ''
+  #store: TaskQueueStore | undefined
   #isRead = false
   #timer: NodeJS.Timeout | undefined
   #dueAt = 0
@@ -61,15 +53,14 @@ export class QueueArchive {
   }
 
   open(path: string): void {
-    this.#path = path
-    this.#legacyPath = path.replace(/\.sqlite3$/, '.json')
-    this.#read(LOCK_PATIENCE_AT_THE_ENDS_MS)
+    this.#store = new TaskQueueStore(path, this.#warn)
+    this.#read(this.#store, LOCK_PATIENCE_AT_THE_ENDS_MS)
     if (!this.#isRead) this.scheduleSave(RETRY_DELAY_MS)
   }
 
   /** The earliest wish counts: a stream of changes must not put the save off for ever. */
   scheduleSave(delay: number): void {
-    if (!this.#path) return
+    if (!this.#store) return
     const dueAt = performance.now() + delay
     if (this.#timer && this.#dueAt <= dueAt) return
     clearTimeout(this.#timer)
@@ -83,19 +74,25 @@ export class QueueArchive {
   }
 
   dispose(): void {
+    this.#stopTimer()
+    this.#store?.close()
+  }
+
+  #stopTimer(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined
   }
 
   #save(patienceMs: number): void {
-    if (!this.#path) return
+    const store = this.#store
+    if (!store) return
     if (!this.#isRead) {
-      this.#read(patienceMs)
+      this.#read(store, patienceMs)
       if (this.#isRead) this.#identity.adoptForOpenTerminals()
     }
     this.#identity.tidyUp()
-    this.dispose()
-    if (this.#write(patienceMs) && this.#isRead) {
+    this.#stopTimer()
+    if (this.#write(store, patienceMs) && this.#isRead) {
       this.#failures = 0
       return
     }
@@ -103,9 +100,9 @@ export class QueueArchive {
     if (++this.#failures === FAILURES_TO_TELL) this.#onFailing()
   }
 
-  #write(patienceMs: number): boolean {
+  #write(store: TaskQueueStore, patienceMs: number): boolean {
     // somebody has removed the file under our feet
-    if (!existsSync(this.#path)) this.#forgetFile()
+    if (!existsSync(store.path)) this.#forgetFile(store)
     const states = new Map(
       this.#table.states().flatMap((state) => (state.items.length ? [[state.sessionId, state] as const] : [])),
     )
@@ -114,10 +111,10 @@ export class QueueArchive {
     if (!Object.values(changes).some((list) => list.length)) return true
 
     const startedAt = performance.now()
-    const outcome = saveQueueStore(this.#path, changes, patienceMs, this.#warn)
+    const outcome = store.save(changes, patienceMs)
     const pause = (performance.now() - startedAt) * PAUSE_PER_SAVE_TIME
     this.#saveDelay = Math.min(SAVE_DELAY_MAX_MS, Math.max(SAVE_DELAY_MS, pause))
-    if (outcome === 'damaged' && this.#setAside()) return this.#write(patienceMs)
+    if (outcome === 'damaged' && this.#setAside(store)) return this.#write(store, patienceMs)
     if (outcome !== 'saved') return false
     this.#savedStates = states
     this.#savedOwners = owners
@@ -144,15 +141,16 @@ export class QueueArchive {
     if (this.#failures === 0) log.warn(message, ...details)
   }
 
-  #forgetFile(): void {
+  #forgetFile(store: TaskQueueStore): void {
+    store.close()
     this.#savedStates = new Map()
     this.#savedOwners = new Map()
   }
 
-  #setAside(): boolean {
+  #setAside(store: TaskQueueStore): boolean {
     try {
-      setAsideDamagedStore(this.#path, Date.now())
-      this.#forgetFile()
+      this.#forgetFile(store)
+      store.setAside(Date.now())
       return true
     } catch (error) {
       log.warn('the damaged task store could not be moved aside:', error)
@@ -160,8 +158,8 @@ export class QueueArchive {
     }
   }
 
-  #read(patienceMs: number): void {
-    const stored = loadQueueStore(this.#path, patienceMs, this.#warn)
+  #read(store: TaskQueueStore, patienceMs: number): void {
+    const stored = store.load(patienceMs)
     if (stored.condition === 'unreadable') return
     this.#isRead = true
     for (const row of stored.rows) {
@@ -172,17 +170,19 @@ export class QueueArchive {
       this.#savedStates.set(row.sessionId, JSON.stringify(state) === JSON.stringify(raw) ? state : raw)
     }
     this.#savedOwners = new Map(stored.owners)
-    if (stored.condition === 'damaged') this.#setAside()
-    log.info(`loaded ${this.#table.states().length} queue(s) from ${this.#path}`)
-    if (existsSync(this.#legacyPath)) this.#importLegacy()
+    if (stored.condition === 'damaged') this.#setAside(store)
+    log.info(`loaded ${this.#table.states().length} queue(s) from ${store.path}`)
+    this.#importLegacy(store)
   }
 
   #hydrate(state: TaskQueueState): TaskQueueState {
     return hydrateLoadedQueue(state, this.#table.spoolFolder, Date.now())
   }
 
-  #importLegacy(): void {
-    const legacy = readLegacyJson(this.#legacyPath)
+  #importLegacy(store: TaskQueueStore): void {
+    const path = store.path.replace(/\.sqlite3$/, '.json')
+    if (!existsSync(path)) return
+    const legacy = readLegacyJson(path)
     let imported = 0
     let failed = legacy ? 0 : 1
     for (const [sessionId, value] of Object.entries(legacy?.queues ?? {})) {
@@ -198,10 +198,10 @@ export class QueueArchive {
       imported++
     }
     if (imported) {
-      log.info(`imported ${imported} queue(s) from legacy ${this.#legacyPath} (v${legacy?.version})`)
+      log.info(`imported ${imported} queue(s) from legacy ${path} (v${legacy?.version})`)
     }
-    const isSaved = !imported || this.#write(LOCK_PATIENCE_AT_THE_ENDS_MS)
-    if (!failed && isSaved) archiveLegacyJson(this.#legacyPath)
+    const isSaved = !imported || this.#write(store, LOCK_PATIENCE_AT_THE_ENDS_MS)
+    if (!failed && isSaved) archiveLegacyJson(path)
     if (failed) log.warn(`旧 JSON 有 ${failed} 份清单读不出来，原文件保留待下次重试`)
   }
 }

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { amount, anything, otherwise, type ReadBy, readJson, record, tableOf, text } from '@kelvaron/shared'
@@ -37,36 +38,107 @@ const TABLES = `
     session_id TEXT PRIMARY KEY, state TEXT NOT NULL, updated_at INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS task_queue_owners (session_id TEXT PRIMARY KEY, owner_key TEXT NOT NULL);`
 
+/** The log takes so many pages before they are moved to the file itself, for which everything waits. */
+const LOG_PAGES = 5000
+
 /** `patienceMs`: how long another program's lock may hold us up. */
-function withStore<T>(
-  path: string,
-  patienceMs: number,
-  use: (database: DatabaseSync) => T,
-  locking: 'NORMAL' | 'EXCLUSIVE' = 'NORMAL',
-): T {
+function openStore(path: string, patienceMs: number, locking: 'NORMAL' | 'EXCLUSIVE'): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true })
   const database = new DatabaseSync(path, { timeout: patienceMs })
   try {
-    database.exec(`PRAGMA locking_mode = ${locking}`)
+    database.exec(`PRAGMA locking_mode = ${locking}; PRAGMA wal_autocheckpoint = ${LOG_PAGES}`)
     database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;')
     database.exec(TABLES)
-    return use(database)
-  } finally {
+    return database
+  } catch (error) {
     database.close()
+    throw error
   }
 }
 
-export function loadQueueStore(path: string, patienceMs: number, warn = log.warn): StoredQueues {
-  const rows: QueueRow[] = []
-  const owners = new Map<string, string>()
-  if (!existsSync(path)) return { rows, owners, condition: 'sound' }
-  try {
-    // alone with its file, SQLite needs no memory shared through another one, for which a full disk has no room
-    withStore(path, patienceMs, (database) => readAll(database, rows, owners), 'EXCLUSIVE')
-    return { rows, owners, condition: 'sound' }
-  } catch (error) {
-    warn('load failed:', error)
-    return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
+/** The file with the queues. It stays open between saves: to close it waits for the disk. */
+export class TaskQueueStore {
+  readonly path: string
+  readonly #warn: typeof log.warn
+  #database: DatabaseSync | undefined
+  #isBehind = false
+  #isReaching = false
+
+  constructor(path: string, warn: typeof log.warn) {
+    this.path = path
+    this.#warn = warn
+  }
+
+  load(patienceMs: number): StoredQueues {
+    const rows: QueueRow[] = []
+    const owners = new Map<string, string>()
+    if (!existsSync(this.path)) return { rows, owners, condition: 'sound' }
+    let database: DatabaseSync | undefined
+    try {
+      // alone with its file, SQLite needs no memory shared through another one, for which a full disk has no room
+      database = openStore(this.path, patienceMs, 'EXCLUSIVE')
+      readAll(database, rows, owners)
+      return { rows, owners, condition: 'sound' }
+    } catch (error) {
+      this.#warn('load failed:', error)
+      return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
+    } finally {
+      database?.close()
+    }
+  }
+
+  /** One transaction: all of it or nothing. */
+  save(changes: QueueChanges, patienceMs: number): SaveOutcome {
+    let step = 'open sqlite'
+    try {
+      this.#database ??= openStore(this.path, patienceMs, 'NORMAL')
+      step = 'persist'
+      this.#database.exec(`PRAGMA busy_timeout = ${patienceMs}; BEGIN IMMEDIATE`)
+      writeChanges(this.#database, changes)
+      this.#database.exec('COMMIT')
+    } catch (error) {
+      this.#warn(`${step} failed:`, error)
+      // takes back what was begun; the next save starts anew
+      this.close()
+      return isDamage(error) ? 'damaged' : 'failed'
+    }
+    void this.#reachDisk()
+    return 'saved'
+  }
+
+  close(): void {
+    try {
+      this.#database?.close()
+    } catch (error) {
+      this.#warn('close failed:', error)
+    }
+    this.#database = undefined
+  }
+
+  /** Makes room for a new file; the damaged one stays beside it, with its journal. */
+  setAside(now: number): void {
+    const kept = `${this.path}.broken-${new Date(now).toISOString().replaceAll(':', '-')}`
+    for (const ending of ['', '-wal', '-shm']) {
+      if (existsSync(this.path + ending)) renameSync(this.path + ending, kept + ending)
+    }
+    log.warn(`the task store is damaged; it is kept as ${kept} and a new one takes its place`)
+  }
+
+  /** What is saved outlives us at once, and a power cut as soon as the disk has it: nobody waits for that. */
+  async #reachDisk(): Promise<void> {
+    this.#isBehind = true
+    if (this.#isReaching) return
+    this.#isReaching = true
+    while (this.#isBehind) {
+      this.#isBehind = false
+      try {
+        await using journal = await open(`${this.path}-wal`, 'r+')
+        await journal.datasync()
+      } catch {
+        // gone with the last one who had it open, and then all of it is in the file
+      }
+    }
+    this.#isReaching = false
   }
 }
 
@@ -97,28 +169,6 @@ function readAll(database: DatabaseSync, rows: QueueRow[], owners: Map<string, s
   if (failure) throw failure
 }
 
-/** One transaction: all of it or nothing. */
-export function saveQueueStore(path: string, changes: QueueChanges, patienceMs: number, warn = log.warn): SaveOutcome {
-  let step = 'open sqlite'
-  try {
-    withStore(path, patienceMs, (database) => {
-      step = 'persist'
-      database.exec('BEGIN IMMEDIATE')
-      try {
-        writeChanges(database, changes)
-        database.exec('COMMIT')
-      } catch (error) {
-        if (database.isTransaction) database.exec('ROLLBACK')
-        throw error
-      }
-    })
-    return 'saved'
-  } catch (error) {
-    warn(`${step} failed:`, error)
-    return isDamage(error) ? 'damaged' : 'failed'
-  }
-}
-
 function writeChanges(database: DatabaseSync, changes: QueueChanges): void {
   const putRow = database.prepare(
     `INSERT INTO task_queues (session_id, state, updated_at) VALUES (?, ?, ?)
@@ -141,15 +191,6 @@ function isDamage(error: unknown): boolean {
   // the lower byte is the kind of the error, the rest its detail
   const code = Number(error.errcode) & 0xff
   return code === SQLITE_CORRUPT || code === SQLITE_NOTADB
-}
-
-/** Makes room for a new file; the damaged one stays beside it, with its journal. */
-export function setAsideDamagedStore(path: string, now: number): void {
-  const kept = `${path}.broken-${new Date(now).toISOString().replaceAll(':', '-')}`
-  for (const ending of ['', '-wal', '-shm']) {
-    if (existsSync(path + ending)) renameSync(path + ending, kept + ending)
-  }
-  log.warn(`the task store is damaged; it is kept as ${kept} and a new one takes its place`)
 }
 
 const legacyArchive = record({
