@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import type { PageBridge } from '@kelvaron/shared'
+import { expect, test, vi } from 'vitest'
 import { createPageBridge } from './page-bridge.ts'
 
 function recordingBridge() {
@@ -34,4 +35,20 @@ test('listeners of one event are independent, and unsubscribing twice is harmles
   stop()
   push(true)
   expect(seen).toEqual([false, false, true])
+})
+
+test('a page on Electron gets the reason of a failure as the main process gave it', async () => {
+  const pages: PageBridge[] = []
+  vi.doMock('electron', () => ({
+    contextBridge: { exposeInMainWorld: (_name: string, bridge: PageBridge) => pages.push(bridge) },
+    ipcRenderer: {
+      on() {},
+      send() {},
+      invoke: async (method: string) => {
+        throw new Error(`Error invoking remote method '${method}': Error: 磁盘已满`)
+      },
+    },
+  }))
+  await import('./preload-electron.ts')
+  await expect(pages[0]?.shellList()).rejects.toThrow(/^磁盘已满$/)
 })

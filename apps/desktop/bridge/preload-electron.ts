@@ -3,8 +3,17 @@ import { createPageBridge } from './page-bridge.ts'
 import { RECEIPT_CHANNEL } from './receipt.ts'
 import { REST_CHANNEL, setAtRest } from './rest.ts'
 
+/** They stand before the reason of each failure, and pages show the reason to the user. */
+const ELECTRONS_WORDS = /^Error invoking remote method '\w+': (\w*Error: )?/
+
 const bridge = createPageBridge({
-  invoke: (method, args) => ipcRenderer.invoke(method, ...args),
+  invoke: async (method, args) => {
+    try {
+      return await ipcRenderer.invoke(method, ...args)
+    } catch (error) {
+      throw new Error(String((error as Error).message).replace(ELECTRONS_WORDS, ''))
+    }
+  },
   send: (method, args) => ipcRenderer.send(method, ...args),
   on: (event, listener) => {
     const entry = (_event: IpcRendererEvent, value: unknown) => listener(value)

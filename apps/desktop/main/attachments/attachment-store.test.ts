@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type * as Files from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
@@ -7,6 +8,17 @@ import type { HostWindow } from '../host/host.ts'
 import { attachmentHandlers } from './attachment-handlers.ts'
 import { AttachmentStore } from './attachment-store.ts'
 import { OssUpload, readObjectStorageConfig } from './oss-upload.ts'
+
+const disk = vi.hoisted(() => ({ isFull: false }))
+
+vi.mock('node:fs/promises', async (original) => {
+  const files = await original<typeof Files>()
+  const writeFile = async (path: string, data: Buffer) => {
+    await files.writeFile(path, disk.isFull ? data.subarray(1) : data)
+    if (disk.isFull) throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  }
+  return { ...files, writeFile }
+})
 
 let folder: string
 let store: AttachmentStore
@@ -52,6 +64,9 @@ test.each([
 test('what cannot be saved leaves no file', async () => {
   const tooBig = Buffer.alloc(50 * 1024 * 1024 + 1).toString('base64')
   await expect(store.saveAttachmentLocally({ base64: tooBig })).rejects.toThrow('Attachment exceeds 50 MB limit')
+  disk.isFull = true
+  await expect(store.saveAttachmentLocally({ base64 })).rejects.toThrow(/^磁盘已满$/)
+  disk.isFull = false
   expect(onDisk()).toEqual([])
 })
 

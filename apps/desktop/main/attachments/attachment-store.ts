@@ -12,6 +12,7 @@ import {
   type SavedAttachment,
 } from '@kelvaron/shared'
 import type { SchemeAnswer } from '../host/host.ts'
+import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import { extractAttachFileName, guessMime, newAttachmentName, sanitizeAttachmentName } from './attachment-names.ts'
 import { clampSide, type MobileAttachmentImage, pictureForPhone } from './mobile-picture.ts'
@@ -69,7 +70,7 @@ export class AttachmentStore {
       await writeFile(filePath, data)
     } catch (error) {
       await rm(filePath, { force: true }) // half a picture on a full disk
-      throw error
+      throw new Error(faultText(error), { cause: error })
     }
     const cdnUrl = this.#oss?.publicAddress(fileName) ?? null
     return { fileName, filePath, url: `${ATTACHMENT_URL}${fileName}`, cdnUrl }

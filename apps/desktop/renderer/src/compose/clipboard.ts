@@ -8,7 +8,7 @@ import {
   type TaskQuote,
   taskQuote,
 } from '@kelvaron/shared'
-import { callBridge } from '../base/bridge.ts'
+import { askBridge, callBridge } from '../base/bridge.ts'
 import { escapeMarkup } from '../base/mini-markdown.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { IMAGE_SIGN, QUOTE_SIGN } from './chips.ts'
@@ -130,16 +130,16 @@ export async function saveFile(file: File): Promise<TaskImageRef | undefined> {
     return undefined
   }
   const base64 = await readBase64(file)
-  const answer = base64
-    ? await callBridge('saveAttachment', {
+  const { answer, failure } = base64
+    ? await askBridge('saveAttachment', {
         base64,
         ...(file.type && { mimeType: file.type }),
         // the name becomes part of an address
         name: (file.name || `paste_${Date.now()}`).replaceAll('%', '%25'),
       })
-    : undefined
+    : { answer: undefined, failure: '' }
   if (answer?.fileName) return { name: answer.fileName, fileUrl: answer.url, filePath: answer.filePath }
-  showToast(`${name} 没有附上：读取或保存失败`, 'bad')
+  showToast(`${name} 没有附上：${failure || '读取或保存失败'}`, 'bad')
   void callBridge('debugLog', `[taskq-file] paste save failed: ${file.name}`)
   return undefined
 }
