@@ -33,9 +33,10 @@ interface ReportHandlerDeps {
 
 export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
   const { api, pages, host, terminals, queue } = deps
+  const completeRecords = () => inTime(deps.sendMissing(), SENDING_MS)
   return {
     reportGenerateNow: async (date) => {
-      await inTime(deps.sendMissing(), SENDING_MS)
+      await completeRecords()
       return api.generateDayDocsNow(date)
     },
     reportFetchConfig: async () => {
@@ -96,6 +97,7 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
       const [cwd, cliCmd, date] = [wanted.cwd.trim(), wanted.cliCmd.trim(), wanted.date.trim()]
       if (!cwd) return { ok: false, error: '缺少项目目录' }
       if (!isDayKey(date)) return { ok: false, error: '缺少或非法的日期' }
+      await completeRecords()
       const answer = await api.requestDayHtml(cwd, cliCmd, date)
       if (answer.ok && answer.html) {
         const { html, title, project, cli = cliCmd } = answer

@@ -45,8 +45,7 @@ export class ReportPush {
   readonly #wholeRounds = new Map<string, number>()
   #loop: NodeJS.Timeout | undefined
   #day = dayKeyOf(Date.now())
-  #isFlushing = false
-  #isFlushWanted = false
+  #flushed: Promise<void> = Promise.resolve()
 
   constructor(deps: ReportPushDeps) {
     this.#deps = deps
@@ -171,20 +170,15 @@ export class ReportPush {
   }
 
   /** What waits, oldest first. Asked for again meanwhile, it goes round once more: somebody else may have logged in. */
-  async flushPendingReportRecords(): Promise<void> {
-    this.#isFlushWanted = true
-    if (this.#isFlushing) return
-    this.#isFlushing = true
+  flushPendingReportRecords(): Promise<void> {
+    this.#flushed = this.#flushed.then(() => this.#flush()).catch(logFailure)
+    return this.#flushed
+  }
+
+  async #flush(): Promise<void> {
     const { pending } = this.#deps
-    try {
-      while (this.#isFlushWanted) {
-        this.#isFlushWanted = false
-        for (const owned of pending.list()) {
-          if (await this.#sendWaiting(owned)) pending.remove([owned])
-        }
-      }
-    } finally {
-      this.#isFlushing = false
+    for (const owned of pending.list()) {
+      if (await this.#sendWaiting(owned)) pending.remove([owned])
     }
   }
 

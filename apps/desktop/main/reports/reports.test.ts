@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import {
+  dayKeyOf,
   MINUTE_MS,
   type ReportRecord,
   type TaskItem,
@@ -12,6 +13,7 @@ import {
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
+import type { HostWindow } from '../host/host.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
@@ -269,6 +271,28 @@ test('a week without the cloud, with a crash and a quit, loses and doubles nothi
   await eventually(async () => expect(await answersInCloud()).toContain('the next day'))
   expect(pushes(WHOLE)).toHaveLength(sent)
 })
+
+test.each([false, true])(
+  'right after an outage a day opens with all of it (already sending: %s)',
+  async (isSending) => {
+    const comeBack = takeCloudAway()
+    const desktop = start()
+    const answers = ['the login works', 'the logout works', 'the cart works']
+    for (const [index, answer] of answers.entries()) {
+      desktop.openTerminal(`tsh_${index}`)
+      desktop.round(`tsh_${index}`, 1, answer)
+      desktop.endTerminal(`tsh_${index}`)
+    }
+    const waiting = () => readFileSync(join(folder, 'report-records-pending.json'), 'utf8')
+    await eventually(() => expect(answers.filter((answer) => waiting().includes(answer))).toEqual(answers))
+    comeBack()
+    if (isSending) desktop.register()
+    const day = { cwd: '/code/shop', cliCmd: 'claude', date: dayKeyOf(Date.now()) }
+    const { filePath = '' } = await desktop.reports.handlers.reportOpenDay(day, {} as HostWindow)
+    const page = readFileSync(filePath, 'utf8')
+    expect(answers.filter((answer) => page.includes(answer))).toEqual(answers)
+  },
+)
 
 test('what one user did never reaches another one’s account', async () => {
   const desktop = start()
