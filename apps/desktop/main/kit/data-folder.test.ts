@@ -73,15 +73,20 @@ test('a log that has grown too long becomes its own predecessor', () => {
   expect(readFileSync(`${file}.1`, 'utf8')).toBe('first\nsecond\n')
 })
 
-test('what the application says also goes to the file, with what went wrong', () => {
+test('what the application says goes to the file, and what went wrong also to the console', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  const info = vi.spyOn(console, 'log').mockReturnValue()
   const file = join(folder, 'pelora.log')
   keepLogIn(file)
+  logOf('TaskQueue').info('loaded')
   logOf('TaskQueue').warn('load failed:', new Error('disk full'))
   keepLogIn(undefined)
   logOf('TaskQueue').warn('not kept')
   expect(warn.mock.calls).toEqual([['[TaskQueue] load failed:', new Error('disk full')], ['[TaskQueue] not kept']])
-  expect(readFileSync(file, 'utf8')).toMatch(/^\[.+Z\] \[warn\] \[TaskQueue\] load failed: Error: disk full\n/)
+  expect(info).not.toHaveBeenCalled()
+  expect(readFileSync(file, 'utf8')).toMatch(
+    /^\[.+Z\] \[info\] \[TaskQueue\] loaded\n\[.+Z\] \[warn\] \[TaskQueue\] load failed: Error: disk full\n/,
+  )
   expect(readFileSync(file, 'utf8')).not.toContain('not kept')
 })
 

@@ -13,12 +13,12 @@ const CONSOLE_METHODS = { info: 'log', warn: 'warn', error: 'error' } as const
 
 let file: string | undefined
 
-/** Lines also go there from now on: a packaged application has no console that anybody could read. */
+/** Lines go there from now on, and only what went wrong to the console as well. */
 export function keepLogIn(path: string | undefined): void {
   file = path
 }
 
-/** `logOf('TaskQueue').warn('load failed:', error)` says `[TaskQueue] load failed: …`, to the console and to the file. */
+/** `logOf('TaskQueue').warn('load failed:', error)` says `[TaskQueue] load failed: …`, to the file and to the console. */
 export function logOf(tag: string): Log {
   const say =
     (level: Level) =>
@@ -29,7 +29,15 @@ export function logOf(tag: string): Log {
 
 /** For lines whose tag comes from elsewhere. */
 export function logLine(level: Level, line: string, ...details: readonly unknown[]): void {
-  if (file) appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`))
+  if (file) {
+    appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`))
+    if (level === 'info') return
+  }
   const plain = details.map((detail) => (typeof detail === 'string' ? plainLine(detail) : detail))
   console[CONSOLE_METHODS[level]](plainLine(line), ...plain)
+}
+
+/** For whoever has started Pelora from a console, and only there. */
+export function tellStarter(line: string): void {
+  console.log(plainLine(line))
 }

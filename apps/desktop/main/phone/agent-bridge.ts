@@ -61,7 +61,7 @@ export class AgentBridge {
     try {
       await this.#listen(host, port).catch(async (error: NodeJS.ErrnoException) => {
         if (!TAKEN.has(error.code ?? '')) throw error
-        log.warn(`port ${port} in use, falling back to ephemeral port (LAN-direct degraded)`)
+        log.info(`port ${port} in use, falling back to ephemeral port (LAN-direct degraded)`)
         lifecycleLog(`BRIDGE_PORT_IN_USE port=${port} fallback=ephemeral`)
         await this.#listen(host, 0).catch((failure) => {
           lifecycleLog(`BRIDGE_FALLBACK_FAIL ${failure}`)

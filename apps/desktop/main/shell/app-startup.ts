@@ -6,7 +6,7 @@ import { openHost } from '../host/choose-host.ts'
 import type { Host } from '../host/host.ts'
 import { makeDataFolder, pickDataFolder } from '../kit/data-folder.ts'
 import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
-import { keepLogIn, logLine, logOf } from '../kit/log.ts'
+import { keepLogIn, logLine, logOf, tellStarter } from '../kit/log.ts'
 import { createLifecycleLog, type LifecycleLog } from '../kit/log-file.ts'
 import { AppState } from './app-state.ts'
 import type { App } from './ready-sequence.ts'
@@ -38,14 +38,15 @@ export async function startApp(): Promise<void> {
     return refuseToStart(host, `数据文件夹无法写入：${picked.folder}。请检查它的权限和磁盘空间，再打开 Pelora。`)
   host.app.setDataFolder(picked.folder)
   const lifecycleLog = createLifecycleLog(picked.folder)
-  keepLogIn(join(picked.folder, 'pelora.log'))
+  const logFile = join(picked.folder, 'pelora.log')
+  keepLogIn(logFile)
   const kelvaronRoot = host.app.isPackaged ? host.app.resourcesFolder : dirname(dirname(appFolder))
   const readEnv: EnvReader = (keys) => readEnvValue(kelvaronRoot, keys, environment)
 
   const runsBesideOthers = readEnv(['KELVARON_AGENT_BRIDGE_PORT']) !== undefined
   if (!runsBesideOthers && !(await host.app.takeInstanceLock())) {
     lifecycleLog(`SECOND_INSTANCE exit pid=${process.pid} — 已有实例在运行`)
-    log.info('已有Pelora桌面实例在运行，本实例退出（并行调试请设 KELVARON_AGENT_BRIDGE_PORT）')
+    log.warn('已有Pelora桌面实例在运行，本实例退出（并行调试请设 KELVARON_AGENT_BRIDGE_PORT）')
     host.app.exit(0)
     return
   }
@@ -110,6 +111,7 @@ export async function startApp(): Promise<void> {
     const [{ runReadySequence }] = await Promise.all([import('./ready-sequence.ts'), host.app.whenReady()])
     app = await runReadySequence(run)
     app.openWindows({ showMain: process.argv.includes(SHOW_FLAG) || !host.capabilities.tray })
+    tellStarter(`Pelora is running. Its log is ${logFile}`)
   }
   // not awaited: the desktop may wait for this module before it gets ready
   void open().catch((error) => startFailed(run, error))

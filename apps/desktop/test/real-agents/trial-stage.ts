@@ -68,7 +68,7 @@ export class TrialStage {
 
   /** Why Pelora itself has pressed keys since it was started, oldest first. */
   writtenKeys(): string[] {
-    const reasons = [...this.app.output().matchAll(/^\[Keys\] \S+ ".*": (.*)$/gm)].map(([, reason = '']) => reason)
+    const reasons = [...this.app.output().matchAll(/\[Keys\] \S+ ".*": (.*)$/gm)].map(([, reason = '']) => reason)
     return reasons.filter((reason) => !['start command', 'the terminal’s answer'].includes(reason))
   }
 

@@ -97,6 +97,7 @@ export class RunningApp {
   readonly ended: Promise<AppEnd>
   readonly #parts: AppParts
   readonly #channel: DriverChannel
+  readonly #startedAt = new Date().toISOString()
   #output = ''
 
   constructor(parts: AppParts) {
@@ -123,7 +124,7 @@ export class RunningApp {
   async window(route: WindowRoute): Promise<AppWindow> {
     const find = async () => (await this.windows()).find((window) => window.route === route && window.loaded)
     const { id } = await waitFor(find, `the window ${route}`).catch((error) => {
-      throw new Error(`${error.message}. It wrote:\n${this.#output}`)
+      throw new Error(`${error.message}. It wrote:\n${this.output()}`)
     })
     return new AppWindow(this.#channel, id)
   }
@@ -138,9 +139,12 @@ export class RunningApp {
     return existsSync(file) ? readFileSync(file, 'utf8') : ''
   }
 
-  /** What the application wrote to its console. */
+  /** What the application wrote to its console, and since its start to its log. */
   output(): string {
-    return this.#output
+    const files = ['pelora.log.1', 'pelora.log'].map((name) => join(this.dataFolder, name)).filter(existsSync)
+    const lines = files.flatMap((file) => readFileSync(file, 'utf8').split('\n'))
+    const first = lines.findIndex((line) => line.slice(1) >= this.#startedAt)
+    return [this.#output, ...(first < 0 ? [] : lines.slice(first))].join('\n')
   }
 
   /** Addresses, files and folders that were handed to the system's opener, oldest first. */
