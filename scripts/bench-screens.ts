@@ -80,9 +80,9 @@ export async function measureTaskList(): Promise<Result[]> {
   )
   await tasks.until((count) => document.querySelectorAll('.task').length > count, TASKS)
   const among = await medianTimeToAdd(tasks)
-  const name = `What ${TASKS} tasks add to the time until a new one is shown`
-  const beside = `${among.toFixed(0)} ms beside ${alone.toFixed(0)} ms in a new list`
-  return [{ name, value: among - alone, unit: 'ms', limit: { below: 16 }, beside }]
+  const name = `A new task among ${TASKS}, until it is shown`
+  const beside = `${alone.toFixed(0)} ms in a new list`
+  return [{ name, value: among, unit: 'ms', limit: { below: 16 }, beside }]
 }
 
 async function medianTimeToAdd(tasks: AppWindow): Promise<number> {

@@ -210,7 +210,7 @@ test('a second press makes no second task, and what is typed meanwhile is the ne
   expect(await written()).toEqual(['下一条'])
 })
 
-test('what could not be sent comes back into the box', async () => {
+test('what could not be sent leaves the list and comes back into the box', async () => {
   const count = (await tasks()).length
   await page.evaluate(() => {
     const { stringify } = JSON
@@ -225,6 +225,7 @@ test('what could not be sent comes back into the box', async () => {
   await page.press('Enter')
   await page.until(() => document.querySelector('.toast') !== null)
   expect((await written()).join('')).toBe(`[↩${quoted}] 重来`)
+  expect(await page.evaluate(() => document.querySelector('.tasks__list')?.textContent)).not.toContain('重来')
   await page.press('Enter')
   expect((await nextTask(count)).quote?.taskId).toBe(quoted)
 })

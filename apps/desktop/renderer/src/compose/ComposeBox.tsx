@@ -1,4 +1,4 @@
-import type { TaskQueueNews, TaskQuote } from '@kelvaron/shared'
+import type { TaskInput, TaskQueueNews, TaskQuote } from '@kelvaron/shared'
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
@@ -10,7 +10,7 @@ import { RichTextBox } from './RichTextBox.tsx'
 
 /**
  * Where tasks are written. It keeps what is being written by itself: give it the terminal's id as `key`, take it away
- * for other days, and it comes back as it was. `onAdded` gets the queue that holds the new task; a follow-up comes in
+ * for other days, and it comes back as it was. `onSent` gets each task at once, `onAdded` then the queue that holds it; a follow-up comes in
  * through the handle. Its pictures are shown by the `ImageHoverPreview` of whatever contains it; sending hides that.
  */
 interface ComposeBoxProps {
@@ -19,7 +19,8 @@ interface ComposeBoxProps {
   readonly cliCmd: string | undefined
   readonly group: string
   readonly name: string
-  readonly onAdded: (state: TaskQueueNews) => void
+  readonly onSent: (task: TaskInput) => void
+  readonly onAdded: (state: TaskQueueNews | undefined) => void
   /** The terminal has gone: what is written stays, for the next one in its place. */
   readonly closed: boolean
   /** At the left of the row under the text. */
@@ -32,12 +33,13 @@ export interface ComposeBoxHandle {
 }
 
 export function ComposeBox(props: ComposeBoxProps) {
-  const { sessionId, cwd = '', cliCmd = '', group, name, onAdded, closed, tools, ref } = props
+  const { sessionId, cwd = '', cliCmd = '', group, name, onSent, onAdded, closed, tools, ref } = props
   const text = useRef<HTMLDivElement>(null)
   const composer = useRef<Composer>(undefined)
   const [sendable, setSendable] = useState(false)
   const [pasted, setPasted] = useState<string>()
   const place = JSON.stringify([group, name, cliCmd, cwd])
+  const tellSent = useStableCallback(onSent)
   const tellAdded = useStableCallback(onAdded)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a terminal that is renamed meanwhile keeps its box
@@ -45,6 +47,7 @@ export function ComposeBox(props: ComposeBoxProps) {
     if (!text.current) return
     const created = new Composer(text.current, sessionId, place, {
       onSendable: setSendable,
+      onSent: tellSent,
       onAdded: tellAdded,
       onOpenPaste: setPasted,
     })

@@ -1,4 +1,4 @@
-import type { TaskQueueNews, TaskQuote } from '@kelvaron/shared'
+import type { TaskInput, TaskQueueNews, TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { contentOfDraft, loadComposeDraft, saveComposeDraft, takeLeftDraft } from './draft.ts'
@@ -22,7 +22,10 @@ const NOT_SENT = '没有发送成功'
 
 interface ComposerEvents {
   readonly onSendable: (sendable: boolean) => void
-  readonly onAdded: (state: TaskQueueNews) => void
+  /** The engine is about to be asked. */
+  readonly onSent: (task: TaskInput) => void
+  /** What it has answered, if it has. */
+  readonly onAdded: (state: TaskQueueNews | undefined) => void
   readonly onOpenPaste: (text: string) => void
 }
 
@@ -78,7 +81,10 @@ export class Composer {
     this.#onItsWay = [...this.#onItsWay, written]
     // A text that only looked like a command would otherwise be gone.
     if (slashCommandOf(written)) this.#area.clear()
-    else this.#area.reset(NO_CONTENT)
+    else {
+      this.#area.reset(NO_CONTENT)
+      if (canSend(written)) this.#events.onSent(taskInputOf(written))
+    }
     this.#delivery = this.#delivery.then(async () => {
       const content = await whole
       // files that can't be kept have told so
@@ -110,7 +116,7 @@ export class Composer {
       if (answer.ok || answer.error) return answer.error
     }
     const state = await callBridge('taskAdd', this.#sessionId, taskInputOf(content))
-    if (state) this.#events.onAdded(state)
+    this.#events.onAdded(state)
     return state ? undefined : NOT_SENT
   }
 

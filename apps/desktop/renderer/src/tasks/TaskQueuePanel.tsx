@@ -4,6 +4,7 @@ import {
   moveBeside,
   type PaneInfo,
   type ScheduleDraft,
+  type TaskInput,
   type TaskItem,
   type TaskPatch,
   type TaskQueueNews,
@@ -52,6 +53,7 @@ import {
   isFinished,
   queueFacts,
   scheduleDraftOf,
+  sentTask,
   stretchesOf,
   tasksOfDay,
 } from './task-list.ts'
@@ -238,7 +240,10 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (take(await callBridge('taskMarkDone', sessionId, [task.id]))) setTicked([])
   }
 
-  const onAdded = (news: TaskQueueNews) => {
+  const onSent = (task: TaskInput) => {
+    if (queue) show({ ...queue, items: [...queue.items, sentTask(task)] })
+  }
+  const onAdded = (news: TaskQueueNews | undefined) => {
     take(news)
     scrollToEnd('smooth')
   }
@@ -381,6 +386,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           group={group}
           name={name}
           closed={!isAlive}
+          onSent={onSent}
           onAdded={onAdded}
           tools={
             <RequirementImport sessionId={sessionId} disabled={!isAlive} onAdded={onAdded} onError={setImportError} />

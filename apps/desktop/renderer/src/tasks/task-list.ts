@@ -1,9 +1,11 @@
 import {
   dayKeyOf,
   isOver,
+  makeId,
   type PaneInfo,
   type ScheduleDraft,
   type TaskDetailPayload,
+  type TaskInput,
   type TaskItem,
   type TaskQueueState,
 } from '@kelvaron/shared'
@@ -43,6 +45,21 @@ export function filterTasks(items: readonly TaskItem[], filter: string, editedId
   return items.filter(
     ({ id, title, detail }) => id === editedId || `${title}\n${detail}`.toLowerCase().includes(wanted),
   )
+}
+
+/** How a task looks in the list until the main process has answered. */
+export function sentTask({ title = '', detail = '', ...input }: TaskInput): TaskItem {
+  const createdAt = Date.now()
+  return {
+    ...input,
+    id: makeId('t', 4),
+    title,
+    detail,
+    origin: 'manual',
+    status: 'queued',
+    order: createdAt,
+    createdAt,
+  }
 }
 
 /** What the queue and the ticked tasks allow. */

@@ -11,6 +11,8 @@ export function useTaskQueue(sessionId: string) {
   const told = useRef<TaskQueueState>(undefined)
   const [isAlive, setIsAlive] = useState(true)
   const take = (news: TaskQueueNews | undefined) => {
+    // nobody has answered: what was shown ahead hasn't come true
+    if (!news) show(told.current)
     if (news?.sessionId !== sessionId) return undefined
     const next = withNews(told.current, news)
     // something was missed, such as what came while the page was loaded
