@@ -29,7 +29,7 @@ export async function measureDeploy(folder: string): Promise<Result[]> {
     const steps = await secondsUntil(async () => {
       const session = transport.openMainSession(run, server)
       for (const command of commands) await session.sshExec(command)
-      session.dispose()
+      await session.close()
     })
     const plainCopy = await secondsUntil(() => byHand('scp', ['-P', String(server.port), file, `${login}:plain`]))
     const copy = await secondsUntil(() =>

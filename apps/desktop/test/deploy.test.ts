@@ -272,7 +272,10 @@ test('a crash in the middle of a first publish leaves the way back, and the next
 test('quitting in the middle of a publish asks, and ends the command on the server', async () => {
   const live = join(server.home, 'service')
   mkdirSync(live)
-  const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'echo $$ > begun; sleep 60; touch late'] }]
+  // the first Ctrl-C ends the program in front, not the script
+  const script = "echo $$ > begun; bash -c 'trap exit INT; sleep 60 & wait'; sleep 60; touch late"
+  writeFileSync(join(live, 'update.sh'), script)
+  const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'bash update.sh'] }]
   await configure({ id: 't-2', name: '服务', source: 'none', steps })
   await page.click('一键发布')
   await page.click('确认发布')
@@ -286,5 +289,6 @@ test('quitting in the middle of a publish asks, and ends the command on the serv
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
   expect(existsSync(join(live, 'late'))).toBe(false)
   const [run] = JSON.parse(readFileSync(join(app.dataFolder, 'deploy-runs.json'), 'utf8')).recent
-  expect(run).toMatchObject({ targetName: '服务', ok: false, error: '用户手动停止' })
+  const error = expect.stringMatching(/^Pelora 中途退出，做到「更新部署」时中断。服务器上的文件可能不全/)
+  expect(run).toMatchObject({ targetName: '服务', ok: false, error })
 })

@@ -75,7 +75,11 @@ function openRuns(): DeployRuns {
   }
   return new DeployRuns({
     executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
-    contexts: { deployReleaseRuns: () => {}, openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }] },
+    contexts: {
+      deployAbort: () => {},
+      deployReleaseRuns: () => {},
+      openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }],
+    },
     state: { getLocalDeployState: () => state },
     history,
     tellPhone: (frame) => toPhone.push(frame),

@@ -9,6 +9,7 @@ import {
 } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
+import { inTime } from '../kit/in-time.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
@@ -19,6 +20,7 @@ import type { RunNotice } from './run-notice.ts'
 import {
   type ActiveDeployRun,
   closed,
+  cutOff,
   type DeployOrigin,
   type DeployRunRecord,
   RunRecorder,
@@ -29,6 +31,9 @@ const JUST_MS = 20_000
 /** Nobody may be at the desktop, and the target would stay busy. */
 const PHONE_QUESTION_MS = 10 * 60_000
 
+/** Longer than a run needs to end its command on the server, unless the line is dead. */
+const STOP_MS = 9000
+
 /** `outcome` fails when the run broke down; until then the target is busy. */
 export type Launch =
   | { readonly ok: true; readonly runId: string; readonly outcome: Promise<DeployRunEnd> }
@@ -37,7 +42,7 @@ export type Launch =
 /** The gate through which each run goes: one at a time for a target, and everybody who looks on hears of it. */
 export class DeployRuns {
   readonly #executors: DeployExecutors
-  readonly #contexts: Pick<DeployRunContexts, 'deployReleaseRuns' | 'openQuestions'>
+  readonly #contexts: Pick<DeployRunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
   readonly #state: Pick<LocalDeployState, 'getLocalDeployState'>
   readonly #history: Pick<RunHistory, 'add' | 'note' | 'recent'>
   readonly #tellPhone: (frame: BridgeMessage) => void
@@ -50,7 +55,7 @@ export class DeployRuns {
 
   constructor(deps: {
     readonly executors: DeployExecutors
-    readonly contexts: Pick<DeployRunContexts, 'deployReleaseRuns' | 'openQuestions'>
+    readonly contexts: Pick<DeployRunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
     readonly state: Pick<LocalDeployState, 'getLocalDeployState'>
     readonly history: Pick<RunHistory, 'add' | 'note' | 'recent'>
     readonly tellPhone: (frame: BridgeMessage) => void
@@ -157,6 +162,18 @@ export class DeployRuns {
         })
       }
     }
+  }
+
+  /** Before the program ends. It settles when no command runs on any server any more, if that comes soon. */
+  async stopAll(): Promise<void> {
+    if (this.#active.size === 0) return
+    const ended = new Promise<void>((resolve) => {
+      this.#changed.add((count) => count === 0 && resolve())
+    })
+    for (const [targetId, recorder] of this.#recorders) {
+      this.#contexts.deployAbort(targetId, cutOff(recorder.record(Date.now())).error)
+    }
+    await inTime(ended, STOP_MS)
   }
 
   onActiveDeployRunsChange(listener: (count: number) => void): () => void {

@@ -76,11 +76,12 @@ export function openDeploy(options: {
   return {
     /** The names of the configurations that have a run. */
     active: () => runs.activeNames(),
+    stopAll: () => runs.stopAll(),
     handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice, cutOff }),
     phoneHandlers: phoneDeployHandlers({ state, runs, contexts }),
     dispose() {
       const isBusy = runs.getActiveDeployRunCount() > 0
-      contexts.deployAbort()
+      void runs.stopAll()
       if (isBusy) ssh.endCommands()
       folders.dispose()
       history.dispose()

@@ -64,9 +64,10 @@ export async function startApp(): Promise<void> {
     state,
     devServer: Boolean(environment.KELVARON_RENDERER_URL),
     requestQuit: () => {
+      if (state.isQuitting) return
       quitTrace ||= innermostFrames()
       state.isQuitting = true
-      host.app.quit()
+      void Promise.resolve(app?.finishWork()).finally(() => host.app.quit())
     },
   }
   let app: App | undefined

@@ -37,6 +37,8 @@ export interface App {
   openWindows(options: { showMain: boolean }): void
   /** Shows the main window, as a second start does. */
   reveal(): void
+  /** Ends what must not be cut off, which may take some seconds. */
+  finishWork(): Promise<void>
   /** Saves everything and lets go of the outside world. Runs at every wish to quit, so it may run twice. */
   shutDown(): void
 }
@@ -252,6 +254,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   return {
     openWindows: (options) => windows.show(options),
     reveal: () => windows.reveal(),
+    finishWork: () => deploy.stopAll(),
     shutDown: () => rooms.dispose(),
   }
 }

@@ -36,7 +36,7 @@ test.concurrent('commands follow each other in one shell, and tell how they have
   expect(await exec('ls /none; echo on')).toMatchObject({ ok: false })
   expect(await exec('echo "Permission denied" | wc -l')).toMatchObject({ ok: true, output: '1' })
   expect(await exec('echo one\necho two')).toMatchObject({ ok: false, output: '' })
-  session.dispose()
+  await session.close()
   expect(lines).toContain('done')
   expect(lines.join()).not.toMatch(/pl-|PS1/)
   await stage.allClosed()
@@ -51,7 +51,7 @@ test.concurrent('after a lost connection the next command runs in a fresh login,
   stage.host.drop()
   expect(await cut).toMatchObject({ ok: false, isRunning: true })
   expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
-  session.dispose()
+  await session.close()
   await stage.allClosed()
 })
 
@@ -85,7 +85,7 @@ test.concurrent('a fresh login has what was prepared in the lost one, and says w
   expect(await session.sshExec('touch $APP')).toMatchObject({ ok: false })
   expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
   expect(existsSync(join(stage.host.home, 'shop'))).toBe(false)
-  session.dispose()
+  await session.close()
   await stage.allClosed()
 })
 
@@ -108,7 +108,7 @@ test.concurrent('a command that does not end never gets the keys of the next one
   const logins = stage.host.logins
   expect(await session.sshExec('echo free')).toMatchObject({ ok: true, output: 'free' })
   expect(stage.host.logins).toBe(logins)
-  session.dispose()
+  await session.close()
   await stage.allClosed()
 })
 
@@ -133,7 +133,7 @@ test.concurrent('what the server asks reaches the user, and the answer the serve
   expect(stage.events.at(-1)).toMatchObject({ type: 'withdrawn' })
 
   expect(await session.sshExec("echo 'open")).toMatchObject({ ok: false, isRunning: true })
-  session.dispose()
+  await session.close()
   await stage.allClosed()
 })
 
@@ -156,7 +156,7 @@ test.concurrent('commands behind su or docker exec run inside, also when that lo
   expect(await session.sshExec('exit')).toMatchObject({ ok: true })
   expect(await session.sshExec('echo $where $inside')).toMatchObject({ output: 'no' })
   expect(stage.questions()).toEqual([])
-  session.dispose()
+  await session.close()
   await stage.allClosed()
 })
 
@@ -167,22 +167,35 @@ test.concurrent('a login that fails is asked about before anything else happens'
   expect(stage.events).toMatchObject([
     { type: 'question', text: '登录服务器失败', detail: expect.stringContaining('密码可能不对'), canSkip: false },
   ])
-  session.dispose()
+  await session.close()
   await stage.allClosed()
 })
 
 test.concurrent('a stop ends whatever waits, at once, also on the server', async (context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
-  // the first key comes too early for what follows
-  const cut = session.sshExec("(trap '' INT; sleep 1); sleep 60; touch late")
-  await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
+  // the first keys are taken by programs that don't pass them on to the script
+  const deaf = "bash -c 'trap exit INT; sleep 60 & wait'"
+  writeFileSync(join(stage.host.home, 'update.sh'), `${deaf}; ${deaf}; sleep 60; touch late`)
+  const cut = session.sshExec('bash update.sh')
+  await waitFor(() => stage.host.typed.includes('update.sh'), 'the command')
   const shell = stage.host.shell!.pid
   stage.run.stop()
   expect(await cut).toMatchObject({ ok: false, note: '已手动停止' })
   expect(await session.sshExec('touch late')).toMatchObject({ ok: false })
-  session.dispose()
+  expect(await session.close()).toBe(undefined)
   await stage.allClosed()
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
   expect(existsSync(join(stage.host.home, 'late'))).toBe(false)
+})
+
+test.concurrent('a command that no stop can end is named', async (context) => {
+  const stage = await scene(context)
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const command = "trap '' INT; touch begun; sleep 15"
+  const cut = session.sshExec(command)
+  await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')
+  stage.run.stop()
+  await cut
+  expect(await session.close()).toBe(command)
 })

@@ -88,23 +88,23 @@ export class DeployMainSession implements MainSession {
     await this.#session?.interrupt()
   }
 
-  dispose(): void {
+  async close(): Promise<string | undefined> {
     this.#isDisposed = true
     for (const session of this.#left) session.dispose()
     this.#left.length = 0
-    void this.#leave(this.#session)
+    const session = this.#session
     this.#session = undefined
-  }
-
-  /** What the server has kept of this run goes with it. */
-  async #leave(session: SshSession | undefined): Promise<void> {
     // half of an update must not go on by itself after a stop; a service may
     const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
-    const hasForgotten = await session?.leave(this.#state.lastLines, interrupts)
+    if (interrupts) await session?.interrupt()
+    const goesOn = interrupts && session?.isIdle === false
+    // what the server has kept of this run goes with it
+    const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
     // the run itself may have been stopped
     const { signal } = new AbortController()
-    if (!hasForgotten && forgetting) await this.#ssh.sshOnce({ signal }, this.#server, forgetting)
+    if (!hasForgotten && forgetting) void this.#ssh.sshOnce({ signal }, this.#server, forgetting)
+    return goesOn ? this.#command : undefined
   }
 
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined): void {

@@ -23,7 +23,7 @@ async function scene({ onTestFinished }: TestContext) {
       limitMs: 60_000,
       onLine: (line) => lines.push(line),
     })
-    session.dispose()
+    await session.close()
     return ready
   }
   return { stage, start, lines }

@@ -41,7 +41,7 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
       expect(await cut).toMatchObject({ ok: false, isRunning: true })
     },
     async end() {
-      session.dispose()
+      await session.close()
       await stage.allClosed()
     },
   }

@@ -13,8 +13,12 @@ const ONE_SHOT_LOGIN_MS = 30_000
 const ONE_SHOT_MS = 40_000
 /** The client still has to send the last key. */
 const LAST_KEY_MS = 200
-/** How long a command may take to obey Ctrl-C, and the shell to tidy up before its login is closed. */
+/** How long the shell may take to tidy up before its login is closed. */
 const LAST_LINE_MS = 2000
+/** How long a command may take to obey Ctrl-C. */
+const INTERRUPT_MS = 1500
+/** A script goes on with its next line when the program in front has taken the key for itself. */
+const MOST_INTERRUPTS = 4
 
 export type ServerLogin = Pick<
   DeployServer,
@@ -41,16 +45,18 @@ export class SshSession {
   readonly #terminal: ClientTerminal
   readonly #run: Stoppable
   readonly #stopped: () => void
+  readonly #onClosed: () => void
   /** What runs is a service, which the end of its run doesn't end. */
   isService = false
   #command = ''
   #isIdle = true
   #isGone = false
 
-  constructor(shell: RemoteShell, terminal: ClientTerminal, run: Stoppable) {
+  constructor(shell: RemoteShell, terminal: ClientTerminal, run: Stoppable, onClosed: () => void) {
     this.#shell = shell
     this.#terminal = terminal
     this.#run = run
+    this.#onClosed = onClosed
     this.#stopped = () => shell.stop()
     run.signal.addEventListener('abort', this.#stopped)
   }
@@ -102,11 +108,11 @@ export class SshSession {
     this.#isIdle = false
   }
 
-  /** Once more where it is needed: a key is lost on a shell that is just starting the command, and loops go on. */
+  /** Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. */
   async interrupt(): Promise<void> {
-    for (let time = 0; time < 2 && !this.#isIdle && !this.#isGone; time++) {
+    for (let time = 0; time < MOST_INTERRUPTS && !this.#isIdle && !this.#isGone; time++) {
       this.#shell.press('\x03')
-      await this.finish(LAST_LINE_MS)
+      await this.finish(INTERRUPT_MS)
     }
   }
 
@@ -120,20 +126,16 @@ export class SshSession {
     this.#shell.stop()
   }
 
-  /**
-   * Ends the login with some last lines. False: a command still runs, and nothing could be typed. `interrupts`: the user
-   * wants that to end as well.
-   */
-  async leave(lines: readonly string[], interrupts = false): Promise<boolean> {
+  /** Ends the login with some last lines. False: a command still runs, and nothing could be typed. */
+  async leave(lines: readonly string[]): Promise<boolean> {
     this.#run.signal.removeEventListener('abort', this.#stopped)
     // hang-ups are ignored there, so it would outlive the login
-    if (!this.#isIdle && !this.#isGone && (interrupts || ONLY_READS.test(this.#command))) {
-      await this.interrupt()
-    }
+    if (ONLY_READS.test(this.#command)) await this.interrupt()
     for (const line of lines) {
       if (this.#isIdle) this.#isIdle = (await this.#shell.run(line, LAST_LINE_MS)).state === 'free'
     }
     this.#terminal.close()
+    this.#onClosed()
     return this.#isIdle
   }
 
@@ -231,14 +233,13 @@ export class DeploySsh {
           exitCode = code
           shell.end()
           session?.connectionEnded()
-          if (session) this.#sessions.delete(session)
         },
       })
     } catch (error) {
       log.warn('ssh spawn failed:', messageOf(error))
       return { error: '无法创建 SSH 会话（未找到 ssh 客户端？）' }
     }
-    session = new SshSession(shell, terminal, run)
+    session = new SshSession(shell, terminal, run, () => session && this.#sessions.delete(session))
     this.#sessions.add(session)
     const hasPassword = password !== undefined
     const isKey = server.authType === 'key' && Boolean(server.keyPath?.trim())

@@ -34,8 +34,8 @@ export interface DeployRunContexts {
   deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean
   /** Those of a target's run that wait for an answer. */
   openQuestions(targetId: string): readonly DeployQuestion[]
-  /** Without a target every run stops. */
-  deployAbort(targetId?: string): void
+  /** Without a target every run stops. The reason is what the user gets to read. */
+  deployAbort(targetId?: string, reason?: string): void
   deployReleaseRuns(targetId: string): void
 }
 
@@ -74,7 +74,11 @@ export interface MainSession {
   othersIn(folder: string): Promise<readonly OtherRun[]>
   /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
   interrupt(): Promise<void>
-  dispose(): void
+  /**
+   * Ends the login, and after a stop first the command that still runs, unless that starts a service. Answers that command
+   * where it may go on all the same.
+   */
+  close(): Promise<string | undefined>
 }
 
 export interface OtherRun {

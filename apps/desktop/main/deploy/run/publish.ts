@@ -7,7 +7,7 @@ import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
 import { collectArtifact, type FinishedBuild, type Upload, uploadArtifact } from './publish-artifact.ts'
 import { safeRestore } from './restore.ts'
-import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+import { endIfStopped, leaveServer, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 import { cleanUpVersions, cleanupLabel } from './version-cleanup.ts'
 
@@ -71,7 +71,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
       }
       if (cleanup) await cleanUpVersions(tools, session)
     } finally {
-      session.dispose()
+      await leaveServer(tools, session)
     }
 
     const health = tools.llm.isConfigured ? healthCommandOf(steps) : ''

@@ -1,6 +1,6 @@
 import type { DeployStepKind } from '@kelvaron/shared'
 import { concludeRun } from './health-verdict.ts'
-import { RunEnd, type RunTools } from './run-tools.ts'
+import { leaveServer, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
 const KINDS: readonly DeployStepKind[] = ['restart', 'health', 'custom']
@@ -17,7 +17,7 @@ export async function restart(tools: RunTools, stamp: string): Promise<undefined
   try {
     for (const step of steps) await loop.runStep(step)
   } finally {
-    session.dispose()
+    await leaveServer(tools, session)
   }
 
   await concludeRun(tools, loop.healthOutput, { moment: '重启后' })

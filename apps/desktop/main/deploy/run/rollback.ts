@@ -16,7 +16,7 @@ import {
   typedRestore,
 } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
-import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { endIfStopped, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
@@ -52,7 +52,7 @@ export async function rollback(
     if (error instanceof RunEnd) error.backup = backup
     throw error
   } finally {
-    session.dispose()
+    await leaveServer(tools, session)
   }
 
   await concludeRun(tools, loop.healthOutput, { moment: `回滚到 ${version.id} 后` })

@@ -40,9 +40,9 @@ export class RunContexts implements DeployRunContexts {
     return [...this.#questions.values()].filter(({ run }) => run.targetId === targetId).map(({ question }) => question)
   }
 
-  deployAbort(targetId?: string): void {
+  deployAbort(targetId?: string, reason?: string): void {
     for (const run of [...this.#live]) {
-      if (targetId === undefined || run.targetId === targetId) this.#stop(run)
+      if (targetId === undefined || run.targetId === targetId) this.#stop(run, reason)
     }
   }
 

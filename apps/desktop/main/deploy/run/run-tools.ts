@@ -30,6 +30,8 @@ export class RunReport {
   readonly warnings: string[] = []
   /** Names of older backups that are no longer there. */
   readonly removed: string[] = []
+  /** What a stop could not end. */
+  goesOn: string | undefined
   readonly #run: Pick<DeployRunContext, 'emit'>
   readonly #stamp: string
   #open: string | undefined
@@ -79,6 +81,11 @@ export class RunReport {
 export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
   const { aborted, reason } = run.signal
   if (aborted) throw new RunEnd(typeof reason === 'string' ? reason : STOPPED)
+}
+
+/** A run is over when its login is closed: a stop ends the command on the server as well, if that obeys. */
+export async function leaveServer({ report }: RunTools, session: MainSession): Promise<void> {
+  report.goesOn = await session.close()
 }
 
 /** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */

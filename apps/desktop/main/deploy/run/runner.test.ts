@@ -99,8 +99,9 @@ function shell(): MainSession {
     },
     othersIn: async () => [],
     interrupt: async () => void typed.push('^C'),
-    dispose: () => {
+    close: async () => {
       openSessions -= 1
+      return undefined
     },
   }
 }
@@ -110,7 +111,7 @@ const transport: DeployTransport = {
   sshOnce: async (_run, _server, command) => {
     const session = shell()
     const { ok, output } = await session.sshExec(command)
-    session.dispose()
+    await session.close()
     return { ok, output }
   },
   runScp: async (_run, _server, { localPath, remotePath }) => {

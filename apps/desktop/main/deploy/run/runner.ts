@@ -88,8 +88,12 @@ export class DeployRunner implements DeployExecutors {
       // anything else is a fault of this program, and the gate tells of it
       if (!(error instanceof RunEnd)) throw error
       if (error.cause) log.error('publish broke down:', error.cause)
-      const { message, backup, isBackupGone } = error
-      const end = { error: message, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
+      const { backup, isBackupGone } = error
+      // a stop also answers the question that was open
+      const { reason } = run.signal
+      const message = typeof reason === 'string' ? reason : error.message
+      const goesOn = report.goesOn ? `。服务器上的命令没能停下，可能还在执行：${report.goesOn}` : ''
+      const end = { error: message + goesOn, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
       const result = { ok: false, ...end, ...removedIn(report) }
       run.emit({ type: 'done', ...result })
       return result

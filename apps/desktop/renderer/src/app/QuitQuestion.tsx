@@ -9,16 +9,21 @@ import { ConfirmDialog } from '../widgets/Dialog.tsx'
  */
 export function QuitQuestion() {
   const [work, setWork] = useState<WorkInProgress>()
+  const [isQuitting, setQuitting] = useState(false)
   useBridgeEvent('onQuitAsked', setWork)
   if (!work) return null
   const { terminals, deployments, hasOpenForm } = work
   return (
     <ConfirmDialog
       title="退出 Pelora？"
-      confirm="退出"
+      // a command on a server may take some seconds to end
+      confirm={isQuitting && deployments.length > 0 ? '正在终止发布…' : '退出'}
       danger
-      onConfirm={() => void callBridge('quitApp')}
-      onClose={() => setWork(undefined)}
+      onConfirm={() => {
+        setQuitting(true)
+        void callBridge('quitApp')
+      }}
+      onClose={() => isQuitting || setWork(undefined)}
     >
       {deployments.length > 0 && <p>发布进行中，退出会终止：{deployments.join('、')}</p>}
       {terminals.length > 0 && <p>AI CLI 还在执行，退出会中断：{terminals.join('、')}</p>}
