@@ -26,7 +26,7 @@ const STRETCH = 50
 
 /** Today shows older tasks too while they are open; any other day shows what was written on it. */
 export function tasksOfDay(items: readonly TaskItem[], day: string, today: string): readonly TaskItem[] {
-  return items.filter((task) => dayKeyOf(task.createdAt) === day || (day === today && !isClosed(task)))
+  return items.filter((task) => (day === today && !isClosed(task)) || dayKeyOf(task.createdAt) === day)
 }
 
 export function countByDay(items: readonly TaskItem[]): ReadonlyMap<string, number> {
