@@ -105,9 +105,12 @@ export function leftOf({ tasks, done, isOutdated }: PlanProgress): { readonly le
   return done.length > 0 && left.length > 0 && !isOutdated ? { left } : {}
 }
 
-/** A question, but also a text in the agent's box that nobody has sent: until he comes nothing goes on. */
-function waitsForUser({ status, blockedReason }: TaskQueueState): boolean {
-  return status === 'running' && blockedReason !== undefined && blockedReason !== 'cli_busy'
+/**
+ * A question, but also a text in the agent's box that nobody has sent: until he comes nothing goes on. Who is changing a
+ * task hears of that elsewhere, and not while he is at it.
+ */
+function waitsForUser({ status, blockedReason, waitsFor }: TaskQueueState): boolean {
+  return status === 'running' && blockedReason !== undefined && blockedReason !== 'cli_busy' && waitsFor !== 'edit'
 }
 
 function isFinal(status: TaskStatus): boolean {

@@ -107,9 +107,12 @@ export class PlanTerminals {
   }
 }
 
-/** What an earlier run of the plan didn't get to, as after a failure or a crash. The next run does it anew. */
-export function isLeftOver({ tasks }: ScheduledPlan, { origin, status, title, detail }: TaskItem): boolean {
-  const isWaiting = status === 'queued' || status === 'paused'
+/**
+ * What an earlier run of the plan didn't get to, as after a failure or a crash. The next run does it anew. Not what the
+ * user is just changing.
+ */
+export function isLeftOver({ tasks }: ScheduledPlan, { origin, status, title, detail, correction }: TaskItem): boolean {
+  const isWaiting = (status === 'queued' || status === 'paused') && !correction
   const isPlanned = () => tasks.some((task) => task.title.trim() === title && task.detail.trim() === detail)
   return origin === 'plan' && isWaiting && isPlanned()
 }

@@ -398,6 +398,21 @@ test('an agent that asks whether it may trust the folder is waited for, and the 
   expect(lastRun(id)).toBe('完成 3/3')
 })
 
+test('a task that its user is changing holds up the run without a notice of its own, and outlasts the next run', async () => {
+  const { plans, queue, notices, lastRun } = pelora()
+  const { id } = plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(16 * SECOND)
+  const [, second] = queue.taskQueueGet('t1').items
+  queue.taskQueueCorrect('t1', second!.id, { detail: 'half' })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(queue.taskQueueGet('t1').waitsFor).toBe('edit')
+  expect(notices.map(({ title }) => title)).toEqual(['定时任务已开始：nine'])
+  queue.taskQueueStop('t1')
+  expect(lastRun(id)).toContain('已停止（1/3 完成）')
+  await vi.advanceTimersByTimeAsync(DAY_MS)
+  expect(queue.taskQueueGet('t1').items.find(({ correction }) => correction)?.id).toBe(second!.id)
+})
+
 test('a plan that can’t begin before its user has dealt with the terminal says so', async () => {
   const { plans, terminal, notices, lastRun } = pelora()
   terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' }, isMenuOpen: true })
