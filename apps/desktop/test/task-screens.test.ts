@@ -42,6 +42,12 @@ beforeEach(async () => {
 
 const titles = () => tasks.evaluate(() => [...document.querySelectorAll('.task__open')].map((row) => row.textContent))
 
+async function edit(): Promise<void> {
+  await tasks.click('li:last-child .task__more')
+  await tasks.click('编辑')
+  await tasks.until(() => document.activeElement?.matches('.task__form .task-edit'))
+}
+
 async function storedTitles(): Promise<string[]> {
   const { items } = await main.evaluate((id) => window.kelvaron.taskGet(id), sessionId)
   return items.map(({ title }) => title)
@@ -116,7 +122,7 @@ test('waiting tasks change places by mouse and by keyboard', async () => {
   await waitFor(async () => (await titles()).join() === (await storedTitles()).join(), 'the same order on the page')
 })
 
-test('an unsaved edit survives Escape and the list of another terminal', async () => {
+test('an unsaved edit survives Escape and the list of another terminal, and its window shows it once saved', async () => {
   const other = await main.evaluate(async () => {
     const options = { kind: 'cli', initialCommand: 'claude', label: '管理后台', meta: { cmd: 'claude' } } as const
     return (await window.kelvaron.shellSpawn('', options)).sessionId
@@ -134,11 +140,8 @@ test('an unsaved edit survives Escape and the list of another terminal', async (
   await main.evaluate(async (id) => {
     await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 60]' }, { title: '时区', detail: '改时区' }])
   }, sessionId)
-  const edit = async () => {
-    await tasks.click('li:last-child .task__more')
-    await tasks.click('编辑')
-    await tasks.until(() => document.activeElement?.matches('.task__form .task-edit'))
-  }
+  await tasks.click('li:last-child .task__open')
+  const detail = await app.window('/task-detail-window')
   await edit()
   await tasks.press('Escape')
   await tasks.until(() => document.querySelector('.task__form') === null)
@@ -159,6 +162,33 @@ test('an unsaved edit survives Escape and the list of another terminal', async (
   await tasks.click('保存')
   await tasks.until(() => document.querySelector('.task__form') === null)
   expect(await storedTitles()).toContain('时区和夏令时')
+  await detail.until(() => document.querySelector('.detail__text')?.textContent === '改时区，再测试')
+  await detail.pressButton('close')
+})
+
+test('what the phone has written is replaced only by somebody who knows of it', async () => {
+  const { items } = await main.evaluate(async (id) => {
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 60]' }, { title: '改时区', detail: '改时区' }])
+    return window.kelvaron.taskGet(id)
+  }, sessionId)
+  const task = { sessionId, taskId: items[1]?.id }
+  const phone = app.cloud.relay
+  const formSays = (text: string) =>
+    tasks.until((wanted) => document.querySelector('.task-edit')?.textContent === wanted, text)
+  await edit()
+  await phone.request('task:update', { ...task, detail: '改夏令时' })
+  await formSays('改夏令时')
+  await tasks.until(() => document.activeElement?.matches('.task-edit'))
+  await tasks.type('，再测试')
+  await phone.request('task:update', { ...task, detail: '先别改' })
+  await tasks.click('保存')
+  await tasks.until(() => document.body.textContent.includes('刚在别处改成了「先别改」'))
+  expect(await storedTitles()).toEqual(['忙 [slow 60]', '先别改'])
+  expect(await phone.request('task:remove', task)).toMatchObject({ ok: false })
+  await formSays('改夏令时，再测试')
+  await tasks.click('保存')
+  await tasks.until(() => document.querySelector('.task__form') === null)
+  expect(await storedTitles()).toEqual(['忙 [slow 60]', '改夏令时，再测试'])
 })
 
 test('a corrected task says only the new words, and what was stopped waits for 继续', async () => {

@@ -56,6 +56,13 @@ test('the task window docks, is dragged away and snaps back', async () => {
   await stands(tasks, 1100, 460)
 })
 
+test('a main window whose page starts anew knows that the tasks are open', async () => {
+  const knows = () => document.querySelector('[aria-label="编程任务面板"]')?.getAttribute('aria-pressed') === 'true'
+  await main.until(knows)
+  await main.reload()
+  await main.until(knows)
+})
+
 test('a full screen keeps a strip for the tasks, and gives it up with them', async () => {
   const maximize = () => main.evaluate(() => window.kelvaron.maximizeMainWindow())
   expect(await maximize()).toEqual({ isMaximized: true })

@@ -65,6 +65,14 @@ export const taskPatch = record({
 })
 export type TaskPatch = ReadBy<typeof taskPatch>
 
+/** What a task's user has changed and not saved yet. */
+export const taskCorrection = record({
+  ...taskPatch.entries,
+  /** The `textMomentOf` the task when he began. */
+  textAt: maybe(amount),
+})
+export type TaskCorrection = ReadBy<typeof taskCorrection>
+
 const taskItem = openRecord({
   id: filledText,
   title: textOrEmpty,
@@ -79,6 +87,8 @@ const taskItem = openRecord({
   status: otherwise(taskStatus, 'paused'),
   order: amountOrZero,
   createdAt: amountOrZero,
+  /** When its text was last changed, if it ever was. */
+  textAt: maybe(amount),
   startedAt: maybe(amount),
   finishedAt: maybe(amount),
   result: maybe(text),
@@ -88,8 +98,8 @@ const taskItem = openRecord({
   resumedAt: maybe(amount),
   /** Paused along with its whole queue, not by itself. */
   held: maybe(flag),
-  /** What its user has changed and not saved yet. Until then the task waits for him. */
-  correction: maybe(taskPatch),
+  /** Until it is saved or dropped, the task waits for its user. */
+  correction: maybe(taskCorrection),
 })
 export type TaskItem = ReadBy<typeof taskItem>
 
@@ -106,6 +116,11 @@ export function titleFromText(detail: string, hasImages: boolean): string {
   return firstLineOf(detail) || (hasImages ? PICTURE_TASK : EMPTY_TASK)
 }
 
+/** Tells the texts apart that a task has had. */
+export function textMomentOf({ textAt, createdAt }: Pick<TaskItem, 'textAt' | 'createdAt'>): number {
+  return textAt ?? createdAt
+}
+
 /** A title of its own says something that the text doesn't, so the agent is told both. */
 export function hasOwnTitle({ title, detail, images = [] }: Pick<TaskItem, 'title' | 'detail' | 'images'>): boolean {
   const text = detail.trim()
@@ -118,9 +133,13 @@ export function isTypedAtWork({ status, finishedAt, anchorStale }: TaskItem): bo
   return status === 'logged' && !finishedAt && !anchorStale
 }
 
-/** Nothing more happens to it unless the user asks. */
+/** Nothing more happens to it unless the user asks, and he isn't changing it. */
 export function isOver(task: TaskItem): boolean {
-  return task.status === 'done' || task.status === 'aborted' || (task.status === 'logged' && !isTypedAtWork(task))
+  return (
+    task.status === 'done' ||
+    (task.status === 'aborted' && !task.correction) ||
+    (task.status === 'logged' && !isTypedAtWork(task))
+  )
 }
 
 export const taskQueueState = openRecord({

@@ -36,6 +36,10 @@ export class ContentWindow<Event extends EventMethod> {
     return isAlive(this.#window) ? this.#window : undefined
   }
 
+  get record(): ValueOf<Event> | undefined {
+    return this.#record
+  }
+
   show(record: ValueOf<Event>, size: Partial<Rect> & Pick<Rect, 'width' | 'height'>): void {
     if (!this.showInPlace(record)) this.create(record, size)
   }

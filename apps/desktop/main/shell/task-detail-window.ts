@@ -18,6 +18,10 @@ export class TaskDetailWindow {
     this.#content.show(payload, { width: 780, height: 720 })
   }
 
+  get taskId(): string | undefined {
+    return this.#content.record?.taskId
+  }
+
   renew(payload: ValueOf<'onTaskDetailData'>): boolean {
     return this.#content.renew(payload, ({ taskId }) => taskId === payload.taskId)
   }

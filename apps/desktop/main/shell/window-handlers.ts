@@ -65,6 +65,7 @@ export function taskWindowHandlers({
     taskWindowResizeStart: () => tasks.place.resizeStart(),
     taskWindowResize: (edge, dx) => tasks.place.resize(edge, dx),
     taskWindowResizeEnd: () => tasks.place.resizeEnd(),
+    taskWindowState: () => tasks.taskWindowState(),
     taskWindowSessions: () => taskSwitch.sessions(),
     taskWindowSelectSession: (sessionId) => taskSwitch.select(sessionId),
     taskqActiveSession: (sessionId) => taskSwitch.mainWindowSelected(sessionId),
@@ -79,6 +80,7 @@ export function taskWindowHandlers({
       return { ok: true }
     },
     taskDetailRenew: (task) => ({ ok: detail.renew(task) }),
+    taskDetailShown: () => detail.taskId,
     taskDetailNav: (step) => {
       const lists = [main.window, tasks.window].filter(isAlive)
       for (const window of lists) sendTo(window, 'onTaskDetailNav', step)

@@ -30,7 +30,13 @@ export function phoneTaskHandlers(
     },
     'task:update': ({ sessionId, taskId, ...patch }) =>
       changed(sessionId, (id) => queue.taskQueueUpdate(id, taskId, withOwnFiles(patch, attachmentPath))),
-    'task:remove': ({ sessionId, taskId }) => changed(sessionId, (id) => queue.taskQueueRemove(id, taskId)),
+    'task:remove': ({ sessionId, taskId }) =>
+      changed(sessionId, (id) => {
+        if (queue.taskQueueGet(id).items.some((task) => task.id === taskId && task.correction)) {
+          throw new Error('电脑上正在修改这条任务，还没有保存，不能删除。可以先暂停它。')
+        }
+        return queue.taskQueueRemove(id, taskId)
+      }),
     'task:move': ({ sessionId, taskId, delta }) =>
       changed(sessionId, (id) => queue.taskQueueMove(id, taskId, delta === -1 ? -1 : 1)),
     'task:setPaused': ({ sessionId, taskId, paused }) =>

@@ -3,9 +3,9 @@ import {
   hasOwnTitle,
   makeId,
   moveBeside,
+  type TaskCorrection,
   type TaskInput,
   type TaskItem,
-  type TaskPatch,
   type TaskQueueState,
   titleFromText,
 } from '@kelvaron/shared'
@@ -57,7 +57,7 @@ export function hasTitle(input: TaskInput): boolean {
  * A title that was made from the old text goes with it: the agent is told both. A new detail without new parts makes the
  * old parts wrong: they go.
  */
-export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
+export function patchTask(task: TaskItem, patch: TaskCorrection, now: number): TaskItem {
   const detail = patch.detail === undefined ? task.detail : trimmed(patch.detail)
   const hasImages = (patch.images ?? task.images ?? []).length > 0
   const given = cutText(trimmed(patch.title), TITLE_MAX)
@@ -65,6 +65,9 @@ export function patchTask(task: TaskItem, patch: TaskPatch): TaskItem {
   const keepsTitle = isNamed ? !given && !detail && !hasImages : hasOwnTitle(task) || detail === task.detail
   return {
     ...task,
+    textAt: now,
+    // it was the correction that is saved now
+    ...(patch.textAt !== undefined && { correction: undefined }),
     title: keepsTitle ? task.title : (isNamed && given) || titleFromText(detail, hasImages),
     ...(patch.detail !== undefined && { detail: trimmed(patch.detail), parts: undefined }),
     ...(patch.images !== undefined && { images: patch.images.length ? patch.images : undefined }),

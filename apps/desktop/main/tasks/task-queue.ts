@@ -1,11 +1,12 @@
 import {
   isOver,
   type Outcome,
+  type TaskCorrection,
   type TaskInput,
   type TaskItem,
   type TaskMigrateAnswer,
-  type TaskPatch,
   type TaskQueueState,
+  textMomentOf,
 } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
@@ -147,17 +148,19 @@ export class TaskQueue {
     return this.taskQueueGet(sessionId)
   }
 
-  taskQueueUpdate(sessionId: string, taskId: string, patch: TaskPatch): TaskQueueState {
+  taskQueueUpdate(sessionId: string, taskId: string, patch: TaskCorrection): TaskQueueState {
     return this.#change(sessionId, (state) => {
       const task = findTask(state, taskId)
       // the agent has, or had, the old text
       const isGiven = !task || isExecuting(task) || task.status === 'done' || task.status === 'logged'
-      return !isGiven && replaceTask(state, patchTask(task, patch))
+      // its user hasn't seen the words that he would replace
+      const isOvertaken = task && patch.textAt !== undefined && patch.textAt !== textMomentOf(task)
+      return !isGiven && !isOvertaken && replaceTask(state, patchTask(task, patch, Date.now()))
     })
   }
 
   /** Comes with every key press, so only the first and the last of a correction are news to others. */
-  taskQueueCorrect(sessionId: string, taskId: string, correction?: TaskPatch): TaskQueueState {
+  taskQueueCorrect(sessionId: string, taskId: string, correction?: TaskCorrection): TaskQueueState {
     const state = this.taskQueueGet(sessionId)
     const task = findTask(state, taskId)
     if (!task || (!task.correction && !correction)) return state

@@ -32,6 +32,7 @@ export const taskWindowRows = {
   taskWindowResizeStart: request<{ width: number; min: number } | null>()(),
   taskWindowResize: request<{ width: number; x: number } | null>()(oneOf('left', 'right'), amountOrZero),
   taskWindowResizeEnd: request<Outcome>()(),
+  taskWindowState: request<TaskWindowState>()(),
   onTaskWindowState: event<TaskWindowState>(),
   taskWindowSessions: request<TaskWindowSessions>()(),
   taskWindowSelectSession: request<Outcome>()(sessionId),
@@ -43,6 +44,8 @@ export const taskWindowRows = {
   taskDetailOpen: request<Outcome>()(taskDetailPayload),
   /** The task has changed. Refused where the window shows another one, or is closed. */
   taskDetailRenew: request<Outcome>()(taskDetailPayload),
+  /** The task that the window shows, if it is open. */
+  taskDetailShown: request<string | undefined>()(),
   taskDetailWindowReady: request<Outcome>()(),
   onTaskDetailData: event<TaskDetailPayload>(),
   openImagePreview: request<Outcome>()(imagePreview),

@@ -5,8 +5,8 @@ import {
   type TaskDraft,
   type TaskMigrateAnswer,
   type TaskQueueState,
+  taskCorrection,
   taskInput,
-  taskPatch,
 } from '../tasks.ts'
 import { event, message, type Outcome, request } from './rows.ts'
 
@@ -18,9 +18,10 @@ export const taskRows = {
   taskGet: request<TaskQueueState>()(sessionId, maybe(flag)),
   taskAdd: request<TaskQueueNews>()(sessionId, taskInput),
   taskAddBulk: request<TaskQueueNews>()(sessionId, listOf(taskInput)),
-  taskUpdate: request<TaskQueueNews>()(sessionId, taskId, taskPatch),
+  /** Saves a correction. It stays one while the task can't take it, or if its text was changed elsewhere meanwhile. */
+  taskUpdate: request<TaskQueueNews>()(sessionId, taskId, taskCorrection),
   /** Keeps what was changed of a task and not saved yet; without it, nothing is left to save. */
-  taskCorrect: request<TaskQueueNews>()(sessionId, taskId, maybe(taskPatch)),
+  taskCorrect: request<TaskQueueNews>()(sessionId, taskId, maybe(taskCorrection)),
   /** All tasks whose form is open in this window, though nothing may be written there yet: they wait as well. */
   tasksInEdit: message(listOf(taskId)),
   taskRemove: request<TaskQueueNews>()(sessionId, taskId),

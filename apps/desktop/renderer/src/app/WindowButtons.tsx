@@ -10,6 +10,10 @@ export function WindowButtons() {
   const [panelOpen, setPanelOpen] = useState(false)
   const [hasAgent, setHasAgent] = useState(true)
   useBridgeEvent('onTaskWindowState', (state) => setPanelOpen(state.open))
+  useEffect(() => {
+    // it stays open when this page starts anew
+    void callBridge('taskWindowState').then((state) => state && setPanelOpen(state.open))
+  }, [])
 
   const lookForAgents = useStableCallback(async () => {
     setHasAgent(taskPanelTarget(await callBridge('taskWindowSessions')) !== null)

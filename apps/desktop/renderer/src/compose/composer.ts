@@ -15,8 +15,8 @@ import {
 import { hideImagePreview } from './TaskImageChip.tsx'
 
 /** Storing a draft with a long paste takes longer than a key press may. */
-const LONG_DRAFT = 20_000
-const LONG_DRAFT_MS = 400
+export const LONG_DRAFT = 20_000
+export const LONG_DRAFT_MS = 400
 
 const NOT_SENT = '没有发送成功'
 

@@ -48,6 +48,10 @@ export function TaskEditForm({ task, correction, takesFocus, onEdit, onSave, onC
 
   async function save() {
     if (saving) return
+    if (!edit) {
+      onClose()
+      return
+    }
     setSaving(true)
     const read = await input.current?.read()
     const saved =

@@ -4,6 +4,7 @@ import {
   moveBeside,
   type PaneInfo,
   type ScheduleDraft,
+  shorten,
   type TaskInput,
   type TaskItem,
   type TaskPatch,
@@ -26,6 +27,7 @@ import { keepKeyboard } from '../widgets/keep-keyboard.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { useRowDrag } from '../widgets/use-row-drag.ts'
+import { Corrections } from './corrections.ts'
 import { RequirementImport } from './RequirementImport.tsx'
 import { SelectAll } from './SelectAll.tsx'
 import { ContinueButton, FilterField, QueueControls } from './TaskBar.tsx'
@@ -105,8 +107,14 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   // a task that was moved to another terminal meanwhile is edited there
   const edited = items.find(({ id }) => id === chosenId) ?? items.find((task) => task.correction && !isFinished(task))
   const editedId = edited?.id
-  /** Newer than what the queue says, which isn't sent anew with each key press. */
-  const [corrections] = useState(() => new Map<string, TaskPatch>())
+  const [corrections] = useState(() => new Corrections(sessionId))
+  useEffect(() => {
+    addEventListener('pagehide', corrections.send)
+    return () => {
+      removeEventListener('pagehide', corrections.send)
+      corrections.send()
+    }
+  }, [corrections])
   // a task isn't sent to the agent while it is edited
   useEffect(() => {
     void callBridge('tasksInEdit', editedId ? [editedId] : [])
@@ -136,20 +144,25 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     isHeld: Boolean(drag || menu),
   })
 
-  const detailId = useRef<string>(undefined)
+  const [detailId, setDetailId] = useState<string>()
+  useEffect(() => {
+    // it may be open since before this list was shown
+    void callBridge('taskDetailShown').then(setDetailId)
+  }, [])
   const openDetail = (task: TaskItem) => {
     if (!queue) return
-    detailId.current = task.id
+    setDetailId(task.id)
     void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
   }
   // That window shows the task as it is, also when it has been corrected or done since.
   const renewDetail = useStableCallback(async (queue: TaskQueueState | undefined) => {
-    const task = queue?.items.find(({ id }) => id === detailId.current)
+    const task = queue?.items.find(({ id }) => id === detailId)
     if (!queue || !task) return
     const answer = await callBridge('taskDetailRenew', detailPayloadOf(task, { queue, dayTasks, group, name }))
-    if (!answer?.ok && detailId.current === task.id) detailId.current = undefined
+    if (!answer?.ok) setDetailId((shown) => (shown === task.id ? undefined : shown))
   })
-  useEffect(() => void renewDetail(queue), [queue, renewDetail])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another task in that window may have changed before
+  useEffect(() => void renewDetail(queue), [queue, detailId, renewDetail])
   useBridgeEvent('onTaskDetailNav', (nav) => {
     if (nav.sessionId !== sessionId) return
     const at = dayTasks.findIndex(({ id }) => id === nav.taskId)
@@ -215,15 +228,22 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     })
   }
 
-  async function saveTask({ id }: TaskItem, patch: TaskPatch) {
-    const state = take(await callBridge('taskUpdate', sessionId, id, patch))
-    const task = state?.items.find((item) => item.id === id)
-    const isTaken = task !== undefined && !isBusy(task) && !isFinished(task)
-    // Its turn came while it was being edited. What was written stays in the form.
-    if (task && !isTaken) {
-      showToast(isBusy(task) ? '执行中的任务不能编辑' : '已经执行完，改动没有生效', 'warn')
+  /** Answers whether it is saved. If not, what was written stays in the form. */
+  async function saveTask(edited: TaskItem, patch: TaskPatch) {
+    corrections.send()
+    const state = take(await callBridge('taskUpdate', sessionId, edited.id, corrections.toSave(edited, patch)))
+    const task = state?.items.find(({ id }) => id === edited.id)
+    if (!task?.correction) return task !== undefined
+    if (isBusy(task)) showToast('执行中的任务不能编辑', 'warn')
+    else if (isFinished(task)) showToast('已经执行完，改动没有生效', 'warn')
+    else {
+      corrections.told(task)
+      showToast(
+        `这条任务刚在别处改成了「${shorten(task.detail || task.title, 60)}」。再点一次保存，就换成你写的`,
+        'warn',
+      )
     }
-    return isTaken
+    return false
   }
 
   function showForm({ id }: TaskItem) {
@@ -265,17 +285,16 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     form:
       task.id === editedId ? (
         <TaskEditForm
+          // while nothing is written in it, it follows its task
+          key={corrections.textAt(task)}
           task={task}
-          correction={corrections.get(task.id) ?? task.correction}
+          correction={corrections.of(task)}
           takesFocus={task.id === chosenId}
-          onEdit={(correction) => {
-            corrections.set(task.id, correction)
-            void callBridge('taskCorrect', sessionId, task.id, correction)
-          }}
+          onEdit={(patch) => corrections.write(task, patch)}
           onClose={async () => {
-            corrections.delete(task.id)
-            take(await callBridge('taskCorrect', sessionId, task.id))
+            corrections.drop(task)
             setChosenId(undefined)
+            take(await callBridge('taskCorrect', sessionId, task.id))
           }}
           onSave={(patch) => saveTask(task, patch)}
         />
