@@ -147,7 +147,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const [detailId, setDetailId] = useState<string>()
   useEffect(() => {
     // it may be open since before this list was shown
-    void callBridge('taskDetailShown').then(setDetailId)
+    void callBridge('taskDetailShown').then((taskId) => setDetailId((opened) => opened ?? taskId))
   }, [])
   const openDetail = (task: TaskItem) => {
     if (!queue) return
