@@ -122,6 +122,8 @@ async function endGroup(group: number): Promise<void> {
 
 function electronFlags(): string[] {
   return [
+    // The main process takes them only from here. They also reach the pages, which draw as fast with them.
+    `--js-flags=${NODE_FLAGS.join(' ')}`,
     // It does not start as root without this.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     // Wayland lets no program place its windows, so the task window could not stand beside the main one.
