@@ -82,6 +82,17 @@ test('an answer that would break the connection is replaced by an error', async 
   expect(relay.isBridgeConnected()).toBe(true)
 })
 
+test('whoever has much to tell hears that the line is full, and when it is free again', async () => {
+  await connected()
+  expect(relay.catchingUp()).toBeUndefined()
+  const output = { type: 'term:output', data: 'x'.repeat(500_000) }
+  // nobody reads meanwhile, and no system keeps that much for a connection
+  for (let sent = 0; sent < 200 && !relay.catchingUp(); sent++) relay.sendBridgeEvent(output)
+  expect(relay.catchingUp()).toBeDefined()
+  await relay.catchingUp()
+  expect(relay.catchingUp()).toBeUndefined()
+})
+
 test('frames go to whoever listens for their type, broken ones to nobody', async () => {
   await connected()
   const plans: unknown[] = []
