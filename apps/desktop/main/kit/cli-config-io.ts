@@ -16,6 +16,7 @@ const log = logOf('CliConfig')
 export * from './cli-config-io-env.ts'
 export * from './cli-config-io-toml.ts'
 
+const COPY_MARK = '.kelvaron-bak-'
 /** Copies kept of each file, whoever changed it. */
 const KEPT_BACKUPS = 5
 
@@ -96,8 +97,8 @@ export function readLinesIfExists(file: string): string[] {
 }
 
 /** Keeps copies and replaces the files: all of them or none. */
-export function rewriteFiles(changes: readonly FileChange[]): void {
-  for (const { file } of changes) backupFile(file)
+export function rewriteFiles(changes: readonly FileChange[], now = new Date()): void {
+  for (const { file } of changes) backupFile(file, now)
   atomicWriteAll(changes)
 }
 
@@ -115,16 +116,31 @@ export function jsonText(value: JsonObject): string {
 
 /** Keeps a dated copy beside the file. A copy that can't be made is reported and stops nobody. */
 export function backupFile(file: string, now = new Date()): void {
-  if (!existsSync(file)) return
-  const prefix = `${basename(file)}.kelvaron-bak-`
-  const folder = dirname(file)
-  const copy = join(folder, prefix + now.toISOString().replace(/\D/g, '').slice(0, 14))
+  const copy = copyOf(file, now)
+  // of several within a second the first one has what the others replace
+  if (!existsSync(file) || existsSync(copy)) return
   try {
     // what the file holds may be a key, and nobody else needs the copy
     atomicWrite(copy, readFileSync(file), OWNER_ONLY)
-    const pool = readdirSync(folder).filter((name) => name.startsWith(prefix))
-    for (const name of pool.sort().slice(0, -KEPT_BACKUPS)) rmSync(join(folder, name), { force: true })
+    for (const old of copiesOf(file).slice(0, -KEPT_BACKUPS)) rmSync(old, { force: true })
   } catch (error) {
     log.warn(`备份 ${file} 失败:`, error)
   }
+}
+
+/** The copies that were made after that second. */
+export function backupsSince(file: string, time: Date): string[] {
+  const first = copyOf(file, time)
+  return copiesOf(file).filter((copy) => copy > first)
+}
+
+function copyOf(file: string, time: Date): string {
+  return `${file}${COPY_MARK}${time.toISOString().replace(/\D/g, '').slice(0, 14)}`
+}
+
+/** Oldest first. */
+function copiesOf(file: string): string[] {
+  const folder = dirname(file)
+  const names = readdirSync(folder).filter((name) => name.startsWith(basename(file) + COPY_MARK))
+  return names.sort().map((name) => join(folder, name))
 }

@@ -1,5 +1,7 @@
 import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { basename, dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { backupFile } from '../kit/cli-config-io.ts'
 import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
@@ -76,6 +78,29 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
     for (const [name, text] of Object.entries(files)) expect(sortEnv(home.read(name))).toEqual(sortEnv(text))
   })
 
+  test('copies of the files keep what is the user’s own, and no key of a provider that is gone', () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const later = () => vi.advanceTimersByTime(2000)
+    for (const [name, text] of Object.entries(files)) home.write(name, text)
+    const ids = ['sk-one', 'sk-two'].map((apiKeyPlain) => addProvider(providers, cli, { model: 'm', apiKeyPlain }))
+    for (const id of [...ids, ...ids]) {
+      later()
+      expect(apply(id).ok).toBe(true)
+    }
+    later()
+    for (const name of names) backupFile(home.path(name))
+    later()
+    restore(cli)
+    vi.useRealTimers()
+    const copies = names.flatMap((name) => {
+      const folder = dirname(name)
+      const own = readdirSync(home.path(folder)).filter((file) => file.startsWith(`${basename(name)}.kelvaron-bak-`))
+      return own.map((file) => ({ name, copy: home.read(join(folder, file)) }))
+    })
+    expect(copies.length).toBeGreaterThan(4)
+    for (const { name, copy } of copies) expect(sortEnv(copy)).toEqual(sortEnv(files[name] ?? ''))
+  })
+
   test('starts from nothing, with files that only their owner can read', () => {
     const id = addProvider(providers, cli, { model: 'm' })
     expect(apply(id).status).toBe('active')
@@ -103,11 +128,17 @@ function sortEnv(text: string): unknown {
   return JSON.parse(text)
 }
 
-test('a provider set by hand is taken over and goes with the way back', () => {
-  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_BASE_URL": "https://deep.test/v1", "X": "1"}}')
+test('a provider set by hand is taken over and goes with the way back; only the copy from before keeps it', () => {
+  const byHand = '{"env": {"ANTHROPIC_BASE_URL": "https://deep.test/v1", "ANTHROPIC_AUTH_TOKEN": "sk-deep", "X": "1"}}'
+  home.write('.claude/settings.json', byHand)
+  vi.useFakeTimers({ toFake: ['Date'] })
   apply(addProvider(providers, 'claude'))
+  vi.advanceTimersByTime(2000)
   restore('claude')
+  vi.useRealTimers()
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ env: { X: '1' } })
+  const copies = readdirSync(home.path('.claude')).filter((name) => name.includes('-bak-'))
+  expect(copies.map((name) => home.read(`.claude/${name}`).includes('sk-deep'))).toEqual([true, false])
 })
 
 test.each<[Cli, string]>([

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { type CliKind, factsOf, type ProviderSwitchStatus, type providerFacts, type ReadBy } from '@kelvaron/shared'
-import { OWNER_ONLY } from '../../kit/atomic-write.ts'
-import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
+import { atomicWrite, OWNER_ONLY } from '../../kit/atomic-write.ts'
+import { backupsSince, readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
 import type { Places } from '../places.ts'
@@ -100,11 +100,12 @@ export function switchTo<Open extends OpenSettings>(
       const file = keepFile(previous, name, { found: found[name], own: own[name], next })
       return file ? [[name, file]] : []
     })
-    const at = new Date().toISOString()
+    const now = new Date()
     // before the agent's files: without it there would be no way back
+    const at = now.toISOString()
     store.writeWriteState(cli, { activeId: entry.id, ...record, files: Object.fromEntries(kept), at })
     try {
-      writeAll(files, found, texts)
+      writeAll(files, found, texts, now)
     } catch (error) {
       if (isSame(readAll(files), found)) setRecord(tools, cli, previous)
       throw error
@@ -113,6 +114,7 @@ export function switchTo<Open extends OpenSettings>(
       const names = files.map((file) => basename(file)).join(' 与 ')
       throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
     }
+    if (previous) cleanCopies(agent, previous, files)
     return { ok: true, detail, cli, status: 'active' }
   })
 }
@@ -126,14 +128,14 @@ export function switchBack<Open extends OpenSettings>(
   agent: SettingsFiles<Open>,
   cleanUp?: (settings: Open) => string,
 ): ProviderSwitchResult {
-  const { cli, pointer, isCredential } = agent
+  const { cli, pointer } = agent
   const { store } = tools
   return attempt(cli, `${cli} 恢复失败`, () => {
     const state = store.readWriteState(cli)
     const files = agent.files(tools)
     const found = readAll(files)
-    const settings = agent.open(found)
     if (!state) {
+      const settings = agent.open(found)
       removeLeftovers(settings, pointer)
       const detail = cleanUp?.(settings) || restoredText()
       const texts = settings.texts()
@@ -142,22 +144,10 @@ export function switchBack<Open extends OpenSettings>(
       return { ok: true, detail, cli, status: 'off' }
     }
 
-    const stuck = settings.removeOurs?.() ?? []
-    const way = planWayBack(state, pointer, isCredential, (key) => settings.get(key))
-    for (const [key, value] of Object.entries(way.changes)) {
-      setValue(settings, key, value ?? agent.defaultOf?.(settings, key) ?? null)
-    }
-    const edited = settings.texts()
-    const texts = Object.fromEntries(
-      Object.entries(edited).map(([name, text]) => {
-        const original = originalOf(state, name, found[name])
-        const isWhole =
-          original !== undefined && saysTheSame(settings, agent.open({ ...edited, [name]: original }), state)
-        return [name, isWhole ? original : text]
-      }),
-    )
+    const { texts, way, stuck } = withoutProvider(agent, state, found)
     if (way.kept) store.writeWriteState(cli, { ...state, ...way.kept })
     writeAll(files, found, texts)
+    cleanCopies(agent, state, files)
     if (!way.kept) setRecord(tools, cli, null)
     const names = [...way.skipped, ...stuck].map((key) => agent.nameOf?.(key) ?? key)
     const { skippedLabel = '跳过被外部修改' } = agent
@@ -166,6 +156,54 @@ export function switchBack<Open extends OpenSettings>(
     const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
     return { ok: true, detail, cli, status: way.kept ? 'external' : 'off' }
   })
+}
+
+/** What is the user's own of these texts, and what of ours has to stay. */
+function withoutProvider<Open extends OpenSettings>(
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState,
+  found: Texts,
+): { readonly texts: Texts; readonly way: WayBack; readonly stuck: readonly string[] } {
+  const settings = agent.open(found)
+  const stuck = settings.removeOurs?.() ?? []
+  const way = planWayBack(state, agent.pointer, agent.isCredential, (key) => settings.get(key))
+  for (const [key, value] of Object.entries(way.changes)) {
+    setValue(settings, key, value ?? agent.defaultOf?.(settings, key) ?? null)
+  }
+  const edited = settings.texts()
+  const texts = Object.fromEntries(
+    Object.entries(edited).map(([name, text]) => {
+      const original = originalOf(state, name, found[name])
+      const isWhole =
+        original !== undefined && saysTheSame(settings, agent.open({ ...edited, [name]: original }), state)
+      return [name, isWhole ? original : text]
+    }),
+  )
+  return { texts, way, stuck }
+}
+
+/**
+ * Copies that were made while the provider was on hold its key too, and nobody would look for it there. They keep what is
+ * the user's own; what stood in the files before the switch isn't touched.
+ */
+function cleanCopies<Open extends OpenSettings>(
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState,
+  files: readonly string[],
+): void {
+  if (!state.at) return
+  for (const file of files) {
+    const name = basename(file)
+    try {
+      for (const copy of backupsSince(file, new Date(state.at))) {
+        const found = readTextIfExists(copy)
+        const text = withoutProvider(agent, state, { [name]: found }).texts[name]
+        if (text !== undefined && text !== found) atomicWrite(copy, text)
+      }
+    } catch (error) {
+      log.warn(`a copy of ${name} may still hold the key of a provider:`, error)
+    }
+  }
 }
 
 /** Do the agent's files still hold what the switch wrote? Where it was cut off before it began, nothing is on. */
@@ -201,13 +239,14 @@ function readAll(files: readonly string[]): Texts {
 }
 
 /** All of them or none, and only those that change. */
-function writeAll(files: readonly string[], found: Texts, texts: Texts): void {
+function writeAll(files: readonly string[], found: Texts, texts: Texts, now?: Date): void {
   rewriteFiles(
     files.flatMap((file) => {
       const content = texts[basename(file)]
       // they hold keys now, or did so until now
       return content === undefined || content === found[basename(file)] ? [] : { file, content, mode: OWNER_ONLY }
     }),
+    now,
   )
 }
 
