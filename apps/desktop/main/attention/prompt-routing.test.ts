@@ -135,6 +135,18 @@ describe('mode confirm', () => {
     expect(frames).toEqual([])
   })
 
+  test('a card that was sent away stays away, also when a larger pane shows more of its prompt', () => {
+    const { routing, cards } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    routing.dispatch(ask('p1', { promptText: 'and the rest of it' }))
+    expect(cards).toHaveLength(2)
+    routing.dismiss('t1', 'p1')
+    routing.dispatch(ask('p1'))
+    expect(cards).toHaveLength(2)
+    routing.dispatch(ask('p2'))
+    expect(cards).toHaveLength(3)
+  })
+
   test('a card goes once its prompt is answered in the terminal', () => {
     const { routing, expired, frames } = openTerminal('confirm')
     routing.dispatch(ask('p1'))

@@ -120,15 +120,16 @@ export class PromptRouting {
   }
 
   presentCliPermRequest(event: CliPermissionEvent): void {
-    const { popup, phone, notifyWhenAway, sensing } = this.#deps
-    const { sessionId, cliKind, promptText } = event
+    const { popup, phone, notifyWhenAway } = this.#deps
+    const { sessionId, promptId, cliKind, promptText } = event
+    const before = this.#asked.get(sessionId)
+    // a larger pane shows more of a prompt whose card has been sent away
+    if (before?.event.promptId === promptId && !before.expiry) return
     const card: CliPermRequest = { ...event, ...this.#describe(event) }
     log.info(`awaiting user decision for ${sessionId} (120s timeout)`)
-    clearTimeout(this.#asked.get(sessionId)?.expiry)
+    clearTimeout(before?.expiry)
     const expiry = later(CARD_EXPIRY_MS, () => {
       this.#withdraw(sessionId)
-      // or the spinner of a prompt that stays would bring a new card every few seconds
-      sensing.markCliSessionAnswered(sessionId)
       log.info(`expired unanswered: ${sessionId}`)
     })
     this.#asked.set(sessionId, { event, expiry, isOnPhone: true })
@@ -181,7 +182,6 @@ export class PromptRouting {
     const asked = this.#asked.get(sessionId)
     if (asked?.event.promptId !== promptId) return
     this.#hideCard(sessionId, asked)
-    this.#deps.sensing.markCliSessionAnswered(sessionId)
   }
 
   /** Answered in the terminal, or replaced by another question: no card may stand for it any longer. */

@@ -29,8 +29,6 @@ const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
 /** Short enough to see the gap between two prompts, long enough for a frame to be drawn. */
 const GONE_CHECK_MS = 100
-/** In this time after a resize an agent draws its screen anew, a busy machine included. */
-const REDRAW_MS = 3000
 
 const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
 
@@ -40,8 +38,11 @@ interface OpenPrompt {
   readonly signature: string
   readonly toldSignature: string
   readonly rule: PromptRule
-  /** The user was told all of it, and no key that may have answered it has come since. */
-  readonly mayBeRedrawn: boolean
+  /** The user was told only what its pane had room for. */
+  readonly isFolded: boolean
+  /** Since it was last seen, its pane has got another size, or a key has come that may have answered it. */
+  readonly isResized: boolean
+  readonly isTouched: boolean
 }
 
 /** Watches the screen of one terminal for the questions of a coding agent and reports each of them once. */
@@ -60,7 +61,6 @@ export class PromptWatch {
   #cooldownUntil = 0
   /** The prompt that was reported last, while it stays. */
   #open: OpenPrompt | undefined
-  #redrawnUntil = 0
   #suppressedId = ''
   #answered = ''
   #answeredUntil = 0
@@ -99,25 +99,35 @@ export class PromptWatch {
   }
 
   resized(): void {
-    this.#redrawnUntil = steadyNow() + REDRAW_MS
+    if (this.#open) this.#open = { ...this.#open, isResized: true }
   }
 
   keyCame(): void {
-    if (this.#open) this.#open = { ...this.#open, mayBeRedrawn: false }
+    this.#touch()
+    // most keys answer nothing
+    if (this.#open) this.#analyzeIn(ANALYZE_DELAY_MS)
   }
 
-  /** An input box comes back only once the prompt has gone. */
+  #touch(): void {
+    if (this.#open) this.#open = { ...this.#open, isTouched: true }
+  }
+
+  /**
+   * For a pane of another size the agent draws the same prompt anew: shorter, or so that nothing of it can be read. Its
+   * input box comes back only once the prompt has gone.
+   */
   get #isRedrawn(): boolean {
-    if (!this.#open?.mayBeRedrawn || steadyNow() >= this.#redrawnUntil) return false
+    if (!this.#open?.isResized || this.#open.isTouched || !this.#mayAsk || isAtShell(this.#screen)) return false
     return findInputBox(this.#screen.tail(PROMPT_LINES), this.#inFront.rules) === undefined
   }
 
-  /** A smaller pane shows less of the same prompt. */
   #isOpenOne(hit: PromptHit): boolean {
     const signature = promptSignature(hit)
-    if (!this.#open || signature === this.#open.signature) return this.#open !== undefined
-    if (!this.#isRedrawn || hit.rule !== this.#open.rule) return false
-    return isShortened(signature, this.#open.toldSignature) || isFolded(this.#textOf(hit))
+    const open = this.#open
+    if (!open || signature === open.signature) return open !== undefined
+    // other keys would answer something else
+    if (!this.#isRedrawn || hit.rule.options !== open.rule.options) return false
+    return open.isFolded || isFolded(this.#textOf(hit)) || isShortened(signature, open.toldSignature)
   }
 
   #textOf(hit: PromptHit): string {
@@ -139,7 +149,7 @@ export class PromptWatch {
   }
 
   get isPending(): boolean {
-    return this.#find() !== undefined
+    return this.#find() !== undefined || this.#isRedrawn
   }
 
   /** That very prompt still waits for its answer, and an agent would get it. */
@@ -147,7 +157,7 @@ export class PromptWatch {
     if (this.#open?.id !== promptId) return false
     this.#inFront.forget()
     const hit = this.#find()
-    return hit !== undefined && this.#isOpenOne(hit)
+    return hit ? this.#isOpenOne(hit) : this.#isRedrawn
   }
 
   get isCursorAway(): boolean {
@@ -162,7 +172,7 @@ export class PromptWatch {
 
   markAnswered(): void {
     const now = steadyNow()
-    this.keyCame()
+    this.#touch()
     this.#answered = this.#signature || this.#open?.signature || ''
     this.#answeredUntil = now + ANSWERED_SUPPRESS_MS
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
@@ -186,10 +196,13 @@ export class PromptWatch {
   /** The question that an agent asks now. A screen may show anything: a text, a log, an old prompt. */
   #find(): PromptHit | undefined {
     const hit = this.#onScreen()
+    return hit && this.#mayAsk && (hit.isAtEnd || this.#inFront.agent !== 'unknown') ? hit : undefined
+  }
+
+  /** An agent is there, and doesn't say that it does something else. */
+  get #mayAsk(): boolean {
     const { word, wantsOpinion } = this.#reports
-    if (!hit || (word && word !== 'asking') || wantsOpinion) return undefined
-    const inFront = this.#inFront.agent
-    return (inFront !== 'no' && inFront !== 'unknown') || (inFront === 'unknown' && hit.isAtEnd) ? hit : undefined
+    return (!word || word === 'asking') && !wantsOpinion && this.#inFront.agent !== 'no'
   }
 
   #onScreen(): PromptHit | undefined {
@@ -236,13 +249,12 @@ export class PromptWatch {
     const hit = this.#find()
     if (!hit) {
       this.dump('no-match')
-      if (this.#isRedrawn) this.#analyzeIn(this.#redrawnUntil - now)
-      else this.#rearm()
+      if (!this.#isRedrawn) this.#rearm()
       return
     }
     const signature = promptSignature(hit)
+    const promptText = this.#textOf(hit)
     const open = this.#isOpenOne(hit) ? this.#open : undefined
-    if (open) this.#open = { ...open, signature }
     if (signature === this.#answered) {
       if (now < this.#answeredUntil) {
         this.dump('answered-residual')
@@ -250,7 +262,8 @@ export class PromptWatch {
       }
       this.#answered = ''
       log.info(`answered-sig window expired on ${this.#sessionId}, re-armed`)
-    } else if (open) {
+    } else if (open && (!open.isFolded || isFolded(promptText))) {
+      this.#open = { ...open, signature, isResized: open.isResized && !open.isTouched, isTouched: false }
       this.dump('duplicate')
       // once for each prompt: its agent may draw it twice a second for hours
       if (this.#suppressedId !== open.id) {
@@ -262,9 +275,8 @@ export class PromptWatch {
     }
     if (!open) this.#close()
     const id = open?.id ?? randomUUID()
-    const promptText = this.#textOf(hit)
-    const mayBeRedrawn = !isFolded(promptText)
-    this.#open = { id, signature, toldSignature: signature, rule: hit.rule, mayBeRedrawn }
+    const told = { toldSignature: signature, isFolded: isFolded(promptText) }
+    this.#open = { id, signature, ...told, rule: hit.rule, isResized: false, isTouched: false }
     this.#report(hit, id, promptText, now)
   }
 

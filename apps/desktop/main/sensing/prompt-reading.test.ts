@@ -26,6 +26,30 @@ test.each([
   ['Codex', 'Would you like to run this?\n$ ls\n› 1. Yes, proceed (y)\n  2. No', 'codex', ['y', 'n']],
   ['Gemini', '│ Allow execution of [Shell]? │\n│ ● 1. Allow once │', 'gemini', ['\r', '\x1b']],
   ['Kimi, not Codex', '→ 1. Approve once\n  2. Approve for this session', 'kimi', ['1', '2', '3']],
+  [
+    'Claude Code in a tiny pane',
+    '      you\n   4. No\n ↑ 37 more l…\n tab to \n amend · esc\n to cancel',
+    'claude',
+    ['\r', '\x1b'],
+  ],
+  [
+    'Codex in a tiny pane',
+    '  [… 21 lin\n› 1. Yes,    \n     proceed \n     (y)     \n  Press enter\n  to confirm \n  or esc to  \n  cancel     ',
+    'codex',
+    ['y', 'n'],
+  ],
+  [
+    'Gemini in a tiny pane',
+    '│ [Shell]?  │\n│           │\n│ ● 1. All… │\n│   2. All… │\n│   3. No,… │\n╰───────────╯',
+    'gemini',
+    ['\r', '\x1b'],
+  ],
+  [
+    'Kimi in a tiny pane',
+    '   ▶ 1. A...\n     2. A...\n     3. R...\n     4. R...\n\n   ↑/↓ se...\n ───────────\n k3  ~/know…\n context:...',
+    'kimi',
+    ['1', '2', '3'],
+  ],
   ['any yes or no', 'Overwrite the file? [y/N]', 'generic', ['y', 'n']],
 ])('%s is recognised, with the keys that do what they say', (_, text, cli, keys) => {
   const hit = find(text)
@@ -88,7 +112,9 @@ test('a cursor that was moved is seen', () => {
   const prompt = claude('ls')
   const moved = prompt.replace('❯ 1. Yes\n   2.', '  1. Yes\n ❯ 2.')
   const gemini = '│ Allow execution of [Shell]? │\n│   1. Allow once │\n│ ● 2. Allow for this session │'
-  expect([prompt, moved, gemini].map((text) => isCursorAway(find(text)!))).toEqual([false, true, true])
+  // the entry that it may stand on has left a low pane
+  const low = '   4. No\n ↑ 37 more lines\n tab to amend · esc to cancel'
+  expect([prompt, moved, gemini, low].map((text) => isCursorAway(find(text)!))).toEqual([false, true, true, true])
 })
 
 test('a plain shell and a terminal without prompts keep their questions', () => {

@@ -100,8 +100,9 @@ function lastEntryRow(lines: readonly string[], from: number): number {
   return last
 }
 
-/** Somebody has pressed an arrow key: Enter would no longer choose the first entry of the menu. */
+/** Enter may not choose the first entry of the menu: somebody has pressed an arrow key, or a low pane doesn't show it. */
 export function isCursorAway({ lines, menuRow }: PromptHit): boolean {
+  if (!lines.some((line) => FIRST_ENTRY.test(line))) return true
   return lines.slice(menuRow).some((line) => /^[\s│]*[^\s│\p{L}\p{N}]\s*[2-9][.)]\s/u.test(line))
 }
 

@@ -81,12 +81,32 @@ test('a question is told once, however small its pane gets, and the next one ane
   expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(false)
   await wait(4)
   expect(ids).toHaveLength(2)
+
+  // nothing of it can be read, and only a key may have answered it
+  watcher.resize('a', 12, 4)
+  print('\x1b[2J\x1b[H      you\r\n   4. No')
+  await wait(60)
+  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
+  watcher.noteUserInput('a', '\x1b[A')
+  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(false)
+  await wait(1)
+  watcher.resize('a', 79, 24)
+  asks('rm b')
+  await wait(4)
+  expect(ids).toHaveLength(3)
+  // an arrow key in a pane that shows it answers nothing
+  watcher.noteUserInput('a', '\x1b[B')
+  await wait(1)
+  watcher.resize('a', 30, 24)
+  asks('rm …')
+  await wait(4)
+  expect(ids).toHaveLength(3)
   // after an answer also the end of a question may belong to the next one
   watcher.markCliSessionAnswered('a')
   watcher.resize('a', 36, 8)
   print(`\x1b[2J\x1b[H ${MENU}`)
   await wait(0.2)
-  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(false)
+  expect(watcher.isPromptOpen('a', ids[2] ?? '')).toBe(false)
 })
 
 test('an agent that nobody is logged in to has failed, and asks nothing', async () => {

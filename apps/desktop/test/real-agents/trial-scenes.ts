@@ -324,6 +324,7 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await terminal.reach(`${asks}: needs_review`)
     const sizes = [
       [36, 12],
+      [13, 9],
       [60, 16],
       [100, 40],
     ] as const

@@ -40,7 +40,8 @@ export const screen: ScreenRules = {
     {
       cli: 'claude',
       pattern: words(
-        '\\d[.)] yes[^]{0,900}?',
+        // in a low pane the first answers have left the screen
+        '(?:\\d[.)] yes[^]{0,900}?|\\d more l(?:ines|…))',
         '(?:esc to cancel · (?:tab to amend|ctrl\\+e to explain)|tab to amend · esc to cancel)',
       ),
       options: ENTER_OR_ESCAPE,

@@ -26,7 +26,11 @@ export const screen: ScreenRules = {
     {
       cli: 'codex',
       // the last of its entries: the command above them may list some too
-      pattern: words('would you like to [^?]{3,80}\\?(?:(?!would you like to)[^]){0,1800}(?<!❯)\\d[.)] yes'),
+      pattern: words(
+        '(?:would you like to [^?]{3,80}\\?(?:(?!would you like to)[^]){0,1800}(?<!❯)\\d[.)] yes',
+        // a small pane has no room for the whole question
+        '|\\[… \\d+ lin[^]{0,20}1[.)] yes, proceed \\(y\\))',
+      ),
       options: [
         { label: '批准', key: 'y' },
         { label: '拒绝', key: 'n' },
@@ -34,7 +38,7 @@ export const screen: ScreenRules = {
       begins: /^\s*Would you like to /,
     },
   ],
-  folded: /\[… \d+ lines?\]/,
+  folded: /\[… \d+ lin/,
   sent: /^› \S/,
   message: /^(?:• |■ (?!'\/))/,
   // the last one: it refuses a command

@@ -1,4 +1,4 @@
-import { ENTER_OR_ESCAPE, question, type ScreenRules, SHADE } from '../screen.ts'
+import { ENTER_OR_ESCAPE, question, type ScreenRules, SHADE, words } from '../screen.ts'
 
 const prompt = /^(\s*>\s?|\s*(?=!))(.*?)\s*$/
 
@@ -19,6 +19,8 @@ export const screen: ScreenRules = {
       pattern: question('allow execution of|apply this change\\?', 700, '\\d[.)] allow once'),
       options: ENTER_OR_ESCAPE,
     },
+    // a small pane cuts the answers short and has no room for the question
+    { cli: 'gemini', pattern: words('1[.)] all[a-z]*…2[.)] all[a-z]*…3[.)]'), options: ENTER_OR_ESCAPE },
   ],
   folded: /\.\.\. \d+ hidden\b/,
   sent: /^ > \S/,

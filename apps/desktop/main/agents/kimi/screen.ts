@@ -12,7 +12,7 @@ export const screen: ScreenRules = {
   work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
   cursor: '▶→❯',
   questions: [
-    /^ .*(?:↵ choose|↵ confirm|↵ save)/m,
+    /^ .*(?:↵ choose|↵ confirm|↵ save)|^ +↑\/?↓ se/m,
     /^ +↑↓ navigate · Enter select · Esc exit/m,
     // in a small pane the keys, which stand above, have left the screen
     /^ +❯ (?:Trust this folder|Don't trust)\s*$/m,
@@ -25,7 +25,8 @@ export const screen: ScreenRules = {
       cli: 'kimi',
       pattern: words(
         '(?:▶(?:run this command|write this file)\\?(?:(?!▶run|▶write)[^]){0,3000}?)?',
-        'approve once[^]{0,120}?(?:approve for this session|reject)',
+        // in a small pane they are cut short
+        '(?:approve once|1[.)] a[a-z]*\\.{3})[^]{0,120}?(?:approve for this session|reject|3[.)] r)',
       ),
       options: [
         { label: '允许一次', key: '1' },
