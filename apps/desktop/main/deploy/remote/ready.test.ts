@@ -70,6 +70,8 @@ test.concurrent('a service that falls over is not waited for, and its own log sa
   // the answer of the old service doesn't read as one of the new
   expect(lines.filter((line) => line.includes('探测'))).toEqual(['启动前探测：status: UP', '就绪探测：（无输出）'])
   expect(output).toMatch(/no database$/)
+  const atOnce = await start('nohup no-such-program > own.log 2>&1 &', 'cat health 2>/dev/null')
+  expect(atOnce).toMatchObject({ ok: false, how, output: expect.stringContaining('no-such-program') })
   await stage.allClosed()
 })
 

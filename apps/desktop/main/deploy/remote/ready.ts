@@ -28,6 +28,8 @@ const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*
 
 /** `run &`, but neither `a && b` nor `2>&1`. */
 const IN_BACKGROUND = /(?<![&>])&(?![&>])/
+/** What these start belongs to another user or to a service manager, and nobody can see here whether it runs. */
+const ELSEWHERE = '(^|[^A-Za-z0-9_-])(sudo|su|runuser|systemctl|service|docker|podman|kubectl|pm2|supervisorctl) '
 
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {
@@ -37,7 +39,7 @@ class Launch {
   isUnclear = false
   /** The user says that it is. */
   isService = false
-  /** It has left something running when it ended, if only for a moment. */
+  /** It has started something that should run on, if only for a moment. */
   hasLeftProcess = false
   readonly #mark: string
   /** What it has left running, and where that writes its errors. */
@@ -99,9 +101,18 @@ class Launch {
     return seen.length > 0
   }
 
-  /** It has left something running, and nothing of that is there any more. */
+  /** As its text says, or that of its script: what it has started may be gone before anybody could see it. */
+  async #startsInBackground(): Promise<boolean> {
+    const script = this.#command.match(/[\w./~-]+\.sh(?![\w.-])/g)?.at(-1)
+    if (new RegExp(ELSEWHERE).test(this.#command) || !(script || IN_BACKGROUND.test(this.#command))) return false
+    const reads = script ? ` && grep -qE '[^&>]& *$' ${script} && ! grep -qE '${ELSEWHERE}' ${script}` : ''
+    const end = await this.#session.run(` [ -d /proc/$$ ]${reads}`, LOOK_MS)
+    return end.state === 'free' && end.status === 0
+  }
+
+  /** It has started something, and nothing of that is there any more. */
   async hasFallenOver(): Promise<boolean> {
-    return this.hasEndedWell && this.#left.size > 0 && this.endedForMs >= SETTLED_MS && !(await this.hasProcess())
+    return this.hasEndedWell && this.hasLeftProcess && this.endedForMs >= SETTLED_MS && !(await this.hasProcess())
   }
 
   /** All that is known of why it has fallen over: in the background it writes into a file of its own. */
@@ -165,7 +176,7 @@ class Launch {
     }
     this.#endedAt = steadyNow()
     if (end.state === 'free' && isFine(end, this.#command)) {
-      this.hasLeftProcess = this.#left.size > 0 || IN_BACKGROUND.test(this.#command) || (await this.hasProcess())
+      this.hasLeftProcess = this.#left.size > 0 || (await this.#startsInBackground()) || (await this.hasProcess())
     }
     this.end = end
   }

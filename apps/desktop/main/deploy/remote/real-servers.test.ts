@@ -130,15 +130,22 @@ test.concurrent.for(['bash', 'ash'] as const)(
       const target = read(deployTarget, { id: 't-1', steps: [] })!
       return session.startService({ target, command, folder: '', limitMs: 30_000, onLine: () => {} })
     }
-    const start = (seconds: number) => {
-      writeFileSync(join(home, 'start.sh'), `nohup sh -c 'sleep ${seconds}' >/dev/null 2>&1 &\n`)
+    const start = (service: string) => {
+      writeFileSync(join(home, 'start.sh'), `nohup ${service} >/dev/null 2>&1 &\n`)
       return launch('sh start.sh')
     }
     const long = `sh start.sh ${'x'.repeat(1100)}`
     if (kind === 'ash') expect(await launch(long)).toMatchObject({ ok: false, how: expect.stringContaining('太长') })
-    const [dies, stays] = [await start(4), await start(60)]
-    expect(dies).toMatchObject({ ok: false, how: '启动的进程几秒内就退出了' })
-    expect(stays).toMatchObject({ ok: true, how: expect.stringContaining('在运行') })
+    // the second is gone before anybody can have seen it
+    for (const service of ["sh -c 'sleep 4'", 'no-such-program']) {
+      expect(await start(service)).toMatchObject({ ok: false, how: '启动的进程几秒内就退出了' })
+    }
+    expect(await start("sh -c 'sleep 60'")).toMatchObject({ ok: true, how: expect.stringContaining('在运行') })
+    // of what another user starts nothing can be seen
+    expect(await start('true & sudo -n -u nobody sleep 60')).toMatchObject({
+      ok: true,
+      how: expect.stringContaining('无探测手段'),
+    })
     // left to a service that keeps its login, the state goes all the same
     await session.sshExec('sleep 20', { limitMs: 300 })
     await end()
