@@ -191,6 +191,37 @@ test('what the phone has written is replaced only by somebody who knows of it', 
   expect(await storedTitles()).toEqual(['忙 [slow 60]', '改夏令时，再测试'])
 })
 
+test('in the narrowest window, menus and questions stay whole', async () => {
+  await main.evaluate(async (id) => {
+    await window.kelvaron.shellRename(id, '一个名字很长的终端：订单服务重构与回归测试')
+    await window.kelvaron.taskAdd(id, { title: '忙' })
+  }, sessionId)
+  const { width } = await tasks.bounds()
+  await tasks.place({ width: 320 })
+  await tasks.until(() => innerWidth === 320)
+  /** All of them lie within the other one. */
+  const lie = (inner: string, outer: string) =>
+    tasks.until(
+      (...selectors) => {
+        const [boxes, [around]] = selectors.map((selector) =>
+          [...document.querySelectorAll(selector)].map((element) => element.getBoundingClientRect()),
+        )
+        return boxes?.length && around && boxes.every(({ left, right }) => left >= around.left && right <= around.right)
+      },
+      inner,
+      outer,
+    )
+  await tasks.click('.picker')
+  await lie('.picker-menu [aria-checked]', '.win')
+  await tasks.press('Escape')
+  await edit()
+  await tasks.type('，再测试')
+  await tasks.press('Escape')
+  await lie('.dialog__foot button', '.dialog')
+  await tasks.click('放弃保存')
+  await tasks.place({ width })
+})
+
 test('a corrected task says only the new words, and what was stopped waits for 继续', async () => {
   await tasks.type('忙 [slow 60]')
   await tasks.press('Enter')

@@ -7,7 +7,7 @@ interface FloatingPlace {
   readonly placeAt?: (anchor: DOMRect, box: Size) => CSSProperties
 }
 
-/** Keeps a floating box beside its anchor, also while the window changes its size or something scrolls. */
+/** Keeps a floating box beside its anchor, also while it or the window changes its size, or something scrolls. */
 export function useFloatingPlace(
   box: RefObject<HTMLElement | null>,
   anchorRef: RefObject<Element | null>,
@@ -25,9 +25,12 @@ export function useFloatingPlace(
       setPlace(ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, windowSize, side))
     }
     move()
+    const observer = new ResizeObserver(move)
+    if (box.current) observer.observe(box.current)
     window.addEventListener('resize', move)
     window.addEventListener('scroll', move, true)
     return () => {
+      observer.disconnect()
       window.removeEventListener('resize', move)
       window.removeEventListener('scroll', move, true)
     }
