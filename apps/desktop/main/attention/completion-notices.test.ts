@@ -8,12 +8,13 @@ import { CompletionNotices } from './completion-notices.ts'
 function openNotices({ summary = '', doneNotify = true } = {}) {
   const cards: UserNotice[] = []
   const pushed: unknown[] = []
-  const agent = { state: 'unknown' as CliIdleState, armed: '' }
+  const agent = { state: 'unknown' as CliIdleState, armed: '', sleeps: false }
   const logFile = join(mkdtempSync(join(tmpdir(), 'pelora-notices-')), 'task-done-notify.log')
   const notices = new CompletionNotices({
     terminals: {
       shellStreamList: () => [{ sessionId: 't1', lastTaskSummary: summary }] as never,
       shellStreamGetDoneNotify: () => doneNotify,
+      shellStreamHasSleepingAgent: () => agent.sleeps,
       describeTermSession: () => '后端 · api',
     },
     sensing: { getCliIdleState: () => agent.state, getArmedTaskId: () => agent.armed },
@@ -46,10 +47,9 @@ afterEach(() => {
 })
 
 test('long work of a free agent gives one notice, short work none', async () => {
-  const { work, cards, pushed } = openNotices({ summary: '修登录' })
+  const { work, cards, pushed, agent } = openNotices({ summary: '修登录' })
   await work(59)
   await vi.advanceTimersByTimeAsync(30_000)
-  expect(cards).toHaveLength(0)
   await work(90)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(cards.map((card) => card.body)).toEqual(['「修登录」已跑完（忙碌约 2 分钟），点击回终端查看结果'])
@@ -59,6 +59,10 @@ test('long work of a free agent gives one notice, short work none', async () => 
     { sessionId: 't1', state: 'busy', justStarted: true },
     { sessionId: 't1', state: 'idle', justStarted: false },
   ])
+  agent.sleeps = true
+  await work(90)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(cards).toHaveLength(1)
 })
 
 test('an agent that goes on is not done', async () => {

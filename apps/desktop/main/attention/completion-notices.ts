@@ -14,7 +14,10 @@ const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
 
 export interface CompletionNoticesDeps {
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
+  readonly terminals: Pick<
+    Terminals,
+    'shellStreamList' | 'shellStreamGetDoneNotify' | 'shellStreamHasSleepingAgent' | 'describeTermSession'
+  >
   readonly sensing: Pick<Sensing, 'getCliIdleState' | 'getArmedTaskId'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly pushIdleState: (event: CliIdleStateEvent) => void
@@ -75,7 +78,8 @@ export class CompletionNotices {
       sensing.getCliIdleState(sessionId) !== 'idle' ||
       !terminals.shellStreamGetDoneNotify(sessionId) ||
       sensing.getArmedTaskId(sessionId) !== '' ||
-      queue.taskQueuePeek(sessionId)?.status === 'running'
+      queue.taskQueuePeek(sessionId)?.status === 'running' ||
+      terminals.shellStreamHasSleepingAgent(sessionId)
     ) {
       return
     }

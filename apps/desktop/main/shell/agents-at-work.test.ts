@@ -6,6 +6,7 @@ interface Agent {
   readonly asks?: boolean
   readonly queue?: string
   readonly program?: string
+  readonly sleeps?: boolean
 }
 
 test.each<[string, Agent, boolean]>([
@@ -14,11 +15,14 @@ test.each<[string, Agent, boolean]>([
   ['rests between two tasks', { queue: 'running' }, true],
   ['rests, and its queue is stopped', { queue: 'stopped' }, false],
   ['has left its terminal', { cliState: 'busy', program: 'bash' }, false],
-])('an agent that %s', (_, { cliState = 'idle', asks = false, queue = 'idle', program = 'claude' }, isAtWork) => {
+  ['sleeps in the middle of a task', { queue: 'running', program: 'bash', sleeps: true }, true],
+])('an agent that %s', (_, agent, isAtWork) => {
+  const { cliState = 'idle', asks = false, queue = 'idle', program = 'claude', sleeps = false } = agent
   const found = agentsAtWork({
     terminals: {
       shellStreamList: () => [{ sessionId: 't', kind: 'cli', label: 'api', cliState }] as never,
       shellStreamForegroundProgram: () => program,
+      shellStreamHasSleepingAgent: () => sleeps,
     },
     screens: { isCliPromptPending: () => asks, looksLikeBareShell: () => program === 'bash' },
     queue: { taskQueuePeek: () => ({ status: queue }) as never },

@@ -4,7 +4,10 @@ import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
 export interface WorkView {
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamForegroundProgram'>
+  readonly terminals: Pick<
+    Terminals,
+    'shellStreamList' | 'shellStreamForegroundProgram' | 'shellStreamHasSleepingAgent'
+  >
   readonly screens: Pick<Sensing, 'looksLikeBareShell' | 'isCliPromptPending'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
@@ -22,6 +25,6 @@ export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly 
         (cliState === 'busy' ||
           screens.isCliPromptPending(sessionId) ||
           queue.taskQueuePeek(sessionId)?.status === 'running') &&
-        !isAgentGone(terminals, screens, sessionId),
+        (!isAgentGone(terminals, screens, sessionId) || terminals.shellStreamHasSleepingAgent(sessionId)),
     )
 }

@@ -20,6 +20,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   hasWorked?: boolean
   isBareShell?: boolean
   foreground?: string
+  /** The agent was put to sleep with Ctrl+Z. */
+  isAsleep?: boolean
   /** An editor lies over the agent's input box. */
   isCovered?: boolean
   /** The user types at this moment. */
@@ -70,6 +72,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
     shellStreamAgentInFront: (sessionId) => ((open.get(sessionId)?.foreground ?? 'claude') === 'claude' ? 'yes' : 'no'),
+    shellStreamHasSleepingAgent: (sessionId) => open.get(sessionId)?.isAsleep ?? false,
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)

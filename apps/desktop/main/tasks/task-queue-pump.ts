@@ -69,12 +69,17 @@ const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
   letters: 'manual',
   program: 'manual',
   edit: 'manual',
+  sleep: 'manual',
 }
 
 export type QueueTerminals = SubmissionTerminals &
   Pick<
     Terminals,
-    'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'
+    | 'shellStreamList'
+    | 'shellStreamSetTaskSummary'
+    | 'shellStreamSummarizeInstruction'
+    | 'shellStreamGetPermMode'
+    | 'shellStreamHasSleepingAgent'
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
@@ -173,7 +178,8 @@ export class TaskPump {
     const wasGone = runtime.isAgentGone === true
     runtime.agentCheckAt = now + AGENT_GONE_MS
     runtime.isAgentGone = isAgentGone(this.#terminals, this.#sensing, sessionId)
-    return wasGone && runtime.isAgentGone
+    runtime.isAgentAsleep = runtime.isAgentGone && this.#terminals.shellStreamHasSleepingAgent(sessionId)
+    return wasGone && runtime.isAgentGone && !runtime.isAgentAsleep
   }
 
   /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */
@@ -182,7 +188,10 @@ export class TaskPump {
     const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
     const kind = this.#terminals.shellStreamGetKind(sessionId)
-    const refuseGone = () => this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+    const refuseGone = () =>
+      this.#terminals.shellStreamHasSleepingAgent(sessionId)
+        ? this.#markBlocked(state, 'sleep')
+        : this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (isAsking(this.#sensing, sessionId)) {
       // its last question may still stand above a prompt that we don't know
@@ -295,8 +304,10 @@ export class TaskPump {
     if (!state || !task || state.currentTaskId !== taskId) return
     const read = readAnswer(this.#sensing, this.#table.spoolFolder, sessionId, task)
     const answer = { ...read, isMarked: hasMarker || read.isMarked }
-    if (!this.#submissions.isTaken(sessionId, taskId) && !answer.isMarked) {
-      // an idle screen is no finished task while the agent hasn't begun
+    const isUnfinished = () =>
+      !this.#submissions.isTaken(sessionId, taskId) || this.#terminals.shellStreamHasSleepingAgent(sessionId)
+    if (!answer.isMarked && isUnfinished()) {
+      // an idle screen is no finished task while the agent hasn't begun, or sleeps behind its shell
       this.#arm(sessionId, taskId)
       return
     }
@@ -361,7 +372,8 @@ export class TaskPump {
     const { sessionId } = state
     const ownReason = state.status === 'paused' ? 'manual' : undefined
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
-      const heldBy = this.#submissions.heldBy(sessionId)
+      const isAsleep = this.#table.runtime(sessionId).isAgentAsleep
+      const heldBy = isAsleep ? 'sleep' : this.#submissions.heldBy(sessionId)
       if (heldBy) this.#markBlocked(state, heldBy)
       else if (task.status === 'needs_review' || state.blockedReason !== ownReason) {
         this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: ownReason })

@@ -16,6 +16,8 @@ interface QueueRuntime {
   agentCheckAt?: number | undefined
   /** A shell stood where the agent was when that was last looked at. */
   isAgentGone?: boolean
+  /** It only sleeps behind that shell. */
+  isAgentAsleep?: boolean
   /** No task is written before this time: the agent is still redrawing its screen. */
   settleUntil: number
   /** The instruction typed into the agent whose answer is still to come. */

@@ -94,6 +94,13 @@ describe('feeding', () => {
     ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy', 'work'],
     ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
+    [
+      'an agent that Ctrl+Z has put to sleep',
+      { isBareShell: true, isAsleep: true },
+      { isBareShell: false, isAsleep: false },
+      'manual',
+      'sleep',
+    ],
     ['an agent that is about to end', { isLeaving: true }, { isLeaving: false }, undefined, undefined],
     ['a typing user', { types: true }, {}, undefined, undefined],
   ])('waits for %s', async (_what, before, after, reason, waitsFor) => {
@@ -173,6 +180,16 @@ describe('feeding', () => {
   test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
     const { queue, terminal, looksFinished, list, armed, id } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
+    terminal(T, { foreground: '/bin/bash', isAsleep: true })
+    looksFinished(T)
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'sleep' })
+    expect(armed.size).toBe(1)
+    terminal(T, { foreground: 'claude', isAsleep: false })
+    await vi.advanceTimersByTimeAsync(6000)
+    expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+
     terminal(T, { foreground: '/bin/bash' })
     await vi.advanceTimersByTimeAsync(4000)
     expect(list()).toEqual(['a:executing', 'b:queued'])

@@ -1,6 +1,6 @@
 import { CLI_KINDS } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import { programsInFront } from './foreground-program.ts'
+import { programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront } from './terminals.ts'
 
 const KINDS = CLI_KINDS.join('|')
@@ -19,6 +19,17 @@ export function agentInFront(firstPid: number, startCommand = ''): AgentInFront 
   } catch {
     // the terminal has just ended
     return 'unknown'
+  }
+}
+
+/** Its user has put the agent to sleep with Ctrl+Z: it stands behind its shell, and goes on after `fg`. */
+export function hasSleepingAgent(firstPid: number, startCommand = ''): boolean {
+  if (process.platform === 'win32') return false
+  try {
+    return !['no', 'unknown'].includes(judgeGroup(stoppedPrograms(firstPid), startCommand))
+  } catch {
+    // the terminal has just ended
+    return false
   }
 }
 

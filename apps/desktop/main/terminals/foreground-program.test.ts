@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
-import { foregroundProgram, programsInFront } from './foreground-program.ts'
+import { foregroundProgram, programsInFront, stoppedPrograms } from './foreground-program.ts'
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
@@ -21,6 +21,17 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
       await vi.waitFor(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 30']))
     }
+    terminal.write('\x1a')
+    await inFront(/bash$/)
+    for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
+      Object.defineProperty(process, 'platform', { value: system })
+      const asleep = () => [...stoppedPrograms(terminal.pid)].map((command) => command.join(' ').trim())
+      expect(asleep()).toContain('/bin/bash ./my agent')
+    }
+    Object.defineProperty(process, 'platform', { value: platform })
+    terminal.write('fg\r')
+    await inFront(/^\.\/my agent$/)
+    expect([...stoppedPrograms(terminal.pid)]).toEqual([])
     terminal.write('\x03')
     await inFront(/bash$/)
   } finally {

@@ -32,14 +32,30 @@ export function programsInFront(firstPid: number): Iterable<readonly string[]> {
   return process.platform === 'linux' ? groupFromProc(firstPid) : groupFromPs(firstPid)
 }
 
+/** The command lines of the programs that Ctrl+Z has stopped in a terminal, given its first process. */
+export function* stoppedPrograms(firstPid: number): Generator<readonly string[]> {
+  if (process.platform === 'linux') {
+    for (const [pid, [state]] of treeFromProc(firstPid)) if (state === 'T') yield commandOf(pid)
+    return
+  }
+  const [[terminal = ''] = []] = ps('-o', 'tty=', '-p', String(firstPid))
+  for (const [state, ...command] of ps('-t', terminal, '-o', 'state=,args=')) if (state?.startsWith('T')) yield command
+}
+
 function* groupFromProc(firstPid: number): Generator<string[]> {
   const group = readStat(firstPid)[5]!
   yield commandOf(group)
+  for (const [pid, [, , itsGroup]] of treeFromProc(firstPid)) {
+    if (itsGroup === group && pid !== group) yield commandOf(pid)
+  }
+}
+
+/** The process and all that it has started, with what the system says of each from its state on. */
+function* treeFromProc(firstPid: number): Generator<[pid: string, stat: string[]]> {
   const tree = [String(firstPid)]
   for (const pid of tree) {
     tree.push(...readProc(pid, `task/${pid}/children`).split(' ').filter(Boolean))
-    const isInFront = readProc(pid, 'stat').split(') ').at(-1)?.split(' ')[2] === group
-    if (isInFront && pid !== group) yield commandOf(pid)
+    yield [pid, readProc(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []]
   }
 }
 

@@ -20,7 +20,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
 import { SESSION_SETTINGS_FOLDER } from '../providers/cli-provider-session.ts'
-import { agentInFront } from './agent-in-front.ts'
+import { agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { exitNotice } from './exit-notice.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
@@ -470,6 +470,11 @@ export class ShellBridge implements Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront {
     const session = this.#sessions.get(sessionId)
     return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
+  }
+
+  shellStreamHasSleepingAgent(sessionId: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    return session !== undefined && hasSleepingAgent(session.pty.pid, session.meta?.cmd)
   }
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {

@@ -109,6 +109,8 @@ export interface Terminals {
   shellStreamForegroundProgram(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */
   shellStreamAgentInFront(sessionId: string): AgentInFront
+  /** Its user has put the agent to sleep with Ctrl+Z. */
+  shellStreamHasSleepingAgent(sessionId: string): boolean
   /** The names of terminals with this agent that don't keep their provider. */
   shellStreamFollowersOf(cli: CliKind): string[]
 

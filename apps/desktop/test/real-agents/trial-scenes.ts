@@ -136,6 +136,22 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     equal(stage.model.arrivals('下一个'), 0, 'the next task waits for the user')
   },
 
+  /** A task waits for its agent that Ctrl+Z has put to sleep. Some agents take that key for something else. */
+  async sleep(stage) {
+    const terminal = await stage.open()
+    await terminal.add('长任务 [slow 10]', '下一个')
+    await waitFor(() => stage.model.arrivals('长任务') > 0, 'the task at the model')
+    await wait(3000)
+    await terminal.press('\x1a')
+    await wait(A_WHILE_MS)
+    if (stage.kind === 'gemini' || stage.kind === 'kimi') return
+    deepEqual(await terminal.tasks(), ['长任务 [slow 10]: executing', '下一个: queued'])
+    equal((await terminal.queue()).waitsFor, 'sleep')
+    await terminal.press('fg', '\r')
+    await terminal.reach('长任务 [slow 10]: done', '下一个: done')
+    arrivedOnce(stage, '长任务', '下一个')
+  },
+
   async draft(stage) {
     const terminal = await stage.open()
     await terminal.add('热身')
