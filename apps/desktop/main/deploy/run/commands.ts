@@ -33,17 +33,20 @@ export function cdTargetOf(command: string): string | undefined {
 /** Of the file itself: a folder above it was named on purpose. */
 const OLD_STAMPS = /(?:-v\d{8}-\d{4}(?:-\d{1,3})?)+(?=[^/]*$)/
 
+const BEHIND_OTHERS = /^((?:(?:sudo\s+)?(?:cd|mkdir)\s[^|;&<>]*&&\s*)*(?:sudo\s+(?:-n\s+)?)?)(cp\s.*)$/s
+
 /** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
 export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): string {
   const cmd = command.trim().replace(/^mkdir\s+(?=[^\s-])/, 'mkdir -p ')
-  // a stamp behind a redirection or a second command would hit the wrong word
-  if (kind !== 'backup' || !/^cp\s/.test(cmd) || /[|;&<>]/.test(cmd)) return cmd
-  const target = /\S+$/.exec(cmd)?.[0] ?? ''
-  const operands = cmd.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
+  const [, before = '', copy = ''] = BEHIND_OTHERS.exec(cmd) ?? []
+  // a stamp behind a redirection or a further command would hit the wrong word
+  if (kind !== 'backup' || !copy || /[|;&<>]/.test(copy)) return cmd
+  const target = /\S+$/.exec(copy)?.[0] ?? ''
+  const operands = copy.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
   // into a folder: that one has its time in its own name, and several files need it to be there
   if (target.endsWith('/') || operands.length !== 2) return cmd
-  const copy = cmd.slice(0, -target.length) + stamped(target.replace(OLD_STAMPS, ''), stamp)
-  return copy.replace(/^cp\s+(?!-)/, 'cp -f ')
+  const named = copy.slice(0, -target.length) + stamped(target.replace(OLD_STAMPS, ''), stamp)
+  return before + named.replace(/^cp\s+(?!-)/, 'cp -f ')
 }
 
 /** `app.jar` → `app-v20261020-1103.jar` */

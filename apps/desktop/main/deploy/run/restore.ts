@@ -3,24 +3,73 @@ import { readShellWords, shellPath, shq } from '@kelvaron/shared'
 /** A word as it is typed, quotes included. An option is none. */
 const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
 const COPY = new RegExp(`^((?:cp|mv)\\s+(?:-[a-zA-Z]+\\s+)*)(${WORD})\\s+(${WORD})$`)
-const RESTORE = new RegExp(`^(cd\\s+${WORD}\\s+&&\\s+)?(.*)$`, 's')
+const SUDO = '(?:sudo\\s+(?:-n\\s+)?)?'
+/** Where it is typed and with whose rights, then the command itself. */
+const RESTORE = new RegExp(`^((?:cd\\s+${WORD}\\s+&&\\s+)*${SUDO})(.*)$`, 's')
 
-/** The command that undoes a backup, for the version's record. Only a plain copy or move can be turned round. */
-export function backupRestoreOf(command: string): string | undefined {
-  const text = command.trim()
-  if (!readShellWords(text)) return undefined
-  const [, copy, source = '', target = ''] = COPY.exec(text) ?? []
-  if (!copy) return undefined
-  const backup = target.replace(/\/+$/, '')
-  if (source.endsWith('/*')) return `${copy}${backup}/* ${source.slice(0, -2)}`
-  if (source.endsWith('/.')) return `${copy}${backup}/. ${source.slice(0, -2)}/`
-  return `${copy}${target} ${source}`
+/** Only a plain copy or move can be turned round, also behind `cd`, `mkdir` and `sudo`. */
+interface Backup {
+  /** `cd app && `, where the command itself goes there. */
+  readonly place: string
+  /** `sudo `: whatever is done with the copy later needs it as well. */
+  readonly rights: string
+  /** `cp -a ` */
+  readonly copy: string
+  readonly source: string
+  readonly target: string
 }
 
-/** Where a plain move leads, if that may be a folder or a new name. */
-export function moveTarget(command: string): string | undefined {
-  const [, copy = '', source = '', target = ''] = COPY.exec(command.trim()) ?? []
-  return copy.startsWith('mv') && !/\/\*$/.test(source) && !target.endsWith('/') ? target : undefined
+const PREPARES = new RegExp(`^(?:cd|${SUDO}mkdir)\\s`)
+
+function readBackup(command: string): Backup | undefined {
+  const parts = command.trim().split(/\s*&&\s*/)
+  const [, rights = '', text = ''] = new RegExp(`^(${SUDO})(.*)$`, 's').exec(parts.pop() ?? '') ?? []
+  const words = readShellWords(text)
+  // another login has no such variable
+  const isSpelledOut = words?.every((word) => word.isLiteral || !/[$`]/.test(word.text))
+  const [, copy, source = '', target = ''] = (isSpelledOut && COPY.exec(text)) || []
+  if (!copy || !parts.every((part) => PREPARES.test(part) && readShellWords(part))) return undefined
+  const place = parts.filter((part) => part.startsWith('cd')).map((part) => `${part} && `)
+  return { place: place.join(''), rights, copy, source, target }
+}
+
+/** What it copies, as it is typed. */
+export const sourceOf = (command: string) => readBackup(command)?.source
+
+const ONLY_COPIES = /^(?:(?:sudo\s+)?(?:cd|mkdir|cp|mv)\s[^|;&<>']*(?:&&\s*|$))+$/
+const FILLED_IN = /\$\(date[^()`]*\)|`date[^`]*`|\$\w+|\$\{\w+\}/g
+
+/** What the shell would fill into a backup's names, such as `$(date +%F)`: later it would be something else. */
+export function filledIn(command: string): readonly string[] {
+  return (ONLY_COPIES.test(command.trim()) && command.match(FILLED_IN)) || []
+}
+
+export function fillIn(command: string, values: readonly string[]): string {
+  let place = 0
+  return command.replace(FILLED_IN, (typed) => values[place++] ?? typed)
+}
+
+/** The command that undoes a backup, for the version's record. */
+export function backupRestoreOf(command: string): string | undefined {
+  const made = readBackup(command)
+  if (!made) return undefined
+  const { source, target } = made
+  const begin = made.place + made.rights + made.copy
+  const backup = target.replace(/\/+$/, '')
+  if (source.endsWith('/*')) return `${begin}${backup}/* ${source.slice(0, -2)}`
+  if (source.endsWith('/.')) return `${begin}${backup}/. ${source.slice(0, -2)}/`
+  return `${begin}${target} ${source}`
+}
+
+/**
+ * `mv app.jar bak` puts the file into `bak` where that is a folder. Answers a command that tells so, and the form in which
+ * the way back leads there.
+ */
+export function intoFolder(command: string): { readonly test: string; readonly command: string } | undefined {
+  const { place, copy, source, target } = readBackup(command) ?? {}
+  if (!copy || !source || /\/[*.]$/.test(source) || !target || target.endsWith('/') || /-\w*T/.test(copy))
+    return undefined
+  return { test: `(${place}test -d ${target}) && echo folder`, command: `${command.trim()}/` }
 }
 
 /**
@@ -28,12 +77,13 @@ export function moveTarget(command: string): string | undefined {
  * whatever has come of it in the backup, so `-n` stands for: only what is missing.
  */
 export function restoreOfHalfMove(command: string): string | undefined {
-  const text = command.trim()
-  const [, copy = '', source = '', target = ''] = (readShellWords(text) && COPY.exec(text)) || []
-  if (!copy.startsWith('mv')) return undefined
-  if (source.endsWith('/*')) return `cp -an ${target.replace(/\/+$/, '')}/. ${source.slice(0, -1)}`
+  const made = readBackup(command)
+  if (!made?.copy.startsWith('mv')) return undefined
+  const { source, target } = made
+  const begin = `${made.place}${made.rights}cp -an `
+  if (source.endsWith('/*')) return `${begin}${target.replace(/\/+$/, '')}/. ${source.slice(0, -1)}`
   if (/[*?[]/.test(source)) return undefined
-  return `cp -an ${target.endsWith('/') ? target + nameOf(source) : target} ${source}`
+  return `${begin}${target.endsWith('/') ? target + nameOf(source) : target} ${source}`
 }
 
 const nameOf = (path: string) => /[^/]*\/*$/.exec(path)?.[0] ?? ''
@@ -48,11 +98,10 @@ const NOT_OF_THE_SERVICE = ['.git', '.ssh', '.cache', '.config', '.profile', '.b
  * newest backup first.
  */
 export function completeBackup(command: string, replaced: readonly string[] | undefined): string | undefined {
-  const text = command.trim()
-  const [, copy = '', source = '', target = ''] = (readShellWords(text) && COPY.exec(text)) || []
+  const { rights = '', source = '', target = '' } = readBackup(command) ?? {}
   const backup = target.replace(/\/+$/, '')
-  if (!copy || !backup) return undefined
-  const dated = `touch -c ${backup}`
+  if (!backup) return undefined
+  const dated = `${rights}touch -c ${backup}`
   const folder = source === '*' ? '.' : /^(.+)\/\*$/.exec(source)?.[1]
   const hidden = replaced?.filter((name) => name.startsWith('.'))
   if (!folder || hidden?.length === 0) return dated
@@ -60,7 +109,7 @@ export function completeBackup(command: string, replaced: readonly string[] | un
     ? `\\( ${hidden.map((name) => `-name ${shq(name.replace(/[\\*?[]/g, '\\$&'))}`).join(' -o ')} \\)`
     : `-name '.*' ${NOT_OF_THE_SERVICE.map((name) => `! -name ${shq(name)}`).join(' ')}`
   const verb = `-exec test -w {} \\; -exec cp -af {} ${backup}/ \\;`
-  return `find ${folder}/ -mindepth 1 -maxdepth 1 ${names} ${verb} && ${dated}`
+  return `${rights}find ${folder}/ -mindepth 1 -maxdepth 1 ${names} ${verb} && ${dated}`
 }
 
 /**
@@ -69,7 +118,8 @@ export function completeBackup(command: string, replaced: readonly string[] | un
  */
 export function safeRestore(recorded: string): string {
   // a command without a folder was typed in the home folder, and the one before it may have left that
-  const [, folder = 'cd ~ && ', command = ''] = RESTORE.exec(recorded.trim()) ?? []
+  const [, place = '', command = ''] = RESTORE.exec(recorded.trim()) ?? []
+  const folder = place.startsWith('cd') ? place : `cd ~ && ${place}`
   const [, copy, backup = '', live = ''] = COPY.exec(command) ?? []
   if (!copy || copy.startsWith('cp -an')) return folder + command
   if (/\/[*.]$/.test(backup)) return `${folder}cp -af ${backup.slice(0, -1)}. ${live.replace(/\/+$/, '')}/`
@@ -97,10 +147,12 @@ export function typedRestore(restore: string): string {
 
 /** For a full disk. `mv` would stop at each folder that is in both places; links need no room, and leave no copy behind. */
 export function restoreByMoving(restore: string): string | undefined {
-  const { path } = copyIn(restore) ?? {}
-  const linked = restore.replace(/(^|&& )cp -af /, '$1cp -afl ')
-  return path && linked !== restore ? `${linked} && rm -rf ${path}` : undefined
+  const { path, folder = '' } = copyIn(restore) ?? {}
+  const linked = restore.replace(`${folder}cp -af `, `${folder}cp -afl `)
+  return path && linked !== restore ? `${linked} && ${rightsIn(folder)}rm -rf ${path}` : undefined
 }
+
+const rightsIn = (folder: string) => new RegExp(`${SUDO}$`).exec(folder)?.[0] ?? ''
 
 /** Where a restore takes its files from, as a word for the shell. */
 export function copyIn(restore: string): { readonly folder: string; readonly path: string } | undefined {
@@ -140,13 +192,13 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const kept = renamed === from ? `${from}-2` : renamed
   const files = isPair ? '' : '-mindepth 1 '
   return {
-    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} +; if [ -e ${kept} ]; then echo kept; fi`,
+    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} +; if ${rightsIn(folder)}test -e ${kept}; then echo kept; fi`,
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
     discard: `${folder}rm -rf -- ${kept}`,
   }
 }
 
-const SAFE = new RegExp(`^(cd\\s+${WORD}\\s+&&\\s+)cp -af (-T )?(${WORD}) (${WORD})$`)
+const SAFE = new RegExp(`^((?:cd\\s+${WORD}\\s+&&\\s+)+${SUDO})cp -af (-T )?(${WORD}) (${WORD})$`)
 /** For each saved path: is something of another kind in its place? It goes beside the backup, and is named. */
 const PUT_ASIDE = [
   `b=$1 s=$2; shift 2; for f; do r=\${f#"$b"}; t=$s$r`,
@@ -181,6 +233,16 @@ export function findNotRestored(restore: string): string | undefined {
   return `${folder}find ${from} -type f -exec sh -c '${DIFFER}' sh ${from} ${to} {} +`
 }
 
+const ADDED = `s=$1 b=$2; shift 2; for f; do [ -e "$b\${f#"$s"}" ] || echo "$f"; done`
+
+/** Prints the first files that the copy doesn't have: they stay. It takes some seconds at most, as the service is down. */
+export function findAdded(restore: string): string | undefined {
+  const [, folder, , backup = '', live = ''] = SAFE.exec(restore) ?? []
+  if (folder === undefined) return undefined
+  const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
+  return `${folder}timeout 5 find ${to} -type f -exec sh -c '${ADDED}' sh ${to} ${from} {} + 2>/dev/null | head -n 4`
+}
+
 const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
 
 /** The backups lie inside the folder that is backed up. They stay where they are, and everything else is saved. */
@@ -199,22 +261,21 @@ export function lacksOnlyForbidden(output: string): boolean {
 
 /** The folder of which a plain command saves all. */
 export function savedFolder(command: string): string | undefined {
-  const source = readShellWords(command)?.filter(({ text }) => !text.startsWith('-'))[1]?.text
-  return COPY.test(command.trim()) && !/[$`]/.test(source ?? '') ? /^(.+)\/[*.]$/.exec(source ?? '')?.[1] : undefined
+  const [source] = readShellWords(readBackup(command)?.source ?? '') ?? []
+  return source && !/[$`]/.test(source.text) ? /^(.+)\/[*.]$/.exec(source.text)?.[1] : undefined
 }
 
 /** Prints which of these paths a backup has left out, after it has met what belongs to somebody else. */
 export function findUnsaved(command: string, paths: readonly string[]): string {
   const places = paths.map(shellPath).join(' ')
-  if (command.trim().startsWith('mv')) return `ls -d ${places} 2>/dev/null; true`
+  if (readBackup(command)?.copy.startsWith('mv')) return `ls -d ${places} 2>/dev/null; true`
   return `find ${places} ! -type l -exec sh -c 'for f; do [ -r "$f" ] || echo "$f"; done' sh {} + 2>/dev/null; true`
 }
 
 /** Half a copy helps nobody, and may have filled the disk. Only a folder that was made for this run may go. */
 export function discardOfCopy(command: string, stamp: string): string | undefined {
-  const text = command.trim()
-  const [, copy = '', , target = ''] = (readShellWords(text) && COPY.exec(text)) || []
-  return copy.startsWith('cp') && new RegExp(`-${stamp}['"]?/*$`).test(target) ? `rm -rf ${target}` : undefined
+  const { rights = '', copy = '', target = '' } = readBackup(command) ?? {}
+  return copy.startsWith('cp') && new RegExp(`-${stamp}['"]?/*$`).test(target) ? `${rights}rm -rf ${target}` : undefined
 }
 
 /** `cp` and `mv` say what they left out, and in many more words than the usual ones. */

@@ -7,6 +7,7 @@ import {
   COPY_ERROR_RE,
   clearWayFor,
   copyIn,
+  findAdded,
   findNotRestored,
   type Keep,
   keepReplaced,
@@ -68,7 +69,8 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
     if (!copy) continue
     const { ok, output } = await runAgainIfLost(session, `${copy.folder}test -e ${copy.path} || echo gone`)
     endIfStopped(tools)
-    if (!ok || output.trim() !== 'gone') continue
+    // `sudo` may have asked for a password before
+    if (!ok || !/^gone$/m.test(output)) continue
     const end = new RunEnd('这一版的备份已不在服务器上（可能被「删除历史」清理了）。没有做任何改动')
     end.isBackupGone = true
     throw end
@@ -172,7 +174,21 @@ ${hint}；跳过就让没能还原的文件保持现在的样子`
     }
   }
   if (restored > 0) say(`✓ 已还原 ${restored} 条备份操作`)
+  await tellWhatStays(tools, session, restores)
   report.ok('restore')
+}
+
+/** Customers may have sent them since, so nothing is deleted. But an old library beside its successor can stop a service. */
+async function tellWhatStays(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
+  for (const restore of restores) {
+    const command = findAdded(restore)
+    const { ok, output } = command ? await session.sshExec(command) : { ok: false, output: '' }
+    endIfStopped(tools)
+    const files = ok && output ? output.split('\n') : []
+    if (files.length === 0) continue
+    const names = files.slice(0, 3).join('、') + (files.length > 3 ? ' 等' : '')
+    tools.report.line('restore', `（备份里没有的文件留在原处：${names}）`)
+  }
 }
 
 /** Such as the uploads of a web server, which no version has touched. */

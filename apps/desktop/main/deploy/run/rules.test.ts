@@ -73,10 +73,12 @@ describe('commands', () => {
     ['cp -r conf bak/conf', 'backup', `cp -r conf bak/conf-${STAMP}`],
     ['cp app.jar bak/app-v20260902-1725.jar', 'backup', `cp -f app.jar bak/app-${STAMP}.jar`],
     ['cp a.jar bak-v20260902-1725/a.jar', 'backup', `cp -f a.jar bak-v20260902-1725/a-${STAMP}.jar`],
+    ['mkdir -p bak && sudo cp a.jar bak/a.jar', 'backup', `mkdir -p bak && sudo cp -f a.jar bak/a-${STAMP}.jar`],
     ['cp app.jar bak/app.jar', 'update', 'cp app.jar bak/app.jar'],
     ['cp -af dist/. /data/bak/site-20260101/', 'backup', 'cp -af dist/. /data/bak/site-20260101/'],
     // the last word is no target here
     ['cp a b || true', 'backup', 'cp a b || true'],
+    ['cp a b && cp c d', 'backup', 'cp a b && cp c d'],
     ['cp a b 2>/dev/null', 'backup', 'cp a b 2>/dev/null'],
     ['cp a b c', 'backup', 'cp a b c'],
   ] as const)('%s in a %s step runs as %s', (command, kind, hardened) => {

@@ -21,12 +21,15 @@ import {
   COPY_ERROR_RE,
   completeBackup,
   discardOfCopy,
+  filledIn,
+  fillIn,
   findUnsaved,
   hasOnlySparedItself,
+  intoFolder,
   lacksOnlyForbidden,
-  moveTarget,
   restoreOfHalfMove,
   savedFolder,
+  sourceOf,
 } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { renewLastWhole } from './version-cleanup.ts'
@@ -136,7 +139,7 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const hardened = hardenCommand(commands[place] ?? '', step.kind, this.#stamp)
+    const hardened = hardenCommand(await this.#spellOut(step, commands[place] ?? ''), step.kind, this.#stamp)
     const own = await this.#intoFolder(step, hardened)
     let command = own
     let mayRepair = true
@@ -156,7 +159,7 @@ export class StepLoop {
         return false
       }
       if (attempt.state === 'passed') {
-        this.mayOverwrite ||= step.kind === 'backup' && !/^(?:mkdir|cd)\s/.test(command)
+        this.mayOverwrite ||= step.kind === 'backup' && !ONLY_PREPARES.test(command)
         if (step.kind === 'backup') await this.#finishBackup(step, command, folder)
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
         else if (command !== own) {
@@ -190,12 +193,20 @@ export class StepLoop {
     }
   }
 
-  /** `mv app.jar bak` puts the file into `bak` where that is a folder. With a slash behind it, the way back leads there. */
+  /** With the names that the server fills in, or the way back would not find them. */
+  async #spellOut(step: DeployStep, command: string): Promise<string> {
+    const names = step.kind === 'backup' ? filledIn(command) : []
+    if (names.length === 0) return command
+    const { output } = await this.#session.sshExec(`printf '%s\\n' ${names.map((name) => `"${name}"`).join(' ')}`)
+    const values = output.split('\n')
+    const isPlain = values.length === names.length && values.every((value) => /^[\p{L}\p{N}_./:+-]+$/u.test(value))
+    return isPlain ? fillIn(command, values) : command
+  }
+
   async #intoFolder(step: DeployStep, command: string): Promise<string> {
-    const target = step.kind === 'backup' && moveTarget(command)
-    if (!target) return command
-    const { output } = await this.#session.sshExec(`test -d ${target} && echo folder`)
-    return output.trim() === 'folder' ? `${command}/` : command
+    const into = step.kind === 'backup' ? intoFolder(command) : undefined
+    const isFolder = into && (await this.#session.sshExec(into.test)).output.trim() === 'folder'
+    return isFolder ? into.command : command
   }
 
   async #startService(step: DeployStep, command: string): Promise<Attempt> {
@@ -225,7 +236,7 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const putBack = step.kind === 'backup' ? restoreOfHalfMove(withoutMkdir(command)) : undefined
+    const putBack = step.kind === 'backup' ? restoreOfHalfMove(command) : undefined
     // before it begins: nobody may be there to hear how it ends
     if (putBack) this.#noteRestore(command, putBack, folder)
     const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
@@ -247,7 +258,7 @@ export class StepLoop {
     // a command that still runs has no result yet, whatever it has printed
     const isOpen = !result.ok && isRunning
     if (isBackup && hasFailed && !isOpen && hasNoSource(output)) {
-      const source = command.split(/\s+/).filter((word) => !word.startsWith('-'))[1]
+      const source = sourceOf(command)
       report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
       return { state: 'left' }
     }
@@ -267,7 +278,7 @@ export class StepLoop {
       return { state: 'left' }
     }
     if (isBackup) {
-      const discard = isRunning ? undefined : discardOfCopy(withoutMkdir(command), this.#stamp.slice(1))
+      const discard = isRunning ? undefined : discardOfCopy(command, this.#stamp.slice(1))
       const hint = putBack
         ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处'
         : discard
@@ -299,15 +310,14 @@ export class StepLoop {
   async #hasSavedAllThatGoes(command: string, output: string): Promise<boolean> {
     const { target } = this.#tools
     const { artifact } = this
-    const backup = withoutMkdir(command)
-    const folder = savedFolder(backup)
+    const folder = savedFolder(command)
     if (!folder || artifact?.kind !== 'dir' || !lacksOnlyForbidden(output)) return false
     const places = target.steps
       .filter(({ kind }) => kind === 'upload')
       .map((step) => step.uploadPath || target.uploadPath)
     if (places.some((place) => place?.trim().replace(/\/+$/, '') !== folder)) return false
     const paths = uploadedNames(artifact.path).map((name) => `${folder}/${name}`)
-    const unsaved = await runAgainIfLost(this.#session, findUnsaved(backup, paths))
+    const unsaved = await runAgainIfLost(this.#session, findUnsaved(command, paths))
     endIfStopped(this.#tools)
     return unsaved.ok && unsaved.output.trim() === ''
   }
@@ -362,14 +372,18 @@ export class StepLoop {
 
   /** Remembers how to undo it. */
   async #finishBackup(step: DeployStep, command: string, folder: string): Promise<void> {
-    const backup = withoutMkdir(command)
-    const restore = backupRestoreOf(backup)
-    if (!restore) return
+    const restore = backupRestoreOf(command)
+    if (!restore) {
+      if (!ONLY_PREPARES.test(command)) {
+        this.#tools.report.line(step.id, '（认不出这条备份怎么还原：回滚时要手动换回去。能自动还原的是 cp、mv）')
+      }
+      return
+    }
     this.#noteRestore(command, restore, folder)
     this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
     const { artifact } = this
     const replaced = artifact?.kind === 'dir' ? uploadedNames(artifact.path) : undefined
-    const rest = completeBackup(backup, replaced)
+    const rest = completeBackup(command, replaced)
     if (rest) await this.#saveRest(step, rest)
   }
 
@@ -420,8 +434,8 @@ function factsOf({ target, server }: RunTools, stamp: string, artifact: Artifact
     .join('\n')
 }
 
-/** A missing folder is made in the same command. */
-const withoutMkdir = (command: string) => command.replace(/^mkdir -p [^;&|]+ && /, '')
+/** It saves nothing itself. */
+const ONLY_PREPARES = /^\s*(?:(?:sudo\s+)?(?:mkdir|cd|ls|df|du|rm|echo|export)\s|\w+=)[^;&|]*$/
 
 /** A form without wishes of its own: the sample date is all that has to change, and that needs no model. */
 function isPlainCard({ params }: DeployStep): boolean {

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSy
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
-import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
+import { canMakeUsers, canServe, canSudo, RealServer } from '../../../test/support/real-server/real-server.ts'
 import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
 import { card, runsOn, write } from './runs.test-support.ts'
@@ -65,6 +65,8 @@ test.concurrent('what a service has written since comes along when one goes back
   write(onServer('backups'), { 'mine.txt': 'of the user' })
   const back = await goBack(target, published)
   expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('shop, live\n')
+  const stays = `（备份里没有的文件留在原处：${onServer('shop/data.db')}）`
+  expect(stage.events).toContainEqual({ type: 'line', key: 'restore', line: stays })
   const forward = await goBack(target, back)
   expect(forward).toMatchObject({ ok: true, backup: { restores: [expect.stringContaining('/backups/shop-')] } })
   const texts = ['index.html', 'data.db'].map((name) => readFileSync(onServer(`shop/${name}`), 'utf8'))
@@ -87,6 +89,43 @@ test.concurrent('single files that were moved away come back, and so does what t
   expect(texts()).toEqual(old)
   await goBack({}, back)
   expect([texts(), stage.questions(), lost()]).toEqual([['new', 'new'], [], []])
+})
+
+test.concurrent.for([
+  'mkdir -p ~/old && cp -a ~/shop ~/old/shop',
+  'cd ~ && cp -a shop shop.$(date +%F)',
+  'sudo cp -a ~/shop ~/old',
+])('each of two publishes has a copy of its own, however that is typed: %s', async (command, context) => {
+  const { stage, account, onServer, project, publish, goBack, lost } = await scene(context)
+  if (command.startsWith('sudo')) {
+    context.skip(!canSudo, 'it needs sudo')
+    server?.allowSudo(account)
+    server?.giveAway(onServer('shop/index.html'))
+    chmodSync(onServer('shop/index.html'), 0o600)
+  }
+  stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: account.password! } : undefined)
+  const typed = (kind: 'backup' | 'update', commands: readonly string[]) => ({
+    ...card(kind, {}),
+    params: undefined,
+    commands,
+  })
+  const install = command.startsWith('sudo') ? 'sudo cp -a ~/new/. ~/shop/' : 'cp -a ~/new/. ~/shop/'
+  const steps = [typed('backup', [command]), card('upload', { dest: '~/new' }), typed('update', [install])]
+  const text = () => readFileSync(onServer('shop/index.html'), 'utf8')
+  const publishText = (index: string) => {
+    write(project, { 'index.html': index })
+    return publish({ localArtifactDir: project, steps })
+  }
+  const [first, second] = [await publishText('one'), await publishText('two')]
+  expect([first, second, text()]).toMatchObject([{ ok: true }, { ok: true }, 'two'])
+  for (const [run, old] of [
+    [second, 'one'],
+    [first, 'shop, live\n'],
+  ] as const) {
+    expect(await goBack({}, run)).toMatchObject({ ok: true })
+    expect(text()).toBe(old)
+  }
+  expect([readdirSync(onServer('shop')), lost()]).toEqual([['index.html'], []])
 })
 
 test.concurrent('of a copy that is not complete, what is whole comes back, and what is not goes', async (context) => {

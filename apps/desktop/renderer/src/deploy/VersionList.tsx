@@ -94,7 +94,7 @@ function DeployVersionCard(props: DeployVersionCardProps) {
           </span>
         </button>
         <span className="version__back">
-          {isGone ? <span className="hint">备份已被清理</span> : null}
+          {isGone ? <span className="hint">备份已被清理或覆盖</span> : null}
           {!isLive && !isGone ? (
             <Button
               size="s"

@@ -172,6 +172,23 @@ test('a copy that a run has cleaned up brings nothing back any more', async () =
   expect(ways).toEqual(['there', 'there', 'there', true])
 })
 
+test('a copy brings nothing back any more once another lies in its place, even from a run that went no further', async () => {
+  const backup = { restores: ['cp -a /bak/app /app'] }
+  const ways = () => {
+    const { versions } = center.state()
+    return versionsOf(versions, 'target').map((version) => restoresOf(versions, version).length)
+  }
+  const publish = (result: DeployRunEnd) => {
+    bridge.deployExecute = async () => ({ ...result, backup })
+    vi.advanceTimersByTime(1000)
+    return runs.publish(target())
+  }
+  for (const _time of [1, 2]) await publish({ ok: true, hasChanged: true })
+  expect(ways()).toEqual([0, 1, 0])
+  await publish({ ok: false, error: 'upload' })
+  expect(ways()).toEqual([0, 0, 0])
+})
+
 test('ends a run once, when it tells so, and not again when its call comes back during the next', async () => {
   const calls: ((result: DeployRunEnd) => void)[] = []
   bridge.deployExecute = () => new Promise((resolve) => calls.push(resolve))

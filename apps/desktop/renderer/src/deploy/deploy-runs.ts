@@ -11,7 +11,14 @@ import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
 import { applyRunEvent, endRun, isRunning, type OpenQuestion, startRun } from './run-views.ts'
-import { restoresOf, versionsOf, withChange, withoutCopy, withoutRemoved } from './version-history.ts'
+import {
+  restoresOf,
+  versionsOf,
+  withChange,
+  withoutCopy,
+  withoutOverwritten,
+  withoutRemoved,
+} from './version-history.ts'
 
 /** `at`: when it was, for a run of which this page hears later. */
 type ChangeEnd = DeployRunEnd & { readonly at?: number }
@@ -170,9 +177,10 @@ export class DeployRuns {
     this.#center.changeViews((views) => endRun(views, targetId, result, result.at ?? Date.now()))
     const { version } = run
     if (result.isBackupGone && version) this.#center.changeVersions((versions) => withoutCopy(versions, version))
+    const { removed, backup } = result
+    if (backup) this.#center.changeVersions((versions) => withoutOverwritten(versions, targetId, backup.restores))
     if (result.hasChanged)
       this.#center.changeVersions((versions) => withChange(versions, this.#changeOf(targetId, run, result)))
-    const { removed } = result
     if (removed) this.#center.changeVersions((versions) => withoutRemoved(versions, targetId, removed))
   }
 
@@ -180,7 +188,9 @@ export class DeployRuns {
     const { kind, target, version, runId, stamp } = run
     const steps = this.#center.state().views.runs.get(targetId)?.steps ?? []
     const isReturn = kind === 'rollback'
-    const note = ok ? (isReturn ? `回滚至 ${version?.id ?? ''}` : '') : isReturn ? '回滚没有完成' : '发布没有完成'
+    const published = backup?.restores.length === 0 ? '没有可自动还原的备份' : ''
+    const done = isReturn ? `回滚至 ${version?.id ?? ''}` : published
+    const note = ok ? done : isReturn ? '回滚没有完成' : '发布没有完成'
     return {
       id: stamp ?? versionStamp(at),
       ...(runId && { key: runId }),

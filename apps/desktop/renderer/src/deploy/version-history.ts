@@ -77,6 +77,16 @@ export function withoutRemoved(
   return withGone(versions, ({ backup, ...version }) => version.targetId === targetId && backup!.restores.some(isIn))
 }
 
+/** A newer backup lies where these had theirs. */
+export function withoutOverwritten(
+  versions: readonly DeployVersion[],
+  targetId: string,
+  restores: readonly string[],
+): readonly DeployVersion[] {
+  const isIn = (restore: string) => restores.includes(restore)
+  return withGone(versions, ({ backup, ...version }) => version.targetId === targetId && backup!.restores.some(isIn))
+}
+
 function withGone(
   versions: readonly DeployVersion[],
   isGone: (version: DeployVersion) => boolean,
@@ -94,7 +104,7 @@ export function whyNoWayBack(versions: readonly DeployVersion[], targetId: strin
       ? '现在就是最早的一版；要换到别的版本，在下面的列表里选'
       : '还没有可回滚的版本'
   }
-  if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理`
+  if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理或覆盖`
   return restoresOf(versions, before).length > 0 ? '' : `${before.id} 被替换时没有留下备份`
 }
 

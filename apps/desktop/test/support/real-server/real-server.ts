@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import * as fs from 'node:fs'
 import { connect } from 'node:net'
 import { userInfo } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { basename, delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { freePort } from '../free-port.ts'
 import { ACCOUNTS, type AccountKind, furnishHome } from './accounts.ts'
@@ -38,6 +38,8 @@ function canLogIn(): boolean {
   if (process.platform !== 'linux') return false
   return isRoot || /^devpts .*\bgid=/m.test(fs.readFileSync('/proc/mounts', 'utf8'))
 }
+
+export const canSudo = isRoot && find('sudo') !== undefined
 
 /** Other users can be had: such as one for `su`, and the owner of files that the login can't move. */
 export const canMakeUsers = isRoot
@@ -137,11 +139,18 @@ export class RealServer {
     run('chown', ['-R', `${user}:`, path])
   }
 
+  /** With the account's password, as on most servers. */
+  allowSudo({ user }: Account): void {
+    fs.appendFileSync(sudoRules(this.#folder), `${user} ALL=(ALL) ALL\n`, { mode: 0o440 })
+  }
+
   stop(): void {
     this.#server.kill()
     removeAll(this.#folder)
   }
 }
+
+const sudoRules = (folder: string) => join('/etc/sudoers.d', basename(folder))
 
 /** The comment says whose it is, for the case that nobody is left to remove it. */
 function addUser(folder: string, name: string, home: string, shell: string): void {
@@ -219,6 +228,7 @@ function removeAll(folder: string): void {
   const own = users().filter((user) => user.folder === folder)
   endProcesses(folder, new Set(own.map(({ id }) => id)))
   for (const { name } of own) run('userdel', ['-f', name])
+  fs.rmSync(sudoRules(folder), { force: true })
   fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 
