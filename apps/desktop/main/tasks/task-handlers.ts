@@ -46,7 +46,7 @@ export function taskHandlers(
       releaseWithPage(from)
       queue.taskQueueSetInEdit(taskIds)
     },
-    taskRemove: (sessionId, taskId, page) => followers.answer(page, queue.taskQueueRemove(sessionId, taskId)),
+    taskRemove: (sessionId, taskIds, page) => followers.answer(page, queue.taskQueueRemove(sessionId, taskIds)),
     taskMove: (sessionId, taskId, delta, page) => followers.answer(page, queue.taskQueueMove(sessionId, taskId, delta)),
     taskMoveTo: (sessionId, taskId, besideId, place, page) =>
       followers.answer(page, queue.taskQueueMoveTo(sessionId, taskId, besideId, place)),

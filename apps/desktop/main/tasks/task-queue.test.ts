@@ -512,6 +512,14 @@ describe('what the user does', () => {
     expect(published).toEqual([])
   })
 
+  test('many tasks are removed in one step, without the running one', () => {
+    const { queue, id, list, published } = started('a', 'b', 'c', 'd')
+    published.length = 0
+    queue.taskQueueRemove(T, ['a', 'b', 'd'].map(id))
+    expect(list()).toEqual(['a:executing', 'c:queued'])
+    expect(published).toHaveLength(1)
+  })
+
   test('moves tasks by one place and by dragging', () => {
     const { queue, id, list } = started('now', 'a', 'b', 'c')
     const titles = () =>

@@ -175,12 +175,12 @@ export class TaskQueue {
     this.#pump.inEdit = new Set(taskIds)
   }
 
-  taskQueueRemove(sessionId: string, taskId: string): TaskQueueState {
-    return this.#change(
-      sessionId,
-      (state) =>
-        state.currentTaskId !== taskId && { ...state, items: state.items.filter((task) => task.id !== taskId) },
-    )
+  /** The one at work stays. */
+  taskQueueRemove(sessionId: string, taskIds: string | readonly string[]): TaskQueueState {
+    return this.#change(sessionId, (state) => {
+      const removed = new Set([taskIds].flat().filter((id) => id !== state.currentTaskId))
+      return removed.size > 0 && { ...state, items: state.items.filter(({ id }) => !removed.has(id)) }
+    })
   }
 
   taskQueueMoveTo(sessionId: string, taskId: string, referenceId: string, place: 'before' | 'after'): TaskQueueState {

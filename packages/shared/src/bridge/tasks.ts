@@ -24,7 +24,7 @@ export const taskRows = {
   taskCorrect: request<TaskQueueNews>()(sessionId, taskId, maybe(taskCorrection)),
   /** All tasks whose form is open in this window, though nothing may be written there yet: they wait as well. */
   tasksInEdit: message(listOf(taskId)),
-  taskRemove: request<TaskQueueNews>()(sessionId, taskId),
+  taskRemove: request<TaskQueueNews>()(sessionId, listOf(taskId)),
   /** By so many places, up when negative. */
   taskMove: request<TaskQueueNews>()(sessionId, taskId, amount),
   /** The second task is the one to stand beside. */

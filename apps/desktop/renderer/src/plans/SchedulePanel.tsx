@@ -119,7 +119,7 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
     const source = writing?.prefill?.source
     setWriting(undefined)
     void load()
-    for (const taskId of source?.taskIds ?? []) await callBridge('taskRemove', source?.sessionId ?? '', taskId)
+    if (source) await callBridge('taskRemove', source.sessionId, source.taskIds)
   }
 
   return (

@@ -205,7 +205,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
       take(await callBridge('taskClear', sessionId))
       return
     }
-    for (const id of facts.removable) take(await callBridge('taskRemove', sessionId, id))
+    take(await callBridge('taskRemove', sessionId, facts.removable))
     setTicked([])
   }
 
@@ -432,7 +432,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           onSetPaused={async (paused) => take(await callBridge('taskSetPaused', sessionId, menuTask.id, paused))}
           onEdit={() => setChosenId(menuTask.id)}
           onMarkDone={() => void markDone(menuTask)}
-          onRemove={async () => take(await callBridge('taskRemove', sessionId, menuTask.id))}
+          onRemove={async () => take(await callBridge('taskRemove', sessionId, [menuTask.id]))}
         />
       ) : null}
       {continued ? (
