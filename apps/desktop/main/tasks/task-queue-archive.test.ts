@@ -314,6 +314,46 @@ test.each([
   expect(readFileSync(join(folder, 'data', kept), 'utf8')).toContain('no database')
 })
 
+test('a backup put in the place of the store while the application runs is kept beside all tasks', () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAdd('tsh_a', { title: 'one' })
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+  const backup = readFileSync(store)
+
+  const second = nextRun()
+  for (const id of ['tsh_b', 'tsh_c', 'tsh_d']) {
+    second.terminal(id, { cwd: `/code/${id}` })
+    second.queue.taskQueueAdd(id, { title: id, detail: 'long '.repeat(5000) })
+  }
+  second.queue.flushTaskQueue()
+  second.queue.dispose()
+
+  const third = nextRun()
+  third.terminal('tsh_e', { cwd: '/code/e' })
+  third.queue.taskQueueAdd('tsh_e', { title: 'two' })
+  third.queue.flushTaskQueue()
+  writeFileSync(store, backup)
+  third.queue.taskQueueAdd('tsh_e', { title: 'three' })
+  third.queue.flushTaskQueue()
+  expect(rowIds()).toEqual(['tsh_a', 'tsh_b', 'tsh_c', 'tsh_d', 'tsh_e'])
+  const kept = readdirSync(join(folder, 'data')).find((name) => name.includes('.broken-'))!
+  expect(readFileSync(join(folder, 'data', kept)).equals(backup)).toBe(true)
+})
+
+test('another program that has the store open doesn’t keep it from being read', () => {
+  const first = nextRun()
+  first.terminal('tsh_a')
+  first.queue.taskQueueAdd('tsh_a', { title: 'one' })
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+  inStore((viewer) => {
+    viewer.prepare('SELECT * FROM task_queues').all()
+    expect(statuses(nextRun().queue.taskQueuePeek('tsh_a')!)).toEqual(['one:queued'])
+  })
+})
+
 function damage() {
   writeFileSync(store, 'this is no database at all. '.repeat(200))
 }

@@ -101,8 +101,10 @@ export class QueueArchive {
   }
 
   #write(store: TaskQueueStore, patienceMs: number): boolean {
-    // somebody has removed the file under our feet
-    if (!existsSync(store.path)) this.#forgetFile(store)
+    const fate = store.fate()
+    if (fate === 'removed') this.#forgetFile(store)
+    // what we know goes into a new one: our journal would spoil a file that it doesn't belong to
+    if (fate === 'replaced') this.#setAside(store)
     const states = new Map(
       this.#table.states().flatMap((state) => (state.items.length ? [[state.sessionId, state] as const] : [])),
     )
@@ -149,8 +151,8 @@ export class QueueArchive {
 
   #setAside(store: TaskQueueStore): boolean {
     try {
-      this.#forgetFile(store)
       store.setAside(Date.now())
+      this.#forgetFile(store)
       return true
     } catch (error) {
       log.warn('the damaged task store could not be moved aside:', error)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -30,6 +30,7 @@ export interface QueueChanges {
 
 type SaveOutcome = 'saved' | 'failed' | 'damaged'
 
+const SQLITE_BUSY = 5
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
 
@@ -61,6 +62,8 @@ export class TaskQueueStore {
   readonly path: string
   readonly #warn: typeof log.warn
   #database: DatabaseSync | undefined
+  /** What the file looked like when we last had to do with it. */
+  #left: string | undefined
   #isBehind = false
   #isReaching = false
 
@@ -75,8 +78,7 @@ export class TaskQueueStore {
     if (!existsSync(this.path)) return { rows, owners, condition: 'sound' }
     let database: DatabaseSync | undefined
     try {
-      // alone with its file, SQLite needs no memory shared through another one, for which a full disk has no room
-      database = openStore(this.path, patienceMs, 'EXCLUSIVE')
+      database = this.#openToRead(patienceMs)
       readAll(database, rows, owners)
       return { rows, owners, condition: 'sound' }
     } catch (error) {
@@ -84,7 +86,30 @@ export class TaskQueueStore {
       return { rows, owners, condition: isDamage(error) ? 'damaged' : 'unreadable' }
     } finally {
       database?.close()
+      this.#left = this.#looks()
     }
+  }
+
+  #openToRead(patienceMs: number): DatabaseSync {
+    try {
+      return openStore(this.path, patienceMs, 'NORMAL')
+    } catch (error) {
+      if (kindOf(error) === SQLITE_BUSY || isDamage(error)) throw error
+      // alone with its file, SQLite needs no memory shared through another one, for which a full disk has no room
+      return openStore(this.path, patienceMs, 'EXCLUSIVE')
+    }
+  }
+
+  /** What others have done to the file since we last had to do with it. */
+  fate(): 'kept' | 'removed' | 'replaced' {
+    const looks = this.#looks()
+    if (!looks || (this.#database && !existsSync(`${this.path}-wal`))) return 'removed'
+    return this.#left && looks !== this.#left ? 'replaced' : 'kept'
+  }
+
+  #looks(): string | undefined {
+    const file = statSync(this.path, { throwIfNoEntry: false })
+    return file && [file.ino, file.size, file.mtimeMs].join()
   }
 
   /** One transaction: all of it or nothing. */
@@ -102,6 +127,7 @@ export class TaskQueueStore {
       this.close()
       return isDamage(error) ? 'damaged' : 'failed'
     }
+    this.#left = this.#looks()
     void this.#reachDisk()
     return 'saved'
   }
@@ -115,13 +141,16 @@ export class TaskQueueStore {
     this.#database = undefined
   }
 
-  /** Makes room for a new file; the damaged one stays beside it, with its journal. */
+  /** Makes room for a new file; the damaged or foreign one stays beside it. */
   setAside(now: number): void {
     const kept = `${this.path}.broken-${new Date(now).toISOString().replaceAll(':', '-')}`
-    for (const ending of ['', '-wal', '-shm']) {
+    // closing writes our journal into a file that hasn't moved; Windows moves no open one
+    if (process.platform === 'win32') this.close()
+    for (const ending of this.#database ? [''] : ['', '-wal', '-shm']) {
       if (existsSync(this.path + ending)) renameSync(this.path + ending, kept + ending)
     }
-    log.warn(`the task store is damaged; it is kept as ${kept} and a new one takes its place`)
+    this.close()
+    log.warn(`the task store is damaged or was replaced; it is kept as ${kept} and a new one takes its place`)
   }
 
   /** What is saved outlives us at once, and a power cut as soon as the disk has it: nobody waits for that. */
@@ -187,10 +216,14 @@ function writeChanges(database: DatabaseSync, changes: QueueChanges): void {
 }
 
 function isDamage(error: unknown): boolean {
-  if (!(error instanceof Error) || !('errcode' in error)) return false
+  const kind = kindOf(error)
+  return kind === SQLITE_CORRUPT || kind === SQLITE_NOTADB
+}
+
+function kindOf(error: unknown): number | undefined {
+  if (!(error instanceof Error) || !('errcode' in error)) return undefined
   // the lower byte is the kind of the error, the rest its detail
-  const code = Number(error.errcode) & 0xff
-  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB
+  return Number(error.errcode) & 0xff
 }
 
 const legacyArchive = record({
