@@ -156,6 +156,10 @@ test('an unsaved edit survives Escape and the list of another terminal, and its 
   await tasks.press('Escape')
   await show(other, '管理后台')
   await tasks.until(() => document.querySelector('.task__form') === null)
+  // its window goes on without the list
+  const { items } = await main.evaluate((id) => window.kelvaron.taskGet(id), sessionId)
+  await main.evaluate((...args) => window.kelvaron.taskSetPaused(...args, true), sessionId, items[1]?.id ?? '')
+  await detail.until(() => document.querySelector('.detail__facts .badge')?.textContent === '已暂停')
   await show(sessionId, '天气服务')
   await tasks.until(() => document.querySelector('.task-edit')?.textContent === '改时区，再测试')
   expect((await tasks.state()).visible).toBe(true)

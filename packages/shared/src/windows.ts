@@ -60,11 +60,13 @@ export interface TaskWindowSessions {
 export const imagePreview = record({ url: filledText, name: maybe(text) })
 export type ImagePreview = ReadBy<typeof imagePreview>
 
-/** One task as the detail window shows it: a snapshot, made when its row was clicked. */
+/** One task as the detail window shows it. */
 export const taskDetailPayload = record({
   sessionId: text,
   taskId: text,
   title: text,
+  /** Whose list the user steps through; without one, today's. */
+  day: maybe(text),
   /** 1-based place in the day's list. */
   index: amount,
   groupName: text,

@@ -36,10 +36,6 @@ export class ContentWindow<Event extends EventMethod> {
     return isAlive(this.#window) ? this.#window : undefined
   }
 
-  get record(): ValueOf<Event> | undefined {
-    return this.#record
-  }
-
   show(record: ValueOf<Event>, size: Partial<Rect> & Pick<Rect, 'width' | 'height'>): void {
     if (!this.showInPlace(record)) this.create(record, size)
   }
@@ -59,14 +55,6 @@ export class ContentWindow<Event extends EventMethod> {
       if (!window.isVisible()) window.show()
       window.focus()
     })
-    return true
-  }
-
-  /** The same thing as it is now; nobody has asked for the window. False when it shows something else. */
-  renew(record: ValueOf<Event>, isSame: (shown: ValueOf<Event>) => boolean): boolean {
-    if (!this.window || this.#record === undefined || !isSame(this.#record)) return false
-    this.#record = record
-    this.push()
     return true
   }
 

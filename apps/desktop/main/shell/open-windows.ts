@@ -91,6 +91,7 @@ export function openWindows(
     main,
     pet,
     tasks,
+    detail,
     popup,
     handlers: windowHandlers(handled),
     taskHandlers: taskWindowHandlers(handled),

@@ -1,5 +1,6 @@
 import type { ValueOf } from '@kelvaron/shared'
 import { ContentWindow, type ContentWindowDeps } from '../host/content-window.ts'
+import type { HostWindow } from '../host/host.ts'
 
 export class TaskDetailWindow {
   readonly #content: ContentWindow<'onTaskDetailData'>
@@ -18,12 +19,8 @@ export class TaskDetailWindow {
     this.#content.show(payload, { width: 780, height: 720 })
   }
 
-  get taskId(): string | undefined {
-    return this.#content.record?.taskId
-  }
-
-  renew(payload: ValueOf<'onTaskDetailData'>): boolean {
-    return this.#content.renew(payload, ({ taskId }) => taskId === payload.taskId)
+  get window(): HostWindow | undefined {
+    return this.#content.window
   }
 
   close(): void {

@@ -7,7 +7,7 @@ import type { AppWindows } from './open-windows.ts'
 /** Each change of a queue goes to the windows that show it, and to the phone. */
 export function showTaskStates(
   followers: QueueFollowers,
-  windows: Pick<AppWindows, 'main' | 'tasks'>,
+  windows: Pick<AppWindows, 'main' | 'tasks' | 'detail'>,
   phone: Pick<BridgeClient, 'isBridgeConnected' | 'sendBridgeEvent'>,
 ): (sessionId: string, state: TaskQueueState) => void {
   const show = newestState((state) => {
@@ -16,6 +16,7 @@ export function showTaskStates(
       terminalWindow: windows.main.window,
       taskWindow: windows.tasks.window,
       taskWindowSessionId: windows.tasks.sessionId ?? undefined,
+      detailWindow: windows.detail.window,
     })
     if (phone.isBridgeConnected()) {
       phone.sendBridgeEvent({ type: 'task:state', sessionId, state: slimTaskStateForBridge(state) })

@@ -79,8 +79,6 @@ export function taskWindowHandlers({
       detail.openTaskDetailWindow(task)
       return { ok: true }
     },
-    taskDetailRenew: (task) => ({ ok: detail.renew(task) }),
-    taskDetailShown: () => detail.taskId,
     taskDetailNav: (step) => {
       const lists = [main.window, tasks.window].filter(isAlive)
       for (const window of lists) sendTo(window, 'onTaskDetailNav', step)

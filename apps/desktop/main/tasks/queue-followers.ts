@@ -14,10 +14,14 @@ export class QueueFollowers {
     return state
   }
 
+  follows(page: Page | undefined, sessionId: string): boolean {
+    return page !== undefined && this.#told.get(page)?.sessionId === sessionId
+  }
+
   tell(page: Page | undefined, state: TaskQueueState): void {
     if (!page) return
     sendTo(page, 'onTaskState', this.answer(page, state))
-    if (this.#told.get(page)?.sessionId === state.sessionId) this.#told.set(page, state)
+    if (this.follows(page, state.sessionId)) this.#told.set(page, state)
   }
 
   /** The same for who has asked for the change. He has heard of it before the answer comes, if he is told at all. */

@@ -13,6 +13,8 @@ interface TaskStateTargets {
   readonly taskWindow?: StateWindow
   /** The terminal whose tasks the task window shows. */
   readonly taskWindowSessionId?: string
+  /** Shows one task, maybe of another terminal. */
+  readonly detailWindow?: StateWindow
 }
 
 function taskAnchorState(state: TaskQueueState): TaskAnchorState {
@@ -38,7 +40,7 @@ export function newestState(deliver: (state: TaskQueueState) => void): (state: T
   }
 }
 
-/** Only the window that shows the tasks gets them. */
+/** Only the windows that show the tasks get them. */
 export function deliverDesktopTaskState(
   state: TaskQueueState,
   followers: QueueFollowers,
@@ -46,6 +48,7 @@ export function deliverDesktopTaskState(
 ): void {
   sendTo(targets.terminalWindow, 'onTaskAnchorState', taskAnchorState(state))
   if (targets.taskWindowSessionId === state.sessionId) followers.tell(targets.taskWindow, state)
+  if (followers.follows(targets.detailWindow, state.sessionId)) followers.tell(targets.detailWindow, state)
 }
 
 /** The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. */

@@ -42,10 +42,6 @@ export const taskWindowRows = {
   taskWindowConvertSchedule: request<Outcome>()(scheduleDraft),
   onTaskWindowConvertSchedule: event<ScheduleDraft>(),
   taskDetailOpen: request<Outcome>()(taskDetailPayload),
-  /** The task has changed. Refused where the window shows another one, or is closed. */
-  taskDetailRenew: request<Outcome>()(taskDetailPayload),
-  /** The task that the window shows, if it is open. */
-  taskDetailShown: request<string | undefined>()(),
   taskDetailWindowReady: request<Outcome>()(),
   onTaskDetailData: event<TaskDetailPayload>(),
   openImagePreview: request<Outcome>()(imagePreview),

@@ -2,6 +2,7 @@ import './task-windows.css'
 import { cutText, type TaskDetailPayload } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
+import { useLocalDayKey } from '../base/day-key.ts'
 import { renderMiniMarkdown } from '../base/mini-markdown.ts'
 import { useWindowRecord } from '../base/use-window-record.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
@@ -12,8 +13,12 @@ import { classNames } from '../widgets/class-names.ts'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { WindowHead } from '../widgets/WindowHead.tsx'
+import { isTicking } from './row-time.ts'
+import { useSeconds } from './TaskRowTime.tsx'
 import { TASK_ORIGINS } from './task-labels.ts'
+import { detailPayloadOf, tasksOfDay } from './task-list.ts'
 import { resultTextOf, splitTaskDoneSummary } from './task-result.ts'
+import { useTaskQueue } from './use-task-queue.ts'
 
 /** The window that shows one task in full. */
 export function TaskDetailWindowApp() {
@@ -28,7 +33,7 @@ export function TaskDetailWindowApp() {
         <IconButton icon="maximize" label="最大化/还原" onClick={control('maximize')} />
       </WindowHead>
       {task ? (
-        <TaskDetail task={task} />
+        <TaskDetail key={task.sessionId} task={task} />
       ) : (
         <div className="empty">
           <Spinner label="正在打开任务详情…" />
@@ -38,7 +43,24 @@ export function TaskDetailWindowApp() {
   )
 }
 
-function TaskDetail({ task }: { readonly task: TaskDetailPayload }) {
+/** The task as its queue has it now. Once it is gone there, as it was last. */
+function useNewest(opened: TaskDetailPayload): TaskDetailPayload {
+  const { queue } = useTaskQueue(opened.sessionId)
+  const today = useLocalDayKey()
+  const task = queue?.items.find(({ id }) => id === opened.taskId)
+  useSeconds(task !== undefined && isTicking(task))
+  const newest = useRef(opened)
+  if (newest.current.taskId !== opened.taskId) newest.current = opened
+  if (queue && task) {
+    const { day, groupName: group, sessionName: name } = opened
+    const dayTasks = tasksOfDay(queue.items, day ?? today, today)
+    newest.current = detailPayloadOf(task, { queue, day, dayTasks, group, name })
+  }
+  return newest.current
+}
+
+function TaskDetail({ task: opened }: { readonly task: TaskDetailPayload }) {
+  const task = useNewest(opened)
   const { sessionId, taskId } = task
   const session = [task.groupName, task.sessionName].filter(Boolean).join(' · ') || '终端会话'
   const step = (dir: -1 | 1) => () => void callBridge('taskDetailNav', { sessionId, taskId, dir })

@@ -9,7 +9,6 @@ import {
   type TaskItem,
   type TaskPatch,
   type TaskQueueNews,
-  type TaskQueueState,
 } from '@kelvaron/shared'
 import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -144,25 +143,10 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     isHeld: Boolean(drag || menu),
   })
 
-  const [detailId, setDetailId] = useState<string>()
-  useEffect(() => {
-    // it may be open since before this list was shown
-    void callBridge('taskDetailShown').then((taskId) => setDetailId((opened) => opened ?? taskId))
-  }, [])
   const openDetail = (task: TaskItem) => {
     if (!queue) return
-    setDetailId(task.id)
-    void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, dayTasks, group, name }))
+    void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, day: pickedDay, dayTasks, group, name }))
   }
-  // That window shows the task as it is, also when it has been corrected or done since.
-  const renewDetail = useStableCallback(async (queue: TaskQueueState | undefined) => {
-    const task = queue?.items.find(({ id }) => id === detailId)
-    if (!queue || !task) return
-    const answer = await callBridge('taskDetailRenew', detailPayloadOf(task, { queue, dayTasks, group, name }))
-    if (!answer?.ok) setDetailId((shown) => (shown === task.id ? undefined : shown))
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another task in that window may have changed before
-  useEffect(() => void renewDetail(queue), [queue, detailId, renewDetail])
   useBridgeEvent('onTaskDetailNav', (nav) => {
     if (nav.sessionId !== sessionId) return
     const at = dayTasks.findIndex(({ id }) => id === nav.taskId)

@@ -7,16 +7,19 @@ interface TaskRowTimeProps extends TaskTimes {
   readonly reason: string
 }
 
-/** When a task started and ended and how long it ran. Ticks by itself, so that its list need not be drawn again. */
-export const TaskRowTime = memo(function TaskRowTime({ startedAt, finishedAt, status, reason }: TaskRowTimeProps) {
+/** Draws the component again with each second. */
+export function useSeconds(isTicking: boolean): void {
   const [, tick] = useReducer((count: number) => count + 1, 0)
-  const ticking = isTicking({ startedAt, finishedAt, status })
   useEffect(() => {
-    if (!ticking) return
+    if (!isTicking) return
     const timer = setInterval(tick, 1000)
     return () => clearInterval(timer)
-  }, [ticking])
+  }, [isTicking])
+}
 
+/** When a task started and ended and how long it ran. Ticks by itself, so that its list need not be drawn again. */
+export const TaskRowTime = memo(function TaskRowTime({ startedAt, finishedAt, status, reason }: TaskRowTimeProps) {
+  useSeconds(isTicking({ startedAt, finishedAt, status }))
   const time = taskRowTimeOf({ startedAt, finishedAt, status })
   if (!time) return null
   return (

@@ -134,13 +134,18 @@ export function scheduleDraftOf(
 
 interface DetailSource {
   readonly queue: TaskQueueState
+  /** Without one, today. */
+  readonly day?: string | undefined
   /** The list that the user steps through. */
   readonly dayTasks: readonly TaskItem[]
   readonly group: string
   readonly name: string
 }
 
-export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }: DetailSource): TaskDetailPayload {
+export function detailPayloadOf(
+  task: TaskItem,
+  { queue, day, dayTasks, group, name }: DetailSource,
+): TaskDetailPayload {
   const place = dayTasks.findIndex(({ id }) => id === task.id)
   const time = taskRowTimeOf({ ...task, status: shownStatus(task) })
   const { quote } = task
@@ -148,6 +153,7 @@ export function detailPayloadOf(task: TaskItem, { queue, dayTasks, group, name }
     sessionId: queue.sessionId,
     taskId: task.id,
     title: task.title,
+    day,
     index: place + 1,
     groupName: group,
     sessionName: name,
