@@ -210,6 +210,43 @@ test('a second press makes no second task, and what is typed meanwhile is the ne
   expect(await written()).toEqual(['下一条'])
 })
 
+test('tasks sent one right after the other stand in the list from then on', async () => {
+  const titles = ['甲', '乙', '丙', '丁'].map((letter) => `连发${letter}`)
+  const lost = await page.evaluate(
+    async (id, titles) => {
+      const box = document.querySelector<HTMLElement>('.compose .compose__text')
+      const list = document.querySelector('.tasks__list')
+      const shown = new Set<string>()
+      const lost: string[] = []
+      const look = () => {
+        const rows = [...(list?.querySelectorAll('.task__open') ?? [])].map((row) => row.textContent)
+        for (const title of titles) {
+          const count = rows.filter((row) => row === title).length
+          if (count === 1) shown.add(title)
+          else if (count > 1 || shown.has(title)) lost.push(title)
+        }
+      }
+      const observer = new MutationObserver(look)
+      if (list) observer.observe(list, { childList: true, subtree: true, characterData: true })
+      for (const title of titles) {
+        document.execCommand('insertText', false, title)
+        box?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+      }
+      const hasAll = async () => {
+        const { items } = await window.kelvaron.taskGet(id)
+        return titles.every((title) => items.some((task) => task.title === title))
+      }
+      while (!(await hasAll())) await new Promise((resolve) => setTimeout(resolve, 20))
+      look()
+      observer.disconnect()
+      return shown.size === titles.length ? lost : titles
+    },
+    orders,
+    titles,
+  )
+  expect(lost).toEqual([])
+})
+
 test('what could not be sent leaves the list and comes back into the box', async () => {
   const count = (await tasks()).length
   await page.evaluate(() => {

@@ -154,8 +154,13 @@ export const taskQueueState = openRecord({
 })
 export type TaskQueueState = ReadBy<typeof taskQueueState>
 
-/** What a page, the phone or a plan hands over to make a task. */
-export const taskInput = record({ ...taskPatch.entries, sourceFile: maybe(text), quote: maybe(taskQuote) })
+/** What a page, the phone or a plan hands over to make a task. A page that shows it already has given it its id. */
+export const taskInput = record({
+  ...taskPatch.entries,
+  id: maybe(filledText),
+  sourceFile: maybe(text),
+  quote: maybe(taskQuote),
+})
 export type TaskInput = ReadBy<typeof taskInput> & {
   /** Set by whoever else makes tasks; without one the user did. */
   readonly origin?: string

@@ -31,7 +31,7 @@ export function makeTask(input: TaskInput, order: number, now: number): TaskItem
   const sourceFile = trimmed(input.sourceFile)
   const { images, parts, quote } = input
   return {
-    id: nextId(now),
+    id: input.id ?? nextId(now),
     title: cutText(trimmed(input.title), TITLE_MAX),
     detail: trimmed(input.detail),
     ...(sourceFile && { sourceFile }),

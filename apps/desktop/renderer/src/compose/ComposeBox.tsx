@@ -1,26 +1,25 @@
-import type { TaskInput, TaskQueueNews, TaskQuote } from '@kelvaron/shared'
+import type { TaskQuote } from '@kelvaron/shared'
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { pasteCount } from './chips.ts'
-import { Composer } from './composer.ts'
+import { Composer, type ComposerEvents } from './composer.ts'
 import { QuickCommands } from './QuickCommands.tsx'
 import { RichTextBox } from './RichTextBox.tsx'
 
 /**
  * Where tasks are written. It keeps what is being written by itself: give it the terminal's id as `key`, take it away
- * for other days, and it comes back as it was. `onSent` gets each task at once, `onAdded` then the queue that holds it; a follow-up comes in
- * through the handle. Its pictures are shown by the `ImageHoverPreview` of whatever contains it; sending hides that.
+ * for other days, and it comes back as it was. `onSent` gets each task at once, `onAdded` then the queue that holds it;
+ * a follow-up comes in through the handle. Its pictures are shown by the `ImageHoverPreview` of whatever contains it;
+ * sending hides that.
  */
-interface ComposeBoxProps {
+interface ComposeBoxProps extends Pick<ComposerEvents, 'onSent' | 'onAdded' | 'onSettled'> {
   readonly sessionId: string
   readonly cwd: string | undefined
   readonly cliCmd: string | undefined
   readonly group: string
   readonly name: string
-  readonly onSent: (task: TaskInput) => void
-  readonly onAdded: (state: TaskQueueNews | undefined) => void
   /** The terminal has gone: what is written stays, for the next one in its place. */
   readonly closed: boolean
   /** At the left of the row under the text. */
@@ -33,7 +32,7 @@ export interface ComposeBoxHandle {
 }
 
 export function ComposeBox(props: ComposeBoxProps) {
-  const { sessionId, cwd = '', cliCmd = '', group, name, onSent, onAdded, closed, tools, ref } = props
+  const { sessionId, cwd = '', cliCmd = '', group, name, onSent, onAdded, onSettled, closed, tools, ref } = props
   const text = useRef<HTMLDivElement>(null)
   const composer = useRef<Composer>(undefined)
   const [sendable, setSendable] = useState(false)
@@ -41,6 +40,7 @@ export function ComposeBox(props: ComposeBoxProps) {
   const place = JSON.stringify([group, name, cliCmd, cwd])
   const tellSent = useStableCallback(onSent)
   const tellAdded = useStableCallback(onAdded)
+  const tellSettled = useStableCallback(onSettled)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a terminal that is renamed meanwhile keeps its box
   useLayoutEffect(() => {
@@ -49,6 +49,7 @@ export function ComposeBox(props: ComposeBoxProps) {
       onSendable: setSendable,
       onSent: tellSent,
       onAdded: tellAdded,
+      onSettled: tellSettled,
       onOpenPaste: setPasted,
     })
     composer.current = created

@@ -1,4 +1,4 @@
-import type { TaskInput, TaskQueueNews, TaskQuote } from '@kelvaron/shared'
+import { makeId, type TaskInput, type TaskQueueNews, type TaskQuote } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { contentOfDraft, loadComposeDraft, saveComposeDraft, takeLeftDraft } from './draft.ts'
@@ -20,12 +20,15 @@ export const LONG_DRAFT_MS = 400
 
 const NOT_SENT = '没有发送成功'
 
-interface ComposerEvents {
+export type SentTask = TaskInput & { readonly id: string }
+
+export interface ComposerEvents {
   readonly onSendable: (sendable: boolean) => void
-  /** The engine is about to be asked. */
-  readonly onSent: (task: TaskInput) => void
-  /** What it has answered, if it has. */
-  readonly onAdded: (state: TaskQueueNews | undefined) => void
+  /** It is on its way to the engine: its pictures may still be missing. */
+  readonly onSent: (task: SentTask) => void
+  readonly onAdded: (state: TaskQueueNews) => void
+  /** The engine has it, or never will. */
+  readonly onSettled: (taskId: string) => void
   readonly onOpenPaste: (text: string) => void
 }
 
@@ -79,16 +82,18 @@ export class Composer {
     const whole = this.#area.readWhole()
     hideImagePreview()
     this.#onItsWay = [...this.#onItsWay, written]
+    const id = makeId('t', 4)
     // A text that only looked like a command would otherwise be gone.
     if (slashCommandOf(written)) this.#area.clear()
     else {
       this.#area.reset(NO_CONTENT)
-      if (canSend(written)) this.#events.onSent(taskInputOf(written))
+      if (canSend(written)) this.#events.onSent({ ...taskInputOf(written), id })
     }
     this.#delivery = this.#delivery.then(async () => {
       const content = await whole
       // files that can't be kept have told so
-      const failure = canSend(content) ? await this.#deliver(content) : undefined
+      const failure = canSend(content) ? await this.#deliver(content, id) : undefined
+      this.#events.onSettled(id)
       this.#onItsWay = this.#onItsWay.filter((sent) => sent !== written)
       if (!failure) this.#keep()
       else {
@@ -108,15 +113,15 @@ export class Composer {
   }
 
   /** Answers why it could not be sent. A command for a terminal that is gone becomes a task. */
-  async #deliver(content: ComposeContent): Promise<string | undefined> {
+  async #deliver(content: ComposeContent, id: string): Promise<string | undefined> {
     const command = slashCommandOf(content)
     if (command) {
       const answer = await callBridge('taskRunCommand', this.#sessionId, command)
       if (!answer) return NOT_SENT
       if (answer.ok || answer.error) return answer.error
     }
-    const state = await callBridge('taskAdd', this.#sessionId, taskInputOf(content))
-    this.#events.onAdded(state)
+    const state = await callBridge('taskAdd', this.#sessionId, { ...taskInputOf(content), id })
+    if (state) this.#events.onAdded(state)
     return state ? undefined : NOT_SENT
   }
 

@@ -5,7 +5,6 @@ import {
   type PaneInfo,
   type ScheduleDraft,
   shorten,
-  type TaskInput,
   type TaskItem,
   type TaskPatch,
   type TaskQueueNews,
@@ -17,6 +16,7 @@ import { useLocalDayKey } from '../base/day-key.ts'
 import { neighbourPlace } from '../base/row-order.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { ComposeBox, type ComposeBoxHandle } from '../compose/ComposeBox.tsx'
+import type { SentTask } from '../compose/composer.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
 import { ImageHoverPreview, openClickedPicture } from '../compose/TaskImageChip.tsx'
 import { IconButton } from '../widgets/Button.tsx'
@@ -54,7 +54,6 @@ import {
   isFinished,
   queueFacts,
   scheduleDraftOf,
-  sentTask,
   stretchesOf,
   tasksOfDay,
 } from './task-list.ts'
@@ -76,7 +75,7 @@ const NO_TASKS: readonly TaskItem[] = []
 /** The task list of one agent terminal, for its whole life: another terminal gets another panel. */
 export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const { sessionId, paneInfo, group, name, onClose, onConvertToSchedule } = props
-  const { queue, isAlive, take: takeNews, show } = useTaskQueue(sessionId)
+  const { queue, isAlive, take: takeNews, show, showSent, settle } = useTaskQueue(sessionId)
   const [ticked, setTicked] = useState<readonly string[]>([])
   const [filter, setFilter] = useState('')
   const [deleting, setDeleting] = useState(false)
@@ -244,10 +243,11 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (take(await callBridge('taskMarkDone', sessionId, [task.id]))) setTicked([])
   }
 
-  const onSent = (task: TaskInput) => {
-    if (queue) show({ ...queue, items: [...queue.items, sentTask(task)] })
+  const onSent = (task: SentTask) => {
+    showSent(task)
+    scrollToEnd('smooth')
   }
-  const onAdded = (news: TaskQueueNews | undefined) => {
+  const onAdded = (news: TaskQueueNews) => {
     take(news)
     scrollToEnd('smooth')
   }
@@ -391,6 +391,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           closed={!isAlive}
           onSent={onSent}
           onAdded={onAdded}
+          onSettled={settle}
           tools={
             <RequirementImport sessionId={sessionId} disabled={!isAlive} onAdded={onAdded} onError={setImportError} />
           }

@@ -1,14 +1,13 @@
 import {
   dayKeyOf,
   isOver,
-  makeId,
   type PaneInfo,
   type ScheduleDraft,
   type TaskDetailPayload,
-  type TaskInput,
   type TaskItem,
   type TaskQueueState,
 } from '@kelvaron/shared'
+import type { SentTask } from '../compose/composer.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
 import { taskRowTimeOf } from './row-time.ts'
 import { shownStatus, TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'
@@ -47,12 +46,11 @@ export function filterTasks(items: readonly TaskItem[], filter: string, editedId
   )
 }
 
-/** How a task looks in the list until the main process has answered. */
-export function sentTask({ title = '', detail = '', ...input }: TaskInput): TaskItem {
+/** How a task looks in the list until the main process has it. */
+export function sentTask({ title = '', detail = '', ...input }: SentTask): TaskItem {
   const createdAt = Date.now()
   return {
     ...input,
-    id: makeId('t', 4),
     title,
     detail,
     origin: 'manual',

@@ -1,13 +1,18 @@
-import { type TaskQueueNews, type TaskQueueState, withNews } from '@kelvaron/shared'
-import { useEffect, useRef, useState } from 'react'
+import { type TaskItem, type TaskQueueNews, type TaskQueueState, withNews } from '@kelvaron/shared'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import type { SentTask } from '../compose/composer.ts'
+import { sentTask } from './task-list.ts'
 
 /**
  * One terminal's queue, kept current, and whether the terminal is still there. Whatever asks the main process for a
- * change hands the answer to `take` and gets the queue with it. `show` is for what the main process is about to say.
+ * change hands the answer to `take` and gets the queue with it. `show` is for what the main process is about to say. A
+ * task that is on its way there stands at the end, from `showSent` to `settle`.
  */
 export function useTaskQueue(sessionId: string) {
-  const [queue, show] = useState<TaskQueueState>()
+  const [shown, show] = useState<TaskQueueState>()
+  const [sent, setSent] = useState<readonly TaskItem[]>([])
+  const queue = useMemo(() => shown && withSent(shown, sent), [shown, sent])
   const told = useRef<TaskQueueState>(undefined)
   const [isAlive, setIsAlive] = useState(true)
   const take = (news: TaskQueueNews | undefined) => {
@@ -32,5 +37,17 @@ export function useTaskQueue(sessionId: string) {
     void follow()
     void askAlive()
   }, [sessionId])
-  return { queue, isAlive, take, show }
+  return {
+    queue,
+    isAlive,
+    take,
+    show,
+    showSent: (task: SentTask) => setSent((others) => [...others, sentTask(task)]),
+    settle: (taskId: string) => setSent((others) => others.filter(({ id }) => id !== taskId)),
+  }
+}
+
+function withSent(queue: TaskQueueState, sent: readonly TaskItem[]): TaskQueueState {
+  const ahead = sent.filter(({ id }) => !queue.items.some((task) => task.id === id))
+  return ahead.length > 0 ? { ...queue, items: [...queue.items, ...ahead] } : queue
 }
