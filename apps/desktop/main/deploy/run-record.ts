@@ -55,7 +55,7 @@ export interface ActiveDeployRun {
 const KEPT_LINES = 200
 
 /** A restore that undoes a move. After a mere copy everything is still in its place. */
-const TAKEN_AWAY = /^(?:cd .* && )?(?:mv|cp -an)\s/
+const TAKEN_AWAY = /^(?:cd .* && )?(?:sudo\s+(?:-n\s+)?)?(?:mv|cp -an)\s/
 
 interface RecordedStep {
   readonly key: string

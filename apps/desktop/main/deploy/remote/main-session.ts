@@ -211,7 +211,8 @@ export class DeployMainSession implements MainSession {
     let end = await session.run(typed, Math.min(limitMs, WAITING_LINE_MS), onLine)
     for (;;) {
       if (this.#run.signal.aborted || end.state === 'stopped') {
-        const moved = kind === 'backup' && /^\s*mv\s/.test(command) && (await session.finish(MOVE_MS))
+        const moved =
+          kind === 'backup' && /(?:^|&&)\s*(?:sudo\s+)?mv\s/.test(command) && (await session.finish(MOVE_MS))
         return moved && moved.state === 'free' ? ended(moved, command) : stopped(end.output)
       }
       if (end.state === 'free') return ended(end, command)

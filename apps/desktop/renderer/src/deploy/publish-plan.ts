@@ -33,7 +33,7 @@ export function planPublish(target: DeployTarget, home: string): PublishPlan {
       uploads.every((upload) =>
         backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload), home)),
       ),
-    isMoved: backups.some(({ commands }) => commands.some((command) => /^\s*mv\s/.test(command))),
+    isMoved: backups.some(({ commands }) => commands.some((command) => /(?:^|&&)\s*(?:sudo\s+)?mv\s/.test(command))),
   }
 }
 
