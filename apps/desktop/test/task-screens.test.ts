@@ -280,6 +280,25 @@ test('a corrected task says only the new words, and what was stopped waits for �
   expect(await storedTitles()).toEqual(['先做 [run true]', '后做，慢一点'])
 })
 
+test('a double click that closes a form doesn’t press what moves under the pointer', async () => {
+  await main.evaluate(async (id) => {
+    const items = Array.from({ length: 9 }, (_, at) => ({ title: `任务 ${at}`, detail: `任务 ${at}` }))
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 600]' }, ...items])
+  }, sessionId)
+  await tasks.click('li:nth-child(3) .task__more')
+  await tasks.click('编辑')
+  await tasks.until(() => document.activeElement?.matches('.task-edit'))
+  await tasks.evaluate(() => {
+    const list = document.querySelector<HTMLElement>('.tasks__list')
+    list?.addEventListener('click', ({ detail }) => {
+      list.dataset.clicks = `${list.dataset.clicks ?? ''}${detail}`
+    })
+  })
+  await tasks.click('取消', { count: 2 })
+  await tasks.until(() => document.querySelector('.task__form') === null)
+  expect(await tasks.evaluate(() => document.querySelector<HTMLElement>('.tasks__list')?.dataset.clicks)).toBe('1')
+})
+
 test('a menu stands while the page still wants to show the end of the list, and goes when its user scrolls', async () => {
   await main.evaluate(async (id) => {
     const rest = Array.from({ length: 40 }, (_, at) => ({ title: `任务 ${at}` }))

@@ -5,7 +5,7 @@ import { stripImageLines } from '../compose/file-kinds.ts'
 import type { RichTaskContent } from '../compose/segments.ts'
 import { Button } from '../widgets/Button.tsx'
 import { useLeaving } from '../widgets/Leaving.tsx'
-import { useEscape, useFocusReturn } from '../widgets/layers.ts'
+import { useEscape, useFocusReturn, useWholeDoubleClick } from '../widgets/layers.ts'
 import { type TaskEditHandle, TaskEditRichInput } from './TaskEditRichInput.tsx'
 
 interface TaskEditFormProps {
@@ -33,6 +33,7 @@ export function TaskEditForm({ task, correction, takesFocus, onEdit, onSave, onC
   // a title that only repeats the text is made anew with it
   const [isTitled] = useState(() => hasOwnTitle(task))
   useFocusReturn(true)
+  useWholeDoubleClick()
   useEffect(() => {
     const text = form.current?.querySelector<HTMLElement>('.task-edit')
     if (takesFocus) text?.focus({ preventScroll: true })

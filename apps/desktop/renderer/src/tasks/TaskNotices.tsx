@@ -2,7 +2,7 @@ import { shorten, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
-import { useEscape } from '../widgets/layers.ts'
+import { useEscape, useWholeDoubleClick } from '../widgets/layers.ts'
 import { WAITS_FOR_USER_TEXTS } from './task-labels.ts'
 import type { queueFacts } from './task-list.ts'
 
@@ -16,6 +16,7 @@ interface DeleteQuestionProps {
 
 export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQuestionProps) {
   useEscape(true, onCancel)
+  useWholeDoubleClick()
   return (
     <Notice
       tone="fail"
