@@ -2,7 +2,12 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { endProgramsOf, furnishHome, makeProject } from '../apps/desktop/test/real-agents/home.ts'
 import { ModelServer } from '../apps/desktop/test/real-agents/model-server.ts'
-import { type AgentProgram, chosenBy, providePrograms } from '../apps/desktop/test/real-agents/programs.ts'
+import {
+  type AgentProgram,
+  chosenBy,
+  providePrograms,
+  refuseUnknown,
+} from '../apps/desktop/test/real-agents/programs.ts'
 import { recordedScenes, type Scene } from '../apps/desktop/test/real-agents/recorded-scenes.ts'
 import { Recorder } from '../apps/desktop/test/real-agents/recorder.ts'
 
@@ -17,6 +22,10 @@ const rootOf = (kind: string) => `/var/tmp/dev-${kind}`
 /** Renews what the tests know of the real agents' screens. Words choose among agents and scenes. */
 export async function run(words: readonly string[]): Promise<void> {
   const programs = providePrograms(words)
+  refuseUnknown(
+    words,
+    programs.flatMap((program) => Object.keys(recordedScenes(program, rootOf(program.kind)))),
+  )
   await Promise.all(
     programs.map(async (program) => {
       const scenes = recordedScenes(program, rootOf(program.kind))

@@ -1,7 +1,12 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { AGENT_OF } from '../apps/desktop/main/agents/agents.ts'
-import { type AgentProgram, chosenBy, providePrograms } from '../apps/desktop/test/real-agents/programs.ts'
+import {
+  type AgentProgram,
+  chosenBy,
+  providePrograms,
+  refuseUnknown,
+} from '../apps/desktop/test/real-agents/programs.ts'
 import { TRIAL_SCENES } from '../apps/desktop/test/real-agents/trial-scenes.ts'
 import { TrialStage } from '../apps/desktop/test/real-agents/trial-stage.ts'
 import { build } from './build.ts'
@@ -11,6 +16,7 @@ const folder = join(import.meta.dirname, '../trials')
 
 /** The whole application with the real agents, scene by scene. Words choose among agents and scenes. */
 export async function run(words: readonly string[]): Promise<void> {
+  refuseUnknown(words, Object.keys(TRIAL_SCENES))
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })

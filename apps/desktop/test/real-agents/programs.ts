@@ -47,6 +47,15 @@ export function chosenBy<Name extends string>(words: readonly string[], names: r
   return named.length > 0 ? named : names
 }
 
+/** A mistyped word names nothing, and so would choose everything. */
+export function refuseUnknown(words: readonly string[], scenes: readonly string[]): void {
+  const names = new Set([...CLI_KINDS, ...scenes])
+  const unknown = words.filter((word) => !names.has(word))
+  if (unknown.length === 0) return
+  console.error(`No agent or scene is called ${unknown.join(' or ')}. There are: ${[...names].join(', ')}`)
+  process.exit(1)
+}
+
 /** A folder for the search path, in which the agent has its plain name and finds this Node. */
 export function linkProgram(program: AgentProgram, folder: string): string {
   mkdirSync(folder, { recursive: true })
