@@ -29,7 +29,8 @@ const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*
 /** `run &`, but neither `a && b` nor `2>&1`. */
 const IN_BACKGROUND = /(?<![&>])&(?![&>])/
 /** What these start belongs to another user or to a service manager, and nobody can see here whether it runs. */
-const ELSEWHERE = '(^|[^A-Za-z0-9_-])(sudo|su|runuser|systemctl|service|docker|podman|kubectl|pm2|supervisorctl) '
+const ELSEWHERE =
+  '(^|[^A-Za-z0-9_-])(sudo|su|runuser|systemctl|service|docker(-compose)?|podman|kubectl|pm2|supervisorctl) '
 
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {

@@ -245,9 +245,12 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       }
       continue
     }
+    const refused = /Permission denied/.test(sent.error ?? '')
+      ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
+      : ''
     const answer = await ask(
       '上传失败',
-      `${await fullDisk(tools, remotePath)}${sent.error ?? ''}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${wayBack}`,
+      `${await fullDisk(tools, remotePath)}${sent.error ?? ''}${refused}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${wayBack}`,
       { canSkip: true },
     )
     if (answer.action === 'abort') return false

@@ -152,6 +152,12 @@ export function restoreByMoving(restore: string): string | undefined {
   return path && linked !== restore ? `${linked} && ${rightsIn(folder)}rm -rf ${path}` : undefined
 }
 
+/** For what only root may write. It keeps its owner: the copy may belong to whoever has made it. */
+export function withSudo(command: string): string | undefined {
+  const raised = command.replace('&& cp -af ', '&& sudo cp -af --no-preserve=ownership ')
+  return raised === command ? undefined : raised
+}
+
 const rightsIn = (folder: string) => new RegExp(`${SUDO}$`).exec(folder)?.[0] ?? ''
 
 /** Where a restore takes its files from, as a word for the shell. */

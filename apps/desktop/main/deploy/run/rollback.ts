@@ -15,6 +15,7 @@ import {
   restoreByMoving,
   safeRestore,
   typedRestore,
+  withSudo,
 } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
 import { endIfStopped, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
@@ -153,13 +154,16 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
       const moving = DISK_FULL.test(result.output) ? restoreByMoving(restore) : undefined
+      const raised = lacksOnlyForbidden(result.output) ? withSudo(command) : undefined
       const hint = moving
         ? '框里的命令不再复制，而是把备份直接移回原处，不占空间（这份备份随后就没有了）'
-        : '可输入修正后的命令重试（如备份路径不同）'
+        : raised
+          ? '这个账号不能写入其中的文件：框里的命令加上了 sudo，文件仍归原来的用户'
+          : '可输入修正后的命令重试（如备份路径不同）'
       const detail = `$ ${command}
 ${endOfCommand(result)}${errors}
 ${hint}；跳过就让没能还原的文件保持现在的样子`
-      const question = { text: '还原命令执行失败', detail, draft: moving ?? command, canSkip: true }
+      const question = { text: '还原命令执行失败', detail, draft: moving ?? raised ?? command, canSkip: true }
       const answer = await run.askUser(question)
       if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
       if (answer.action === 'skip') {

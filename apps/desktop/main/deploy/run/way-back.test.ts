@@ -128,6 +128,29 @@ test.concurrent.for([
   expect([readdirSync(onServer('shop')), lost()]).toEqual([['index.html'], []])
 })
 
+test.concurrent('a site that its user may not write comes back with the command that is proposed', async (context) => {
+  const { stage, account, onServer, project, publish, goBack } = await scene(context)
+  context.skip(!canSudo, 'it needs sudo')
+  server?.allowSudo(account)
+  server?.giveAway(onServer('shop'))
+  const { uid } = statSync(onServer('shop'))
+  stage.answer = ({ reply, draft }) => ({
+    action: 'retry',
+    input: reply === 'secret' ? account.password! : (draft ?? ''),
+  })
+  write(project, { 'index.html': 'new' })
+  const steps = [
+    card('backup', { srcDir: '~/shop', backupRoot: '~/backups', note: '复制备份，备份前缀：shop' }),
+    card('upload', { dest: '~/new' }),
+    card('update', { dir: '~', cmdsText: 'sudo cp -r new/. shop/' }),
+  ]
+  const published = await publish({ localArtifactDir: project, steps })
+  expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('new')
+  expect(await goBack({}, published)).toMatchObject({ ok: true })
+  expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('shop, live\n')
+  expect(statSync(onServer('shop/index.html')).uid).toBe(uid)
+})
+
 test.concurrent('of a copy that is not complete, what is whole comes back, and what is not goes', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
   const answers = ['abort', 'skip', 'skip'] as const

@@ -100,7 +100,7 @@ function DeployVersionCard(props: DeployVersionCardProps) {
               size="s"
               look="quiet"
               disabled={isRunning || !hasMapping}
-              title={hasMapping ? '按备份把这一版换回来' : '它被替换时没有留下备份'}
+              title={hasMapping ? '按备份把这一版换回来' : '它被替换时没有留下能自动还原的备份'}
               onClick={onRollback}
             >
               回滚到此版

@@ -105,7 +105,7 @@ export function whyNoWayBack(versions: readonly DeployVersion[], targetId: strin
       : '还没有可回滚的版本'
   }
   if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理或覆盖`
-  return restoresOf(versions, before).length > 0 ? '' : `${before.id} 被替换时没有留下备份`
+  return restoresOf(versions, before).length > 0 ? '' : `${before.id} 被替换时没有留下能自动还原的备份`
 }
 
 /**
