@@ -10,6 +10,8 @@ import type { EndedTurn, Turns } from './turns.ts'
 export interface Agent {
   /** The npm package that installs it. It also tells the agent among the running programs. */
   readonly pkg: string
+  /** Without the package's own script the program is missing, and npm 12 runs scripts only on request. */
+  readonly needsInstallScript?: boolean
   /** The version from which all that its folder here says was learnt, most of all how its screen looks. */
   readonly seenVersion: string
   /** In the home folder: where its own installer puts it. */

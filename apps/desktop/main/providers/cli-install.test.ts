@@ -70,6 +70,8 @@ describe.skipIf(process.platform === 'win32')('the agents’ programs', () => {
       mirrorInstallCommand: 'npm install -g @openai/codex --registry=https://mirror.test',
       mirrorConfigCommand: 'npm config set registry https://mirror.test',
     })
+    const claude = '@anthropic-ai/claude-code'
+    expect(runtimes[0]?.installCommand).toBe(`npm install -g ${claude} --allow-scripts=${claude}`)
   })
 })
 

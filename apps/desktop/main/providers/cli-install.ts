@@ -56,9 +56,10 @@ export class AgentPrograms {
 
   async #runtimeOf(cli: CliKind): Promise<CliRuntime> {
     const { commands, providers } = factsOf(cli)
-    const program = { command: commands[0].cmd, pkg: AGENT_OF[cli].pkg, configTarget: providers.configTarget }
+    const { pkg, needsInstallScript } = AGENT_OF[cli]
+    const program = { command: commands[0].cmd, pkg, configTarget: providers.configTarget }
     const mirror = this.#options.readEnv(['MIRROR_REGISTRY'])
-    const installCommand = `npm install -g ${program.pkg}`
+    const installCommand = `npm install -g ${pkg}${needsInstallScript ? ` --allow-scripts=${pkg}` : ''}`
     const via = await this.#find(program.command)
     return {
       cli,

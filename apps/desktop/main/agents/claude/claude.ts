@@ -7,6 +7,7 @@ import { turns } from './turns.ts'
 
 export const claude: Agent = {
   pkg: '@anthropic-ai/claude-code',
+  needsInstallScript: true,
   seenVersion: '2.1.358',
   programFolder: '.claude/local',
   screen,
