@@ -78,7 +78,7 @@ const stored = (sessionId: string) =>
 
 /** Runs `script` with a stage in a process of its own and kills it the hard way once the file holds these tasks. */
 async function runUntilSaved(script: string, sessionId: string, ...tasks: string[]): Promise<void> {
-  const support = join(import.meta.dirname, 'queue-stage.test-support.ts')
+  const support = new URL('queue-stage.test-support.ts', import.meta.url).href
   const child = spawn(
     process.execPath,
     [
