@@ -52,9 +52,13 @@ test.skipIf(process.platform !== 'linux')(
       readFileSync(agentLog, 'utf8')
         .split('\n')
         .flatMap((line) => /"took".*【任务内容】([a-z]+)/.exec(line)?.[1] ?? [])
+    /** The newest of a database stands in its journal. */
     const isOnDisk = (file: string, text: string) =>
       waitFor(
-        () => existsSync(join(dataFolder, file)) && readFileSync(join(dataFolder, file)).includes(text),
+        () =>
+          [file, `${file}-wal`]
+            .map((name) => join(dataFolder, name))
+            .some((path) => existsSync(path) && readFileSync(path).includes(text)),
         () => `${text} in ${file}`,
       )
 
@@ -88,7 +92,7 @@ test.skipIf(process.platform !== 'linux')(
         await reaches(main, id, 'before: done', 'meanwhile: done')
         const told = async () => (await app.notifications()).filter(({ title }) => title === '改动暂时无法保存')
         await waitFor(async () => (await told()).length > 0, 'the notice')
-        expect(readFileSync(join(dataFolder, 'task-queues.sqlite3')).includes('before')).toBe(true)
+        await isOnDisk('task-queues.sqlite3', 'before')
 
         setRoom(app, 'enough')
         await isOnDisk('task-queues.sqlite3', 'meanwhile')

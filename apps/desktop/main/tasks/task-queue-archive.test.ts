@@ -290,7 +290,15 @@ test('one notice tells that tasks can’t be stored, and the next only after the
       await vi.advanceTimersByTimeAsync(3000)
       expect(stored('tsh_a')).toHaveLength(expected + 1)
     }
+    disk.exec('BEGIN IMMEDIATE')
+    queue.taskQueueAdd('tsh_a', { title: 'last' })
+    await vi.advanceTimersByTimeAsync(3000)
+    disk.exec('ROLLBACK')
+    // as the last one who has the store open, it moves the journal into the file
     disk.close()
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(stored('tsh_a')).toHaveLength(4)
+    expect(readdirSync(join(folder, 'data')).filter((name) => name.includes('.broken-'))).toEqual([])
   } finally {
     vi.useRealTimers()
   }

@@ -102,8 +102,7 @@ export class QueueArchive {
 
   #write(store: TaskQueueStore, patienceMs: number): boolean {
     const fate = store.fate()
-    if (fate === 'removed') this.#forgetFile(store)
-    // what we know goes into a new one: our journal would spoil a file that it doesn't belong to
+    if (fate === 'changed') this.#forgetFile(store)
     if (fate === 'replaced') this.#setAside(store)
     const states = new Map(
       this.#table.states().flatMap((state) => (state.items.length ? [[state.sessionId, state] as const] : [])),

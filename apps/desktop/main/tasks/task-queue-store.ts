@@ -100,11 +100,15 @@ export class TaskQueueStore {
     }
   }
 
-  /** What others have done to the file since we last had to do with it. */
-  fate(): 'kept' | 'removed' | 'replaced' {
+  /**
+   * What others have done to the file since we last had to do with it. Of a `changed` one nobody knows what it holds; our
+   * journal would spoil one that was `replaced`.
+   */
+  fate(): 'kept' | 'changed' | 'replaced' {
     const looks = this.#looks()
-    if (!looks || (this.#database && !existsSync(`${this.path}-wal`))) return 'removed'
-    return this.#left && looks !== this.#left ? 'replaced' : 'kept'
+    const hasJournal = this.#database && existsSync(`${this.path}-wal`)
+    if (looks === this.#left && (hasJournal || !this.#database)) return 'kept'
+    return looks && hasJournal ? 'replaced' : 'changed'
   }
 
   #looks(): string | undefined {
@@ -139,6 +143,8 @@ export class TaskQueueStore {
       this.#warn('close failed:', error)
     }
     this.#database = undefined
+    // also after a save that failed, it moves as much of the journal into the file as it can
+    this.#left = this.#looks()
   }
 
   /** Makes room for a new file; the damaged or foreign one stays beside it. */
