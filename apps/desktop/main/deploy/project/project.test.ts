@@ -1,9 +1,20 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { backupRestoreOf, COPY_ERROR_RE, safeRestore } from '../run/restore.ts'
+import { canServe } from '../../../test/support/real-server/real-server.ts'
+import { backupRestoreOf, COPY_ERROR_RE, keepReplaced, safeRestore } from '../run/restore.ts'
 import {
   findArtifact,
   findArtifactFromBuildLog,
@@ -155,6 +166,36 @@ describe('a backup', () => {
         .map((entry) => join(entry.parentPath, entry.name))
         .map((file) => [file.slice(join(root, folder).length + 1), readFileSync(file, 'utf8')]),
     )
+
+  test.for([
+    ['bash', 'bash'],
+    ['dash', 'dash'],
+    ['ash', 'busybox sh'],
+  ] as const)('is joined by all that a restore writes over, and by nothing else: %s', ([kind, shell], { skip }) => {
+    skip(!canServe(kind), 'it is not installed')
+    const names = ['same', 'changed', 'deep/new name.txt', 'Windows\\\\file.txt', '新.html', '-n']
+    project(...names.map((name) => [`bak-1/${name}`, 'old'] as const), ['bak-1/gone', 'old'])
+    project(...names.map((name) => [`live/${name}`, name === 'same' ? 'old' : 'new'] as const), ['live/later', 'new'])
+    for (const [target, link] of [
+      ['same', 'live/link'],
+      ['elsewhere', 'bak-1/link'],
+    ] as const) {
+      symlinkSync(target, join(root, link))
+    }
+    const { command, restore } = keepReplaced(`cd '${root}' && cp -af bak-1/. live/`, '2')!
+    const [program = '', ...args] = shell.split(' ')
+    const run = (line: string) => execFileSync(program, [...args, '-c', `${line} 2>&1`], { encoding: 'utf8' })
+    expect(run(`{ ${command}; }`)).toBe('kept\n')
+    const kept = Object.entries(filesIn('bak-1-2'))
+    expect(kept.toSorted()).toEqual(
+      names
+        .filter((name) => name !== 'same')
+        .map((name) => [name, 'new'])
+        .toSorted(),
+    )
+    expect(readlinkSync(join(root, 'bak-1-2/link'))).toBe('same')
+    expect(restore).toBe(`cd '${root}' && cp -af bak-1-2/. live/`)
+  })
 
   test.each([
     ['a moved site', 'mkdir -p bak/v1', 'mv live/* bak/v1/'],

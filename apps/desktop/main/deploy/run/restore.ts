@@ -168,12 +168,18 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
   return copy && !/[*?[]/.test(path) ? { folder, path: path.replace(/\/\.$/, '') } : undefined
 }
 
-/** For each saved path: what lies in its place, unless that is the same. It is copied beside the backup, under its name. */
+/**
+ * What lies in the place of each saved file, unless that is the same. It is copied beside the backup, under its name. A
+ * program for each of many thousand files would take minutes, while the service is down.
+ */
 const KEEP = [
-  `b=$1 s=$2 n=$3 e=0; shift 3; for f; do r=\${f#"$b"}; t=$s$r`,
-  '[ -e "$t" ] || [ -L "$t" ] || continue',
-  '[ ! -L "$t" ] && [ -f "$t" ] && cmp -s "$f" "$t" && continue',
-  'mkdir -p "$(dirname "$n$r")" && cp -a "$t" "$n$r" || e=1; done; exit $e',
+  'export LC_ALL=C; b=$1 s=$2 n=$3; if [ -d "$b" ] && [ -d "$s" ]',
+  'then (cd "$b" && find . -type f -exec md5sum {} +) | (cd "$s" && md5sum -c 2>/dev/null) | sed -n "s/^.\\(.*\\): FAILED.*/\\1/p"',
+  // its answer writes such names in another way
+  String.raw`for d in "$b" "$s"; do (cd "$d" && find . -type l -o -name "*\\\\*" | cut -c2-); done`,
+  'elif [ -L "$s" ] || ! cmp -s "$b" "$s"; then echo; fi | sort -u | while IFS= read -r f',
+  'do t=$s$f r=$n$f; [ -e "$b$f" ] || [ -L "$b$f" ] && { [ -e "$t" ] || [ -L "$t" ]; } || continue',
+  `case $r in */*) d=\${r%/*}; [ -d "$d" ] || mkdir -p "$d"; esac; cp -a "$t" "$r"; done`,
 ].join('; ')
 
 /** `…/shop-20261020-1103` → `…/shop-20261021-0900`: a backup like the others, which ages with them. */
@@ -196,9 +202,8 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
   const renamed = withStamp(from, stamp)
   const kept = renamed === from ? `${from}-2` : renamed
-  const files = isPair ? '' : '-mindepth 1 '
   return {
-    command: `${folder}find ${from} ${files}! -type d -exec sh -c '${KEEP}' sh ${from} ${to} ${kept} {} +; if ${rightsIn(folder)}test -e ${kept}; then echo kept; fi`,
+    command: `${folder}sh -c '${KEEP}' sh ${from} ${to} ${kept}; if ${rightsIn(folder)}test -e ${kept}; then echo kept; fi`,
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
     discard: `${folder}rm -rf -- ${kept}`,
   }

@@ -90,6 +90,7 @@ async function keepWhatGoes(
 ): Promise<DeployBackup | undefined> {
   const { run, report } = tools
   const made: Keep[] = []
+  report.line('restore', '（先另存将被覆盖的文件…）')
   for (const restore of restores) {
     const keep = keepReplaced(restore, stamp.slice(1))
     const answer = keep && (await makeCopy(tools, session, keep))
@@ -103,7 +104,7 @@ async function keepWhatGoes(
   if (made.length === 0) return undefined
   const backup = { restores: made.map(({ restore }) => restore) }
   run.emit({ type: 'backup', backup })
-  report.line('restore', '（将被覆盖的文件已另存一份，之后可以再换回来）')
+  report.line('restore', '（已另存一份，之后可以再换回来）')
   return backup
 }
 
