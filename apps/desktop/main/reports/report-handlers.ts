@@ -76,6 +76,7 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
     reportSessionDoc: async (sessionId, { open = true } = {}) => {
       const stats = terminals.shellStreamGetStats(sessionId)
       if (!stats) return { ok: false, error: '会话已结束（结束后会自动上报，稍后再生成）' }
+      await completeRecords()
       const recordId = await deps.pushLiveSessionRecord(sessionId)
       if (!recordId) {
         return { ok: false, error: '上报云端失败（离线或未登录），请稍后重试' }
