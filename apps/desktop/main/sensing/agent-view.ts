@@ -179,6 +179,12 @@ export class AgentView {
     return !this.hasInputBox && (this.word === 'ready' || this.rules() !== COMMON_RULES)
   }
 
+  /** The agents that we know keep their input box while they work, and take it away to ask. */
+  get hasTakenBoxAway(): boolean {
+    if (this.hasInputBox || this.isWorking || this.word === 'ready' || this.rules() === COMMON_RULES) return false
+    return !isAtShell(this.#screen) && !this.isBlank
+  }
+
   get isLoading(): boolean {
     return this.#hadPastes && !this.#screen.takesPastes
   }

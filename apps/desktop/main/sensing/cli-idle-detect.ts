@@ -22,6 +22,8 @@ const COMPOSING_GRACE_MS = 2000
 const STREAMING_MS = 2000
 /** A working agent redraws its screen at least once a second. */
 const FREEZE_IDLE_MS = 3000
+/** Without its input box for this long an agent asks something, whatever that looks like. */
+const BOX_AWAY_MS = 10_000
 /** A program that was started and takes no pastes yet is still loading. */
 const LOADING_MS = 30_000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
@@ -58,6 +60,8 @@ export class IdleWatch {
   #isNew = true
   /** When the agent was last seen at work. */
   #workedAt = 0
+  #lastKeyAt = 0
+  #boxAwaySince: number | undefined
   #lastTypedAt = 0
   #lastChangeAt: number
   #lastView: readonly string[] = []
@@ -141,6 +145,7 @@ export class IdleWatch {
 
   noteUserInput(data: string): void {
     const now = steadyNow()
+    this.#lastKeyAt = now
     if (data.includes('\r') && this.agent.hasInputBox) this.#isNew = false
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
@@ -210,12 +215,13 @@ export class IdleWatch {
     }
     if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
     const { agent } = this
-    this.question.look((this.#isAtWork && agent.offersChoice) || (this.#isNew && agent.asksAtStart))
     const stillMs = now - this.#lastChangeAt
+    const asksInNewForm = this.#asksInNewForm()
+    this.question.look((this.#isAtWork && agent.offersChoice) || (this.#isNew && agent.asksAtStart) || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
     if (this.agent.isInTurn) return
     if (this.#task) {
-      if (this.#isUnsent(this.#task)) return
+      if (this.#isUnsent(this.#task) || asksInNewForm) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
     } else if (
       (this.#state === 'busy' || this.#isSilent()) &&
@@ -225,6 +231,15 @@ export class IdleWatch {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
     }
+  }
+
+  /** A menu is the user's own only if he has pressed a key since the task began. */
+  #asksInNewForm(): boolean {
+    const { agent } = this
+    const isUsers = () => agent.hasMenuOfUser && this.#lastKeyAt > (this.#task?.armedAt ?? 0)
+    if (!this.#task?.sawBusy || !agent.hasTakenBoxAway || isUsers()) this.#boxAwaySince = undefined
+    else this.#boxAwaySince ??= steadyNow()
+    return this.#boxAwaySince !== undefined && steadyNow() - this.#boxAwaySince >= BOX_AWAY_MS
   }
 
   dispose(): void {

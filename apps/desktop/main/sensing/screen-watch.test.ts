@@ -433,6 +433,32 @@ describe('an armed task', () => {
     expect(isDone()).toBe(false)
   })
 
+  test.each([
+    ['is told soon', [], 1],
+    ['is told by nobody to the user who has opened it himself', ['/new-panel', '\r'], 0],
+  ])('a menu in a form that nobody knows %s', async (_, keys, questions) => {
+    const said: string[] = []
+    watcher.onCliQuestion((_, question) => said.push(question))
+    watcher.setAgentInFront(() => 'claude')
+    hasHooks = true
+    await arm()
+    print(BUSY)
+    await wait(20)
+    for (const key of keys) watcher.noteUserInput('a', key)
+    // the mark of the command that waits blinks all the time
+    for (let second = 0; second < 15; second++) {
+      const mark = second % 2 ? '●' : ' '
+      print(`\x1b[2J\x1b[H${mark} touch a\r\n\r\nIs that all right?\r\n❯ 1. Go on\r\n  2. Leave it`)
+      await wait(1)
+    }
+    expect(said).toEqual(Array(questions).fill('Is that all right?'))
+    expect(watcher.isCliQuestionOpen('a')).toBe(questions > 0)
+    expect(isDone()).toBe(false)
+    print(BUSY)
+    await wait(2)
+    expect(watcher.isCliQuestionOpen('a')).toBe(false)
+  })
+
   test('is forgotten when it is disarmed', async () => {
     await arm()
     await wait(6)

@@ -338,6 +338,7 @@ export class ShellBridge implements Terminals {
       session.writer.write(`${command}\r`)
       return true
     }
+    this.#options.screens.noteUserInput(sessionId, command)
     this.#writeInto(session, command, 'command that the user chose')
     setTimeout(() => {
       if (!this.#options.screens.isMenuOpen(sessionId)) this.#writeInto(session, '\r', 'sends the command')
