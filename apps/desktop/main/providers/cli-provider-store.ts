@@ -3,7 +3,6 @@ import {
   isUsableAddress,
   listOf,
   maybe,
-  messageOf,
   modelNameFor,
   type Outcome,
   openRecord,
@@ -111,7 +110,7 @@ export class CliProviderStore {
     try {
       apiKeyEnc = key === '' ? undefined : this.#crypto.encrypt(key)
     } catch (error) {
-      return refuse(`API Key 加密失败：${messageOf(error)}`)
+      return refuse(`API Key 加密失败：${faultText(error)}`)
     }
 
     const old = input.id ? this.providerGet(input.id) : null
