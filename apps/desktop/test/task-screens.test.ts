@@ -384,6 +384,25 @@ test('a task keeps the keyboard on its way through a long list', async () => {
     )
   }
   expect((await storedTitles()).slice(48)).toEqual(['任务 49', '任务 47', '任务 48'])
+
+  // nor does it jump to and fro under a key that is held down
+  await tasks.evaluate(() => {
+    const places: number[] = []
+    const look = () => {
+      const place = [...document.querySelectorAll('.task__open')].findIndex((row) => row.textContent === '任务 49')
+      if (place !== places.at(-1)) places.push(place)
+      document.body.dataset.places = places.join()
+    }
+    new MutationObserver(look).observe(document.querySelector('.tasks__list') ?? document.body, {
+      childList: true,
+      subtree: true,
+    })
+  })
+  await Promise.all(Array.from({ length: 10 }, () => tasks.press('Alt+ArrowUp')))
+  await waitFor(async () => (await storedTitles())[38] === '任务 49', 'the task ten places further up')
+  await tasks.until(() => document.body.dataset.places?.endsWith('38'))
+  const places = await tasks.evaluate(() => document.body.dataset.places?.split(',').map(Number) ?? [])
+  expect(places).toEqual(places.toSorted((a, b) => b - a))
 })
 
 test('a closed terminal takes no tasks, and what was being written stays', async () => {

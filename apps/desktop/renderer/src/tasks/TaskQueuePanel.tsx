@@ -75,7 +75,7 @@ const NO_TASKS: readonly TaskItem[] = []
 /** The task list of one agent terminal, for its whole life: another terminal gets another panel. */
 export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const { sessionId, paneInfo, group, name, onClose, onConvertToSchedule } = props
-  const { queue, isAlive, take: takeNews, show, showSent, settle } = useTaskQueue(sessionId)
+  const { queue, isAlive, take: takeNews, move, showSent, settle } = useTaskQueue(sessionId)
   const [ticked, setTicked] = useState<readonly string[]>([])
   const [filter, setFilter] = useState('')
   const [deleting, setDeleting] = useState(false)
@@ -100,7 +100,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const isHistory = shownDay !== today
   const pickDay = (day: string) => setPickedDay(day === today ? undefined : day)
 
-  const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, (taskId, drop) => void moveTask(taskId, drop))
+  const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, moveTask)
   const items = queue?.items ?? NO_TASKS
   // a task that was moved to another terminal meanwhile is edited there
   const edited = items.find(({ id }) => id === chosenId) ?? items.find((task) => task.correction && !isFinished(task))
@@ -153,9 +153,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (neighbour) openDetail(neighbour)
   })
 
-  async function moveTask(taskId: string, drop: DropPlace) {
-    if (queue) show({ ...queue, items: moveBeside(queue.items, taskId, drop) })
-    take(await callBridge('taskMoveTo', sessionId, taskId, drop.referenceId, drop.place))
+  function moveTask(taskId: string, drop: DropPlace) {
+    setImportError('')
+    void move(taskId, drop)
   }
 
   const onRowAction = useStableCallback((action: RowAction, task: TaskItem, row: HTMLElement) => {
@@ -179,7 +179,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     event.preventDefault()
     const task = visible.find(({ id }) => id === tabStop)
     const drop = task && neighbourPlace(visibleIds, task.id, step)
-    if (drop && canReorder && canMove(task)) void moveTask(task.id, drop)
+    if (drop && canReorder && canMove(task)) moveTask(task.id, drop)
   }
 
   async function removeTasks() {
