@@ -167,6 +167,7 @@ test('an unsaved edit survives Escape and the list of another terminal, and its 
   await tasks.until(() => document.querySelector('.task__form') === null)
   expect(await storedTitles()).toContain('时区和夏令时')
   await detail.until(() => document.querySelector('.detail__text')?.textContent === '改时区，再测试')
+  expect(await detail.text()).toContain('时区和夏令时')
   await detail.pressButton('close')
 })
 

@@ -1,5 +1,5 @@
 import './task-windows.css'
-import { cutText, type TaskDetailPayload } from '@kelvaron/shared'
+import { cutText, hasOwnTitle, type TaskDetailPayload } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useLocalDayKey } from '../base/day-key.ts'
@@ -159,7 +159,8 @@ function QuoteLine({ quote }: { readonly quote: NonNullable<TaskDetailPayload['q
   )
 }
 
-function Description({ task: { index, detail, images = [], parts = [] } }: { readonly task: TaskDetailPayload }) {
+function Description({ task }: { readonly task: TaskDetailPayload }) {
+  const { index, detail, images = [], parts = [] } = task
   const hasFiles = images.length > 0 || parts.some(({ kind }) => kind === 'img')
   const text = useRef<HTMLDivElement>(null)
   const isLong = useOverflow(text)
@@ -186,6 +187,7 @@ function Description({ task: { index, detail, images = [], parts = [] } }: { rea
       }
       action={toggle}
     >
+      {hasOwnTitle(task) ? <p className="detail__title">{task.title}</p> : null}
       <div className={classNames('detail__text', isLong && !open && 'is-cut')}>
         <div ref={text}>
           {parts.length > 0
