@@ -189,6 +189,8 @@ export const deployVersion = openRecord({
   backup: maybe(deployBackup),
   /** It has ended, but not everything is as it should be. */
   warnings: maybe(listOf(text)),
+  /** Why it has not come to its end. */
+  error: maybe(text),
   /** Of a return: the key of the version whose content is back. */
   contentKey: maybe(text),
 })

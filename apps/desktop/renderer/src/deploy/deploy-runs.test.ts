@@ -189,6 +189,22 @@ test('a copy brings nothing back any more once another lies in its place, even f
   expect(ways()).toEqual([0, 0, 0])
 })
 
+test('a publish that has failed is still told after the next start, with what was done', async () => {
+  bridge.deployExecute = async () => {
+    tell(plan, { type: 'step', key: 'build', status: 'ok' }, { type: 'step', key: 'st_upload', status: 'running' })
+    return { ok: false, error: 'Pelora 中途退出', hasChanged: true }
+  }
+  await runs.publish(target())
+  center.dispose()
+  center = new DeployCenter()
+  runs = new DeployRuns(center)
+  bridge.deployRunningGet = async () => []
+  await runs.catchUp()
+  expect(runOf()).toMatchObject({ kind: 'publish', isOver: true, error: 'Pelora 中途退出' })
+  expect(runOf()?.steps.map(({ status }) => status)).toEqual(['ok', 'pending', 'fail', 'pending'])
+  expect(runOf('other')).toBeUndefined()
+})
+
 test('ends a run once, when it tells so, and not again when its call comes back during the next', async () => {
   const calls: ((result: DeployRunEnd) => void)[] = []
   bridge.deployExecute = () => new Promise((resolve) => calls.push(resolve))

@@ -10,7 +10,7 @@ import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
 import { showToast } from '../widgets/toasts.ts'
 import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
-import { applyRunEvent, endRun, isRunning, type OpenQuestion, startRun } from './run-views.ts'
+import { applyRunEvent, endRun, isRunning, type OpenQuestion, recallRun, startRun } from './run-views.ts'
 import {
   restoresOf,
   versionsOf,
@@ -52,6 +52,13 @@ export class DeployRuns {
   async catchUp(): Promise<void> {
     const known = this.#center.state().versions.flatMap(({ key }) => key ?? [])
     for (const event of (await callBridge('deployRunningGet', known)) ?? []) this.follow(event)
+    const { targets, versions, views } = this.#center.state()
+    for (const { id } of targets) {
+      const [last] = versionsOf(versions, id)
+      if (last && !last.ok && last.steps.length > 0 && !views.runs.has(id)) {
+        this.#center.changeViews((now) => recallRun(now, last))
+      }
+    }
   }
 
   async publish(target: DeployTarget): Promise<void> {
@@ -184,7 +191,11 @@ export class DeployRuns {
     if (removed) this.#center.changeVersions((versions) => withoutRemoved(versions, targetId, removed))
   }
 
-  #changeOf(targetId: string, run: KnownRun, { ok, backup, warnings, at = Date.now() }: ChangeEnd): DeployVersion {
+  #changeOf(
+    targetId: string,
+    run: KnownRun,
+    { ok, error, backup, warnings, at = Date.now() }: ChangeEnd,
+  ): DeployVersion {
     const { kind, target, version, runId, stamp } = run
     const steps = this.#center.state().views.runs.get(targetId)?.steps ?? []
     const isReturn = kind === 'rollback'
@@ -202,6 +213,7 @@ export class DeployRuns {
       steps: steps.map(({ startedAt: _, ...step }) => step),
       ...(backup && { backup }),
       ...(warnings && { warnings }),
+      ...(error && { error }),
       ...(isReturn && version?.key && { contentKey: version.contentKey ?? version.key }),
     }
   }

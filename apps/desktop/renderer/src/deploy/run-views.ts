@@ -1,4 +1,11 @@
-import type { DeployProgressEvent, DeployQuestion, DeployRunEnd, DeployRunKind, DeployRunStep } from '@kelvaron/shared'
+import type {
+  DeployProgressEvent,
+  DeployQuestion,
+  DeployRunEnd,
+  DeployRunKind,
+  DeployRunStep,
+  DeployVersion,
+} from '@kelvaron/shared'
 import { DEPLOY_RUN_LABELS } from './deploy-words.ts'
 
 export interface RunStepView extends DeployRunStep {
@@ -122,6 +129,14 @@ export function endRun(
     }
   })
   return { ...ended, questions: withoutQuestionsOf(views, targetId) }
+}
+
+/** How a change has ended that was cut off or failed, as its user left it before this page was there. */
+export function recallRun(views: RunViews, change: DeployVersion): RunViews {
+  const { targetId, at, steps, contentKey } = change
+  const begun = startRun(views, targetId, contentKey ? 'rollback' : 'publish', at)
+  const done = changeRun(begun, targetId, () => ({ steps }))
+  return endRun(done, targetId, change, at)
 }
 
 export function changeRun(
