@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -31,6 +31,7 @@ export interface QueueChanges {
 type SaveOutcome = 'saved' | 'failed' | 'damaged'
 
 const SQLITE_BUSY = 5
+const SQLITE_READONLY = 8
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
 
@@ -129,6 +130,7 @@ export class TaskQueueStore {
       this.#warn(`${step} failed:`, error)
       // takes back what was begun; the next save starts anew
       this.close()
+      if (kindOf(error) === SQLITE_READONLY) this.#freeJournal()
       return isDamage(error) ? 'damaged' : 'failed'
     }
     this.#left = this.#looks()
@@ -145,6 +147,16 @@ export class TaskQueueStore {
     this.#database = undefined
     // also after a save that failed, it moves as much of the journal into the file as it can
     this.#left = this.#looks()
+  }
+
+  /** Made while the file was read-only, the files beside it are so too, and stay so when the user has freed that one. */
+  #freeJournal(): void {
+    try {
+      const { mode } = statSync(this.path)
+      for (const ending of ['-wal', '-shm']) chmodSync(this.path + ending, mode)
+    } catch {
+      // gone, or not ours: the next save tells
+    }
   }
 
   /** Makes room for a new file; the damaged or foreign one stays beside it. */
