@@ -63,12 +63,15 @@ export function backupRestoreOf(command: string): string | undefined {
 
 /**
  * `mv app.jar bak` puts the file into `bak` where that is a folder. Answers a command that tells so, and the form in which
- * the way back leads there.
+ * the way back leads there. A copy that is named after this run finds none.
  */
-export function intoFolder(command: string): { readonly test: string; readonly command: string } | undefined {
-  const { place, copy, source, target } = readBackup(command) ?? {}
-  if (!copy || !source || /\/[*.]$/.test(source) || !target || target.endsWith('/') || /-\w*T/.test(copy))
-    return undefined
+export function intoFolder(
+  command: string,
+  stamp: string,
+): { readonly test: string; readonly command: string } | undefined {
+  const { place, copy = '', source = '', target = '' } = readBackup(command) ?? {}
+  const isWhole = /\/[*.]$/.test(source) || /-\w*T/.test(copy)
+  if (!target || target.endsWith('/') || isWhole || (copy.startsWith('cp') && target.includes(stamp))) return undefined
   return { test: `(${place}test -d ${target}) && echo folder`, command: `${command.trim()}/` }
 }
 

@@ -204,7 +204,7 @@ export class StepLoop {
   }
 
   async #intoFolder(step: DeployStep, command: string): Promise<string> {
-    const into = step.kind === 'backup' ? intoFolder(command) : undefined
+    const into = step.kind === 'backup' ? intoFolder(command, this.#stamp.slice(1)) : undefined
     const isFolder = into && (await this.#session.sshExec(into.test)).output.trim() === 'folder'
     return isFolder ? into.command : command
   }
