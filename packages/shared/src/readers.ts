@@ -112,6 +112,10 @@ export function listOf<Some extends Reader>(
   return list as v.GenericSchema<readonly v.InferInput<Some>[], readonly v.InferOutput<Some>[]>
 }
 
+export function oneOrMore<Some extends Reader>(reader: Some) {
+  return v.union([reader, listOf(reader)])
+}
+
 /** For what takes the place of another list: with an entry that can't be read, none of it counts. */
 export function wholeListOf<Some extends Reader>(reader: Some): v.ArraySchema<Some, undefined> {
   return v.array(reader)

@@ -1,5 +1,5 @@
 import type { TaskQueueNews } from '../queue-change.ts'
-import { amount, flag, listOf, maybe, oneOf, text } from '../readers.ts'
+import { amount, flag, listOf, maybe, oneOf, oneOrMore, text } from '../readers.ts'
 import {
   type TaskAnchorState,
   type TaskDraft,
@@ -24,7 +24,7 @@ export const taskRows = {
   taskCorrect: request<TaskQueueNews>()(sessionId, taskId, maybe(taskCorrection)),
   /** All tasks whose form is open in this window, though nothing may be written there yet: they wait as well. */
   tasksInEdit: message(listOf(taskId)),
-  taskRemove: request<TaskQueueNews>()(sessionId, listOf(taskId)),
+  taskRemove: request<TaskQueueNews>()(sessionId, oneOrMore(taskId)),
   /** By so many places, up when negative. */
   taskMove: request<TaskQueueNews>()(sessionId, taskId, amount),
   /** The second task is the one to stand beside. */

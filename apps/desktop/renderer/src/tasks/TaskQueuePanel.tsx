@@ -417,7 +417,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           onSetPaused={async (paused) => take(await callBridge('taskSetPaused', sessionId, menuTask.id, paused))}
           onEdit={() => setChosenId(menuTask.id)}
           onMarkDone={() => void markDone(menuTask)}
-          onRemove={async () => take(await callBridge('taskRemove', sessionId, [menuTask.id]))}
+          onRemove={async () => take(await callBridge('taskRemove', sessionId, menuTask.id))}
         />
       ) : null}
       {continued ? (
