@@ -255,6 +255,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const cliCmd = paneInfo?.cliCmd
   const scope = useMemo(() => (cwd ? { cwd, cliCmd } : undefined), [cwd, cliCmd])
   const menuTask = items.find(({ id }) => id === menu?.taskId)
+  // the phone may have taken it away or up meanwhile
+  const canContinue = items.some(({ id, status }) => id === continued?.id && status === 'aborted')
+  if (continued && !canContinue) setContinued(undefined)
   const rows = visible.map((task) => ({
     task,
     position: positions.get(task.id) ?? 0,
