@@ -19,6 +19,8 @@ const log = logOf('main')
 
 const ICON_SIZE = 96
 const MARGIN = 24
+/** To keep its place waits for the disk, and a drag has many steps. */
+const KEEP_PLACE_MS = 500
 /** The pet's eyes follow the cursor; a page sees it only over its own window. */
 const CURSOR_BROADCAST_MS = 80
 /** A cursor that has rested for two seconds is looked at less often: Pelora runs all day. */
@@ -40,6 +42,9 @@ export class FloatingWindow {
   #cursorTimer: NodeJS.Timeout | undefined
   /** The user has chosen its place. */
   #isPlaced = false
+  /** Where it was put, as long as that isn't kept. */
+  #newPlace: Point | undefined
+  #keepTimer: NodeJS.Timeout | undefined
 
   constructor(deps: FloatingWindowDeps) {
     this.#deps = deps
@@ -75,6 +80,7 @@ export class FloatingWindow {
     })
     window.on('closed', () => {
       this.#window = undefined
+      this.#keepPlace()
     })
     void window.load('/floating').catch((error) => log.error('pet page failed to load:', error))
   }
@@ -110,8 +116,17 @@ export class FloatingWindow {
     const next = nextFloatingBounds(window.bounds(), deltaX, deltaY, this.#workAreas())
     window.setBounds(next)
     this.#isPlaced = true
+    this.#newPlace = { x: next.x, y: next.y }
+    clearTimeout(this.#keepTimer)
+    this.#keepTimer = setTimeout(() => this.#keepPlace(), KEEP_PLACE_MS)
+  }
+
+  #keepPlace(): void {
+    clearTimeout(this.#keepTimer)
     const { windowState } = this.#deps
-    windowState.writeWindowState({ ...windowState.readWindowState(), floating: { x: next.x, y: next.y } })
+    const floating = this.#newPlace
+    this.#newPlace = undefined
+    if (floating) quietly(() => windowState.writeWindowState({ ...windowState.readWindowState(), floating }))
   }
 
   /** Tells every page where the cursor is, while it moves and the pet can look. */
