@@ -194,7 +194,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
   function convert() {
     if (facts.convertible.length === 0) return
-    onConvertToSchedule(scheduleDraftOf(sessionId, facts.convertible, paneInfo))
+    const tasks = facts.convertible.map((task) => ({ ...task, correction: corrections.of(task) }))
+    onConvertToSchedule(scheduleDraftOf(sessionId, tasks, paneInfo))
     onClose()
   }
 

@@ -1,7 +1,7 @@
 import type { TaskItem, TaskQueueState } from '@kelvaron/shared'
 import { describe, expect, test } from 'vitest'
 import { taskStatusText } from './task-labels.ts'
-import { detailPayloadOf, filterTasks, queueFacts, tasksOfDay } from './task-list.ts'
+import { detailPayloadOf, filterTasks, queueFacts, scheduleDraftOf, tasksOfDay } from './task-list.ts'
 
 const today = new Date(2026, 5, 10, 9).getTime()
 const yesterday = new Date(2026, 5, 9, 9).getTime()
@@ -96,6 +96,17 @@ test('an interrupted task says so until the queue goes on', () => {
   const texts = (['stopped', 'idle', 'running', 'paused'] as const).map((status) => taskStatusText(interrupted, status))
   expect(texts).toEqual(['已中断', '已中断', '排队中', '排队中'])
   expect(taskStatusText(task('b'), 'stopped')).toBe('待执行')
+})
+
+test('tasks become a plan with what is just being written in them', () => {
+  const items = [
+    task('a', { title: '改时区', detail: '改时区', correction: { detail: '改夏令时' } }),
+    task('b', { title: '时区', detail: '改时区', correction: { title: '夏令时' } }),
+  ]
+  expect(scheduleDraftOf('tsh_1', items, undefined).items).toMatchObject([
+    { title: '改夏令时', detail: '改夏令时' },
+    { title: '夏令时', detail: '改时区' },
+  ])
 })
 
 test('the detail of a task knows its neighbours and leaves out what only the agent reads', () => {

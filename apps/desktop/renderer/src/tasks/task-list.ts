@@ -1,11 +1,13 @@
 import {
   dayKeyOf,
+  hasOwnTitle,
   isOver,
   type PaneInfo,
   type ScheduleDraft,
   type TaskDetailPayload,
   type TaskItem,
   type TaskQueueState,
+  titleFromText,
 } from '@kelvaron/shared'
 import type { SentTask } from '../compose/composer.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
@@ -117,13 +119,21 @@ function tickedTasks(items: readonly TaskItem[], ticked: readonly string[]): rea
   return items.filter(({ id }) => ids.has(id))
 }
 
+/** As it would be saved now: what its user is writing must not be left behind. */
+function withCorrection(task: TaskItem): TaskItem {
+  if (!task.correction) return task
+  const corrected = { ...task, ...task.correction }
+  const { detail, images = [] } = corrected
+  return hasOwnTitle(task) ? corrected : { ...corrected, title: titleFromText(detail, images.length > 0) }
+}
+
 export function scheduleDraftOf(
   sessionId: string,
   tasks: readonly TaskItem[],
   paneInfo: PaneInfo | undefined,
 ): ScheduleDraft {
   return {
-    items: tasks.map(({ title, detail, images }) => ({ title, detail, images: images ?? [] })),
+    items: tasks.map(withCorrection).map(({ title, detail, images }) => ({ title, detail, images: images ?? [] })),
     cwd: paneInfo?.cwd,
     cliCmd: paneInfo?.cliCmd,
     source: { sessionId, taskIds: tasks.map(({ id }) => id) },
