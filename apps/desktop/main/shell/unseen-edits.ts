@@ -24,6 +24,8 @@ export function tellOfUnseenEdits(options: {
         body: `「${shorten(edit.task, 20)}」的修改还没有保存：在编程任务里保存或取消，队列就会继续`,
         sessionId,
         kind: 'asking',
+        // until he comes nothing goes on, maybe a whole night long
+        stays: true,
       })
     }
   }
