@@ -2,6 +2,7 @@ import {
   closeSync,
   existsSync,
   fchmodSync,
+  fsync,
   fsyncSync,
   lstatSync,
   mkdirSync,
@@ -15,6 +16,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import { promisify } from 'node:util'
 
 /** For files that hold keys or tokens. */
 export const OWNER_ONLY = 0o600
@@ -32,6 +34,17 @@ export interface FileChange {
  */
 export function atomicWrite(file: string, content: string | Uint8Array, mode?: number): void {
   atomicWriteAll([{ file, content, mode }])
+}
+
+/** The same, but nobody waits for the disk. What isn't `wanted` any more by then changes nothing. */
+export async function atomicWriteSoon(change: FileChange, wanted: () => boolean): Promise<void> {
+  const { temporary, target, descriptor } = openBeside(change, '.kelvaron-new')
+  try {
+    await promisify(fsync)(descriptor).finally(() => closeSync(descriptor))
+    if (wanted()) onceFree(() => renameSync(temporary, target))
+  } finally {
+    removeLeftover(temporary)
+  }
 }
 
 /** Replaces all of these files or none: what needs room on the disk is written before the first one changes. */
@@ -60,26 +73,36 @@ interface WrittenFile {
   readonly target: string
 }
 
-function writeBeside({ file, content, mode }: FileChange): WrittenFile {
+function writeBeside(change: FileChange): WrittenFile {
+  const { descriptor, ...written } = openBeside(change, '.kelvaron-tmp')
+  try {
+    fsyncSync(descriptor)
+    return written
+  } catch (error) {
+    removeLeftover(written.temporary)
+    throw error
+  } finally {
+    closeSync(descriptor)
+  }
+}
+
+/** Whole, but perhaps not on the disk yet. */
+function openBeside({ file, content, mode }: FileChange, ending: string): WrittenFile & { descriptor: number } {
   const target = followLinks(file)
   const oldMode = modeOf(target)
   const isOpenToAll = oldMode !== undefined && (oldMode & 0o007) !== 0
   const keptMode = mode !== undefined && isOpenToAll ? undefined : oldMode
-  const temporary = `${target}.kelvaron-tmp`
+  const temporary = target + ending
   mkdirSync(dirname(target), { recursive: true })
   // a leftover could have wider rights than the new content may get
   onceFree(() => rmSync(temporary, { force: true }))
+  const descriptor = openSync(temporary, 'wx', keptMode ?? mode)
   try {
-    const descriptor = openSync(temporary, 'wx', keptMode ?? mode)
-    try {
-      if (keptMode !== undefined) fchmodSync(descriptor, keptMode)
-      writeFileSync(descriptor, content)
-      fsyncSync(descriptor)
-    } finally {
-      closeSync(descriptor)
-    }
-    return { temporary, target }
+    if (keptMode !== undefined) fchmodSync(descriptor, keptMode)
+    writeFileSync(descriptor, content)
+    return { temporary, target, descriptor }
   } catch (error) {
+    closeSync(descriptor)
     removeLeftover(temporary)
     throw error
   }

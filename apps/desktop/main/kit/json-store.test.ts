@@ -28,8 +28,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-function openStore(path = file): JsonStore<string[]> {
+function openStore(path = file, isBusy = false): JsonStore<string[]> {
   return new JsonStore({
+    isBusy,
     file: path,
     name: '[Names]',
     parse(content) {
@@ -50,6 +51,24 @@ test('several changes within the delay make one write with the last value, and m
   expect(existsSync(file)).toBe(false)
   vi.advanceTimersByTime(100)
   expect(openStore().value).toEqual(['a', 'b'])
+})
+
+test('a busy file ends with the newest value, whatever comes while the disk is still at work', async () => {
+  vi.useFakeTimers()
+  const store = openStore(file, true)
+  const isOnDisk = (value: string) => vi.waitFor(() => expect(openStore().value).toEqual([value]), 10_000)
+  store.set(['first'])
+  vi.advanceTimersByTime(500)
+  store.set(['at once'])
+  store.flush()
+  expect(openStore().value).toEqual(['at once'])
+  await vi.waitFor(() => expect(readdirSync(join(folder, 'deeper'))).toEqual(['names.json']), 10_000)
+  await isOnDisk('at once')
+
+  store.set(['third'])
+  vi.advanceTimersByTime(500)
+  store.set(['last'])
+  await isOnDisk('last')
 })
 
 test('what can’t be saved is told once, and saved as soon as there is room', () => {

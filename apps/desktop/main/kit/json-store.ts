@@ -1,6 +1,6 @@
 import { renameSync } from 'node:fs'
 import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
-import { atomicWrite } from './atomic-write.ts'
+import { atomicWriteAll, atomicWriteSoon, type FileChange } from './atomic-write.ts'
 import { parseFault } from './json.ts'
 import { Listeners } from './listeners.ts'
 import { logLine } from './log.ts'
@@ -31,6 +31,8 @@ interface JsonStoreOptions<Value> {
   readonly toFile?: (value: Value) => unknown
   /** For large files that nobody reads. */
   readonly isCompact?: boolean
+  /** For files that change every few seconds: nobody else waits for a slow disk then. */
+  readonly isBusy?: boolean
   /** Rights of a new file; 0o600 for one with secrets. */
   readonly mode?: number
 }
@@ -43,7 +45,10 @@ export class JsonStore<Value> {
   readonly #options: JsonStoreOptions<Value>
   #value: Value
   #isBroken = false
-  #isChanged = false
+  /** How many changes there were, and with how many of them the file is written. */
+  #changes = 0
+  #saved = 0
+  #isWriting = false
   #isFailing = false
   #timer: NodeJS.Timeout | undefined
 
@@ -65,9 +70,9 @@ export class JsonStore<Value> {
 
   /** Saves soon; for a value that was changed in place. */
   save(): void {
-    this.#isChanged = true
+    this.#changes++
     // the first change of a burst sets the time: a stream of them must not put the save off for ever
-    if (!this.#timer) this.#flushIn(SAVE_DELAY_MS)
+    if (!this.#timer && !this.#isWriting) this.#saveIn(SAVE_DELAY_MS)
   }
 
   /**
@@ -75,23 +80,49 @@ export class JsonStore<Value> {
    * after a while.
    */
   flush(): boolean {
-    if (!this.#isChanged) return true
+    if (this.#saved === this.#changes) return true
     try {
       this.saveNow()
       return true
     } catch (error) {
-      this.#flushIn(RETRY_MS)
-      if (this.#isFailing) return false
-      this.#isFailing = true
-      logLine('warn', `${this.#options.name} persist failed:`, error)
-      savesFailing.emit(this.#options.file)
+      this.#tellFailure(error)
       return false
     }
   }
 
-  #flushIn(ms: number): void {
-    this.#timer = setTimeout(() => this.flush(), ms)
+  #saveIn(ms: number): void {
+    this.#stopTimer()
+    this.#timer = setTimeout(() => (this.#options.isBusy ? void this.#saveBeside() : this.flush()), ms)
     this.#timer.unref()
+  }
+
+  async #saveBeside(): Promise<void> {
+    this.#timer = undefined
+    if (this.#isWriting) return
+    this.#isWriting = true
+    const changes = this.#changes
+    try {
+      // a flush may be faster
+      await atomicWriteSoon(this.#newFile(), () => this.#saved < changes)
+      this.#noteSaved(changes)
+    } catch (error) {
+      this.#tellFailure(error)
+    }
+    this.#isWriting = false
+    if (this.#saved < this.#changes && !this.#timer) this.#saveIn(SAVE_DELAY_MS)
+  }
+
+  #noteSaved(changes: number): void {
+    this.#saved = Math.max(this.#saved, changes)
+    this.#isFailing = false
+  }
+
+  #tellFailure(error: unknown): void {
+    this.#saveIn(RETRY_MS)
+    if (this.#isFailing) return
+    this.#isFailing = true
+    logLine('warn', `${this.#options.name} persist failed:`, error)
+    savesFailing.emit(this.#options.file)
   }
 
   #stopTimer(): void {
@@ -103,19 +134,22 @@ export class JsonStore<Value> {
   takeBack(value: Value): void {
     this.#stopTimer()
     this.#value = value
-    this.#isChanged = false
+    this.#saved = this.#changes
   }
 
   /** Writes at once and throws what goes wrong. */
   saveNow(): void {
     this.#stopTimer()
+    this.#changes++
+    atomicWriteAll([this.#newFile()])
+    this.#noteSaved(this.#changes)
+  }
+
+  #newFile(): FileChange {
     const { file, toFile, isCompact, mode } = this.#options
-    const value = this.value
-    this.#isChanged = true
     if (this.#isBroken) this.#moveAside()
-    atomicWrite(file, `${JSON.stringify(toFile ? toFile(value) : value, null, isCompact ? 0 : 2)}\n`, mode)
-    this.#isChanged = false
-    this.#isFailing = false
+    const content = toFile ? toFile(this.#value) : this.#value
+    return { file, content: `${JSON.stringify(content, null, isCompact ? 0 : 2)}\n`, mode }
   }
 
   #load(): Value {

@@ -23,6 +23,7 @@ export class UnsentReports {
       },
       toFile: (waiting) => waiting.map(({ userId, record }) => ({ ...record, userId })),
       isCompact: true,
+      isBusy: true,
     })
   }
 
