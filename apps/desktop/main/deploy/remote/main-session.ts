@@ -70,13 +70,15 @@ export class DeployMainSession implements MainSession {
   }
 
   async startService(start: ServiceStart): Promise<ReadyResult> {
-    const session = await this.#readySession(start.command, start.onLine)
-    if (!session) return { ok: false, how: STOPPED, output: '' }
-    this.#begin(session, start.command, 'restart')
-    const folder = this.folder ? '' : start.folder
-    const result = await startService(this.#ssh, this.#run, session, { ...start, folder }, this.#server)
-    if (session.isIdle) await this.#state.keep(session, start.command)
-    return result
+    for (;;) {
+      const session = await this.#readySession(start.command, start.onLine)
+      if (!session) return { ok: false, how: STOPPED, output: '' }
+      this.#begin(session, start.command, 'restart')
+      const folder = this.folder ? '' : start.folder
+      const result = await startService(this.#ssh, this.#run, session, { ...start, folder }, this.#server)
+      if (session.isIdle) await this.#state.keep(session, start.command)
+      if (result) return result
+    }
   }
 
   async othersIn(folder: string): Promise<readonly OtherRun[]> {

@@ -87,6 +87,16 @@ test.concurrent('a start command gets the password that it asks for, and no ques
   expect(JSON.stringify(stage.events)).not.toContain('hunter2')
 })
 
+test.concurrent('a line that breaks before the start is soon there again, and nobody is asked', async (context) => {
+  const { stage, start } = await scene(context)
+  const starting = start(`echo '{"status":"UP"}' > up`, 'cat up')
+  await waitFor(() => stage.host.logins === 2, 'the login of the probe')
+  stage.host.drop()
+  expect(await starting).toMatchObject({ ok: true })
+  expect(stage.questions()).toEqual([])
+  await stage.allClosed()
+})
+
 test.concurrent('a stop ends the wait for a service', async (context) => {
   const { stage, start } = await scene(context)
   const starting = start('sleep 50', 'cat none')

@@ -201,7 +201,8 @@ class Launch {
 
 /**
  * Starts a service in the run's own shell, with all that was prepared for it, and waits until it is ready, which takes as
- * long as it really needs. Only the questions about it go through another login.
+ * long as it really needs. Only the questions about it go through another login. Answers nothing when the shell was lost
+ * before the command was typed.
  */
 export async function startService(
   ssh: DeploySsh,
@@ -209,7 +210,7 @@ export async function startService(
   session: SshSession,
   start: ServiceStart,
   server: DeployServer,
-): Promise<ReadyResult> {
+): Promise<ReadyResult | undefined> {
   const { target, artifact, folder, onLine } = start
   const command = isAtHome(start.command) && folder ? `cd ${shellPath(folder)} && ${start.command}` : start.command
   const plan = buildReadinessProbe(target, artifact)
@@ -220,6 +221,7 @@ export async function startService(
   try {
     // what is up before the start is the old service
     const old = await probe.ask('启动前探测')
+    if (session.isGone) return undefined
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
     const mark = randomTail(8)
