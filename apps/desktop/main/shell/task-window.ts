@@ -96,8 +96,9 @@ export class TaskWindow {
     const window = this.#createTaskqWindow()
     this.#minimizedByUser = false
     this.place.layoutDocked()
-    this.#show(window)
+    // first, or who types at once would write to the terminal that it showed before
     this.sendTaskqSession()
+    this.#show(window)
     this.broadcastTaskqState()
     this.turnedAway.emit()
   }
