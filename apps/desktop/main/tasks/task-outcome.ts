@@ -92,3 +92,10 @@ export function isNotInstalled(sensing: OutcomeSensing, sessionId: string): bool
   const shown = sensing.getCliOutputTail(sessionId).split('\n').slice(-SHELL_ANSWER_LINES).join('\n')
   return CLI_NOT_FOUND_RE.test(shown)
 }
+
+/** Its command has run: the shell has drawn the prompt at which it was typed once more. */
+export function isBackAtPrompt(sensing: OutcomeSensing, sessionId: string): boolean {
+  const lines = sensing.getCliOutputTail(sessionId).split('\n')
+  const prompt = lines.at(-1)?.trim()
+  return Boolean(prompt) && lines.some((line) => line.trim().startsWith(`${prompt} `))
+}

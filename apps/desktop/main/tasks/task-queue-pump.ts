@@ -15,6 +15,7 @@ import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 import {
   ASKS_PLAINLY,
+  isBackAtPrompt,
   isNotInstalled,
   type OutcomeSensing,
   readAnswer,
@@ -38,6 +39,9 @@ const PUMP_INTERVAL_MS = 1000
 
 /** A freshly started agent has drawn its first screen by then. */
 export const CLI_BOOT_WAIT_MS = 120_000
+
+/** One that couldn't go on with its last conversation has been started once more by then. */
+const SECOND_START_MS = 15_000
 
 /** An agent may look ready for a moment before it asks whether it can trust the folder. */
 const FIRST_READY_MS = 2000
@@ -203,11 +207,16 @@ export class TaskPump {
 
     const agent = this.#sensing.getCliIdleState(sessionId)
     if (agent === 'unknown') {
-      if (isNotInstalled(this.#sensing, sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
-        return refuseGone()
-      }
       runtime.bootWaitSince ??= now
-      if (now - runtime.bootWaitSince < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'start')
+      const waitedMs = now - runtime.bootWaitSince
+      const hasFailed =
+        isNotInstalled(this.#sensing, sessionId) ||
+        (waitedMs >= SECOND_START_MS && isBackAtPrompt(this.#sensing, sessionId))
+      const isGone = hasFailed && isAgentGone(this.#terminals, this.#sensing, sessionId)
+      if (!isGone && waitedMs < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'start')
+      // its user may start it by hand, and it then has all the time again
+      runtime.bootWaitSince = undefined
+      if (isGone) return refuseGone()
       return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
     }
     runtime.bootWaitSince = undefined

@@ -155,6 +155,18 @@ describe('feeding', () => {
     expect(queue.taskQueueGet(T).status).toBe('stopped')
   })
 
+  test('says soon that an agent has ended which never got as far as its input box', async () => {
+    const { queue, terminal, list } = started()
+    terminal(T, { agent: 'unknown', foreground: 'zsh', output: '➜ shop claude' })
+    queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(list()).toEqual(['a:queued', 'b:queued'])
+    terminal(T, { output: '➜ shop claude\nFailed to connect\n➜ shop' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).items[0]?.result).toMatch(/^CLI 已经退出/)
+  })
+
   test('gives up on an agent that never starts after two minutes', async () => {
     const { queue, terminal, list } = started()
     terminal(T, { agent: 'unknown' })
