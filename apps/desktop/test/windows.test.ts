@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
 import { launchApp, type RunningApp } from './support/launch-app.ts'
 import { waitFor } from './support/wait-for.ts'
@@ -86,9 +86,9 @@ test('the pet shows and hides the main window, and stays where it is dragged', a
   await waitFor(async () => (await pet.bounds()).x < before.x, 'the pet at another place')
   expect((await main.state()).visible).toBe(true)
   const { x, y } = await pet.bounds()
-  expect(JSON.parse(readFileSync(join(app.dataFolder, 'window-state.json'), 'utf8'))).toMatchObject({
-    floating: { x, y },
-  })
+  // it is kept once the pet rests
+  const kept = () => JSON.parse(readFileSync(join(app.dataFolder, 'window-state.json'), 'utf8'))
+  await vi.waitFor(() => expect(kept()).toMatchObject({ floating: { x, y } }), 10_000)
 })
 
 test('nothing moves in a window that nobody sees', async () => {
