@@ -300,6 +300,23 @@ test('a double click that closes a form doesn’t press what moves under the poi
   expect(await tasks.evaluate(() => document.querySelector<HTMLElement>('.tasks__list')?.dataset.clicks)).toBe('1')
 })
 
+test('a task goes to another terminal by the keyboard, wherever the pointer rests', async () => {
+  const other = await main.evaluate(async (id) => {
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 600]' }, { title: '给别人' }])
+    const options = { kind: 'cli', initialCommand: 'claude', label: '管理后台', meta: { cmd: 'claude' } } as const
+    return (await window.kelvaron.shellSpawn('', options)).sessionId
+  }, sessionId)
+  await tasks.click('li:last-child .task__more')
+  await tasks.click('迁移')
+  await tasks.until(() => document.querySelector('[aria-label="迁移"] button') !== null)
+  await tasks.press('ArrowRight')
+  await tasks.press('End')
+  await tasks.devtools('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 5, y: 5 })
+  await wait(300) // without the keyboard in it, the list would be gone
+  await tasks.press('Enter')
+  await main.until(async (id) => (await window.kelvaron.taskGet(id)).items[0]?.title === '给别人', other)
+})
+
 test('a menu stands while the page still wants to show the end of the list, and goes when its user scrolls', async () => {
   await main.evaluate(async (id) => {
     const rest = Array.from({ length: 40 }, (_, at) => ({ title: `任务 ${at}` }))

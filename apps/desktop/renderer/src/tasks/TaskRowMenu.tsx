@@ -124,7 +124,10 @@ function MoveItem({ sessionId, task, onMoved, onClose }: TaskRowMenuProps) {
   const stay = () => clearTimeout(leaving.current)
   const leave = () => {
     stay()
-    leaving.current = setTimeout(() => setOpen(false), LEAVE_MS)
+    leaving.current = setTimeout(() => {
+      // the keyboard may be in the list while the pointer only rests somewhere
+      if (!flyout.current?.contains(document.activeElement)) setOpen(false)
+    }, LEAVE_MS)
   }
   async function show() {
     stay()

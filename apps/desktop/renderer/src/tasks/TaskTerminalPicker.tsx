@@ -24,9 +24,7 @@ export function TaskTerminalPicker({ sessionId, group, name }: TaskTerminalPicke
         title="这份清单看哪个终端 —— 点开可在当前打开的 AI CLI 之间切换"
         {...button}
       >
-        <span className="cut">
-          <TerminalName group={group} name={name || '选择终端'} />
-        </span>
+        <TerminalName group={group} name={name || '选择终端'} />
         <Icon name="chevron-down" size={12} />
       </button>
       {open ? (
@@ -40,15 +38,15 @@ export function TaskTerminalPicker({ sessionId, group, name }: TaskTerminalPicke
 
 function TerminalName({ group, name }: { readonly group: string; readonly name: string }) {
   return (
-    <>
+    <span className="picker__name">
       {group ? (
         <>
-          {group}
-          <span className="dim"> · </span>
+          <span className="picker__group cut">{group}</span>
+          <span className="picker__dot dim"> · </span>
         </>
       ) : null}
-      {name}
-    </>
+      <span className="cut">{name}</span>
+    </span>
   )
 }
 
@@ -91,9 +89,7 @@ function TerminalEntries({ sessionId }: { readonly sessionId: string }) {
           }}
         >
           <span className="picker-menu__entry">
-            <span className="cut">
-              <TerminalName group={group} name={name} />
-            </span>
+            <TerminalName group={group} name={name} />
             {running ? (
               <span className="picker-menu__busy" title="正在执行任务">
                 <Icon name="spinner" size={14} spin />
