@@ -415,6 +415,21 @@ test('a task that is sent at once takes its picture along, and nothing that is t
   expect(await written()).toEqual(['下一个'])
 })
 
+test('what is on its way, and what is still being kept, takes no harm from a look at another terminal', async () => {
+  const count = (await tasks()).length
+  await delayFile()
+  await page.type('看图')
+  await pasteFiles('a.png')
+  await page.press('Enter')
+  await page.type('再看')
+  await pasteFiles('b.png')
+  await show('admin')
+  await show('orders')
+  expect(await nextTask(count)).toMatchObject({ title: '看图', images: [{ name: expect.stringContaining('a.png') }] })
+  await page.until(() => document.querySelector('.compose [data-img-name]') !== null)
+  expect(await written()).toEqual(['再看', '[b.png]'])
+})
+
 test('whoever attaches too large a file is told that it does not go along', async () => {
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()

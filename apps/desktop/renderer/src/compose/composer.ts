@@ -32,6 +32,20 @@ export interface ComposerEvents {
   readonly onOpenPaste: (text: string) => void
 }
 
+/** What one terminal's box has sent and the engine hasn't got yet. The list may show another terminal meanwhile. */
+interface Outbox {
+  /** These stay part of the draft. */
+  contents: readonly ComposeContent[]
+  delivery: Promise<void>
+  /** The newest of this terminal. What can't be sent comes back there. */
+  composer: Composer
+}
+
+const outboxes = new Map<string, Outbox>()
+
+/** They went while a file in them was still being kept. */
+const unfinished = new Map<string, Composer>()
+
 /** What is being written for one terminal: kept with every change, and sent as a task or as a command. */
 export class Composer {
   readonly #area: RichArea
@@ -40,9 +54,6 @@ export class Composer {
   readonly #events: ComposerEvents
   #search = Promise.resolve()
   #saving: ReturnType<typeof setTimeout> | undefined
-  /** Until the engine has them, tasks that were sent stay part of the draft. */
-  #onItsWay: readonly ComposeContent[] = []
-  #delivery = Promise.resolve()
 
   /** `place` names the terminal across its restarts. */
   constructor(root: HTMLElement, sessionId: string, place: string, events: ComposerEvents) {
@@ -52,8 +63,12 @@ export class Composer {
     this.#area = new RichArea(root, { onChange: () => this.#keep(), onOpenPaste: events.onOpenPaste })
     addEventListener('pagehide', this.#saveNow)
     root.focus()
-    const draft = contentOfDraft(loadComposeDraft(sessionId))
-    if (canSend(draft)) this.#area.reset(draft)
+    const outbox = outboxes.get(sessionId)
+    const before = unfinished.get(sessionId)
+    const draft = outbox ? outbox.composer.#area.read() : contentOfDraft(loadComposeDraft(sessionId))
+    if (outbox) outbox.composer = this
+    if (before) this.#search = this.#takeFrom(before)
+    else if (canSend(draft)) this.#area.reset(draft)
     else this.#findLeftDraft()
   }
 
@@ -61,6 +76,14 @@ export class Composer {
     this.#saveNow()
     removeEventListener('pagehide', this.#saveNow)
     this.#area.dispose()
+    if (!this.#area.isSavingFiles()) return
+    unfinished.set(this.#sessionId, this)
+    void this.#area.filesSaved().then(() => unfinished.delete(this.#sessionId))
+  }
+
+  async #takeFrom(before: Composer): Promise<void> {
+    await before.#area.filesSaved()
+    this.#area.reset(joinContents(before.#area.read(), this.#area.read()))
   }
 
   insertQuote(quote: TaskQuote): void {
@@ -81,7 +104,9 @@ export class Composer {
     if (!canSend(written) && !this.#area.isSavingFiles()) return
     const whole = this.#area.readWhole()
     hideImagePreview()
-    this.#onItsWay = [...this.#onItsWay, written]
+    const outbox = outboxes.get(this.#sessionId) ?? { contents: [], delivery: Promise.resolve(), composer: this }
+    outboxes.set(this.#sessionId, outbox)
+    outbox.contents = [...outbox.contents, written]
     const id = makeId('t', 4)
     // A text that only looked like a command would otherwise be gone.
     if (slashCommandOf(written)) this.#area.clear()
@@ -89,19 +114,22 @@ export class Composer {
       this.#area.reset(NO_CONTENT)
       if (canSend(written)) this.#events.onSent({ ...taskInputOf(written), id })
     }
-    this.#delivery = this.#delivery.then(async () => {
+    outbox.delivery = outbox.delivery.then(async () => {
       const content = await whole
       // files that can't be kept have told so
       const failure = canSend(content) ? await this.#deliver(content, id) : undefined
       this.#events.onSettled(id)
-      this.#onItsWay = this.#onItsWay.filter((sent) => sent !== written)
-      if (!failure) this.#keep()
-      else {
-        await this.#area.filesSaved()
-        this.#area.replace(joinContents(content, this.#area.read()))
-        showToast(`${failure}，内容已放回输入框`, 'bad')
-      }
+      outbox.contents = outbox.contents.filter((sent) => sent !== written)
+      if (outbox.contents.length === 0) outboxes.delete(this.#sessionId)
+      if (failure) await outbox.composer.#putBack(content, failure)
+      else outbox.composer.#keep()
     })
+  }
+
+  async #putBack(content: ComposeContent, failure: string): Promise<void> {
+    await this.#area.filesSaved()
+    this.#area.replace(joinContents(content, this.#area.read()))
+    showToast(`${failure}，内容已放回输入框`, 'bad')
   }
 
   /** A command that the terminal refuses is left in the box. */
@@ -139,13 +167,14 @@ export class Composer {
   #save(content: ComposeContent): void {
     clearTimeout(this.#saving)
     this.#saving = undefined
-    saveComposeDraft(this.#sessionId, [...this.#onItsWay, content].reduce(joinContents), this.#place)
+    const onItsWay = outboxes.get(this.#sessionId)?.contents ?? []
+    saveComposeDraft(this.#sessionId, [...onItsWay, content].reduce(joinContents), this.#place)
   }
 
   /** One search after the other, and only for an empty box: what is found must not come twice. */
   #findLeftDraft(): void {
     this.#search = this.#search.then(async () => {
-      if (this.#onItsWay.length > 0 || canSend(this.#area.read())) return
+      if (outboxes.has(this.#sessionId) || canSend(this.#area.read())) return
       const draft = await takeLeftDraft(this.#sessionId, this.#place)
       await this.#area.filesSaved()
       // It goes before whatever was typed since.
