@@ -69,8 +69,10 @@ export class QueueArchive {
     this.#timer.unref()
   }
 
+  /** For the end: nobody tries again after a failure. */
   flush(): void {
     this.#save(LOCK_PATIENCE_AT_THE_ENDS_MS)
+    if (this.#failures > 0 && this.#failures < FAILURES_TO_TELL) this.#onFailing()
   }
 
   dispose(): void {
