@@ -32,7 +32,7 @@ const JUST_MS = 20_000
 const PHONE_QUESTION_MS = 10 * 60_000
 
 /** Longer than a run needs to end its command on the server, unless the line is dead. */
-const STOP_MS = 9000
+const STOP_MS = 10_000
 
 /** `outcome` fails when the run broke down; until then the target is busy. */
 export type Launch =

@@ -189,13 +189,16 @@ test.concurrent('a stop ends whatever waits, at once, also on the server', async
   expect(existsSync(join(stage.host.home, 'late'))).toBe(false)
 })
 
-test.concurrent('a command that no stop can end is named', async (context) => {
+test.concurrent.for([
+  ['ended all the same', 'INT'],
+  ['named where that fails', 'INT TERM'],
+])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
-  const command = "trap '' INT; touch begun; sleep 15"
+  const command = `bash -c "trap '' ${signals}; touch begun; sleep 25; touch late"`
   const cut = session.sshExec(command)
   await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')
   stage.run.stop()
   await cut
-  expect(await session.close()).toBe(command)
+  expect(await session.close()).toBe(how.startsWith('named') ? command : undefined)
 })

@@ -1,10 +1,11 @@
 import type { DeployServer, DeployStepKind } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
+import { inTime } from '../../kit/in-time.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { startService } from './ready.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ShellState } from './shell-state.ts'
-import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, INTERRUPT_MS, isFine, type SshSession, STOPPED } from './ssh.ts'
 import type {
   CommandOptions,
   CommandResult,
@@ -27,6 +28,8 @@ const WAITING_LINE_MS = 30_000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
+/** Whoever has stopped a run doesn't wait for a dead line. */
+const LAST_LOGIN_MS = 3000
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
@@ -98,13 +101,17 @@ export class DeployMainSession implements MainSession {
     this.#session = undefined
     // half of an update must not go on by itself after a stop; a service may
     const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
+    // the run itself may have been stopped
+    const { signal } = new AbortController()
     if (interrupts) await session?.interrupt()
+    if (interrupts && session?.isIdle === false && !session.isGone) {
+      await inTime(this.#ssh.sshOnce({ signal }, this.#server, this.#state.endOfForeground), LAST_LOGIN_MS)
+      await session.finish(INTERRUPT_MS)
+    }
     const goesOn = interrupts && session?.isIdle === false
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
-    // the run itself may have been stopped
-    const { signal } = new AbortController()
     if (!hasForgotten && forgetting) void this.#ssh.sshOnce({ signal }, this.#server, forgetting)
     return goesOn ? this.#command : undefined
   }

@@ -131,6 +131,12 @@ export class ShellState {
     return this.#levels[0] && this.#forget(this.#levels[0])
   }
 
+  /** For another login: ends what runs in front in the terminal of this one, also where that has no ear for its keys. */
+  get endOfForeground(): string {
+    const stat = `/proc/${this.#levels[0]?.processId || 'none'}/stat`
+    return `pl_group=$(cut -d ' ' -f 8 ${stat}) && [ "$pl_group" -gt 1 ] && kill -TERM "-$pl_group"`
+  }
+
   #forget({ store }: Level): string {
     return ` rm -rf ${store} ${this.#mark}`.trimEnd()
   }

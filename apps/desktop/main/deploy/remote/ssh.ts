@@ -16,9 +16,9 @@ const LAST_KEY_MS = 200
 /** How long the shell may take to tidy up before its login is closed. */
 const LAST_LINE_MS = 2000
 /** How long a command may take to obey Ctrl-C. */
-const INTERRUPT_MS = 1500
+export const INTERRUPT_MS = 1500
 /** A script goes on with its next line when the program in front has taken the key for itself. */
-const MOST_INTERRUPTS = 4
+const MOST_INTERRUPTS = 3
 
 export type ServerLogin = Pick<
   DeployServer,
