@@ -189,6 +189,16 @@ test.concurrent('a stop ends whatever waits, at once, also on the server', async
   expect(existsSync(join(stage.host.home, 'late'))).toBe(false)
 })
 
+test.concurrent('a stop after a lost connection names no command that had ended before', async (context) => {
+  const stage = await scene(context)
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  await session.sshExec('mkdir app')
+  stage.host.drop()
+  await stage.allClosed()
+  stage.run.stop()
+  expect(await session.close()).toBe(undefined)
+})
+
 test.concurrent.for([
   ['ended all the same', 'INT'],
   ['named where that fails', 'INT TERM'],

@@ -108,7 +108,8 @@ export class DeployMainSession implements MainSession {
       await inTime(this.#ssh.sshOnce({ signal }, this.#server, this.#state.endOfForeground), LAST_LOGIN_MS)
       await session.finish(INTERRUPT_MS)
     }
-    const goesOn = interrupts && session?.isIdle === false
+    // a line that is lost later says nothing of a command that has ended before
+    const goesOn = interrupts && session?.isIdle === false && this.#state.isOpen
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state

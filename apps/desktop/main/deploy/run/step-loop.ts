@@ -375,7 +375,7 @@ export class StepLoop {
     const restore = backupRestoreOf(command)
     if (!restore) {
       if (!ONLY_PREPARES.test(command)) {
-        this.#tools.report.line(step.id, '（认不出这条备份怎么还原：回滚时要手动换回去。能自动还原的是 cp、mv）')
+        this.#tools.report.line(step.id, '（这条备份不能自动还原，回滚时要手动换回去；能自动还原的是 cp 和 mv）')
       }
       return
     }
