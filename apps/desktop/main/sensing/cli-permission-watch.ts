@@ -27,6 +27,8 @@ const ANSWERED_SUPPRESS_MS = 30_000
 /** The echo of an automatic answer is no new prompt. */
 const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
+/** Moves within a menu and answers nothing. */
+const ARROW = /^(?:\x1b[[O][A-D])+$/
 /** Short enough to see the gap between two prompts, long enough for a frame to be drawn. */
 const GONE_CHECK_MS = 100
 
@@ -102,10 +104,11 @@ export class PromptWatch {
     if (this.#open) this.#open = { ...this.#open, isResized: true }
   }
 
-  keyCame(): void {
+  keyCame(key: string): void {
+    if (!this.#open || ARROW.test(key)) return
     this.#touch()
-    // most keys answer nothing
-    if (this.#open) this.#analyzeIn(ANALYZE_DELAY_MS)
+    // it may still be there
+    this.#analyzeIn(ANALYZE_DELAY_MS)
   }
 
   #touch(): void {
@@ -124,7 +127,9 @@ export class PromptWatch {
   #isOpenOne(hit: PromptHit): boolean {
     const signature = promptSignature(hit)
     const open = this.#open
-    if (!open || signature === open.signature) return open !== undefined
+    // cut short it looks like the next one, and that one has not been allowed
+    if (!open || (open.isTouched && isFolded(this.#textOf(hit)))) return false
+    if (signature === open.signature) return true
     // other keys would answer something else
     if (!this.#isRedrawn || hit.rule.options !== open.rule.options) return false
     return open.isFolded || isFolded(this.#textOf(hit)) || isShortened(signature, open.toldSignature)
@@ -162,7 +167,7 @@ export class PromptWatch {
 
   get isCursorAway(): boolean {
     const hit = this.#find()
-    return hit !== undefined && isCursorAway(hit)
+    return !hit || isCursorAway(hit)
   }
 
   get #signature(): string {
@@ -173,9 +178,13 @@ export class PromptWatch {
   markAnswered(): void {
     const now = steadyNow()
     this.#touch()
-    this.#answered = this.#signature || this.#open?.signature || ''
     this.#answeredUntil = now + ANSWERED_SUPPRESS_MS
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
+    const hit = this.#find()
+    if (hit ? isFolded(this.#textOf(hit)) : this.#open?.isFolded) {
+      this.#answered = ''
+      this.#analyzeIn(ANSWER_COOLDOWN_MS)
+    } else this.#answered = this.#signature || this.#open?.signature || ''
   }
 
   /** Only for whoever asks for it: a screen may show secrets, and logs are sent to others. */

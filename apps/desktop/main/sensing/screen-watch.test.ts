@@ -88,14 +88,17 @@ test('a question is told once, however small its pane gets, and the next one ane
   await wait(60)
   expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
   watcher.noteUserInput('a', '\x1b[A')
+  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
+  expect(watcher.isPromptCursorAway('a')).toBe(true)
+  watcher.noteUserInput('a', '\r')
   expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(false)
   await wait(1)
   watcher.resize('a', 79, 24)
   asks('rm b')
   await wait(4)
   expect(ids).toHaveLength(3)
-  // an arrow key in a pane that shows it answers nothing
-  watcher.noteUserInput('a', '\x1b[B')
+  // a key that the agent doesn't take
+  watcher.noteUserInput('a', 'x')
   await wait(1)
   watcher.resize('a', 30, 24)
   asks('rm …')
@@ -107,6 +110,22 @@ test('a question is told once, however small its pane gets, and the next one ane
   print(`\x1b[2J\x1b[H ${MENU}`)
   await wait(0.2)
   expect(watcher.isPromptOpen('a', ids[2] ?? '')).toBe(false)
+})
+
+test('an answer to a question that is cut short counts for no other one that looks the same', async () => {
+  const ids: string[] = []
+  watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))
+  const asks = () =>
+    print('\x1b[2J\x1b[H  Would you like\r\n  [… 17 lines] ^\r\n› 1. Yes, proceed\r\n     (y)\r\n  2. Yes, and')
+  asks()
+  await wait(4)
+  watcher.markCliSessionAnswered('a')
+  asks()
+  await wait(0.2)
+  expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(false)
+  await wait(4)
+  expect(ids).toHaveLength(2)
+  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
 })
 
 test('an agent that nobody is logged in to has failed, and asks nothing', async () => {
@@ -483,7 +502,8 @@ describe('an armed task', () => {
 })
 
 describe('a prompt', () => {
-  const asks = (command: string) => `\x1b[2J\x1b[H$ ${command}\r\nDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No`
+  const asks = (command: string) =>
+    `\x1b[2J\x1b[H${RULE}\r\n$ ${command}\r\nDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No`
 
   test('is reported once, the next one half a second later too', async () => {
     print(asks('one'))

@@ -96,7 +96,7 @@ export class ScreenWatcher implements Sensing {
 
   noteUserInput(sessionId: string, data: string): void {
     const watched = this.#terminals.get(sessionId)
-    watched?.prompts.keyCame()
+    watched?.prompts.keyCame(data)
     watched?.idle?.noteUserInput(data)
   }
 
