@@ -84,6 +84,8 @@ export class KelvaronMemoryStore {
   }
 
   setSetting(key: string, value: string): void {
+    // each write waits several times for the disk, and the cloud's copy mostly holds what stands here already
+    if (this.#settings.get(key) === value) return
     this.#database
       .prepare('INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
       .run(key, value)
