@@ -51,6 +51,8 @@ export function Dialog(props: DialogProps) {
       focusableIn(element)[0] ??
       element
     passFocus(first)
+    // as Tab does it: what somebody types or pastes takes the place of what stood there last time
+    if (first instanceof HTMLInputElement) first.select()
     // A disabled control takes no focus.
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [])
