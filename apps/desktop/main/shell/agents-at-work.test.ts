@@ -1,5 +1,6 @@
+import type { CliIdleState } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { agentsAtWork } from './agents-at-work.ts'
+import { agentsAtWork, hasNoAgent } from './agents-at-work.ts'
 
 interface Agent {
   readonly cliState?: string
@@ -28,4 +29,26 @@ test.each<[string, Agent, boolean]>([
     queue: { taskQueuePeek: () => ({ status: queue }) as never },
   })
   expect(found).toHaveLength(isAtWork ? 1 : 0)
+})
+
+test.each<[string, Agent & { readonly output: string }, boolean]>([
+  ['its shell still loads', { cliState: 'unknown', program: 'bash', output: 'claude' }, false],
+  ['it loads', { cliState: 'unknown', output: '➜ claude' }, false],
+  [
+    'its program is missing',
+    { cliState: 'unknown', program: 'zsh', output: 'zsh: command not found: claude\n12:04 ➜' },
+    true,
+  ],
+  ['it ended before its input box came', { cliState: 'unknown', program: 'zsh', output: '➜ claude\nNo key\n➜' }, true],
+  ['it has ended after its work', { program: 'zsh', output: 'Bye\n➜' }, true],
+  ['it sleeps', { program: 'zsh', sleeps: true, output: 'suspended\n➜' }, false],
+])('a terminal is without its agent, or not: %s', (_, agent, isWithout) => {
+  const { cliState = 'idle', program = 'claude', sleeps = false, output } = agent
+  const terminals = { shellStreamForegroundProgram: () => program, shellStreamHasSleepingAgent: () => sleeps }
+  const screens = {
+    getCliIdleState: () => cliState as CliIdleState,
+    getCliOutputTail: () => output,
+    looksLikeBareShell: () => false,
+  }
+  expect(hasNoAgent({ terminals, screens }, 't')).toBe(isWithout)
 })

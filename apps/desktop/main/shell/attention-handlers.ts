@@ -2,14 +2,17 @@ import type { HookStateAnswer } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { agentsAtWork, type WorkView } from './agents-at-work.ts'
+import { agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
 import type { AppWindows } from './open-windows.ts'
 
 interface AttentionHandlersDeps {
   readonly terminals: WorkView['terminals']
   readonly queue: WorkView['queue']
   readonly screens: WorkView['screens'] &
-    Pick<Sensing, 'getCliIdleState' | 'isCliPromptPending' | 'isCliQuestionOpen' | 'hasUnsentInput'>
+    Pick<
+      Sensing,
+      'getCliIdleState' | 'getCliOutputTail' | 'isCliPromptPending' | 'isCliQuestionOpen' | 'hasUnsentInput'
+    >
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookStateAnswer
@@ -26,6 +29,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
       state: screens.getCliIdleState(sessionId),
       isAsking: screens.isCliPromptPending(sessionId) || screens.isCliQuestionOpen(sessionId),
       hasDraft: screens.hasUnsentInput(sessionId),
+      isGone: hasNoAgent(deps, sessionId),
     }),
     cliIdleStateAll: () => {
       const states: Record<string, 'busy' | 'idle'> = {}

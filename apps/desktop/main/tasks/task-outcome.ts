@@ -88,13 +88,13 @@ export function whyGone(sensing: OutcomeSensing, sessionId: string): string {
 }
 
 /** The shell has just said that it doesn't know the agent's command. */
-export function isNotInstalled(sensing: OutcomeSensing, sessionId: string): boolean {
+export function isNotInstalled(sensing: Pick<Sensing, 'getCliOutputTail'>, sessionId: string): boolean {
   const shown = sensing.getCliOutputTail(sessionId).split('\n').slice(-SHELL_ANSWER_LINES).join('\n')
   return CLI_NOT_FOUND_RE.test(shown)
 }
 
 /** Its command has run: the shell has drawn the prompt at which it was typed once more. */
-export function isBackAtPrompt(sensing: OutcomeSensing, sessionId: string): boolean {
+export function isBackAtPrompt(sensing: Pick<Sensing, 'getCliOutputTail'>, sessionId: string): boolean {
   const lines = sensing.getCliOutputTail(sessionId).split('\n')
   const prompt = lines.at(-1)?.trim()
   return Boolean(prompt) && lines.some((line) => line.trim().startsWith(`${prompt} `))

@@ -11,8 +11,11 @@ export const attentionRows = {
   termSenseHookState: request<HookStateAnswer>()(),
   /** The terminals whose agents would be cut off in the middle of their work. */
   agentsAtWork: request<readonly string[]>()(),
-  /** `hasDraft`: a text that nobody has sent yet stands in the agent's input box. */
-  cliIdleStateGet: request<{ state: CliIdleState; isAsking: boolean; hasDraft: boolean }>()(sessionId),
+  /**
+   * `hasDraft`: a text that nobody has sent yet stands in the agent's input box. `isGone`: the agent has ended, or never
+   * started, and has left the terminal to its shell.
+   */
+  cliIdleStateGet: request<{ state: CliIdleState; isAsking: boolean; hasDraft: boolean; isGone: boolean }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),
   onCliAsking: event<{ sessionId: string; asking: boolean }>(),

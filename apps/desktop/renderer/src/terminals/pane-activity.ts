@@ -30,6 +30,20 @@ export class PaneActivity {
     if (!this.#panel.state().agentStates.has(sessionId)) this.setAgentState(sessionId, answer.state)
     // it may have asked before this page was there
     if (answer.isAsking) this.setAsking(sessionId, true)
+    this.#setBare(sessionId, answer.isGone)
+  }
+
+  /** What an agent leaves behind when it ends looks just like one that waits. */
+  async #lookForAgent(sessionId: string): Promise<void> {
+    if (this.#panel.state().panes.find((pane) => pane.sessionId === sessionId)?.kind !== 'cli') return
+    const answer = await callBridge('cliIdleStateGet', sessionId)
+    if (answer) this.#setBare(sessionId, answer.isGone)
+  }
+
+  #setBare(sessionId: string, isBare: boolean): void {
+    const { bare } = this.#panel.state()
+    if (bare.has(sessionId) === isBare) return
+    this.#panel.set({ bare: isBare ? new Set(bare).add(sessionId) : without(bare, sessionId) })
   }
 
   setAsking(sessionId: string, isAsking: boolean): void {
@@ -42,7 +56,10 @@ export class PaneActivity {
     clearTimeout(this.#silence.get(sessionId))
     this.#silence.set(
       sessionId,
-      setTimeout(() => this.#endPrinting(sessionId), PRINTING_MS),
+      setTimeout(() => {
+        this.#endPrinting(sessionId)
+        void this.#lookForAgent(sessionId)
+      }, PRINTING_MS),
     )
     const { printing } = this.#panel.state()
     if (!printing.has(sessionId)) this.#panel.set({ printing: new Set(printing).add(sessionId) })

@@ -20,6 +20,8 @@ export interface PanelState {
   readonly agentStates: ReadonlyMap<string, AgentState>
   /** Terminals whose agent has a question for the user. */
   readonly asking: ReadonlySet<string>
+  /** Terminals whose agent has ended, or never started: only their shell is there. */
+  readonly bare: ReadonlySet<string>
   /** Terminals that restart with a changed provider once they are idle. */
   readonly refreshing: ReadonlySet<string>
   /** What the user wants to close although agents are at work in it. */
@@ -45,7 +47,8 @@ export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
   if (agent === 'timeout') return 'timeout'
   if (agent === 'exited') return 'ended'
   if (state.asking.has(pane.sessionId)) return 'asking'
-  return isPaneBusy(state, pane) ? 'busy' : 'idle'
+  if (isPaneBusy(state, pane)) return 'busy'
+  return state.bare.has(pane.sessionId) ? 'ended' : 'idle'
 }
 
 /** The set without the value; the same set when it has none. */
@@ -75,6 +78,7 @@ export function withPanes(before: PanelState, next: PanelState): PanelState {
     focusId,
     printing: new Set([...next.printing].filter(stays)),
     asking: new Set([...next.asking].filter(stays)),
+    bare: new Set([...next.bare].filter(stays)),
     refreshing: new Set([...next.refreshing].filter(stays)),
     agentStates: new Map([...next.agentStates].filter(([sessionId]) => stays(sessionId))),
   }

@@ -172,6 +172,19 @@ test('a terminal that has ended says so, and Enter opens it again', async () => 
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 
+test('an agent that has left its terminal to the shell is no idle one, until it is started again', async () => {
+  await start()
+  main.push('onShellCreated', session('a'))
+  const afterOutput = async (isGone: boolean) => {
+    main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: false, isGone })
+    main.push('onShellStdout', { sessionId: 'a', data: '$ ' })
+    await vi.advanceTimersByTimeAsync(1000)
+    return statusOf(store.state(), store.state().panes[0]!)
+  }
+  expect(await afterOutput(true)).toBe('ended')
+  expect(await afterOutput(false)).toBe('idle')
+})
+
 test('a terminal that another view has opened is shown once it is there', async () => {
   await start([session('a')])
   store.select('a')

@@ -64,6 +64,7 @@ export class PanelStore extends PageState<PanelState> {
       printing: new Set(),
       agentStates: new Map(),
       asking: new Set(),
+      bare: new Set(),
       refreshing: new Set(),
       ...rememberedPresets(),
     })
