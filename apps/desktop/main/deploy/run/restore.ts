@@ -173,17 +173,19 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
 
 /**
  * What lies in the place of each saved file, unless that is the same. It is copied beside the backup, under its name. A
- * program for each of many thousand files would take minutes, while the service is down.
+ * program for each of many thousand files would take minutes, while the service is down: one compares them all, and each
+ * folder's are copied together.
  */
 const KEEP = [
-  'export LC_ALL=C; b=$1 s=$2 n=$3; if [ -d "$b" ] && [ -d "$s" ]',
-  'then (cd "$b" && find . -type f -exec md5sum {} +) | (cd "$s" && md5sum -c 2>/dev/null) | sed -n "s/^.\\(.*\\): FAILED.*/\\1/p"',
-  // its answer writes such names in another way
-  String.raw`for d in "$b" "$s"; do (cd "$d" && find . -type l -o -name "*\\\\*" | cut -c2-); done`,
-  'elif [ -L "$s" ] || ! cmp -s "$b" "$s"; then echo; fi | sort -u | while IFS= read -r f',
-  'do t=$s$f r=$n$f; [ -e "$b$f" ] || [ -L "$b$f" ] && { [ -e "$t" ] || [ -L "$t" ]; } || continue',
-  `case $r in */*) d=\${r%/*}; [ -d "$d" ] || mkdir -p "$d"; esac; cp -a "$t" "$r"; done`,
-].join('; ')
+  'export LC_ALL=C; b=$1 s=$2 n=$3 p=; c() { [ $# = 0 ] || cp -a "$@" "$p/"; }; h() { [ -e "$1" ] || [ -L "$1" ]; };',
+  'if [ -d "$b" ] && [ -d "$s" ]; then {',
+  '(cd "$b" && find . -type f -exec md5sum {} +) | (cd "$s" && md5sum -c 2>/dev/null) | sed -n "s/^.\\(.*\\): FAILED.*/\\1/p";',
+  // such names stand in another way in its answer
+  String.raw`for d in "$b" "$s"; do (cd "$d" && find . -type l -o -name "*\\\\*" | cut -c2-); done; } | sort -u |`,
+  `{ set --; while IFS= read -r f; do h "$b$f" && h "$s$f" || continue; d=$n\${f%/*};`,
+  'if [ "$d" != "$p" ] || [ $# = 99 ]; then c "$@"; set --; p=$d; mkdir -p "$d"; fi; set -- "$@" "$s$f"; done; c "$@"; };',
+  'elif h "$s" && { [ -L "$s" ] || ! cmp -s "$b" "$s"; }; then mkdir -p "$(dirname "$n")"; cp -a "$s" "$n"; fi',
+].join(' ')
 
 /** `…/shop-20261020-1103` → `…/shop-20261021-0900`: a backup like the others, which ages with them. */
 function withStamp(path: string, stamp: string): string {
