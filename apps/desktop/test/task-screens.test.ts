@@ -301,11 +301,15 @@ test('a double click that closes a form doesn’t press what moves under the poi
 })
 
 test('a task goes to another terminal by the keyboard, wherever the pointer rests', async () => {
-  const other = await main.evaluate(async (id) => {
-    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 600]' }, { title: '给别人' }])
-    const options = { kind: 'cli', initialCommand: 'claude', label: '管理后台', meta: { cmd: 'claude' } } as const
-    return (await window.kelvaron.shellSpawn('', options)).sessionId
-  }, sessionId)
+  const other = await main.evaluate(
+    async (id, folder) => {
+      await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 600]' }, { title: '别处 [slow 600]' }])
+      const options = { kind: 'cli', initialCommand: 'claude', label: '管理后台', meta: { cmd: 'claude' } } as const
+      return (await window.kelvaron.shellSpawn(folder, options)).sessionId
+    },
+    sessionId,
+    join(app.home, 'weather'),
+  )
   await tasks.click('li:last-child .task__more')
   await tasks.click('迁移')
   await tasks.until(() => document.querySelector('[aria-label="迁移"] button') !== null)
@@ -314,7 +318,7 @@ test('a task goes to another terminal by the keyboard, wherever the pointer rest
   await tasks.devtools('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 5, y: 5 })
   await wait(300) // without the keyboard in it, the list would be gone
   await tasks.press('Enter')
-  await main.until(async (id) => (await window.kelvaron.taskGet(id)).items[0]?.title === '给别人', other)
+  await main.until(async (id) => (await window.kelvaron.taskGet(id)).items[0]?.title === '别处 [slow 600]', other)
 })
 
 test('a menu stands while the page still wants to show the end of the list, and goes when its user scrolls', async () => {
