@@ -40,7 +40,13 @@ test.each([
   ],
   [
     'Gemini in a tiny pane',
-    '│ [Shell]?  │\n│           │\n│ ● 1. All… │\n│   2. All… │\n│   3. No,… │\n╰───────────╯',
+    '│ Shift+Tab │\n│           │\n│ ● 1. All… │\n│   2. All… │\n│   3. No,… │\n╰───────────╯',
+    'gemini',
+    ['\r', '\x1b'],
+  ],
+  [
+    'Gemini in a low pane',
+    '│ Shift+Tab           │\n│                     │\n│ ● 1. Allow once     │\n│   2. Allow for thi… │\n│   3. No, suggest c… │',
     'gemini',
     ['\r', '\x1b'],
   ],

@@ -20,7 +20,7 @@ export const screen: ScreenRules = {
       options: ENTER_OR_ESCAPE,
     },
     // a small pane cuts the answers short and has no room for the question
-    { cli: 'gemini', pattern: words('1[.)] all[a-z]*…2[.)] all[a-z]*…3[.)]'), options: ENTER_OR_ESCAPE },
+    { cli: 'gemini', pattern: words('1[.)] all[a-z]*…?2[.)] all[a-z]*…?3[.)]'), options: ENTER_OR_ESCAPE },
   ],
   folded: /\.\.\. \d+ hidden\b/,
   sent: /^ > \S/,
