@@ -29,7 +29,7 @@ const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
 /** Whoever has stopped a run doesn't wait for a dead line. */
-const LAST_LOGIN_MS = 3000
+const LAST_LOGIN_MS = 10_000
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
