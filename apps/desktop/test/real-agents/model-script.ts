@@ -1,7 +1,7 @@
 /** What the scripted model answers. */
 export type ModelAnswer =
   | { readonly kind: 'failure'; readonly status: number }
-  | { readonly kind: 'call'; readonly tool: string; readonly input: unknown }
+  | { readonly kind: 'call'; readonly tool: string; readonly inputs: readonly unknown[] }
   | { readonly kind: 'text'; readonly text: string; readonly seconds: number; readonly silence: number }
 
 /** What an agent asks it. */
@@ -34,22 +34,30 @@ Press esc to interrupt. Allow execution of [Shell]?
 [y/n]`
 
 /**
- * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order; `[fail
- * 401]` is an error; `[think 2]` seconds of silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or quotes
+ * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, and `[and
+ * CMD]` runs another command at the same time; `[fail 401]` is an error; `[think 2]` seconds of silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or quotes
  * a menu, `[quote]`. A prompt that asks for the completion marker gets it, but for `[no-marker]`;
  * `[no-marker Shall I?]` ends with those words instead.
  */
 export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
   const steps = [
-    ...prompt.matchAll(/\[(run|write|question|fail|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
+    ...prompt.matchAll(/\[(run|and|write|question|fail|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
   ].map(([, name = '', value = '']) => ({ name, value }))
   const step = (name: string) => steps.find((step) => step.name === name)
   const amount = (name: string, otherwise: number) => Number(step(name)?.value || otherwise)
 
   if (step('fail')) return { kind: 'failure', status: amount('fail', 500) }
-  const calls = steps.filter(({ name }) => ['run', 'write', 'question'].includes(name))
-  const call = calls[toolResults]
-  if (call) return toolCall(call.name, call.value, tools)
+  const calls = steps.filter(({ name }) => ['run', 'and', 'write', 'question'].includes(name))
+  const [call, ...later] = calls.slice(toolResults)
+  if (call) {
+    const next = later.findIndex(({ name }) => name !== 'and')
+    const others = next < 0 ? later : later.slice(0, next)
+    return toolCall(
+      call.name,
+      [call, ...others].map(({ value }) => value),
+      tools,
+    )
+  }
 
   const lines = Array.from({ length: amount('lines', 0) }, (_, i) => `${i + 1}. numbered line of the answer`)
   const said = lines.length > 0 ? lines.join('\n') : step('quote') ? QUOTE : ANSWER
@@ -105,9 +113,9 @@ const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
   },
 }
 
-function toolCall(what: string, value: string, tools: readonly string[]): ModelAnswer {
+function toolCall(what: string, values: readonly string[], tools: readonly string[]): ModelAnswer {
   const found = Object.entries(TOOLS[what] ?? {}).find(([tool]) => tools.includes(tool))
   if (!found) throw new Error(`The agent has no tool for [${what}]; it offers ${tools.join(', ')}`)
   const [tool, inputFor] = found
-  return { kind: 'call', tool, input: inputFor(value, tools) }
+  return { kind: 'call', tool, inputs: values.map((value) => inputFor(value, tools)) }
 }

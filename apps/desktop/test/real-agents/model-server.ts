@@ -146,11 +146,16 @@ const messages: Form = {
     }
     send('content_block_stop', { index: 0 })
     if (answer.kind === 'call') {
-      const block = { type: 'tool_use', id: newId('toolu'), name: answer.tool, input: {} }
-      send('content_block_start', { index: 1, content_block: block })
-      const delta = { type: 'input_json_delta', partial_json: JSON.stringify(answer.input) }
-      send('content_block_delta', { index: 1, delta })
-      send('content_block_stop', { index: 1 })
+      answer.inputs.forEach((input, call) => {
+        const index = call + 1
+        const block = { type: 'tool_use', id: newId('toolu'), name: answer.tool, input: {} }
+        send('content_block_start', { index, content_block: block })
+        send('content_block_delta', {
+          index,
+          delta: { type: 'input_json_delta', partial_json: JSON.stringify(input) },
+        })
+        send('content_block_stop', { index })
+      })
     }
     const delta = { stop_reason: answer.kind === 'call' ? 'tool_use' : 'end_turn', stop_sequence: null }
     send('message_delta', { delta, usage: { output_tokens: 20 } })
@@ -191,12 +196,13 @@ const responses: Form = {
     }
     const content = [{ type: 'output_text', text, annotations: [] }]
     const output: object[] = [{ ...message, status: 'completed', content }]
-    if (answer.kind === 'call') {
-      const call = { call_id: newId('call'), name: answer.tool, status: 'completed' }
+    const { tool: name, inputs } = answer.kind === 'call' ? answer : { tool: '', inputs: [] }
+    for (const input of inputs) {
+      const call = { call_id: newId('call'), name, status: 'completed' }
       output.push(
-        typeof answer.input === 'string'
-          ? { ...call, type: 'custom_tool_call', id: newId('ctc'), input: answer.input }
-          : { ...call, type: 'function_call', id: newId('fc'), arguments: JSON.stringify(answer.input) },
+        typeof input === 'string'
+          ? { ...call, type: 'custom_tool_call', id: newId('ctc'), input }
+          : { ...call, type: 'function_call', id: newId('fc'), arguments: JSON.stringify(input) },
       )
     }
     output.forEach((item, output_index) => {
@@ -240,8 +246,9 @@ const gemini: Form = {
       stream.send({ candidates: [candidate], usageMetadata, modelVersion })
     }
     for await (const text of piecesOf(answer, LARGE_PIECE)) send({ text })
-    const isCall = answer.kind === 'call'
-    send(isCall ? { functionCall: { name: answer.tool, args: answer.input } } : { text: '' }, { finishReason: 'STOP' })
+    const calls = answer.kind === 'call' ? answer.inputs.map((args) => ({ name: answer.tool, args })) : []
+    for (const functionCall of calls) send({ functionCall })
+    send({ text: '' }, { finishReason: 'STOP' })
   },
 }
 

@@ -124,6 +124,24 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '建文件', '下一个')
   },
 
+  /** Of several commands that the agent wants at once each is allowed alone, though a tiny pane shows none of them. */
+  async several(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.asking)
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    await terminal.resize(23, 11)
+    await terminal.add('建文件 [run touch 1.txt] [and touch 2.txt]')
+    const popup = await stage.app.window('/perm-popup')
+    const isAsked = () => popup.evaluate(() => document.querySelector('.popup__foot') !== null)
+    const made = () => ['1.txt', '2.txt'].filter((name) => existsSync(join(terminal.folder, name))).length
+    await waitFor(isAsked, 'the first question')
+    await popup.click('.popup__foot .btn:nth-child(2)')
+    await wait(A_WHILE_MS)
+    equal(await isAsked(), true, 'the second question waits')
+    equal(made() < 2, true, 'nobody has allowed both')
+    await popup.click('.popup__foot .btn:nth-child(2)')
+    await waitFor(() => made() === 2, 'both commands')
+  },
+
   async escape(stage) {
     const terminal = await stage.open()
     await terminal.add('长任务 [slow 60]', '下一个')
