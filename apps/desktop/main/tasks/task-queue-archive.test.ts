@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -342,6 +343,12 @@ test('a backup put in the place of the store while the application runs is kept 
   third.terminal('tsh_e', { cwd: '/code/e' })
   third.queue.taskQueueAdd('tsh_e', { title: 'two' })
   third.queue.flushTaskQueue()
+  // it is still the same file
+  utimesSync(store, 1, 1)
+  third.queue.taskQueueAdd('tsh_e', { title: 'more' })
+  third.queue.flushTaskQueue()
+  expect(readdirSync(join(folder, 'data')).filter((name) => name.includes('.broken-'))).toEqual([])
+
   writeFileSync(store, backup)
   third.queue.taskQueueAdd('tsh_e', { title: 'three' })
   third.queue.flushTaskQueue()

@@ -1,4 +1,17 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -63,8 +76,11 @@ export class TaskQueueStore {
   readonly path: string
   readonly #warn: typeof log.warn
   #database: DatabaseSync | undefined
-  /** What the file looked like when we last had to do with it. */
+  /** The same file, to look into. To close it frees SQLite's locks, so it stays open as long as the database. */
+  #file = -1
+  /** What the file looked like when we last had to do with it, and what stood in it. */
   #left: string | undefined
+  #content = ''
   #isBehind = false
   #isReaching = false
 
@@ -107,14 +123,35 @@ export class TaskQueueStore {
    */
   fate(): 'kept' | 'changed' | 'replaced' {
     const looks = this.#looks()
-    const hasJournal = this.#database && existsSync(`${this.path}-wal`)
-    if (looks === this.#left && (hasJournal || !this.#database)) return 'kept'
-    return looks && hasJournal ? 'replaced' : 'changed'
+    if (!this.#database) return looks === this.#left ? 'kept' : 'changed'
+    if (!looks || !existsSync(`${this.path}-wal`)) return 'changed'
+    if (looks === this.#left) return 'kept'
+    // a disk in the network may give a file another time afterwards
+    const isSame = this.#readContent() === this.#content
+    if (isSame) this.#left = looks
+    return isSame ? 'kept' : 'replaced'
+  }
+
+  /** Nothing where another file lies in its place, or where the disk has gone. */
+  #readContent(): string {
+    try {
+      const { ino, size } = fstatSync(this.#file)
+      if (statSync(this.path).ino !== ino) return ''
+      const content = Buffer.alloc(size)
+      readSync(this.#file, content, { position: 0 })
+      return hash('sha1', content)
+    } catch {
+      return ''
+    }
   }
 
   #looks(): string | undefined {
-    const file = statSync(this.path, { throwIfNoEntry: false })
-    return file && [file.ino, file.size, file.mtimeMs].join()
+    try {
+      const { ino, size, mtimeMs } = statSync(this.path)
+      return [ino, size, mtimeMs].join()
+    } catch {
+      return undefined
+    }
   }
 
   /** One transaction: all of it or nothing. */
@@ -122,6 +159,7 @@ export class TaskQueueStore {
     let step = 'open sqlite'
     try {
       this.#database ??= openStore(this.path, patienceMs, 'NORMAL')
+      if (this.#file < 0) this.#file = openSync(this.path, 'r')
       step = 'persist'
       this.#database.exec(`PRAGMA busy_timeout = ${patienceMs}; BEGIN IMMEDIATE`)
       writeChanges(this.#database, changes)
@@ -133,7 +171,10 @@ export class TaskQueueStore {
       if (kindOf(error) === SQLITE_READONLY) this.#freeJournal()
       return isDamage(error) ? 'damaged' : 'failed'
     }
-    this.#left = this.#looks()
+    const looks = this.#looks()
+    // it changes only now and then, when the journal goes into it
+    if (looks !== this.#left || !this.#content) this.#content = this.#readContent()
+    this.#left = looks
     void this.#reachDisk()
     return 'saved'
   }
@@ -145,6 +186,9 @@ export class TaskQueueStore {
       this.#warn('close failed:', error)
     }
     this.#database = undefined
+    if (this.#file >= 0) closeSync(this.#file)
+    this.#file = -1
+    this.#content = ''
     // also after a save that failed, it moves as much of the journal into the file as it can
     this.#left = this.#looks()
   }
