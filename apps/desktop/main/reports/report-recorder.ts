@@ -19,10 +19,10 @@ import { timeOfTask } from './report-tasks.ts'
 import {
   cleanQuestionText,
   clipTitle,
-  cutAnswer,
   cutInstruction,
   extractSentinelTaskId,
   isShortQuestion,
+  shownAnswer,
   stripSentinelLine,
 } from './report-text.ts'
 
@@ -168,7 +168,7 @@ export class ReportRecorder {
       question: cleanQuestionText(sensed.question || typed) || undefined,
       requirement: this.#taskLabel(sessionId),
       summary: '',
-      detail: cutAnswer(answer),
+      detail: shownAnswer(answer),
       ...provider,
       model: splitModelDecl(sensed.model || model || '').base || undefined,
       tokens,
@@ -196,7 +196,7 @@ export class ReportRecorder {
     const { summaries } = this.#deps
     if (detail !== undefined) {
       const answer = answerOf(detail, source)
-      round.detail = cutAnswer(answer)
+      round.detail = shownAnswer(answer)
       this.#linkTask(sessionId, round, answer)
       this.#track(sessionId, session, summarize(round, summaries))
     }
@@ -247,7 +247,7 @@ export class ReportRecorder {
     const task = taskId && this.tasksOf(sessionId).find(({ id }) => id === taskId)
     if (!task) return
     round.taskId = task.id
-    round.detail = cutAnswer(stripSentinelLine(answer))
+    round.detail = shownAnswer(stripSentinelLine(answer))
     round.question = task.detail.trim() || task.title
     round.requirement = clipTitle(task.title) || round.requirement
   }

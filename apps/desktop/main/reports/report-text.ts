@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, markedTaskIds, type ReportTask, shorten } from '@kelvaron/shared'
+import { collapseSpace, cutText, markedTaskIds, type ReportTask, shorten, withoutMarkers } from '@kelvaron/shared'
 
 const MAX_ROUND_DETAIL_CHARS = 1500
 const REQ_TITLE_MAX = 30
@@ -15,8 +15,9 @@ const Q_NOISE_LINE_RES = [
   /^[\s.:/\\|_()=+-]{8,}$/,
 ]
 
-export function cutAnswer(answer: string): string {
-  return cutText(answer, MAX_ROUND_DETAIL_CHARS)
+/** Also without a marker that a narrow terminal has broken: people read the reports. */
+export function shownAnswer(answer: string): string {
+  return cutText(withoutMarkers(answer), MAX_ROUND_DETAIL_CHARS)
 }
 
 export function cutInstruction(instruction: string): string {

@@ -187,7 +187,7 @@ test('a task’s round and the terminal’s end reach the cloud as one record', 
   const long = 'much was done. '.repeat(200)
   desktop.round('tsh_a', 1, `${long}\nTASK_DONE_t_1 mended`, { tokens: { input: 5, output: 7 } })
   desktop.type('tsh_a', 'and now the logout')
-  desktop.round('tsh_a', 2, 'the logout works too')
+  desktop.round('tsh_a', 2, 'the logout works too\nTASK_DONE_')
   await eventually(async () => {
     const [record] = await inCloud()
     expect(record).toMatchObject({
@@ -201,7 +201,7 @@ test('a task’s round and the terminal’s end reach the cloud as one record', 
       { taskId: 't_1', requirement: 'mend the login', question: 'mend the login\nand test it', tokens: { output: 7 } },
       { question: 'and now the logout', summary: 'the logout works too' },
     ])
-    expect(record?.rounds[0]?.detail).not.toContain('TASK_DONE')
+    expect(JSON.stringify(record?.rounds)).not.toContain('TASK_DONE')
   })
 
   // the sensing hands out what it held back while the end is told
