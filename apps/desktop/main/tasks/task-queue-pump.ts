@@ -383,7 +383,7 @@ export class TaskPump {
     if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
       const isAsleep = this.#table.runtime(sessionId).isAgentAsleep
       const heldBy = isAsleep ? 'sleep' : this.#submissions.heldBy(sessionId)
-      if (heldBy) this.#markBlocked(state, heldBy)
+      if (heldBy) this.#markBlocked(replaceTask(state, { ...task, status: 'executing' }), heldBy)
       else if (task.status === 'needs_review' || state.blockedReason !== ownReason) {
         this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: ownReason })
       }

@@ -192,7 +192,10 @@ describe('feeding', () => {
   test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
     const { queue, terminal, looksFinished, list, armed, id } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
-    terminal(T, { foreground: '/bin/bash', isAsleep: true })
+    terminal(T, { isAsking: true })
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(list()).toEqual(['a:needs_review', 'b:queued'])
+    terminal(T, { foreground: '/bin/bash', isAsleep: true, isAsking: false })
     looksFinished(T)
     await vi.advanceTimersByTimeAsync(20_000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
