@@ -1,4 +1,4 @@
-import { amount, filledText, flag, listOf, maybe, oneOf, orNull, type ReadBy, record, text } from './readers.ts'
+import { amount, filledText, flag, listOf, maybe, orNull, type ReadBy, record, text } from './readers.ts'
 import { taskContentPart, taskImageRef, taskQuote } from './tasks.ts'
 
 /** Which screen a window shows; the part of its address after `#`. */
@@ -89,10 +89,6 @@ export const taskDetailPayload = record({
   hasNext: flag,
 })
 export type TaskDetailPayload = ReadBy<typeof taskDetailPayload>
-
-/** To the task before or after the one that is shown. */
-export const taskDetailNav = record({ sessionId: text, taskId: text, dir: oneOf(-1, 1) })
-export type TaskDetailNav = ReadBy<typeof taskDetailNav>
 
 /** Queued tasks on their way from the task list to a new scheduled plan. */
 export const scheduleDraft = record({

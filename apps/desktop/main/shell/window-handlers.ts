@@ -79,11 +79,6 @@ export function taskWindowHandlers({
       detail.openTaskDetailWindow(task)
       return { ok: true }
     },
-    taskDetailNav: (step) => {
-      const lists = [main.window, tasks.window].filter(isAlive)
-      for (const window of lists) sendTo(window, 'onTaskDetailNav', step)
-      return { ok: lists.length > 0 }
-    },
     taskDetailWindowReady: () => {
       detail.pageReady()
       return { ok: true }

@@ -6,12 +6,10 @@ import {
   type Rect,
   type ScheduleDraft,
   scheduleDraft,
-  type TaskDetailNav,
   type TaskDetailPayload,
   type TaskWindowSession,
   type TaskWindowSessions,
   type TaskWindowState,
-  taskDetailNav,
   taskDetailPayload,
 } from '../windows.ts'
 import { event, message, type Outcome, request } from './rows.ts'
@@ -47,6 +45,4 @@ export const taskWindowRows = {
   openImagePreview: request<Outcome>()(imagePreview),
   imagePreviewWindowReady: request<Outcome>()(),
   onImagePreviewData: event<ImagePreview>(),
-  taskDetailNav: request<Outcome>()(taskDetailNav),
-  onTaskDetailNav: event<TaskDetailNav>(),
 }

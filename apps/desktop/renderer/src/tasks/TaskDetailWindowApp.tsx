@@ -1,5 +1,5 @@
 import './task-windows.css'
-import { cutText, hasOwnTitle, type TaskDetailPayload } from '@kelvaron/shared'
+import { cutText, hasOwnTitle, type TaskDetailPayload, type TaskItem } from '@kelvaron/shared'
 import { Fragment, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { useLocalDayKey } from '../base/day-key.ts'
@@ -43,27 +43,29 @@ export function TaskDetailWindowApp() {
   )
 }
 
-/** The task as its queue has it now. Once it is gone there, as it was last. */
-function useNewest(opened: TaskDetailPayload): TaskDetailPayload {
+/** The task as its queue has it now, once it is gone there as it was last; and the way to those beside it. */
+function useNewest(opened: TaskDetailPayload) {
   const { queue } = useTaskQueue(opened.sessionId)
   const today = useLocalDayKey()
   const task = queue?.items.find(({ id }) => id === opened.taskId)
   useSeconds(task !== undefined && isTicking(task))
   const newest = useRef(opened)
   if (newest.current.taskId !== opened.taskId) newest.current = opened
-  if (queue && task) {
-    const { day, groupName: group, sessionName: name } = opened
-    const dayTasks = tasksOfDay(queue.items, day ?? today, today)
-    newest.current = detailPayloadOf(task, { queue, day, dayTasks, group, name })
+  const { day, groupName: group, sessionName: name } = opened
+  const dayTasks = tasksOfDay(queue?.items ?? [], day ?? today, today)
+  const payloadOf = (item: TaskItem) => queue && detailPayloadOf(item, { queue, day, dayTasks, group, name })
+  newest.current = (task && payloadOf(task)) ?? newest.current
+  const step = (by: -1 | 1) => {
+    const neighbour = task && dayTasks[dayTasks.indexOf(task) + by]
+    const payload = neighbour && payloadOf(neighbour)
+    if (payload) void callBridge('taskDetailOpen', payload)
   }
-  return newest.current
+  return { task: newest.current, step }
 }
 
 function TaskDetail({ task: opened }: { readonly task: TaskDetailPayload }) {
-  const task = useNewest(opened)
-  const { sessionId, taskId } = task
+  const { task, step } = useNewest(opened)
   const session = [task.groupName, task.sessionName].filter(Boolean).join(' · ') || '终端会话'
-  const step = (dir: -1 | 1) => () => void callBridge('taskDetailNav', { sessionId, taskId, dir })
   return (
     <>
       <nav className="detail__bar" aria-label="任务">
@@ -71,16 +73,16 @@ function TaskDetail({ task: opened }: { readonly task: TaskDetailPayload }) {
         <span className="cut grow" title={session}>
           {session}
         </span>
-        <Button size="s" look="quiet" icon="chevron-left" disabled={!task.hasPrev} onClick={step(-1)}>
+        <Button size="s" look="quiet" icon="chevron-left" disabled={!task.hasPrev} onClick={() => step(-1)}>
           上一个任务
         </Button>
-        <Button size="s" look="quiet" disabled={!task.hasNext} onClick={step(1)}>
+        <Button size="s" look="quiet" disabled={!task.hasNext} onClick={() => step(1)}>
           下一个任务
           <Icon name="chevron-right" size={14} />
         </Button>
       </nav>
       {/* Another task starts at its top, folded. */}
-      <TaskPage key={taskId} task={task} />
+      <TaskPage key={task.taskId} task={task} />
     </>
   )
 }

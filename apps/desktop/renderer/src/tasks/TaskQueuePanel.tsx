@@ -146,12 +146,6 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (!queue) return
     void callBridge('taskDetailOpen', detailPayloadOf(task, { queue, day: pickedDay, dayTasks, group, name }))
   }
-  useBridgeEvent('onTaskDetailNav', (nav) => {
-    if (nav.sessionId !== sessionId) return
-    const at = dayTasks.findIndex(({ id }) => id === nav.taskId)
-    const neighbour = at < 0 ? undefined : dayTasks[at + nav.dir]
-    if (neighbour) openDetail(neighbour)
-  })
 
   function moveTask(taskId: string, drop: DropPlace) {
     setImportError('')
