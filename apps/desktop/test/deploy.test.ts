@@ -11,8 +11,8 @@ import { waitFor } from './support/wait-for.ts'
 /** From the page to a real server and back, as a person does it. */
 
 let app: RunningApp
-/** Its home, data and cloud are those of the one after it. */
-let killed: RunningApp | undefined
+/** Their home, data and cloud are those of the one after them. */
+const ended: RunningApp[] = []
 let page: AppWindow
 let server: TestServer
 
@@ -24,10 +24,17 @@ beforeAll(async () => {
 })
 
 afterAll(async () => {
-  await app?.dispose()
-  await killed?.dispose()
+  for (const run of [app, ...ended.toReversed()]) await run?.dispose()
   await server?.close()
 })
+
+async function startAgain(): Promise<void> {
+  const { home, dataFolder, cloud } = app
+  ended.push(app)
+  app = await launchApp({ home, dataFolder, cloud, path: [server.clientFolder()], args: ['--show'] })
+  page = await app.window('/main')
+  await page.click('[data-view="deploy"]')
+}
 
 const reads = (text: string) => page.until((wanted) => document.body.textContent.includes(wanted), text)
 
@@ -253,11 +260,7 @@ test('a crash in the middle of a first publish leaves the way back, and the next
   await reads('sleep 60')
   await app.kill()
 
-  const { home, dataFolder, cloud } = app
-  killed = app
-  app = await launchApp({ home, dataFolder, cloud, path: [server.clientFolder()], args: ['--show'] })
-  page = await app.window('/main')
-  await page.click('[data-view="deploy"]')
+  await startAgain()
   await reads('没有完成')
   await (await app.window('/perm-popup')).until(() => document.body.textContent.includes('发布中断：新站'))
   await page.click('还原')
@@ -269,25 +272,41 @@ test('a crash in the middle of a first publish leaves the way back, and the next
   expect(readFileSync(join(live, 'index.html'), 'utf8')).toBe('customers')
 })
 
-test('quitting in the middle of a publish asks, and ends the command on the server', async () => {
-  const live = join(server.home, 'service')
+/** Answers the process of a script on the server that the first Ctrl-C doesn't end, only the program in front of it. */
+async function publishSlowly(id: string): Promise<number> {
+  const live = join(server.home, id)
   mkdirSync(live)
-  // the first Ctrl-C ends the program in front, not the script
   const script = "echo $$ > begun; bash -c 'trap exit INT; sleep 60 & wait'; sleep 60; touch late"
   writeFileSync(join(live, 'update.sh'), script)
   const steps = [{ ...makeDeployStep('update'), commands: [`cd '${live}'`, 'bash update.sh'] }]
-  await configure({ id: 't-2', name: '服务', source: 'none', steps })
+  await configure({ id, name: '服务', source: 'none', steps })
   await page.click('一键发布')
   await page.click('确认发布')
   const begun = join(live, 'begun')
-  const shell = await waitFor(() => existsSync(begun) && Number(readFileSync(begun)), 'the command')
+  return waitFor(() => existsSync(begun) && Number(readFileSync(begun)), 'the command')
+}
+
+async function hasEnded(shell: number, id: string): Promise<void> {
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
+  expect(existsSync(join(server.home, id, 'late'))).toBe(false)
+}
+
+test('a logout in the middle of a publish ends the command on the server', async () => {
+  const shell = await publishSlowly('logout')
+  process.kill(app.pid, 'SIGTERM')
+  await app.ended
+  await hasEnded(shell, 'logout')
+  await startAgain()
+})
+
+test('quitting in the middle of a publish asks, and ends the command on the server', async () => {
+  const shell = await publishSlowly('quit')
   await page.evaluate(() => window.kelvaron?.setSetting('ui.closeBehavior', 'quit'))
   await page.click('[title="关闭"]')
   await reads('发布进行中，退出会终止：服务')
   await page.click('退出')
   await app.ended
-  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
-  expect(existsSync(join(live, 'late'))).toBe(false)
+  await hasEnded(shell, 'quit')
   const [run] = JSON.parse(readFileSync(join(app.dataFolder, 'deploy-runs.json'), 'utf8')).recent
   const error = expect.stringMatching(/^Pelora 中途退出，做到「更新部署」时中断。服务器上的文件可能不全/)
   expect(run).toMatchObject({ targetName: '服务', ok: false, error })

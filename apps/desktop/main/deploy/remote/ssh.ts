@@ -166,10 +166,16 @@ export class DeploySsh {
     this.#unprotect = unprotect
   }
 
-  /** With the program. It waits for a moment, since the clients end with it and still have to send the last key. */
+  /**
+   * With the program, also at a logout, which nobody may hold up. It waits for a moment behind each key, since the clients
+   * end with it and still have to send that.
+   */
   endCommands(): void {
-    for (const session of this.#sessions) session.endCommand()
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LAST_KEY_MS)
+    const pause = new Int32Array(new SharedArrayBuffer(4))
+    for (let time = 0; time < MOST_INTERRUPTS; time++) {
+      for (const session of this.#sessions) session.endCommand()
+      Atomics.wait(pause, 0, 0, LAST_KEY_MS)
+    }
   }
 
   /** For this run only. */
