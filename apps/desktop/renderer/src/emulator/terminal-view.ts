@@ -262,6 +262,8 @@ export class TerminalView {
 
   #goOn(): void {
     this.#pause = undefined
+    // only the pane's title is drawn, and the questions in old output must not be answered
+    if (this.#isReplaying) return
     this.#isWriting = false
     if (this.#waiting) this.#writeWaiting()
   }
