@@ -142,6 +142,24 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await waitFor(() => made() === 2, 'both commands')
   },
 
+  /** A page that is loaded anew must answer nothing that the agent has asked its terminal long ago: it reads like keys. */
+  async reload(stage) {
+    const main = await stage.main()
+    const terminals = await Promise.all([1, 2, 3, 4].map(() => stage.open('known', stage.agent.commands.asking)))
+    await main.click('.gridbtns .btn:nth-child(2)')
+    await Promise.all(terminals.map((terminal, index) => terminal.add(`建文件 [run touch ${index}.txt]`)))
+    await Promise.all(
+      terminals.map((terminal, index) => terminal.reach(`建文件 [run touch ${index}.txt]: needs_review`)),
+    )
+    for (let loads = 0; loads < 4; loads++) {
+      await main.reload()
+      await wait(3000)
+    }
+    deepEqual(await Promise.all(terminals.map((terminal) => terminal.tasks())).then((all) => all.flat()), [
+      ...terminals.map((_, index) => `建文件 [run touch ${index}.txt]: needs_review`),
+    ])
+  },
+
   async escape(stage) {
     const terminal = await stage.open()
     await terminal.add('长任务 [slow 60]', '下一个')
