@@ -1,4 +1,4 @@
-import type { DeployServer, DeployStepKind } from '@kelvaron/shared'
+import { type DeployServer, type DeployStepKind, takesAway } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { answerServer, askToWait } from './answer-server.ts'
@@ -221,8 +221,7 @@ export class DeployMainSession implements MainSession {
     let end = await session.run(typed, Math.min(limitMs, WAITING_LINE_MS), onLine)
     for (;;) {
       if (this.#run.signal.aborted || end.state === 'stopped') {
-        const moved =
-          kind === 'backup' && /(?:^|&&)\s*(?:sudo\s+)?mv\s/.test(command) && (await session.finish(MOVE_MS))
+        const moved = kind === 'backup' && takesAway(command) && (await session.finish(MOVE_MS))
         return moved && moved.state === 'free' ? ended(moved, command) : stopped(end.output)
       }
       if (end.state === 'free') return ended(end, command)

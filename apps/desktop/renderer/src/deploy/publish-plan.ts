@@ -1,4 +1,4 @@
-import { type DeployStep, type DeployTarget, isInside } from '@kelvaron/shared'
+import { type DeployStep, type DeployTarget, isInside, takesAway } from '@kelvaron/shared'
 
 /** What a publish will do, for the question before it. */
 interface PublishPlan {
@@ -33,7 +33,7 @@ export function planPublish(target: DeployTarget, home: string): PublishPlan {
       uploads.every((upload) =>
         backups.some((step) => steps.indexOf(step) < steps.indexOf(upload) && holds(step, placeOf(upload), home)),
       ),
-    isMoved: backups.some(({ commands }) => commands.some((command) => /(?:^|&&)\s*(?:sudo\s+)?mv\s/.test(command))),
+    isMoved: backups.some(({ commands }) => commands.some(takesAway)),
   }
 }
 
