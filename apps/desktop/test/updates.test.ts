@@ -82,7 +82,11 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   await shows(main, '安装包已下载完成')
   expect(await buttons()).toEqual(['安装并重启'])
   expect(app.opened()).toEqual([])
-  await main.click('安装并重启').catch(() => {}) // it may end before it answers
+  await main.evaluate(() => window.kelvaron.hasOpenForm(true))
+  await main.click('安装并重启')
+  await shows(main, '有未保存的修改，重启会丢失')
+  expect(app.opened()).toEqual([])
+  await main.click('.btn--danger').catch(() => {}) // it may end before it answers
   expect(await app.ended).toEqual({ code: 0, signal: null })
   expect(app.opened()).toEqual([join(cache, 'Pelora-Setup-9.1.0-code5.exe')])
 })

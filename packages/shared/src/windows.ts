@@ -9,12 +9,16 @@ export type WindowRoute =
 export const APP_VIEWS = ['terminal', 'schedule', 'deploy', 'report', 'model', 'settings'] as const
 export type AppView = (typeof APP_VIEWS)[number]
 
-/** What a quit would cut off, by the names that the user has given, or lose. */
+/** What an end of Pelora would cut off, by the names that the user has given, or lose. */
 export interface WorkInProgress {
   readonly terminals: readonly string[]
   readonly deployments: readonly string[]
   /** A form of the main window holds what isn't saved. */
   readonly hasOpenForm: boolean
+}
+
+export function isAnyWork({ terminals, deployments, hasOpenForm }: WorkInProgress): boolean {
+  return terminals.length > 0 || deployments.length > 0 || hasOpenForm
 }
 
 export interface Rect {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { APP_VIEWS } from '@kelvaron/shared'
+import { APP_VIEWS, type WorkInProgress } from '@kelvaron/shared'
 import { appFolder } from '../host/app-folder.ts'
 import { sendTo, sendToAll } from '../host/send.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
@@ -35,12 +35,13 @@ export function openWindows(
   const { settings, screens, terminals, queue, deployments } = rooms
   const windowState = new WindowStateFile(dataFolder)
 
+  const workInProgress = (): WorkInProgress => ({
+    terminals: agentsAtWork({ terminals, screens, queue }).map(({ label }) => label),
+    deployments: deployments(),
+    hasOpenForm: main.hasOpenForm,
+  })
   const question = new QuitQuestion({
-    atWork: () => ({
-      terminals: agentsAtWork({ terminals, screens, queue }).map(({ label }) => label),
-      deployments: deployments(),
-      hasOpenForm: main.hasOpenForm,
-    }),
+    atWork: workInProgress,
     ask(work) {
       if (!main.canAsk()) return false
       main.revealMainWindow()
@@ -95,6 +96,7 @@ export function openWindows(
     popup,
     handlers: windowHandlers(handled),
     taskHandlers: taskWindowHandlers(handled),
+    workInProgress,
     reveal,
     /** The login covers the main window alone, and these show the same work. */
     closeOthers() {

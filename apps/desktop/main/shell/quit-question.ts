@@ -1,4 +1,4 @@
-import type { WorkInProgress } from '@kelvaron/shared'
+import { isAnyWork, type WorkInProgress } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 
 /** Whoever asks again within this time means it, also when the page with the question hangs. */
@@ -25,7 +25,7 @@ export class QuitQuestion {
   wantToQuit(): void {
     const { atWork, ask, quit } = this.#deps
     const work = atWork()
-    const isIdle = work.terminals.length + work.deployments.length === 0 && !work.hasOpenForm
+    const isIdle = !isAnyWork(work)
     const now = steadyNow()
     const sinceAsked = now - this.#askedAt
     if (!isIdle && sinceAsked < DOUBLE_CLICK_MS) return

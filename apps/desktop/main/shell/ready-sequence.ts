@@ -202,6 +202,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     app: appHandlers({
       currentVersion: updates.currentVersion,
       hasTray: host.capabilities.tray,
+      workInProgress: windows.workInProgress,
       requestQuit: run.requestQuit,
       listAuditEntries: (limit) => settings.listAuditEntries(limit),
       chatDebugLog: inDataFolder('chat-debug.log'),

@@ -7,6 +7,7 @@ export const appRows = {
   appVersion: request<string>()(),
   /** Not every desktop has one. */
   hasTray: request<boolean>()(),
+  workInProgress: request<WorkInProgress>()(),
   quitApp: request<void>()(),
   /** The user wants to quit in the middle of this; `quitApp` is the yes. */
   onQuitAsked: event<WorkInProgress>(),

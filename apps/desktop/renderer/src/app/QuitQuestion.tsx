@@ -2,6 +2,7 @@ import type { WorkInProgress } from '@kelvaron/shared'
 import { useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
+import { WorkAtStake } from '../widgets/WorkAtStake.tsx'
 
 /**
  * Quitting would cut off agents in the middle of their work, and a publish with half of its files on the server, or lose
@@ -12,12 +13,11 @@ export function QuitQuestion() {
   const [isQuitting, setQuitting] = useState(false)
   useBridgeEvent('onQuitAsked', setWork)
   if (!work) return null
-  const { terminals, deployments, hasOpenForm } = work
   return (
     <ConfirmDialog
       title="退出 Pelora？"
       // a command on a server may take some seconds to end
-      confirm={isQuitting && deployments.length > 0 ? '正在终止发布…' : '退出'}
+      confirm={isQuitting && work.deployments.length > 0 ? '正在终止发布…' : '退出'}
       danger
       onConfirm={() => {
         setQuitting(true)
@@ -25,9 +25,7 @@ export function QuitQuestion() {
       }}
       onClose={() => isQuitting || setWork(undefined)}
     >
-      {deployments.length > 0 && <p>发布进行中，退出会终止：{deployments.join('、')}</p>}
-      {terminals.length > 0 && <p>AI CLI 还在执行，退出会中断：{terminals.join('、')}</p>}
-      {hasOpenForm && <p>有未保存的修改，退出会丢失。</p>}
+      <WorkAtStake work={work} by="退出" />
     </ConfirmDialog>
   )
 }

@@ -1,10 +1,12 @@
 import './updates.css'
+import { isAnyWork, type WorkInProgress } from '@kelvaron/shared'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { askBridge, callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
+import { WorkAtStake } from '../widgets/WorkAtStake.tsx'
 import { afterDownload, afterInstall, FIRST_STEP, type InstallStep, stepFor } from './install-step.ts'
 import type { UpdateOffer } from './update-offers.ts'
 
@@ -23,8 +25,8 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
   const [stored, setStep] = useState<InstallStep>(FIRST_STEP)
   const step = stepFor(stored, latest.version)
   const { phase } = step
-  /** How many agents would be cut off by the restart that is asked about. */
-  const [cutOff, setCutOff] = useState(0)
+  /** What would be cut off by the restart that is asked about. */
+  const [cutOff, setCutOff] = useState<WorkInProgress>()
   // who can't get a forced version goes on with this one until the next start
   const mayWait = !force || ('error' in step && step.error !== '')
   const mayClose = mayWait && phase !== 'downloading' && phase !== 'installing'
@@ -47,13 +49,13 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
   }
 
   async function askToInstall() {
-    const busy = (await callBridge('agentsAtWork'))?.length ?? 0
-    if (busy > 0) setCutOff(busy)
+    const work = await callBridge('workInProgress')
+    if (work && isAnyWork(work)) setCutOff(work)
     else await install()
   }
 
   async function install() {
-    setCutOff(0)
+    setCutOff(undefined)
     if (step.phase !== 'downloaded') return
     const { installer } = step
     setStep({ phase: 'installing', installer })
@@ -144,15 +146,15 @@ export function UpdateDialog({ info, onClose, onSkip }: UpdateDialogProps) {
           </Notice>
         ) : null}
         {'error' in step && step.error ? <Notice tone="fail">{step.error}</Notice> : null}
-        {cutOff > 0 ? (
+        {cutOff ? (
           <ConfirmDialog
             title="现在安装并重启？"
             confirm="安装并重启"
             danger
             onConfirm={() => void install()}
-            onClose={() => setCutOff(0)}
+            onClose={() => setCutOff(undefined)}
           >
-            <p>{cutOff} 个终端里的 AI CLI 还在执行，重启会中断它们。</p>
+            <WorkAtStake work={cutOff} by="重启" />
           </ConfirmDialog>
         ) : null}
       </div>
