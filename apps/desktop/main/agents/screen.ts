@@ -59,6 +59,10 @@ export interface PromptRule {
   readonly place?: 'end' | 'anywhere'
   /** The line with which the dialog begins, where it is no edge. */
   readonly begins?: RegExp
+  /** The first line of its menu, where that has no numbers. */
+  readonly menu?: RegExp
+  /** Its line in the menu while Enter allows it, where that isn't so from the start. */
+  readonly allows?: RegExp
 }
 
 /** The same without blanks, line ends and borders: panes wrap lines wherever they end. */
@@ -75,6 +79,10 @@ export const ENTER_OR_ESCAPE: readonly CliPermissionOption[] = [
   { label: '允许', key: '\r' },
   { label: '拒绝', key: '\x1b' },
 ]
+
+export const DOWN = '\x1b[B'
+/** For a menu whose cursor rests on its no: to its yes, and Enter there. */
+export const DOWN_AND_ENTER = `${DOWN}\r`
 
 /** A line drawn over the whole width. */
 export const RULE = /^\s*─{10,}/

@@ -59,6 +59,31 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+describe('a menu whose cursor rests on its no', () => {
+  const options = ['\x1b[B\r', '\x1b'].map((key) => ({ label: key, key }))
+
+  test('is confirmed only once its yes is chosen', async () => {
+    const { routing, screen, written, cards } = openTerminal('auto', { endsWith: '\r' })
+    screen.isCursorAway = true
+    routing.dispatch(ask('p1', { options }))
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(written).toEqual(['\x1b[B'])
+    screen.isCursorAway = false
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written).toEqual(['\x1b[B', '\r'])
+    expect(cards).toHaveLength(0)
+  })
+
+  test('becomes a card when the agent takes no key', async () => {
+    const { routing, screen, written, cards } = openTerminal('auto')
+    screen.isCursorAway = true
+    routing.dispatch(ask('p1', { options }))
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written).toEqual(['\x1b[B'])
+    expect(cards).toHaveLength(1)
+  })
+})
+
 describe('mode auto', () => {
   test('a prompt that stays gets other keys, redraws and at last a card', async () => {
     const { routing, written, redrawn, cards, frames } = openTerminal('auto')

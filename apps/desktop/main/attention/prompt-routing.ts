@@ -9,6 +9,7 @@ import {
   isRefusing,
   type Outcome,
 } from '@kelvaron/shared'
+import { DOWN, DOWN_AND_ENTER } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -22,6 +23,9 @@ const NOTICE_RETRY_MS = 1500
 const NOTICE_RETRIES = 2
 /** An agent takes a digit at once or waits for Enter; after this long its screen tells which. */
 const KEY_SETTLE_MS = 250
+
+/** A busy agent shows by then which entry an arrow key has chosen. */
+const CHOICE_SHOWS_MS = 3000
 
 /** Whoever has just typed in the terminal may have answered there; by then its screen shows it. */
 const TYPED_SETTLE_MS = 1000
@@ -261,9 +265,31 @@ export class PromptRouting {
     const { terminals, sensing } = this.#deps
     if (isRefusing(event, key)) sensing.noteCliRefusal(sessionId)
     const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
+    if (key === DOWN_AND_ENTER) {
+      this.#chooseAndConfirm(event, by, isMeant)
+      return
+    }
     this.#writeKey(sessionId, key, `answers a prompt (${by})`, isMeant)
     sensing.markCliSessionAnswered(sessionId)
     this.#scheduleAutoApproveBackstop(event, key, by, isMeant)
+  }
+
+  /** Enter would refuse it until the screen shows that its yes is chosen. A second arrow key might lead back. */
+  #chooseAndConfirm(event: CliPermissionEvent, by: 'user' | 'auto', isMeant: () => boolean): void {
+    const { sessionId } = event
+    const { terminals, sensing } = this.#deps
+    const isChosen = () => !sensing.isPromptCursorAway(sessionId)
+    if (!isChosen()) terminals.shellStreamStdin(sessionId, DOWN, `chooses the yes of a prompt (${by})`)
+    const until = steadyNow() + CHOICE_SHOWS_MS
+    const confirm = () => {
+      if (!isMeant()) return
+      if (isChosen()) {
+        terminals.shellStreamStdin(sessionId, '\r', `answers a prompt (${by})`)
+        sensing.markCliSessionAnswered(sessionId)
+      } else if (steadyNow() < until) later(KEY_SETTLE_MS, confirm)
+      else this.presentCliPermRequest(event)
+    }
+    later(KEY_SETTLE_MS, confirm)
   }
 
   /**

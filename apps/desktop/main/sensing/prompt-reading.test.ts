@@ -14,8 +14,20 @@ const claude = (command: string) => `${rule}
    2. No
 
  Esc to cancel · Tab to amend`
+/** With a provider that doesn't check its commands for it. */
+const unchecked = (more = '') => `${rule}
+ Bash command
+ rm a.txt
+
+ Do you want to proceed?
+ ❯ No
+   Yes
+${more}
+ tab to amend · esc to cancel`
 
 test.each([
+  ['a menu that begins with its no', unchecked(), 'claude', ['\x1b[B\r', '\x1b']],
+  ['the same in a low pane', unchecked(' ↑ 15 more lines'), 'claude', ['\x1b[B\r', '\x1b']],
   ['a menu of two entries', claude('ls'), 'claude', ['\r', '\x1b']],
   [
     'a footer far above a task list',
@@ -98,6 +110,7 @@ test.each([
 test.each([
   ['a notice in a text', 'auto mode to no longer charge for classifier requests.\nEnter to continue\nmore text'],
   ['a notice in the input box', `${rule}\n❯ auto-mode-classifier-billing: Enter to continue\n${rule}`],
+  ['a menu without its yes', ' ❯ No\n ↑ 15 more lines\n tab to amend · esc to cancel'],
   ['a phrase without a menu', '需要确认权限'],
   ['a phrase with its menu far away', `This requires approval.\n${'and so on\n'.repeat(40)}1. Yes`],
   ['a choice in a text', 'Answer [y/n] and press Enter.'],
@@ -121,6 +134,11 @@ test('a cursor that was moved is seen', () => {
   // the entry that it may stand on has left a low pane
   const low = '   4. No\n ↑ 37 more lines\n tab to amend · esc to cancel'
   expect([prompt, moved, gemini, low].map((text) => isCursorAway(find(text)!))).toEqual([false, true, true, true])
+  // what its user has sent looks the same
+  const onNo = `❯ Yes\n${unchecked()}`
+  const onYes = onNo.replace('❯ No\n   Yes', '  No\n ❯ Yes')
+  expect([onNo, onYes].map((text) => isCursorAway(find(text)!))).toEqual([true, false])
+  expect(promptSignature(find(onNo)!)).toBe(promptSignature(find(onYes)!))
 })
 
 test('a plain shell and a terminal without prompts keep their questions', () => {
@@ -144,6 +162,7 @@ test('a signature names the prompt, not its layout', () => {
 
 test('the excerpt says what is asked, within 400 characters', () => {
   expect(promptExcerpt(find(claude('rm a.txt'))!, 80)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
+  expect(promptExcerpt(find(unchecked())!, 80)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
   const narrow = find(claude(`rm ${'x'.repeat(30)}\n${'x'.repeat(8)}.txt`))!
   expect(promptExcerpt(narrow, 35)).toContain(`rm ${'x'.repeat(38)}.txt`)
   // a terminal shows the letters in their order; a page would turn them around

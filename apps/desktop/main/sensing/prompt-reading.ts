@@ -101,7 +101,8 @@ function lastEntryRow(lines: readonly string[], from: number): number {
 }
 
 /** Enter may not choose the first entry of the menu: somebody has pressed an arrow key, or a low pane doesn't show it. */
-export function isCursorAway({ lines, menuRow }: PromptHit): boolean {
+export function isCursorAway({ lines, startRow, menuRow, rule: { allows } }: PromptHit): boolean {
+  if (allows) return !lines.slice(startRow).some((line) => allows.test(line))
   if (!lines.some((line) => FIRST_ENTRY.test(line))) return true
   return lines.slice(menuRow).some((line) => /^[\s│]*[^\s│\p{L}\p{N}]\s*[2-9][.)]\s/u.test(line))
 }
@@ -148,7 +149,7 @@ export function promptSignature(hit: PromptHit): string {
   // white space, borders and menu cursors depend on the width of the window and on the arrow keys
   const layout = new RegExp(`[\\s\\u2500-\\u257f${rules.cursor}]+`, 'g')
   const start = dialogStart(hit)
-  const rows = start === undefined ? [...commandRows(lines, startRow), text] : dialogRows(lines.slice(start), hit.rules)
+  const rows = start === undefined ? [...commandRows(lines, startRow), text] : dialogRows(lines.slice(start), hit)
   return `${rule.cli}:${rows.join('\n').replace(layout, '')}`
 }
 
@@ -187,7 +188,7 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
   const start = dialogStart(hit)
   // the dialog is taller than the pane: its start, with the command, has left the screen
   const isEndOnly = start === undefined && rule.cli !== 'generic' && !rule.isNotice
-  const dialog = () => dialogRows(joinBroken(lines.slice(start), columns), rules)
+  const dialog = () => dialogRows(joinBroken(lines.slice(start), columns), hit)
   const shown = isEndOnly ? dialog().slice(-EXCERPT_LINES) : start === undefined ? rowsAround(hit) : dialog()
   // for a long command it only says that it asks
   const wanted = /^approve (.+)/s.exec(stripControlSequences(wish))?.[1]?.trim() ?? ''
@@ -204,8 +205,8 @@ export function isFolded(excerpt: string): boolean {
   return excerpt.startsWith(FOLDED_HINT)
 }
 
-function dialogRows(lines: readonly string[], rules: ScreenRules): string[] {
-  const menu = lines.findLastIndex((line) => FIRST_ENTRY.test(line))
+function dialogRows(lines: readonly string[], { rule, rules }: PromptHit): string[] {
+  const menu = lines.findLastIndex((line) => (rule.menu ?? FIRST_ENTRY).test(line))
   return lines
     .slice(0, menu < 0 ? undefined : menu)
     .map((line) => line.replace(BORDERS, ''))

@@ -160,6 +160,22 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     ])
   },
 
+  /** Only its own provider checks an agent's commands for it: with another one it asks, and its menu begins with the no. */
+  async unchecked(stage) {
+    if (stage.kind !== 'claude') return
+    await stage.switchProvider((await stage.addProvider('first')).id)
+    const terminal = await stage.open()
+    const asks = '建文件 [run touch 你好.txt]'
+    await terminal.add(asks)
+    await terminal.shows(/enter to stay in auto mode/)
+    // it takes no key that was on its way before
+    await wait(2000)
+    await terminal.press('\r')
+    await allow(stage, 'touch 你好.txt')
+    await terminal.reach(`${asks}: done`)
+    equal(existsSync(join(terminal.folder, '你好.txt')), true)
+  },
+
   async escape(stage) {
     const terminal = await stage.open()
     await terminal.add('长任务 [slow 60]', '下一个')

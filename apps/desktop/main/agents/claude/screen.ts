@@ -1,4 +1,4 @@
-import { ENTER_OR_ESCAPE, question, type ScreenRules, words } from '../screen.ts'
+import { DOWN_AND_ENTER, ENTER_OR_ESCAPE, question, type ScreenRules, words } from '../screen.ts'
 
 export const screen: ScreenRules = {
   boxes: [
@@ -33,6 +33,21 @@ export const screen: ScreenRules = {
       place: 'end',
     },
     {
+      // what its own safety check would have decided, which other providers don't offer
+      cli: 'claude',
+      pattern: words(
+        '(?:do you want to [^?]{3,160}\\?)?',
+        '❯?no❯?yes(?:↑\\d+more l(?:ines?|…))?',
+        '(?:tab to amend · )?esc to cancel',
+      ),
+      options: [
+        { label: '允许', key: DOWN_AND_ENTER },
+        { label: '拒绝', key: '\x1b' },
+      ],
+      menu: /^\s*(?:❯ )?No$/,
+      allows: /^\s*❯ Yes$/,
+    },
+    {
       cli: 'claude',
       pattern: question('do you want to [^?]{3,160}\\?', 220, '\\d[.)] yes'),
       options: ENTER_OR_ESCAPE,
@@ -40,8 +55,8 @@ export const screen: ScreenRules = {
     {
       cli: 'claude',
       pattern: words(
-        // in a low pane the first answers have left the screen
-        '(?:\\d[.)] yes[^]{0,900}?|\\d more l(?:ines|…))',
+        // in a low pane the first answers have left the screen; those without numbers are answered otherwise
+        '(?:\\d[.)] yes[^]{0,900}?|(?<!❯(?:no|yes)+↑\\d*)\\d more l(?:ines|…))',
         '(?:esc to cancel · (?:tab to amend|ctrl\\+e to explain)|tab to amend · esc to cancel)',
       ),
       options: ENTER_OR_ESCAPE,
