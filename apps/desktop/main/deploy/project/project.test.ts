@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -173,7 +174,7 @@ describe('a backup', () => {
     ['ash', 'busybox sh'],
   ] as const)('is joined by all that a restore writes over, and by nothing else: %s', ([kind, shell], { skip }) => {
     skip(!canServe(kind), 'it is not installed')
-    const names = ['same', 'changed', 'deep/new name.txt', 'Windows\\\\file.txt', '新.html', '-n']
+    const names = ['same', 'changed', 'deep/new name.txt', 'Windows\\\\file.txt', '新.html', '-n', 'two\nlines/x']
     project(...names.map((name) => [`bak-1/${name}`, 'old'] as const), ['bak-1/gone', 'old'])
     project(...names.map((name) => [`live/${name}`, name === 'same' ? 'old' : 'new'] as const), ['live/later', 'new'])
     for (const [target, link] of [
@@ -182,15 +183,18 @@ describe('a backup', () => {
     ] as const) {
       symlinkSync(target, join(root, link))
     }
-    const { command, restore } = keepReplaced(`cd '${root}' && cp -af bak-1/. live/`, '2')!
+    project(['bak-1/program', 'old'], ['live/program', 'old'])
+    chmodSync(join(root, 'live/program'), 0o755)
+    const { commands, restore } = keepReplaced(`cd '${root}' && cp -af bak-1/. live/`, '2')!
     const [program = '', ...args] = shell.split(' ')
     const run = (line: string) => execFileSync(program, [...args, '-c', `${line} 2>&1`], { encoding: 'utf8' })
-    expect(run(`{ ${command}; }`)).toBe('kept\n')
+    expect(commands.map((line) => run(`{ ${line}; }`)).join('')).toBe('kept\n')
     const kept = Object.entries(filesIn('bak-1-2'))
     expect(kept.toSorted()).toEqual(
       names
         .filter((name) => name !== 'same')
         .map((name) => [name, 'new'])
+        .concat([['program', 'old']])
         .toSorted(),
     )
     expect(readlinkSync(join(root, 'bak-1-2/link'))).toBe('same')

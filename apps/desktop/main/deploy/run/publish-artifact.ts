@@ -12,6 +12,7 @@ import {
   resolveArtifactPattern,
 } from '../project/artifact.ts'
 import { profileSummary } from '../project/project.ts'
+import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
 import { lastLines } from '../remote/text.ts'
 import { CODE_HISTORY, exposedSettings, keptNames, uploadedNames } from '../remote/transfer.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
@@ -214,14 +215,17 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   let mayRepeat = true
   for (;;) {
     report.running(key)
+    let note = ''
     if (isFolder) {
       say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
-      const made = await transport.sshOnce(run, server, `mkdir -p ${shellPath(remotePath)}`)
+      const made = await transport.sshOnce(run, server, noteRights(remotePath))
       endIfStopped(tools)
       if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
+      if (/^\/\S+$/.test(made.output)) note = made.output
     }
     const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
     endIfStopped(tools)
+    if (note) await transport.sshOnce(run, server, bringBackRights(remotePath, note))
     if (sent.ok && !isFolder) return true
     if (sent.ok) {
       const check = await transport.verifyDirUpload(run, server, localPath, remotePath)

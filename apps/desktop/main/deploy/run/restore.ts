@@ -94,18 +94,26 @@ const nameOf = (path: string) => /[^/]*\/*$/.exec(path)?.[0] ?? ''
 /** Of the account and its tools, should the service live in a home folder: going back must not bring old keys back. */
 const NOT_OF_THE_SERVICE = ['.git', '.ssh', '.cache', '.config', '.profile', '.bash*', '.zsh*']
 
+/** Folders that were made for a copy get the rights of their originals, or a restore would close those to the web server. */
+const takeRights = (copy: string, original: string) => `sh -c '${TAKE_RIGHTS}' sh ${copy} ${original}`
+const TAKE_RIGHTS = [
+  // the rights in the second place that are not those in the first
+  'l() { (cd "$1" && LC_ALL=C find . -type d ! -path "*[[:cntrl:]]*" -print0) | (cd "$2" && xargs -0 stat -c "%a %u:%g %n"); }; { l "$1" "$1"; l "$1" "$1"; l "$1" "$2"; } 2>/dev/null | sort | uniq -u',
+  'while read -r m o f; do chmod "$m" "$1/$f"; chown "$o" "$1/$f"; done 2>/dev/null; :',
+].join(' | ')
+
 /**
  * What a backup still lacks, run right behind it in the same folder. `*` passes over hidden files, which the new version
  * may replace as well: those in `replaced`, or any when that isn't known. What is locked against changes can't be
  * replaced, nor put back. And a copy that has kept the time of its original looks old, so that a clean-up would take the
- * newest backup first.
+ * newest backup first. A folder that was made for the backup gets the rights of the one that it stands for.
  */
 export function completeBackup(command: string, replaced: readonly string[] | undefined): string | undefined {
   const { rights = '', source = '', target = '' } = readBackup(command) ?? {}
   const backup = target.replace(/\/+$/, '')
   if (!backup) return undefined
-  const dated = `${rights}touch -c ${backup}`
   const folder = source === '*' ? '.' : /^(.+)\/\*$/.exec(source)?.[1]
+  const dated = `${rights}touch -c ${backup}${folder ? ` && ${rights}${takeRights(backup, folder)}` : ''}`
   const hidden = replaced?.filter((name) => name.startsWith('.'))
   if (!folder || hidden?.length === 0) return dated
   const names = hidden
@@ -172,20 +180,49 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
 }
 
 /**
- * What lies in the place of each saved file, unless that is the same. It is copied beside the backup, under its name. A
- * program for each of many thousand files would take minutes, while the service is down: one compares them all, and each
- * folder's are copied together.
+ * Is it there? Is it a folder of its own? Is the second in the way of the first? `cp` puts no file in the place of a
+ * folder, and where the new version has a link it would write into whatever that leads to.
  */
-const KEEP = [
-  'export LC_ALL=C; b=$1 s=$2 n=$3 p=; c() { [ $# = 0 ] || cp -a "$@" "$p/"; }; h() { [ -e "$1" ] || [ -L "$1" ]; };',
-  'if [ -d "$b" ] && [ -d "$s" ]; then {',
-  '(cd "$b" && find . -type f -exec md5sum {} +) | (cd "$s" && md5sum -c 2>/dev/null) | sed -n "s/^.\\(.*\\): FAILED.*/\\1/p";',
-  // such names stand in another way in its answer
-  String.raw`for d in "$b" "$s"; do (cd "$d" && find . -type l -o -name "*\\\\*" | cut -c2-); done; } | sort -u |`,
-  `{ set --; while IFS= read -r f; do h "$b$f" && h "$s$f" || continue; d=$n\${f%/*};`,
-  'if [ "$d" != "$p" ] || [ $# = 99 ]; then c "$@"; set --; p=$d; mkdir -p "$d"; fi; set -- "$@" "$s$f"; done; c "$@"; };',
-  'elif h "$s" && { [ -L "$s" ] || ! cmp -s "$b" "$s"; }; then mkdir -p "$(dirname "$n")"; cp -a "$s" "$n"; fi',
+const TESTS = [
+  'h() { [ -e "$1" ] || [ -L "$1" ]; }; d() { [ -d "$1" ] && [ ! -L "$1" ]; };',
+  'w() { if d "$1"; then ! d "$2"; else d "$2" || { [ -L "$2" ] && [ ! -L "$1" ]; }; fi; };',
 ].join(' ')
+
+/**
+ * Copies what lies in the place of the listed files beside the backup, under its name. A program for each of many thousand
+ * files would take minutes, while the service is down. What lies behind a link belongs to others, and what is in the way
+ * will be moved there.
+ */
+const keepListed = (list: string) =>
+  [
+    `export LC_ALL=C; b=$1 s=$2 n=$3; ${TESTS} [ -d "$b" ] && [ -d "$s" ] || exit 0;`,
+    'c() { [ $# = 0 ] || { mkdir -p "$n" && m=$(cd "$n" && pwd) && (cd "$s" && cp -a --parents "$@" "$m/"); }; };',
+    `{ ${list}; } | sort -u | { set --; while IFS= read -r f; do`,
+    'h "$b$f" && h "$s$f" || continue; d "$b$f" && d "$s$f" && continue;',
+    `p=\${f%/*}; while [ "$p" ] && [ ! -L "$s$p" ]; do p=\${p%/*}; done; [ "$p" ] && continue;`,
+    `if w "$b$f" "$s$f"; then mkdir -p "$n\${f%/*}"; continue; fi;`,
+    'if [ $# = 300 ]; then c "$@"; set --; fi; set -- "$@" ".$f"; done; c "$@"; }',
+  ].join(' ')
+
+/** One program compares them all. */
+const OF_OTHER_CONTENT =
+  '(cd "$b" && find . -type f -exec md5sum {} +) | (cd "$s" && md5sum -c 2>/dev/null) | sed -n "s/^.\\(.*\\): FAILED.*/\\1/p"'
+const OF_OTHER_KIND = 'l() { (cd "$1" && find . -type $2 | cut -c2-); }; l "$b" l; l "$s" l; l "$b" d'
+/** With the same content, one may be a program and the other none. */
+const PROGRAMS = 'l() { (cd "$1" && find . -type f -perm -100); }; { l "$b"; l "$s"; } | sort | uniq -u | cut -c2-'
+
+/** For each saved path whose name can't stand in a list. */
+const KEEP_ODD = [
+  `b=$1 s=$2 n=$3; shift 3; for f; do r=\${f#"$b"}; t=$s$r k=$n$r`,
+  `[ -f "$t" ] && [ "$(cd "\${t%/*}" && pwd -P)" = "$(cd "$s" && pwd -P)\${r%/*}" ] || continue`,
+  `mkdir -p "\${k%/*}" && cp -a "$t" "$k"; done`,
+].join('; ')
+const IS_ODD = String.raw`-type f -path "*[[:cntrl:]\\\\]*"`
+
+const KEEP_FILE = [
+  `${TESTS} if ! h "$2" || { d "$1" && d "$2"; }; then exit; fi; mkdir -p "$(dirname "$3")"`,
+  'if w "$1" "$2"; then echo kept; elif [ -L "$2" ] || ! cmp -s "$1" "$2"; then cp -a "$2" "$3"; fi',
+].join('; ')
 
 /** `…/shop-20261020-1103` → `…/shop-20261021-0900`: a backup like the others, which ages with them. */
 function withStamp(path: string, stamp: string): string {
@@ -193,8 +230,15 @@ function withStamp(path: string, stamp: string): string {
   return before === undefined ? `${path}-${stamp}` : before + stamp + after
 }
 
+/** Where that keeps what a restore replaces. */
+function besides(backup: string, stamp: string): string {
+  const renamed = withStamp(backup, stamp)
+  return renamed === backup ? `${backup}-2` : renamed
+}
+
 export interface Keep {
-  readonly command: string
+  /** The last one says `kept` where there was anything to keep. */
+  readonly commands: readonly string[]
   readonly restore: string
   /** For a copy that could not be finished and is not needed. */
   readonly discard: string
@@ -205,34 +249,34 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const [, folder, isPair, backup = '', live = ''] = SAFE.exec(restore) ?? []
   if (folder === undefined) return undefined
   const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
-  const renamed = withStamp(from, stamp)
-  const kept = renamed === from ? `${from}-2` : renamed
+  const kept = besides(from, stamp)
+  const paths = `${from} ${to} ${kept}`
+  const scripts = [...[OF_OTHER_CONTENT, OF_OTHER_KIND, PROGRAMS].map(keepListed), KEEP_FILE]
   return {
-    command: `${folder}sh -c '${KEEP}' sh ${from} ${to} ${kept}; if ${rightsIn(folder)}test -e ${kept}; then echo kept; fi`,
+    commands: [
+      ...scripts.map((script) => `${folder}sh -c '${script}' sh ${paths}`),
+      `${folder}find ${from} ${IS_ODD} -exec sh -c '${KEEP_ODD}' sh ${paths} {} +`,
+      `if ${folder}test -e ${kept}; then ${rightsIn(folder)}${takeRights(kept, to)}; echo kept; fi`,
+    ],
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
     discard: `${folder}rm -rf -- ${kept}`,
   }
 }
 
 const SAFE = new RegExp(`^((?:cd\\s+${WORD}\\s+&&\\s+)+${SUDO})cp -af (-T )?(${WORD}) (${WORD})$`)
-/** For each saved path: is something of another kind in its place? It goes beside the backup, and is named. */
-const PUT_ASIDE = [
-  `b=$1 s=$2; shift 2; for f; do r=\${f#"$b"}; t=$s$r`,
-  'if [ -L "$f" ]; then [ -L "$t" ] || [ ! -d "$t" ]',
-  'elif [ -L "$t" ]; then false',
-  'elif [ -d "$f" ]; then [ ! -e "$t" ] || [ -d "$t" ]',
-  `else [ ! -d "$t" ]; fi || { n=$b.replaced$r; mkdir -p "\${n%/*}" && mv "$t" "$n" && printf "%s\\n" "$t"; }; done`,
+/** For each saved path: is something in its way? It goes to the other files that are replaced, and is named. */
+const CLEAR_WAY = [
+  `b=$1 s=$2 n=$3; shift 3; ${TESTS} for f; do r=\${f#"$b"}; t=$s$r k=$n$r; h "$t" && w "$f" "$t" || continue`,
+  `mkdir -p "\${k%/*}" && mv "$t" "$k" && printf "%s\\n" "$t"; done`,
 ].join('; ')
 
-/**
- * Run before a restore. `cp` puts no file in the place of a folder, and where the new version has a link it would write
- * into whatever that leads to, such as a configuration that others share.
- */
-export function clearWayFor(restore: string): string | undefined {
+/** Run before a restore, when everything else that it replaces has been kept. */
+export function clearWayFor(restore: string, stamp: string): string | undefined {
   const [, folder, isPair, backup = '', live = ''] = SAFE.exec(restore) ?? []
   if (folder === undefined) return undefined
   const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
-  return `${folder}find ${from} ${isPair ? '' : '-mindepth 1 '}-exec sh -c '${PUT_ASIDE}' sh ${from} ${to} {} +`
+  const all = isPair ? '' : '-mindepth 1 '
+  return `${folder}find ${from} ${all}-exec sh -c '${CLEAR_WAY}' sh ${from} ${to} ${besides(from, stamp)} {} +`
 }
 
 /** For each saved file: is another one in its place, or none? A copy has kept the time of its original. */

@@ -1,6 +1,6 @@
 import type { DeployBackup } from '@kelvaron/shared'
 import { CMD_ERR_RE, DISK_FULL, endOfCommand, lastLines } from '../remote/text.ts'
-import type { MainSession } from '../remote/transport.ts'
+import type { CommandResult, MainSession } from '../remote/transport.ts'
 import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
 import {
@@ -48,7 +48,7 @@ export async function rollback(
     await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
     backup = await keepWhatGoes(tools, session, restores, stamp)
-    await restoreBackups(tools, session, restores)
+    await restoreBackups(tools, session, restores, stamp)
     for (const step of steps) await loop.runStep(step)
   } catch (error) {
     if (error instanceof RunEnd) error.backup = backup
@@ -111,12 +111,17 @@ async function keepWhatGoes(
 async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Promise<'made' | 'none' | 'aborted'> {
   const { run, report } = tools
   for (;;) {
-    const { ok, output, note } = await runAgainIfLost(session, keep.command)
-    endIfStopped(tools)
+    const results: CommandResult[] = []
+    for (const command of keep.commands) {
+      results.push(await runAgainIfLost(session, command))
+      endIfStopped(tools)
+    }
+    const output = results.flatMap((result) => result.output || []).join('\n')
     const isThere = /^kept$/m.test(output)
-    if (ok && /^(?:kept)?$/.test(output.trim())) return isThere ? 'made' : 'none'
+    const failed = results.find((result) => !result.ok || !/^(?:kept)?$/.test(result.output.trim()))
+    if (!failed) return isThere ? 'made' : 'none'
     report.fail('restore')
-    const detail = `${endOfCommand({ output: output.replace(/^kept$/m, ''), ...(note && { note }) })}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
+    const detail = `${endOfCommand(failed)}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
     const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true, reply: 'choice' })
     endIfStopped(tools)
     if (answer.action === 'abort') return 'aborted'
@@ -128,13 +133,18 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
   }
 }
 
-async function restoreBackups(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
+async function restoreBackups(
+  tools: RunTools,
+  session: MainSession,
+  restores: readonly string[],
+  stamp: string,
+): Promise<void> {
   const { run, report } = tools
   const say = (line: string) => report.line('restore', line)
   let restored = 0
   for (const restore of restores) {
     let command = typedRestore(restore)
-    await clearWay(tools, session, restore)
+    await clearWay(tools, session, restore, stamp)
     for (;;) {
       endIfStopped(tools)
       say(`$ ${command}`)
@@ -203,13 +213,13 @@ async function isAllBack(session: MainSession, restore: string): Promise<boolean
   return ok && output.trim() === ''
 }
 
-async function clearWay(tools: RunTools, session: MainSession, restore: string): Promise<void> {
-  const command = clearWayFor(restore)
+async function clearWay(tools: RunTools, session: MainSession, restore: string, stamp: string): Promise<void> {
+  const command = clearWayFor(restore, stamp.slice(1))
   if (!command) return
   const { ok, output } = await runAgainIfLost(session, command)
   endIfStopped(tools)
   // where it can't be done, the restore itself says so
   if (!ok || !output) return
-  tools.report.line('restore', '（新版本里挡住旧文件的链接或目录，已移到备份旁边的 .replaced 目录：）')
+  tools.report.line('restore', '（新版本里挡住旧文件的链接或目录，已移到刚才另存的那份里：）')
   for (const path of output.split('\n')) tools.report.line('restore', path)
 }

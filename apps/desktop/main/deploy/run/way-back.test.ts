@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -73,6 +83,42 @@ test.concurrent('what a service has written since comes along when one goes back
   expect(texts).toEqual(['new', 'a week of orders'])
   expect([stage.questions(), lost()]).toEqual([[], []])
 })
+
+test.concurrent.for(['copy', 'move'] as const)(
+  'folders keep their rights, and links lead where they led, however often one goes back and forward: %s',
+  async (mode, context) => {
+    const { stage, account, onServer, project, publish, goBack } = await scene(context)
+    appendFileSync(onServer('.bashrc'), 'umask 027\n')
+    const shared = { 'uploads/a.jpg': 'shared', 'uploads/deep/b.jpg': 'shared' }
+    write(onServer('shared'), shared)
+    write(onServer('site'), { 'cache/page': 'old', 'uploads/a.jpg': 'old', 'uploads/deep/b.jpg': 'old', about: 'old' })
+    execFileSync('chown', ['-hR', `${account.user}:`, account.home])
+    chmodSync(onServer('site'), 0o775)
+    chmodSync(onServer('site/cache'), 0o777)
+    const state = () =>
+      ['', 'cache', 'uploads', 'about'].map((name) => {
+        const stats = lstatSync(onServer(`site/${name}`))
+        return [name, stats.isFile() || stats.mode.toString(8)]
+      })
+    const old = state()
+    write(project, { 'index.html': 'new', 'cache/page': 'new' })
+    const replace = `rm -rf uploads about; ln -s ${onServer('shared/uploads')} uploads; mkdir about; touch about/x`
+    const { steps } = siteWithBackup(project, 'site')
+    const backup = card('backup', { srcDir: '~/site', backupRoot: '~/backups', mode, scope: 'all', prefix: 'site' })
+    const update = card('update', { dir: '~/site', cmdsText: replace })
+    const published = await publish({ localArtifactDir: project, steps: [backup, steps[1]!, update] })
+    const now = state()
+    if (mode === 'copy') expect(now.slice(0, 2)).toEqual(old.slice(0, 2))
+    let back = published
+    for (const expected of [old, now, old, now]) {
+      back = await goBack({}, back)
+      expect([back.ok, state()]).toEqual([true, expected])
+    }
+    expect(textsIn(onServer('shared/uploads')).length).toBe(2)
+    expect(readFileSync(onServer('shared/uploads/deep/b.jpg'), 'utf8')).toBe('shared')
+    expect(stage.questions()).toEqual([])
+  },
+)
 
 test.concurrent('single files that were moved away come back, and so does what took their place', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
