@@ -12,7 +12,7 @@ const ENTRY_LINES = 5
 /** Each agent has its own signs before the chosen one. */
 const MENU_ENTRY = /^[^\p{L}\p{N}]*\d[.)]\s/u
 export const FIRST_ENTRY = /^[^\p{L}\p{N}]*1[.)\]]\s/u
-const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
+export const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
 const LAYOUT_LETTER = /[\s\u2500-\u257f]/
 /** The keys that a menu takes, below it. A shell that has only printed them goes on behind them. */
 const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b.*[^$#%>❯\s]$|^[↑↓]$/i

@@ -1,6 +1,6 @@
 import { steadyNow } from '../kit/clock.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
-import { BORDERS, FIRST_ENTRY } from './prompt-reading.ts'
+import { BORDERS, DIALOG_EDGE, FIRST_ENTRY } from './prompt-reading.ts'
 
 /** A menu that is answered at once needs nobody else. */
 const STANDS_MS = 1500
@@ -44,7 +44,7 @@ export class QuestionWatch {
 /** Some explain their question before the choices. */
 const EXPLANATION_LINES = 8
 
-/** The question above the choices, or else the line that stands there. */
+/** The question above the choices, or else the line that stands there; of a dialog without choices its title. */
 export function questionAbove(view: readonly string[]): string {
   const menu = view.findLastIndex((line) => FIRST_ENTRY.test(line))
   const above = view
@@ -52,5 +52,11 @@ export function questionAbove(view: readonly string[]): string {
     .map((line) => line.replace(BORDERS, ''))
     .filter((line) => line !== '')
   const question = above.slice(-EXPLANATION_LINES).findLast((line) => line.endsWith('?'))
-  return question ?? (menu < 0 ? '' : (above.at(-1) ?? ''))
+  return question ?? (menu < 0 ? dialogTitle(view) : (above.at(-1) ?? ''))
+}
+
+function dialogTitle(view: readonly string[]): string {
+  const edge = view.findLastIndex((line) => DIALOG_EDGE.test(line))
+  const title = edge < 0 ? undefined : view.slice(edge + 1).find((line) => line.trim() !== '')
+  return title?.trim() ?? ''
 }

@@ -152,6 +152,11 @@ test.each([
     'Trust this folder?',
   ],
   [
+    'Claude Code, in a dialog with a title,',
+    `${'─'.repeat(20)}\r\n  Text style\r\n\r\n  ❯ Dark\r\n    Light\r\n\r\nenter to confirm · esc to cancel`,
+    'Text style',
+  ],
+  [
     'Kimi, in a small pane,',
     '/home/me/app\r\n\r\n   ❯ Trust this folder\r\n     Remembered.\r\n\r\n     Don’t trust\r\n',
     '',
