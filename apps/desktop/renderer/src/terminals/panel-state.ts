@@ -1,4 +1,4 @@
-import type { CliIdleState, PresetGroup } from '@kelvaron/shared'
+import { type CliIdleState, cliKeyFromCommand, type PresetGroup } from '@kelvaron/shared'
 import type { PresetUses } from '../presets/preset-freq.ts'
 import type { TerminalStatus } from '../widgets/StatusDot.tsx'
 import { type GridSize, type PaneRecord, selectionAfter, visiblePanes } from './panes.ts'
@@ -48,7 +48,10 @@ export function statusOf(state: PanelState, pane: PaneRecord): TerminalStatus {
   if (agent === 'exited') return 'ended'
   if (state.asking.has(pane.sessionId)) return 'asking'
   if (isPaneBusy(state, pane)) return 'busy'
-  return state.bare.has(pane.sessionId) ? 'ended' : 'idle'
+  if (state.bare.has(pane.sessionId)) return 'ended'
+  // of other programs nobody learns when they are ready
+  const isAgent = pane.kind === 'cli' && cliKeyFromCommand(pane.meta?.cmd ?? '') !== undefined
+  return isAgent && agent === 'unknown' ? 'starting' : 'idle'
 }
 
 /** The set without the value; the same set when it has none. */

@@ -172,16 +172,20 @@ test('a terminal that has ended says so, and Enter opens it again', async () => 
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 
-test('an agent that has left its terminal to the shell is no idle one, until it is started again', async () => {
+test('an agent that still starts is no idle one, nor is one that has left its terminal to the shell', async () => {
+  main.answers.cliIdleStateGet = () => ({ state: 'unknown', isAsking: false, hasDraft: false, isGone: false })
   await start()
   main.push('onShellCreated', session('a'))
+  await vi.advanceTimersByTimeAsync(0)
   const afterOutput = async (isGone: boolean) => {
     main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: false, isGone })
     main.push('onShellStdout', { sessionId: 'a', data: '$ ' })
     await vi.advanceTimersByTimeAsync(1000)
     return statusOf(store.state(), store.state().panes[0]!)
   }
+  expect(statusOf(store.state(), store.state().panes[0]!)).toBe('starting')
   expect(await afterOutput(true)).toBe('ended')
+  main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
   expect(await afterOutput(false)).toBe('idle')
 })
 

@@ -1,6 +1,7 @@
 import { classNames } from './class-names.ts'
 
 const LOOKS = {
+  starting: { mark: 'dot--busy', label: '正在启动' },
   busy: { mark: 'dot--busy', label: '执行中' },
   idle: { mark: 'dot--idle', label: '空闲' },
   asking: { mark: 'dot--wait', label: '等待确认' },
