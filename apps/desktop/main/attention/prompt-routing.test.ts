@@ -85,6 +85,22 @@ describe('a menu whose cursor rests on its no', () => {
 })
 
 describe('mode auto', () => {
+  test('a prompt that comes back at once whatever it is answered becomes a card', async () => {
+    const { routing, screen, cards } = openTerminal('auto')
+    const answered: number[] = []
+    for (let times = 1; times <= 7; times++) {
+      screen.prompt = `p${times}`
+      routing.dispatch(ask(screen.prompt))
+      answered.push(cards.length)
+      await vi.advanceTimersByTimeAsync(2000)
+    }
+    expect(answered).toEqual([0, 0, 0, 0, 0, 1, 2])
+    // the same command hours later is no such prompt
+    await vi.advanceTimersByTimeAsync(10_000)
+    routing.dispatch(ask('p8'))
+    expect(cards).toHaveLength(2)
+  })
+
   test('a prompt that stays gets other keys, redraws and at last a card', async () => {
     const { routing, written, redrawn, cards, frames } = openTerminal('auto')
     routing.dispatch(ask('p1'))

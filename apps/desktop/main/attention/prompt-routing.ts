@@ -27,6 +27,10 @@ const KEY_SETTLE_MS = 250
 /** A busy agent shows by then which entry an arrow key has chosen. */
 const CHOICE_SHOWS_MS = 3000
 
+/** In a low pane nobody can tell whether a prompt is still the last one. So many in such quick succession are one that takes no answer. */
+const SAME_PROMPTS = 5
+const SAME_WITHIN_MS = 3000
+
 /** Whoever has just typed in the terminal may have answered there; by then its screen shows it. */
 const TYPED_SETTLE_MS = 1000
 
@@ -92,6 +96,8 @@ export class PromptRouting {
   readonly #deps: PromptRoutingDeps
   /** By terminal. */
   readonly #asked = new Map<string, AskedPrompt>()
+  /** What mode `auto` has answered last, by terminal, and how often it came back at once. */
+  readonly #approved = new Map<string, { readonly text: string; readonly at: number; readonly times: number }>()
 
   constructor(deps: PromptRoutingDeps) {
     this.#deps = deps
@@ -113,7 +119,7 @@ export class PromptRouting {
       return
     }
     if (mode === 'off') return
-    if (mode === 'auto') {
+    if (mode === 'auto' && !this.#staysForEver(event)) {
       const key = approvingKey(event)
       log.info(`auto-approve ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
       this.#answer(event, key, 'auto')
@@ -121,6 +127,14 @@ export class PromptRouting {
       return
     }
     this.presentCliPermRequest(event)
+  }
+
+  #staysForEver({ sessionId, promptText: text }: CliPermissionEvent): boolean {
+    const at = steadyNow()
+    const last = this.#approved.get(sessionId)
+    const times = last?.text === text && at - last.at < SAME_WITHIN_MS ? last.times + 1 : 1
+    this.#approved.set(sessionId, { text, at, times })
+    return times > SAME_PROMPTS
   }
 
   presentCliPermRequest(event: CliPermissionEvent): void {
