@@ -168,6 +168,8 @@ test('an unsaved edit survives Escape and the list of another terminal, and its 
   expect(await storedTitles()).toContain('时区和夏令时')
   await detail.until(() => document.querySelector('.detail__text')?.textContent === '改时区，再测试')
   expect(await detail.text()).toContain('时区和夏令时')
+  await main.evaluate((...args) => window.kelvaron.taskRemove(...args), sessionId, items[1]?.id ?? '')
+  await detail.until(() => document.querySelector('.detail__facts .badge')?.textContent === '已不在清单里')
   await detail.pressButton('close')
 })
 

@@ -60,7 +60,13 @@ function useNewest(opened: TaskDetailPayload) {
     const payload = neighbour && payloadOf(neighbour)
     if (payload) void callBridge('taskDetailOpen', payload)
   }
-  return { task: newest.current, step }
+  return { task: queue && !task ? withoutList(newest.current) : newest.current, step }
+}
+
+/** Deleted, or moved to another terminal: nobody can tell here what becomes of one that hadn't ended. */
+function withoutList(task: TaskDetailPayload): TaskDetailPayload {
+  const statusText = task.end ? task.statusText : '已不在清单里'
+  return { ...task, statusText, running: false, hasPrev: false, hasNext: false }
 }
 
 function TaskDetail({ task: opened }: { readonly task: TaskDetailPayload }) {
