@@ -70,5 +70,7 @@ function withMoves(queue: TaskQueueState, moves: readonly Move[]): TaskQueueStat
 
 function withSent(queue: TaskQueueState, sent: readonly TaskItem[]): TaskQueueState {
   const ahead = sent.filter(({ id }) => !queue.items.some((task) => task.id === id))
-  return ahead.length > 0 ? { ...queue, items: [...queue.items, ...ahead] } : queue
+  if (ahead.length === 0) return queue
+  // they start a queue that stands still
+  return { ...queue, status: queue.status === 'paused' ? 'paused' : 'running', items: [...queue.items, ...ahead] }
 }
