@@ -1,6 +1,5 @@
 import { type DeployServer, type DeployStepKind, takesAway } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
-import { inTime } from '../../kit/in-time.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { startService } from './ready.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
@@ -28,8 +27,6 @@ const WAITING_LINE_MS = 30_000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
-/** Whoever has stopped a run doesn't wait for a dead line. */
-const LAST_LOGIN_MS = 10_000
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
@@ -101,11 +98,9 @@ export class DeployMainSession implements MainSession {
     this.#session = undefined
     // half of an update must not go on by itself after a stop; a service may
     const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
-    // the run itself may have been stopped
-    const { signal } = new AbortController()
     if (interrupts) await session?.interrupt()
     if (interrupts && session?.isIdle === false && !session.isGone) {
-      await inTime(this.#ssh.sshOnce({ signal }, this.#server, this.#state.endOfForeground), LAST_LOGIN_MS)
+      await this.#ssh.tidyUp(this.#run, this.#server, this.#state.endOfForeground)
       await session.finish(INTERRUPT_MS)
     }
     // a line that is lost later says nothing of a command that has ended before
@@ -113,7 +108,7 @@ export class DeployMainSession implements MainSession {
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
-    if (!hasForgotten && forgetting) void this.#ssh.sshOnce({ signal }, this.#server, forgetting)
+    if (!hasForgotten && forgetting) void this.#ssh.tidyUp(this.#run, this.#server, forgetting)
     return goesOn ? this.#command : undefined
   }
 

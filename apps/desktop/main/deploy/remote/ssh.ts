@@ -1,4 +1,5 @@
 import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
+import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
@@ -11,6 +12,8 @@ const log = logOf('DeployRunner')
 
 const ONE_SHOT_LOGIN_MS = 30_000
 const ONE_SHOT_MS = 40_000
+/** Whoever has stopped a run doesn't wait for a dead line. */
+const TIDY_UP_MS = 10_000
 /** The client still has to send the last key. */
 const LAST_KEY_MS = 200
 /** How long the shell may take to tidy up before its login is closed. */
@@ -259,6 +262,15 @@ export class DeploySsh {
       error: loginFailure(end, { host: server.host, hasPassword, exitCode }),
       wantsPassword: mayWantPassword(end) && (!isKey || asksForPassphrase(end.output)),
     }
+  }
+
+  /** Puts something in order, also when the run has been stopped. */
+  async tidyUp(run: Stoppable, server: ServerLogin, command: string): Promise<void> {
+    const { signal } = new AbortController()
+    const password = this.#typed.get(run.signal)
+    if (password !== undefined) this.takePassword({ signal }, password)
+    const done = this.sshOnce({ signal }, server, command)
+    await (run.signal.aborted ? inTime(done, TIDY_UP_MS) : done)
   }
 
   async sshOnce(

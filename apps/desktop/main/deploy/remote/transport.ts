@@ -131,6 +131,8 @@ export interface DeployTransport {
     command: string,
     options?: { readonly limitMs?: number; readonly onLine?: LineListener },
   ): Promise<OneShotResult>
+  /** The same to put something in order, which also works after a stop. */
+  tidyUp(run: DeployRunContext, server: DeployServer, command: string): Promise<void>
   /** Copies a file, or what is in a folder. */
   runScp(run: DeployRunContext, server: DeployServer, copy: Copy, onLine: LineListener): Promise<Outcome>
   verifyDirUpload(

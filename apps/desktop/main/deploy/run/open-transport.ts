@@ -10,6 +10,7 @@ export function openTransport(ssh: DeploySsh, environment: NodeJS.ProcessEnv): D
   return {
     openMainSession: (run, server) => new DeployMainSession(ssh, run, server),
     sshOnce: (run, server, command, options) => ssh.sshOnce(run, server, command, options),
+    tidyUp: (run, server, command) => ssh.tidyUp(run, server, command),
     runScp: (run, server, copy, onLine) => runScp(ssh, run, server, copy, onLine),
     verifyDirUpload: (run, server, localFolder, remoteFolder) =>
       verifyDirUpload(ssh, run, server, localFolder, remoteFolder),

@@ -224,8 +224,8 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       if (/^\/\S+$/.test(made.output)) note = made.output
     }
     const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
+    if (note) await transport.tidyUp(run, server, bringBackRights(remotePath, note))
     endIfStopped(tools)
-    if (note) await transport.sshOnce(run, server, bringBackRights(remotePath, note))
     if (sent.ok && !isFolder) return true
     if (sent.ok) {
       const check = await transport.verifyDirUpload(run, server, localPath, remotePath)

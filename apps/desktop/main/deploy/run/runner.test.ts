@@ -114,6 +114,7 @@ const transport: DeployTransport = {
     await session.close()
     return { ok, output }
   },
+  tidyUp: async () => {},
   runScp: async (_run, _server, { localPath, remotePath }) => {
     cpSync(localPath, remotePath, { recursive: true })
     return { ok: true }

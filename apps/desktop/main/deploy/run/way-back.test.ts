@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -119,6 +120,25 @@ test.concurrent.for(['copy', 'move'] as const)(
     expect(stage.questions()).toEqual([])
   },
 )
+
+test.concurrent('a stop in the middle of an upload leaves each folder its rights', async (context) => {
+  const { stage, account, onServer, project } = await scene(context)
+  write(onServer('site'), { 'cache/page': 'old' })
+  execFileSync('chown', ['-hR', `${account.user}:`, account.home])
+  chmodSync(onServer('site/cache'), 0o777)
+  write(project, { 'index.html': 'new', 'cache/page': 'new', 'large.bin': '' })
+  chmodSync(join(project, 'cache'), 0o700)
+  truncateSync(join(project, 'large.bin'), 300_000_000)
+  let stop = () => {}
+  const { publish } = runsOn(stage, (_event, run) => {
+    stop = () => run.stop()
+  })
+  const published = publish({ localArtifactDir: project, steps: [card('upload', { dest: '~/site' })] })
+  await waitFor(() => existsSync(onServer('site/large.bin')), 'the large file')
+  stop()
+  expect(await published).toMatchObject({ ok: false })
+  expect(statSync(onServer('site/cache')).mode & 0o777).toBe(0o777)
+})
 
 test.concurrent('single files that were moved away come back, and so does what took their place', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
