@@ -150,6 +150,7 @@ describe('a backup', () => {
     ['cp -f app.jar bak/app-v1.jar', 'cp -f bak/app-v1.jar app.jar'],
     ["mv '/srv/my app'/* /bak/v1/", "mv /bak/v1/* '/srv/my app'"],
     ['mkdir -p bak && cp -a conf bak/conf', 'cp -a bak/conf conf'],
+    ['cd app && cp -a * ../bak/', 'cd app && cp -a ../bak/* .'],
     ['cd /srv && sudo mkdir -p bak && sudo cp -a app bak/', 'cd /srv && sudo cp -a bak/ app'],
     ['cp a b && rm a', undefined],
     ['rm -rf b && cp -a a b', undefined],

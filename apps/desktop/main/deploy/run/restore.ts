@@ -1,4 +1,5 @@
-import { readShellWords, shellPath, shq } from '@kelvaron/shared'
+import { posix } from 'node:path'
+import { readShellWords, shellPath, shellWord, shq } from '@kelvaron/shared'
 
 /** A word as it is typed, quotes included. An option is none. */
 const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
@@ -23,7 +24,9 @@ const PREPARES = new RegExp(`^(?:cd|${SUDO}mkdir)\\s`)
 
 function readBackup(command: string): Backup | undefined {
   const parts = command.trim().split(/\s*&&\s*/)
-  const [, rights = '', text = ''] = new RegExp(`^(${SUDO})(.*)$`, 's').exec(parts.pop() ?? '') ?? []
+  // with `\\` or its path, a command is meant without its alias
+  const [, rights = '', text = ''] =
+    new RegExp(`^(${SUDO})(?:\\\\|/(?:usr/)?bin/)?(.*)$`, 's').exec(parts.pop() ?? '') ?? []
   const words = readShellWords(text)
   // another login has no such variable
   const isSpelledOut = words?.every((word) => word.isLiteral || !/[$`]/.test(word.text))
@@ -36,7 +39,7 @@ function readBackup(command: string): Backup | undefined {
 /** What it copies, as it is typed. */
 export const sourceOf = (command: string) => readBackup(command)?.source
 
-const ONLY_COPIES = /^(?:(?:sudo\s+)?(?:cd|mkdir|cp|mv)\s[^|;&<>']*(?:&&\s*|$))+$/
+const ONLY_COPIES = /^(?:(?:sudo\s+)?\\?(?:cd|mkdir|cp|mv)\s(?:\$\(date[^()`|;&<>]*\)|[^|;&<>'])*(?:&&\s*|$))+$/
 const FILLED_IN = /\$\(date[^()`]*\)|`date[^`]*`|\$\w+|\$\{\w+\}/g
 
 /** What the shell would fill into a backup's names, such as `$(date +%F)`: later it would be something else. */
@@ -56,23 +59,88 @@ export function backupRestoreOf(command: string): string | undefined {
   const { source, target } = made
   const begin = made.place + made.rights + made.copy
   const backup = target.replace(/\/+$/, '')
+  if (source === '*') return `${begin}${backup}/* .`
   if (source.endsWith('/*')) return `${begin}${backup}/* ${source.slice(0, -2)}`
   if (source.endsWith('/.')) return `${begin}${backup}/. ${source.slice(0, -2)}/`
   return `${begin}${target} ${source}`
 }
 
+const STAMPS = /20\d{6}(?:[-_]\d{2,6})*/g
+
+/** Where a command saves to, in whichever run. */
+const savesTo = (command: string) =>
+  COPY.exec(
+    command
+      .split('&&')
+      .at(-1)
+      ?.trim()
+      .replace(/^sudo\s+/, '') ?? '',
+  )?.[3]
+    ?.replace(/\/+$/, '')
+    .replace(STAMPS, '#')
+
+/** Two cards may save into one folder: a site and its service. On the way back each would get the files of both. */
+export function sharesFolder(command: string, all: readonly string[]): boolean {
+  const folder = savesTo(command)
+  return folder !== undefined && all.filter((other) => `${savesTo(other)}/`.startsWith(`${folder}/`)).length > 1
+}
+
+/** The same backup, in a folder of its own below the one that is shared. */
+export function intoOwnFolder(command: string, number: number): string {
+  const { rights = '', source = '', target = '' } = readBackup(command) ?? {}
+  if (!target) return command
+  const to = target.replace(/\/+$/, '')
+  const own = isWholeFolder(source) ? `${to}/${number}` : to
+  return withTarget(command, `${own}/`, `${rights}mkdir -p ${own}`)
+}
+
+const isWholeFolder = (source: string) => /(?:^|\/)[*.]$/.test(source)
+
+function withTarget(command: string, target: string, ...before: readonly string[]): string {
+  const parts = command.trim().split(/\s*&&\s*/)
+  const last = parts.pop() ?? ''
+  return [...parts, ...before, last.slice(0, -(readBackup(command)?.target.length ?? 0)) + target].join(' && ')
+}
+
 /**
- * `mv app.jar bak` puts the file into `bak` where that is a folder. Answers a command that tells so, and the form in which
- * the way back leads there. A copy that is named after this run finds none.
+ * Where a backup goes depends on what is there: `mv app.jar bak` puts the file into `bak` if that is a folder. A copy of an
+ * earlier run must neither be written over nor joined, so then this one gets a name of its own. Answers a command that
+ * tells what is there, and the backup's form for that. `count`: how much this run has saved before.
  */
-export function intoFolder(
+export function placeFor(
   command: string,
   stamp: string,
-): { readonly test: string; readonly command: string } | undefined {
-  const { place, copy = '', source = '', target = '' } = readBackup(command) ?? {}
-  const isWhole = /\/[*.]$/.test(source) || /-\w*T/.test(copy)
-  if (!target || target.endsWith('/') || isWhole || (copy.startsWith('cp') && target.includes(stamp))) return undefined
-  return { test: `(${place}test -d ${target}) && echo folder`, command: `${command.trim()}/` }
+  count: number,
+): { readonly test: string; readonly commandFor: (found: string) => string } | undefined {
+  const { place = '', rights = '', copy = '', source = '', target = '' } = readBackup(command) ?? {}
+  const isWhole = isWholeFolder(source)
+  const to = target.replace(/\/+$/, '')
+  const isNamed = target.includes(stamp)
+  const isFolder = target.endsWith('/')
+  if (!to || /-\w*T/.test(copy) || (isNamed && (isWhole || (!isFolder && copy.startsWith('cp'))))) return undefined
+  // one run may save two files of one name
+  const ending = count > 0 ? `${stamp}-${count + 1}` : stamp
+  const own = `${to}-${ending}`
+  if (isWhole) {
+    const test = `(${place}test -d ${to} && ls -A ${to} | grep -q . && echo taken)`
+    const commandFor = (found: string) => (found ? withTarget(command, `${own}/`, `${rights}mkdir -p ${own}`) : command)
+    return { test, commandFor }
+  }
+  const name = nameOf(source)
+  // a folder that holds the same names is an earlier copy, and no place for copies
+  const isCopy = `{ ls -A ${source}; ls -A ${to}; } | sort | uniq -d | grep -q .`
+  const look = `if ${isCopy}; then echo taken; elif test -e ${to}/${name}; then echo inside; else echo folder; fi`
+  const inFolder = (isNamed && !isFolder) || /[*?[]/.test(name) ? 'echo folder' : look
+  const otherwise = isFolder ? `test -d ${source} && echo missing` : `test -e ${to} && echo taken`
+  return {
+    test: `(${place}if test -d ${to}; then ${inFolder}; else ${otherwise}; fi) 2>/dev/null`,
+    commandFor(found) {
+      if (found === 'missing') return withTarget(command, target, `${rights}mkdir -p ${to}`)
+      if (found === 'taken') return withTarget(command, own)
+      if (found === 'inside') return withTarget(command, `${to}/${name}-${ending}`)
+      return found ? withTarget(command, `${to}/`) : command
+    },
+  }
 }
 
 /**
@@ -89,7 +157,11 @@ export function restoreOfHalfMove(command: string): string | undefined {
   return `${begin}${target.endsWith('/') ? target + nameOf(source) : target} ${source}`
 }
 
-const nameOf = (path: string) => /[^/]*\/*$/.exec(path)?.[0] ?? ''
+/** As it has to be typed. The shell fills in patterns, so they stay as they are. */
+function nameOf(path: string): string {
+  const [word] = readShellWords(path) ?? []
+  return word?.isLiteral ? shellWord(posix.basename(word.text)) : (/[^/]*(?=\/*$)/.exec(path)?.[0] ?? '')
+}
 
 /** Of the account and its tools, should the service live in a home folder: going back must not bring old keys back. */
 const NOT_OF_THE_SERVICE = ['.git', '.ssh', '.cache', '.config', '.profile', '.bash*', '.zsh*']
@@ -135,7 +207,8 @@ export function safeRestore(recorded: string): string {
   if (!copy || copy.startsWith('cp -an')) return folder + command
   if (/\/[*.]$/.test(backup)) return `${folder}cp -af ${backup.slice(0, -1)}. ${live.replace(/\/+$/, '')}/`
   if (!backup.endsWith('/')) return `${folder}cp -af -T ${backup} ${live}`
-  const [, parent = '', name = ''] = /^(.*\/)?([^/]+)\/*$/.exec(live) ?? []
+  const name = nameOf(live)
+  const parent = live.slice(0, live.lastIndexOf(name))
   // the shell would look for such names among those of the new version
   if (/[*?[]/.test(name)) return `${folder}cp -af ${backup}${name} ${parent || './'}`
   return `${folder}cp -af -T ${backup}${name} ${live}`

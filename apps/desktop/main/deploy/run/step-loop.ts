@@ -25,10 +25,12 @@ import {
   fillIn,
   findUnsaved,
   hasOnlySparedItself,
-  intoFolder,
+  intoOwnFolder,
   lacksOnlyForbidden,
+  placeFor,
   restoreOfHalfMove,
   savedFolder,
+  sharesFolder,
   sourceOf,
 } from './restore.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
@@ -140,7 +142,9 @@ export class StepLoop {
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
     const hardened = hardenCommand(await this.#spellOut(step, commands[place] ?? ''), step.kind, this.#stamp)
-    const own = await this.#intoFolder(step, hardened)
+    const saves = this.#tools.target.steps.filter(({ kind }) => kind === 'backup').flatMap((card) => card.commands)
+    const isShared = step.kind === 'backup' && sharesFolder(commands[place] ?? '', saves)
+    const own = await this.#inOwnPlace(step, isShared ? intoOwnFolder(hardened, this.#restores.size + 1) : hardened)
     let command = own
     let mayRepair = true
     let mayHaveRun = false
@@ -189,7 +193,7 @@ export class StepLoop {
       }
       mayHaveRun ||= attempt.isRunning
       if (attempt.isRunning) await this.#session.interrupt()
-      command = await this.#intoFolder(step, answer.input?.trim() || command)
+      command = await this.#inOwnPlace(step, answer.input?.trim() || command)
     }
   }
 
@@ -203,10 +207,9 @@ export class StepLoop {
     return isPlain ? fillIn(command, values) : command
   }
 
-  async #intoFolder(step: DeployStep, command: string): Promise<string> {
-    const into = step.kind === 'backup' ? intoFolder(command, this.#stamp.slice(1)) : undefined
-    const isFolder = into && (await this.#session.sshExec(into.test)).output.trim() === 'folder'
-    return isFolder ? into.command : command
+  async #inOwnPlace(step: DeployStep, command: string): Promise<string> {
+    const place = step.kind === 'backup' ? placeFor(command, this.#stamp.slice(1), this.#restores.size) : undefined
+    return place ? place.commandFor((await this.#session.sshExec(place.test)).output.trim()) : command
   }
 
   async #startService(step: DeployStep, command: string): Promise<Attempt> {

@@ -140,6 +140,25 @@ test.concurrent('a stop in the middle of an upload leaves each folder its rights
   expect(statSync(onServer('site/cache')).mode & 0o777).toBe(0o777)
 })
 
+test.concurrent.for(['copy', 'move'] as const)(
+  'of a site and its service, each gets its own files back, also where both are saved to one folder: %s',
+  async (mode, context) => {
+    const { stage, account, onServer, project, publish, goBack } = await scene(context)
+    write(onServer('api'), { 'conf/keys': 'secret', 'index.html': 'api' })
+    execFileSync('chown', ['-R', `${account.user}:`, onServer('api')])
+    const old = [textsIn(onServer('shop')), textsIn(onServer('api'))]
+    write(project, { 'index.html': 'new' })
+    const params = { backupRoot: '~/backups', mode, scope: 'all', prefix: 'shop' }
+    const steps = [
+      ...['shop', 'api'].map((name) => ({ ...card('backup', { ...params, srcDir: `~/${name}` }), id: name })),
+      card('upload', { dest: '~/shop' }),
+      card('gc', { root: '~/backups', mode: 'count', count: 1, prefix: 'shop' }),
+    ]
+    expect(await goBack({}, await publish({ localArtifactDir: project, steps }))).toMatchObject({ ok: true })
+    expect([textsIn(onServer('shop')), textsIn(onServer('api')), stage.questions()]).toEqual([...old, []])
+  },
+)
+
 test.concurrent('single files that were moved away come back, and so does what took their place', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
   const texts = () =>
@@ -160,6 +179,9 @@ test.concurrent('single files that were moved away come back, and so does what t
 test.concurrent.for([
   'mkdir -p ~/old && cp -a ~/shop ~/old/shop',
   'cd ~ && cp -a shop shop.$(date +%F)',
+  'cp -a ~/shop/ ~/old/',
+  'mv ~/shop ~/shop.bak',
+  '\\cp -r ~/shop/* ~/backups/',
   'sudo cp -a ~/shop ~/old',
 ])('each of two publishes has a copy of its own, however that is typed: %s', async (command, context) => {
   const { stage, account, onServer, project, publish, goBack, lost } = await scene(context)
