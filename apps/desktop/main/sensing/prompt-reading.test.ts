@@ -141,6 +141,16 @@ test('a cursor that was moved is seen', () => {
   expect(promptSignature(find(onNo)!)).toBe(promptSignature(find(onYes)!))
 })
 
+test('a notice is known by its beginning, and is no notice where its agent only tells of it afterwards', () => {
+  const title = `${rule}\n  Auto mode can't check actions in this session\n\n`
+  const notice = `${title}  Auto mode's safety check runs on the\n  server. Your requests go`
+  const whole = `${notice} elsewhere.\n\n  You can stay.\n\n  enter to stay in auto mode · esc to cancel`
+  expect([notice, whole].map((text) => find(text)?.rule.isNotice)).toEqual([true, true])
+  const told = "∷ Auto mode can't check actions in this session. Its safety check runs on the server"
+  expect(find(`${told}\n${unchecked()}`)?.rule.isNotice).toBeUndefined()
+  expect(find(`${notice}\n${unchecked()}`)?.rule.isNotice).toBeUndefined()
+})
+
 test('a plain shell and a terminal without prompts keep their questions', () => {
   const notice = 'We changed auto mode to no longer charge for classifier requests.\nEnter to continue'
   expect(find('Overwrite? [y/N]', { isAgentTerminal: false, noticesOnly: false })).toBeUndefined()

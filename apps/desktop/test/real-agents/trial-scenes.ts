@@ -167,10 +167,6 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     const terminal = await stage.open()
     const asks = '建文件 [run touch 你好.txt]'
     await terminal.add(asks)
-    await terminal.shows(/enter to stay in auto mode/)
-    // it takes no key that was on its way before
-    await wait(2000)
-    await terminal.press('\r')
     await allow(stage, 'touch 你好.txt')
     await terminal.reach(`${asks}: done`)
     equal(existsSync(join(terminal.folder, '你好.txt')), true)

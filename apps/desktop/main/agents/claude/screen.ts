@@ -33,6 +33,17 @@ export const screen: ScreenRules = {
       place: 'end',
     },
     {
+      // Enter changes nothing: it then asks about each command; a low pane shows only the beginning
+      cli: 'claude',
+      pattern: words(
+        "auto mode can['’]t check actions in this session auto mode['’]s safety check runs",
+        '(?:[^]{0,1500}?enter to stay in auto mode)?',
+      ),
+      options: [{ label: '继续', key: '\r' }],
+      isNotice: true,
+      place: 'anywhere',
+    },
+    {
       // what its own safety check would have decided, which other providers don't offer
       cli: 'claude',
       pattern: words(
