@@ -29,11 +29,6 @@ export function approvingKey({ options }: PromptOptions): string {
   return options[0]?.key ?? '\r'
 }
 
-/** All answers but the last allow it, some for longer than this once. */
-export function isApproving({ options }: PromptOptions, key: string): boolean {
-  return options.slice(0, -1).some((option) => option.key === key)
-}
-
 export function isRefusing({ options }: PromptOptions, key: string): boolean {
   return options.length > 1 && options.at(-1)?.key === key
 }

@@ -24,6 +24,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
       },
     },
     sensing: {
+      isCliPromptPending: () => screen.prompt !== '',
       isPromptOpen: (_id, promptId) => screen.prompt === promptId,
       isPromptCursorAway: () => screen.isCursorAway,
       markCliSessionAnswered: () => undefined,
@@ -44,7 +45,7 @@ const ask = (promptId: string, changes: Partial<CliPermissionEvent> = {}): CliPe
   promptId,
   cliKind: 'claude',
   promptText: 'Do you want to run this?',
-  options: ['\r', '2\r', '\x1b'].map((key) => ({ label: key, key })),
+  options: ['\r', '2', '\x1b'].map((key) => ({ label: key, key })),
   notice: false,
   ...changes,
 })
@@ -101,33 +102,25 @@ describe('mode auto', () => {
     expect(cards).toHaveLength(2)
   })
 
-  test('a prompt that stays gets other keys, redraws and at last a card', async () => {
-    const { routing, written, redrawn, cards, frames } = openTerminal('auto')
-    routing.dispatch(ask('p1'))
-    await vi.advanceTimersByTimeAsync(4000)
-    expect(written).toEqual(['\r', '\r', '1', '\r', '1', '\n'])
-    expect(redrawn).toEqual(['t1', 't1'])
-    expect(cards).toHaveLength(0)
-    await vi.advanceTimersByTimeAsync(1000)
-    expect(cards).toHaveLength(1)
-    expect(frames.map((frame) => frame.type)).toEqual(['perm:request'])
+  test('nothing that an agent asks gets into the log', () => {
+    openTerminal('auto').routing.dispatch(ask('p1'))
     // a command may hold a password, and logs are sent to others
     expect(vi.mocked(console.log).mock.calls.join('\n')).not.toContain('run this')
   })
+})
 
-  test.each<[string, (screen: ReturnType<typeof openTerminal>['screen']) => void]>([
-    ['the prompt has gone', (screen) => Object.assign(screen, { prompt: '' })],
-    ['the next one is there', (screen) => Object.assign(screen, { prompt: 'p2' })],
-    ['the user wants to be asked', (screen) => Object.assign(screen, { mode: 'confirm' })],
-    ['the user has typed', (screen) => Object.assign(screen, { typedAt: Date.now() })],
-  ])('nothing more is written once %s', async (_, change) => {
-    const { routing, written, screen, cards } = openTerminal('auto')
-    routing.dispatch(ask('p1'))
-    await vi.advanceTimersByTimeAsync(500)
-    change(screen)
-    await vi.advanceTimersByTimeAsync(6000)
-    expect([written, cards.length]).toEqual([['\r'], 0])
-  })
+test.each<[string, PermMode, string]>([
+  ['a yes of mode auto', 'auto', '\r'],
+  ['a yes', 'confirm', '\r'],
+  ['a no', 'confirm', '\x1b'],
+  ['the way past a notice', 'off', '\r'],
+])('%s is a single key, which a busy agent may read late; then the agent is made to draw', async (_, mode, key) => {
+  const { routing, written, redrawn, cards, decide } = openTerminal(mode)
+  routing.dispatch(ask('p1', { notice: mode === 'off' }))
+  if (mode === 'confirm') decide(key, 'p1')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([written, redrawn]).toEqual([[key], ['t1', 't1']])
+  expect(cards).toHaveLength(mode === 'confirm' ? 1 : 0)
 })
 
 describe('mode confirm', () => {
@@ -208,16 +201,6 @@ describe('mode confirm', () => {
     expect(written).toEqual([])
   })
 
-  test('Enter follows a digit only while the prompt still stands', async () => {
-    const terminals = [openTerminal('confirm', { endsWith: '2' }), openTerminal('confirm', { endsWith: '2\r' })]
-    for (const { routing, decide } of terminals) {
-      routing.dispatch(ask('p1'))
-      decide('2\r', 'p1')
-    }
-    await vi.advanceTimersByTimeAsync(6000)
-    expect(terminals.map(({ written }) => written)).toEqual([['2'], ['2', '\r']])
-  })
-
   test('yes means the first entry, wherever the user has left the cursor', async () => {
     const { routing, screen, written, decide } = openTerminal('confirm', { endsWith: '1' })
     routing.dispatch(ask('p1'))
@@ -225,14 +208,6 @@ describe('mode confirm', () => {
     decide('\r', 'p1')
     await vi.advanceTimersByTimeAsync(6000)
     expect(written).toEqual(['1'])
-  })
-
-  test('a refusal is never followed by an approving key', async () => {
-    const { routing, written, decide } = openTerminal('confirm')
-    routing.dispatch(ask('p1'))
-    decide('\x1b', 'p1')
-    await vi.advanceTimersByTimeAsync(6000)
-    expect(written).toEqual(['\x1b', '\x1b'])
   })
 
   test('after two minutes the card goes and the prompt stays, and can still be answered', async () => {
@@ -246,11 +221,14 @@ describe('mode confirm', () => {
   })
 })
 
-test('a notice gets at most three Enters, also in mode off; a prompt there gets none', async () => {
-  const { routing, written, cards } = openTerminal('off')
+test('a notice that takes no key is left alone, also in mode off; a prompt there gets none', async () => {
+  const { routing, screen, written, cards } = openTerminal('off')
   routing.dispatch(ask('p1'))
   expect(written).toEqual([])
-  routing.dispatch(ask('p1', { notice: true }))
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect([written, cards.length]).toEqual([['\r', '\r', '\r'], 0])
+  for (let times = 1; times <= 7; times++) {
+    screen.prompt = `n${times}`
+    routing.dispatch(ask(screen.prompt, { notice: true }))
+    await vi.advanceTimersByTimeAsync(2000)
+  }
+  expect([written.length, cards.length]).toEqual([5, 0])
 })

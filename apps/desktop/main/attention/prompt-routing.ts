@@ -5,7 +5,6 @@ import {
   type CliPermRequest,
   cutText,
   inWrittenOrder,
-  isApproving,
   isRefusing,
   type Outcome,
 } from '@kelvaron/shared'
@@ -19,9 +18,7 @@ const log = logOf('CliPerm')
 
 /** A card that nobody answers goes away; the prompt stays in the terminal. */
 const CARD_EXPIRY_MS = 120_000
-const NOTICE_RETRY_MS = 1500
-const NOTICE_RETRIES = 2
-/** An agent takes a digit at once or waits for Enter; after this long its screen tells which. */
+/** How often the screen is looked at for what an arrow key has done. */
 const KEY_SETTLE_MS = 250
 
 /** A busy agent shows by then which entry an arrow key has chosen. */
@@ -34,16 +31,8 @@ const SAME_WITHIN_MS = 3000
 /** Whoever has just typed in the terminal may have answered there; by then its screen shows it. */
 const TYPED_SETTLE_MS = 1000
 
-/** Keys that confirm in one agent or another. Never an arrow: the cursor rests on Yes. */
-const APPROVE_KEY_CANDIDATES = ['1\r', '\r', '1', '\n'] as const
-
-const RETRY_TIMES_MS = [1000, 1700, 2400, 3100] as const
-const FLUSHES = [
-  { at: 600, tag: 't+600ms' },
-  { at: 3200, tag: 't+3200ms' },
-] as const
-const EXHAUSTED_CHECK_MS = 3900
-const EXHAUSTED_CONFIRM_MS = 1000
+/** A busy agent may miss the first one. */
+const REDRAW_TIMES_MS = [600, 3200] as const
 const DUMP_AFTER_MS = 3400
 
 const ALREADY_ANSWERED = '这个请求已经处理过了'
@@ -59,7 +48,12 @@ export interface PromptRoutingDeps {
   >
   readonly sensing: Pick<
     Sensing,
-    'isPromptOpen' | 'isPromptCursorAway' | 'markCliSessionAnswered' | 'noteCliRefusal' | 'dumpCliSessionScreen'
+    | 'isCliPromptPending'
+    | 'isPromptOpen'
+    | 'isPromptCursorAway'
+    | 'markCliSessionAnswered'
+    | 'noteCliRefusal'
+    | 'dumpCliSessionScreen'
   >
   readonly popup: {
     sendPermRequestToPopup(card: CliPermRequest): void
@@ -115,7 +109,7 @@ export class PromptRouting {
     const { terminalLabel, terminalKind } = this.#describe(event)
     log.info('dispatch', sessionId, `cli=${cliKind}`, `mode=${mode}`, `kind=${terminalKind}`, `term=${terminalLabel}`)
     if (event.notice) {
-      this.#dismissNotice(event)
+      if (!this.#staysForEver(event)) this.#dismissNotice(event)
       return
     }
     if (mode === 'off') return
@@ -251,17 +245,9 @@ export class PromptRouting {
     const { sessionId, cliKind } = event
     const key = approvingKey(event)
     log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
-    const isMeant = this.#untilSomebodyElseAnswers(event)
-    if (!isMeant()) return
+    if (!this.#deps.sensing.isPromptOpen(sessionId, event.promptId)) return
     this.#deps.terminals.shellStreamStdin(sessionId, key, 'closes a notice')
-    this.#deps.sensing.markCliSessionAnswered(sessionId)
-    const retry = (left: number) =>
-      later(NOTICE_RETRY_MS, () => {
-        if (!isMeant()) return
-        this.#deps.terminals.shellStreamStdin(sessionId, '\r', 'closes a notice that stayed')
-        if (left > 1) retry(left - 1)
-      })
-    retry(NOTICE_RETRIES)
+    this.#markAnswered(event)
   }
 
   /** Tells whether a key for that prompt may still be written: it is open, and the user hasn't typed since. */
@@ -283,9 +269,10 @@ export class PromptRouting {
       this.#chooseAndConfirm(event, by, isMeant)
       return
     }
-    this.#writeKey(sessionId, key, `answers a prompt (${by})`, isMeant)
-    sensing.markCliSessionAnswered(sessionId)
-    this.#scheduleAutoApproveBackstop(event, key, by, isMeant)
+    // Enter means the first entry: another one may allow everything from then on
+    const isElsewhere = key === '\r' && sensing.isPromptCursorAway(sessionId)
+    terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : key, `answers a prompt (${by})`)
+    this.#markAnswered(event)
   }
 
   /** Enter would refuse it until the screen shows that its yes is chosen. A second arrow key might lead back. */
@@ -299,7 +286,7 @@ export class PromptRouting {
       if (!isMeant()) return
       if (isChosen()) {
         terminals.shellStreamStdin(sessionId, '\r', `answers a prompt (${by})`)
-        sensing.markCliSessionAnswered(sessionId)
+        this.#markAnswered(event)
       } else if (steadyNow() < until) later(KEY_SETTLE_MS, confirm)
       else this.presentCliPermRequest(event)
     }
@@ -307,61 +294,17 @@ export class PromptRouting {
   }
 
   /**
-   * Some agents act on a digit at once, others wait for Enter: Enter follows only while the same prompt is still there, or
-   * it would answer the next one.
+   * A second key would answer the next prompt: a busy agent reads all of them at once, and the next one may look the same.
+   * So the agent is made to draw instead, and a prompt that still stands then is a new one.
    */
-  #writeKey(sessionId: string, key: string, reason: string, isMeant: () => boolean): void {
+  #markAnswered({ sessionId }: CliPermissionEvent): void {
     const { terminals, sensing } = this.#deps
-    const digit = /^(\d)\r$/.exec(key)?.[1]
-    // Enter means the first entry: another one may allow everything from then on
-    const isElsewhere = key === '\r' && sensing.isPromptCursorAway(sessionId)
-    terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : (digit ?? key), reason)
-    if (!digit) return
-    later(KEY_SETTLE_MS, () => {
-      if (isMeant()) terminals.shellStreamStdin(sessionId, '\r', `${reason}, which waits for Enter`)
-    })
-  }
-
-  /**
-   * An agent that has just drawn its prompt may not read yet, and agents differ in the key that confirms. So the screen is
-   * looked at again a few times: redraws are forced and other keys tried while that prompt stays. In mode `auto` a prompt
-   * that survives all of it becomes a card.
-   */
-  #scheduleAutoApproveBackstop(
-    event: CliPermissionEvent,
-    key: string,
-    by: 'user' | 'auto',
-    isMeant: () => boolean,
-  ): void {
-    const { sessionId } = event
-    const approves = by === 'auto' || isApproving(event, key)
-    const keys = approves ? [key, ...APPROVE_KEY_CANDIDATES.filter((other) => other !== key)] : [key]
-
-    keys.slice(0, RETRY_TIMES_MS.length).forEach((candidate, index) => {
-      later(RETRY_TIMES_MS[index] ?? 0, () => {
-        if (!isMeant()) return
-        const attempt = `try ${index + 1}/${Math.min(keys.length, RETRY_TIMES_MS.length)}`
-        log.info(`backstop retry ${sessionId} ${attempt} key=${JSON.stringify(candidate)}`)
-        this.#writeKey(sessionId, candidate, `answers a prompt that stayed (${by})`, isMeant)
-      })
-    })
-    for (const { at, tag } of FLUSHES) {
-      later(at, () => {
-        if (!isMeant()) return
-        log.info(`backstop resize ${sessionId} ${tag} (prompt still pending, forcing re-render to flush input)`)
-        this.#deps.terminals.shellStreamRedraw(sessionId)
+    sensing.markCliSessionAnswered(sessionId)
+    for (const delay of REDRAW_TIMES_MS) {
+      later(delay, () => {
+        if (sensing.isCliPromptPending(sessionId)) terminals.shellStreamRedraw(sessionId)
       })
     }
-    if (by === 'user') return
-    later(EXHAUSTED_CHECK_MS, () => {
-      if (!isMeant()) return
-      // a menu that was answered may stand until new output covers it
-      later(EXHAUSTED_CONFIRM_MS, () => {
-        if (!isMeant()) return
-        log.warn(`auto-approve exhausted, prompt still pending on ${sessionId} — falling back to manual confirm card`)
-        this.presentCliPermRequest(event)
-      })
-    })
   }
 }
 

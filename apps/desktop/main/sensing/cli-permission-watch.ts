@@ -22,8 +22,8 @@ const log = logOf('CliPerm')
 
 /** A prompt is complete when its terminal has been silent for this long. */
 const ANALYZE_DELAY_MS = 300
-/** An answered prompt may stay on screen for a while, spinner and all. */
-const ANSWERED_SUPPRESS_MS = 30_000
+/** What an agent draws later than this shows what its answer has done. */
+const ANSWER_SHOWS_MS = 500
 /** The echo of an automatic answer is no new prompt. */
 const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
@@ -65,7 +65,9 @@ export class PromptWatch {
   #open: OpenPrompt | undefined
   #suppressedId = ''
   #answered = ''
-  #answeredUntil = 0
+  #answeredAt = 0
+  /** The agent has drawn since, so it has read the answer. */
+  #isAnswerRead = false
   #read: { revision: number; rules: ScreenRules; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
 
   constructor(options: {
@@ -89,6 +91,7 @@ export class PromptWatch {
 
   outputCame(noticesOnly: boolean): void {
     this.#noticesOnly = noticesOnly
+    this.#isAnswerRead ||= steadyNow() - this.#answeredAt > ANSWER_SHOWS_MS
     this.#analyzeIn(ANALYZE_DELAY_MS)
     if (this.#open || this.#answered) {
       this.#goneCheck ??= setTimeout(() => {
@@ -175,16 +178,14 @@ export class PromptWatch {
     return hit ? promptSignature(hit) : ''
   }
 
+  /** It counts for this prompt alone: an agent may ask exactly the same once more. */
   markAnswered(): void {
     const now = steadyNow()
     this.#touch()
-    this.#answeredUntil = now + ANSWERED_SUPPRESS_MS
+    this.#answered = this.#signature || this.#open?.signature || ''
+    this.#answeredAt = now
+    this.#isAnswerRead = false
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
-    const hit = this.#find()
-    if (hit ? isFolded(this.#textOf(hit)) : this.#open?.isFolded) {
-      this.#answered = ''
-      this.#analyzeIn(ANSWER_COOLDOWN_MS)
-    } else this.#answered = this.#signature || this.#open?.signature || ''
   }
 
   /** Only for whoever asks for it: a screen may show secrets, and logs are sent to others. */
@@ -263,15 +264,13 @@ export class PromptWatch {
     }
     const signature = promptSignature(hit)
     const promptText = this.#textOf(hit)
-    const open = this.#isOpenOne(hit) ? this.#open : undefined
-    if (signature === this.#answered) {
-      if (now < this.#answeredUntil) {
-        this.dump('answered-residual')
-        return
-      }
-      this.#answered = ''
-      log.info(`answered-sig window expired on ${this.#sessionId}, re-armed`)
-    } else if (open && (!open.isFolded || isFolded(promptText))) {
+    const isAnswered = signature === this.#answered
+    if (isAnswered && !this.#isAnswerRead) {
+      this.dump('answered-residual')
+      return
+    }
+    const open = !isAnswered && this.#isOpenOne(hit) ? this.#open : undefined
+    if (open && (!open.isFolded || isFolded(promptText))) {
       this.#open = { ...open, signature, isResized: open.isResized && !open.isTouched, isTouched: false }
       this.dump('duplicate')
       // once for each prompt: its agent may draw it twice a second for hours
@@ -282,6 +281,7 @@ export class PromptWatch {
       }
       return
     }
+    this.#answered = ''
     if (!open) this.#close()
     const id = open?.id ?? randomUUID()
     const told = { toldSignature: signature, isFolded: isFolded(promptText) }

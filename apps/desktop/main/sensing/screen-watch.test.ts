@@ -112,20 +112,23 @@ test('a question is told once, however small its pane gets, and the next one ane
   expect(watcher.isPromptOpen('a', ids[2] ?? '')).toBe(false)
 })
 
-test('an answer to a question that is cut short counts for no other one that looks the same', async () => {
+test.each([
+  ['is cut short', '  Would you like\r\n  [… 17 lines] ^\r\n› 1. Yes, proceed\r\n     (y)\r\n  2. Yes, and'],
+  ['is asked twice', '  Would you like to run it?\r\n  $ date\r\n› 1. Yes, proceed (y)\r\n  2. No'],
+])('an answer to a question that %s counts for that one alone', async (_, question) => {
   const ids: string[] = []
   watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))
-  const asks = () =>
-    print('\x1b[2J\x1b[H  Would you like\r\n  [… 17 lines] ^\r\n› 1. Yes, proceed\r\n     (y)\r\n  2. Yes, and')
+  const asks = () => print(`\x1b[2J\x1b[H${question}`)
   asks()
   await wait(4)
   watcher.markCliSessionAnswered('a')
+  // a silent agent may not have read the answer yet
+  await wait(60)
+  expect(ids).toHaveLength(1)
   asks()
-  await wait(0.2)
-  expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(false)
   await wait(4)
   expect(ids).toHaveLength(2)
-  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
+  expect([0, 1].map((index) => watcher.isPromptOpen('a', ids[index] ?? ''))).toEqual([false, true])
 })
 
 test('an agent that nobody is logged in to has failed, and asks nothing', async () => {
@@ -549,21 +552,6 @@ describe('a prompt', () => {
     watcher.unwatch('a')
     expect(gone).toEqual(asked)
     expect(asked).toHaveLength(3)
-  })
-
-  test('that was answered isn’t reported again for half a minute', async () => {
-    print(asks('one'))
-    await wait(0.4)
-    watcher.markCliSessionAnswered('a')
-    for (let i = 0; i < 28; i++) {
-      print('\x1b[6;1H.')
-      await wait(1)
-    }
-    expect(events.filter((event) => event === 'prompt')).toHaveLength(1)
-    await wait(3)
-    print('\x1b[6;1H!')
-    await wait(1)
-    expect(events.filter((event) => event === 'prompt')).toHaveLength(2)
   })
 })
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HomeOptions } from './agents.ts'
@@ -51,13 +51,29 @@ export async function endProgramsOf(home: string): Promise<void> {
   }
 }
 
+/** As on a machine that has no time for a terminal's programs, until the returned function is called. */
+export function haltProgramsIn(folder: string): () => void {
+  const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
+  // the shell first: it would take its terminal back from a program that was stopped
+  pids.sort((a, b) => a - b)
+  for (const pid of pids) process.kill(pid, 'SIGSTOP')
+  return () => {
+    for (const pid of pids.toReversed()) process.kill(pid, 'SIGCONT')
+  }
+}
+
 function programsOf(home: string): number[] {
+  return programsWhere((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${home}`))
+}
+
+function programsWhere(isWanted: (pid: string) => boolean): number[] {
   return readdirSync('/proc')
     .filter((name) => {
       if (!/^\d+$/.test(name) || Number(name) === process.pid) return false
       try {
-        return readFileSync(`/proc/${name}/environ`, 'utf8').split('\0').includes(`HOME=${home}`)
+        return isWanted(name)
       } catch {
+        // it has ended, or is another user's
         return false
       }
     })

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { AGENT_OF } from '../../main/agents/agents.ts'
 import { NO_KEY } from '../../main/agents/config/write-state.ts'
 import { waitFor } from '../support/wait-for.ts'
-import { makeProject } from './home.ts'
+import { haltProgramsIn, makeProject } from './home.ts'
 import type { ModelServer } from './model-server.ts'
 import { type TrialStage, TrialTerminal } from './trial-stage.ts'
 
@@ -140,6 +140,23 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     equal(made() < 2, true, 'nobody has allowed both')
     await popup.click('.popup__foot .btn:nth-child(2)')
     await waitFor(() => made() === 2, 'both commands')
+  },
+
+  /** One yes is for one question, also when the agent reads it late and then asks exactly the same once more. */
+  async late(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.asking)
+    await terminal.add('写日期 [run date >> log] [and date >> log] [and touch 1.txt]')
+    const popup = await stage.app.window('/perm-popup')
+    const isAsked = () => popup.evaluate(() => document.querySelector('.popup__foot') !== null)
+    await waitFor(isAsked, 'the first question')
+    const goOn = haltProgramsIn(terminal.folder)
+    await popup.click('.popup__foot .btn:nth-child(2)')
+    await wait(6000)
+    goOn()
+    await wait(A_WHILE_MS)
+    equal(await isAsked(), true, 'the second question waits')
+    const answers = stage.writtenKeys().filter((reason) => reason.startsWith('answers'))
+    deepEqual(answers, ['answers a prompt (user)'])
   },
 
   /** A page that is loaded anew must answer nothing that the agent has asked its terminal long ago: it reads like keys. */
