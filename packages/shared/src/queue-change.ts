@@ -4,7 +4,7 @@ import type { TaskItem, TaskQueueState } from './tasks.ts'
 type Run = readonly [first: number, count: number]
 
 /** A queue for somebody who has an earlier state of it: new and changed tasks as they are, all others by their old place. */
-export interface TaskQueueChange extends Omit<TaskQueueState, 'items'> {
+interface TaskQueueChange extends Omit<TaskQueueState, 'items'> {
   /** `updatedAt` of that earlier state. */
   readonly since: number
   readonly items: readonly (TaskItem | Run)[]

@@ -14,7 +14,7 @@ import type { VendorRequest, VendorRequests } from './vendor-requests.ts'
 /** Where no name is known, the endpoint's answer still tells whether it takes the key. */
 const ANY_MODEL = 'test-model'
 
-export interface TestOptions extends Endpoint {
+interface TestOptions extends Endpoint {
   readonly model: string
   /** Also lists the models; a preflight can do without. */
   readonly withModels?: boolean

@@ -3,7 +3,7 @@ import { createServer, type IncomingHttpHeaders, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 
-export interface VendorQuestion {
+interface VendorQuestion {
   readonly method: string
   readonly path: string
   readonly headers: IncomingHttpHeaders

@@ -30,7 +30,7 @@ const INTERRUPT = '\x03'
 const NARROW = [36, 24] as const
 
 /** As Pelora pastes a task. */
-export const RECORDED_TASK = 't_mujxkbut_vgnvcc'
+const RECORDED_TASK = 't_mujxkbut_vgnvcc'
 const TASK = [
   '请完成以下任务：',
   '【任务内容】Tidy the notes [slow 4]',

@@ -16,7 +16,7 @@ const BEFORE_ENTER_MS = 150
 const QUIET_MS = 2000
 
 /** What a scene waits for. */
-export interface RecordedModel {
+interface RecordedModel {
   readonly asked: { readonly length: number }
   readonly quietMs: number
   onAnswer(what: string): void

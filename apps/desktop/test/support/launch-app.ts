@@ -83,7 +83,7 @@ interface AppParts {
   readonly openedFile: string
 }
 
-export interface AppEnd {
+interface AppEnd {
   readonly code: number | null
   readonly signal: NodeJS.Signals | null
 }

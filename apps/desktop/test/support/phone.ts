@@ -3,7 +3,7 @@ import type { LocalCloud } from '@kelvaron/local-cloud'
 import { WebSocket } from 'ws'
 import { waitFor } from './wait-for.ts'
 
-export interface PhoneFrame {
+interface PhoneFrame {
   readonly type: string
   readonly [field: string]: unknown
 }
