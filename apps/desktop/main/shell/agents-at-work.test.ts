@@ -1,5 +1,6 @@
 import type { CliIdleState } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
+import type { AgentInFront } from '../terminals/terminals.ts'
 import { agentsAtWork, hasNoAgent } from './agents-at-work.ts'
 
 interface Agent {
@@ -31,7 +32,7 @@ test.each<[string, Agent, boolean]>([
   expect(found).toHaveLength(isAtWork ? 1 : 0)
 })
 
-test.each<[string, Agent & { readonly output: string }, boolean]>([
+test.each<[string, Agent & { readonly output: string }, boolean | undefined]>([
   ['its shell still loads', { cliState: 'unknown', program: 'bash', output: 'claude' }, false],
   ['it loads', { cliState: 'unknown', output: '➜ claude' }, false],
   [
@@ -41,14 +42,20 @@ test.each<[string, Agent & { readonly output: string }, boolean]>([
   ],
   ['it ended before its input box came', { cliState: 'unknown', program: 'zsh', output: '➜ claude\nNo key\n➜' }, true],
   ['it has ended after its work', { program: 'zsh', output: 'Bye\n➜' }, true],
+  ['another program is in front', { program: 'less', output: '➜ less a' }, undefined],
   ['it sleeps', { program: 'zsh', sleeps: true, output: 'suspended\n➜' }, false],
 ])('a terminal is without its agent, or not: %s', (_, agent, isWithout) => {
   const { cliState = 'idle', program = 'claude', sleeps = false, output } = agent
-  const terminals = { shellStreamForegroundProgram: () => program, shellStreamHasSleepingAgent: () => sleeps }
+  const terminals = {
+    shellStreamForegroundProgram: () => program,
+    shellStreamAgentInFront: () => (program === 'claude' ? 'claude' : 'no') as AgentInFront,
+    shellStreamHasSleepingAgent: () => sleeps,
+  }
   const screens = {
     getCliIdleState: () => cliState as CliIdleState,
     getCliOutputTail: () => output,
     looksLikeBareShell: () => false,
+    hasInputBox: () => false,
   }
   expect(hasNoAgent({ terminals, screens }, 't')).toBe(isWithout)
 })

@@ -1,5 +1,5 @@
 import type { Sensing } from '../sensing/sensing.ts'
-import { isAgentGone } from '../tasks/agent-presence.ts'
+import { hasMadeRoom, isAgentGone } from '../tasks/agent-presence.ts'
 import { isBackAtPrompt, isNotInstalled } from '../tasks/task-outcome.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -30,16 +30,25 @@ export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly 
     )
 }
 
-interface AgentPlace {
-  readonly terminals: Pick<Terminals, 'shellStreamForegroundProgram' | 'shellStreamHasSleepingAgent'>
-  readonly screens: Pick<Sensing, 'getCliIdleState' | 'getCliOutputTail' | 'looksLikeBareShell'>
+export interface AgentPlace {
+  readonly terminals: Pick<
+    Terminals,
+    'shellStreamForegroundProgram' | 'shellStreamAgentInFront' | 'shellStreamHasSleepingAgent'
+  >
+  readonly screens: Pick<Sensing, 'getCliIdleState' | 'getCliOutputTail' | 'looksLikeBareShell' | 'hasInputBox'>
 }
 
-/** The agent has ended or never started, and only its shell is there. While it is still to start, that isn't so. */
-export function hasNoAgent({ terminals, screens }: AgentPlace, sessionId: string): boolean {
+/**
+ * The agent has ended or never started, and only its shell is there. While it is still to start, that isn't so. Another
+ * program may have been opened in either, so then there is no answer.
+ */
+export function hasNoAgent({ terminals, screens }: AgentPlace, sessionId: string): boolean | undefined {
   const hasRun =
     screens.getCliIdleState(sessionId) !== 'unknown' ||
     isNotInstalled(screens, sessionId) ||
     isBackAtPrompt(screens, sessionId)
-  return hasRun && isAgentGone(terminals, screens, sessionId) && !terminals.shellStreamHasSleepingAgent(sessionId)
+  if (isAgentGone(terminals, screens, sessionId)) {
+    return hasRun && !terminals.shellStreamHasSleepingAgent(sessionId)
+  }
+  return hasMadeRoom(terminals, screens, sessionId) ? undefined : false
 }

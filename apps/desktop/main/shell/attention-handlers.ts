@@ -2,17 +2,13 @@ import type { HookStateAnswer } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
+import { type AgentPlace, agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
 import type { AppWindows } from './open-windows.ts'
 
 interface AttentionHandlersDeps {
-  readonly terminals: WorkView['terminals']
+  readonly terminals: WorkView['terminals'] & AgentPlace['terminals']
   readonly queue: WorkView['queue']
-  readonly screens: WorkView['screens'] &
-    Pick<
-      Sensing,
-      'getCliIdleState' | 'getCliOutputTail' | 'isCliPromptPending' | 'isCliQuestionOpen' | 'hasUnsentInput'
-    >
+  readonly screens: WorkView['screens'] & AgentPlace['screens'] & Pick<Sensing, 'isCliQuestionOpen' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookStateAnswer

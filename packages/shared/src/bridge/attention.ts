@@ -13,9 +13,14 @@ export const attentionRows = {
   agentsAtWork: request<readonly string[]>()(),
   /**
    * `hasDraft`: a text that nobody has sent yet stands in the agent's input box. `isGone`: the agent has ended, or never
-   * started, and has left the terminal to its shell.
+   * started, and has left the terminal to its shell; nothing while its user has another program in front.
    */
-  cliIdleStateGet: request<{ state: CliIdleState; isAsking: boolean; hasDraft: boolean; isGone: boolean }>()(sessionId),
+  cliIdleStateGet: request<{
+    state: CliIdleState
+    isAsking: boolean
+    hasDraft: boolean
+    isGone: boolean | undefined
+  }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),
   onCliAsking: event<{ sessionId: string; asking: boolean }>(),

@@ -40,9 +40,9 @@ export class PaneActivity {
     if (answer) this.#setBare(sessionId, answer.isGone)
   }
 
-  #setBare(sessionId: string, isBare: boolean): void {
+  #setBare(sessionId: string, isBare: boolean | undefined): void {
     const { bare } = this.#panel.state()
-    if (bare.has(sessionId) === isBare) return
+    if (isBare === undefined || bare.has(sessionId) === isBare) return
     this.#panel.set({ bare: isBare ? new Set(bare).add(sessionId) : without(bare, sessionId) })
   }
 
