@@ -79,11 +79,7 @@ const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
 export type QueueTerminals = SubmissionTerminals &
   Pick<
     Terminals,
-    | 'shellStreamList'
-    | 'shellStreamSetTaskSummary'
-    | 'shellStreamSummarizeInstruction'
-    | 'shellStreamGetPermMode'
-    | 'shellStreamHasSleepingAgent'
+    'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &

@@ -189,6 +189,16 @@ describe('feeding', () => {
     expect(written.at(-1)).toContain('【继续上次执行】')
   })
 
+  test('a task that is about to be sent when its agent is put to sleep is sent once that wakes up', async () => {
+    const { terminal, written, list } = started('a', 'b')
+    terminal(T, { foreground: '/bin/bash', isAsleep: true })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect([list(), written.length]).toEqual([['a:executing', 'b:queued'], 1])
+    terminal(T, { foreground: 'claude', isAsleep: false, hasUnsentInput: true })
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(written.slice(1)).toEqual([ENTER])
+  })
+
   test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
     const { queue, terminal, looksFinished, list, armed, id } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)

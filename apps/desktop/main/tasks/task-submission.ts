@@ -49,6 +49,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamTypedText'
   | 'shellStreamForegroundProgram'
   | 'shellStreamAgentInFront'
+  | 'shellStreamHasSleepingAgent'
 >
 export type SubmissionSensing = Pick<
   Sensing,
@@ -257,14 +258,15 @@ export class TaskSubmissions {
   }
 
   #enter(sessionId: string, submission: Submission): void {
-    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+    const isAsleep = this.#isAsleep(sessionId)
+    if (!isAsleep && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
       this.forget(sessionId)
       // the shell has the text at its prompt, one Enter away from running it
       this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'takes a task out of the shell’s prompt')
       this.#onAgentGone(sessionId, submission.taskId)
       return
     }
-    const mustWait = isAsking(this.#sensing, sessionId) || this.#sensing.isAgentLeaving(sessionId)
+    const mustWait = isAsleep || isAsking(this.#sensing, sessionId) || this.#sensing.isAgentLeaving(sessionId)
     if (mustWait || this.#isTyping(sessionId, submission)) {
       submission.isPostponed = true
       this.#later(sessionId, submission, ENTER_POSTPONE_MS, () => this.#enter(sessionId, submission))
@@ -289,13 +291,17 @@ export class TaskSubmissions {
   }
 
   #check(sessionId: string, submission: Submission): void {
+    const check = () => this.#check(sessionId, submission)
+    if (this.#isAsleep(sessionId)) {
+      this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+      return
+    }
     const isOurs = this.#isRunning(sessionId, submission.taskId) && !this.#hasTyped(sessionId, submission)
     const hasWorked = this.#hasWorked(sessionId, submission)
     if (hasWorked || !isOurs || isAgentGone(this.#terminals, this.#sensing, sessionId)) {
       this.forget(sessionId)
       return
     }
-    const check = () => this.#check(sessionId, submission)
     if (isAsking(this.#sensing, sessionId)) {
       this.#later(sessionId, submission, ENTER_CHECK_MS, check)
       return
@@ -324,6 +330,13 @@ export class TaskSubmissions {
       log.info(`text lost, pasting task ${submission.taskId} again (${sessionId})`)
       submission.pasteAgain()
     } else this.#onRefused(sessionId, submission.taskId)
+  }
+
+  /** The text lies in its box until it wakes up, and the shell gets the keys. */
+  #isAsleep(sessionId: string): boolean {
+    return (
+      isAgentGone(this.#terminals, this.#sensing, sessionId) && this.#terminals.shellStreamHasSleepingAgent(sessionId)
+    )
   }
 
   #hasWorked(sessionId: string, submission: Submission): boolean | undefined {
