@@ -78,7 +78,7 @@ test.concurrent('a fresh login has what was prepared in the lost one, and says w
   expect(stage.questions()).toEqual([])
 
   // nobody knows how far this one has got, and the next command may need it
-  const half = session.sshExec('sleep 50; APP=blog')
+  const half = session.sshExec('sleep 50; APP=blog', { onLine: () => {} })
   await waitFor(() => stage.host.typed.includes('sleep 50'), 'the command')
   stage.host.drop()
   await half
@@ -202,9 +202,12 @@ test.concurrent('a stop after a lost connection names no command that had ended 
 test.concurrent.for([
   ['ended all the same', 'INT'],
   ['named where that fails', 'INT TERM'],
+  ['named where the number of its shell may be that of another process by now', 'INT'],
 ])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
+  const { output: store } = await session.sshExec('echo "$pl_dir"')
+  if (how.includes('another process')) writeFileSync(join(store, 'start'), '1')
   const command = `bash -c "trap '' ${signals}; touch begun; sleep 25; touch late"`
   const cut = session.sshExec(command)
   await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')

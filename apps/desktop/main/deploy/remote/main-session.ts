@@ -63,7 +63,7 @@ export class DeployMainSession implements MainSession {
     if (!session) return stopped('')
     const refusal = session.untypeable(command)
     if (refusal) return { ok: false, output: '', note: refusal, isRunning: false }
-    this.#begin(session, command, options.kind)
+    this.#begin(session, command, options.kind, !options.onLine)
     const result = await this.#seeThrough(session, command, options)
     if (session.isIdle) await this.#state.keep(session, command)
     return result
@@ -112,11 +112,11 @@ export class DeployMainSession implements MainSession {
     return goesOn ? this.#command : undefined
   }
 
-  #begin(session: SshSession, command: string, kind: DeployStepKind | undefined): void {
+  #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, isOurs = false): void {
     session.isService = kind === 'restart'
     this.#command = command
     this.#kind = kind
-    this.#state.begins(command)
+    this.#state.begins(command, isOurs)
   }
 
   /** Answers nothing when the run is stopped. */

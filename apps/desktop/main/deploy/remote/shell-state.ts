@@ -53,6 +53,9 @@ const COMPARE = [
   String.raw` || { diff state new | sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; } )`,
 ].join('')
 
+/** When a process began. Its number may be another's by now. */
+const startOf = (processId: string) => `cut -d ' ' -f 22 /proc/${processId}/stat`
+
 /**
  * Two lines: busybox takes none of more than 1,000 bytes. `pl_save` keeps the state in a file and prints the shell's
  * process and folder. What a full disk has cut off never replaces what is complete.
@@ -61,7 +64,7 @@ const definitionsOf = (kind: Kind, store = '') =>
   [
     ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; [ -O "$pl_dir" ] || ` +
       `pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX") || pl_dir=${NO_STORE}; find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" ` +
-      '-user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; echo "$pl_dir"',
+      `-user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; { ${startOf('$$')} >|"$pl_dir/start"; } 2>/dev/null; echo "$pl_dir"`,
     ` pl_list() { echo "pl_at=$1 # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && set +o | grep -vE '${FIXED}' && ` +
       `echo "umask $pl_mask" && echo 'cd "$PWD"'; }; pl_save() ( pl_mask=$(umask); umask 077; pl_list "$1" ` +
       '>|"$pl_dir/new" && mv -f "$pl_dir/new" "$pl_dir/state"; pl_ok=$?; echo "$$ $PWD"; exit $pl_ok )',
@@ -100,6 +103,7 @@ export class ShellState {
   #serial = 0
   /** Typed, and its state isn't known to be kept. */
   #open: string | undefined
+  #isOurs = false
   /** It has ended, so that it can be typed again. */
   #lost: string | undefined
   /** Says on the server which folder the run works in. */
@@ -133,8 +137,10 @@ export class ShellState {
 
   /** For another login: ends what runs in front in the terminal of this one, also where that has no ear for its keys. */
   get endOfForeground(): string {
-    const stat = `/proc/${this.#levels[0]?.processId || 'none'}/stat`
-    return `pl_group=$(cut -d ' ' -f 8 ${stat}) && [ "$pl_group" -gt 1 ] && kill -TERM "-$pl_group"`
+    const { processId = '', store = NO_STORE } = this.#levels[0] ?? {}
+    const shell = processId || 'none'
+    const isOurs = `[ "$(${startOf(shell)})" = "$(cat ${store}/start)" ]`
+    return `${isOurs} && pl_group=$(cut -d ' ' -f 8 /proc/${shell}/stat) && [ "$pl_group" -gt 1 ] && kill -TERM "-$pl_group"`
   }
 
   #forget({ store }: Level): string {
@@ -152,9 +158,10 @@ export class ShellState {
     })
   }
 
-  /** Before a command is typed. */
-  begins(command: string): void {
+  /** Before a command is typed. One of `ours` prepares nothing for those that follow. */
+  begins(command: string, isOurs: boolean): void {
     this.#open = command
+    this.#isOurs = isOurs
     this.#lost = undefined
   }
 
@@ -189,7 +196,9 @@ export class ShellState {
    */
   async bring(session: SshSession, next: string, isBusy: boolean, enter: Enter): Promise<readonly string[]> {
     if (this.#levels.length === 0) {
-      this.#levels = [await define(session, undefined)]
+      const login = await define(session, undefined)
+      // nothing has run yet, so the next login needs nothing of one that was cut off
+      if (!session.isGone) this.#levels = [login]
       return []
     }
     const levels: Level[] = []
@@ -224,7 +233,7 @@ export class ShellState {
       if (end.state === 'free' && end.status === 0) await this.keep(session, this.#lost)
     }
     const open = folder ? this.#open?.replace(/(^|[;&|]\s*)cd\s[^;&|]*/g, '$1') : this.#open
-    if (open && this.#open !== next && PREPARES.test(open)) {
+    if (open && !this.#isOurs && this.#open !== next && PREPARES.test(open)) {
       const how = this.#lost ? '执行完时连接断了' : '没有执行完'
       problems.push(`「${this.#open}」${how}：它要改变的目录、变量或用户不在新会话里`)
     }
