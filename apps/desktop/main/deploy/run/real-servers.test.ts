@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployProgressEvent } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
@@ -96,10 +96,15 @@ test.concurrent.for(['move', 'copy'] as const)(
     context.skip(!canMakeUsers, 'needs users of its own')
     const { stage, home, target, read, publish, goBack } = await scene('rhel', context, mode)
     server.giveAway(join(home, 'site/uploads'))
+    // also where the login could put files of its own in their place
+    if (mode === 'copy') chmodSync(join(home, 'site/uploads'), 0o777)
+    const owner = () => statSync(join(home, 'site/uploads/customer.jpg')).uid
+    const webServer = owner()
     const before = snapshot(home)
     const published = await publish(target)
     writeFileSync(join(home, 'site/uploads/later.jpg'), 'another photo')
     expect(await goBack(target, published)).toEqual({ ok: true, backup: expect.anything() })
+    expect(owner()).toBe(webServer)
     const names = ['index.html', 'uploads/customer.jpg', 'uploads/later.jpg']
     expect(names.map((name) => read(`site/${name}`))).toEqual([
       'site, live\n',

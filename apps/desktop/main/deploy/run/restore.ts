@@ -290,7 +290,7 @@ const KEEP_ODD = [
   `[ -f "$t" ] && [ "$(cd "\${t%/*}" && pwd -P)" = "$(cd "$s" && pwd -P)\${r%/*}" ] || continue`,
   `mkdir -p "\${k%/*}" && cp -a "$t" "$k"; done`,
 ].join('; ')
-const IS_ODD = String.raw`-type f -path "*[[:cntrl:]\\\\]*"`
+const ODD_PATH = String.raw`"*[[:cntrl:]\\\\]*"`
 
 const KEEP_FILE = [
   `${TESTS} if ! h "$2" || { d "$1" && d "$2"; }; then exit; fi; mkdir -p "$(dirname "$3")"`,
@@ -328,7 +328,7 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   return {
     commands: [
       ...scripts.map((script) => `${folder}sh -c '${script}' sh ${paths}`),
-      `${folder}find ${from} ${IS_ODD} -exec sh -c '${KEEP_ODD}' sh ${paths} {} +`,
+      `${folder}find ${from} -type f -path ${ODD_PATH} -exec sh -c '${KEEP_ODD}' sh ${paths} {} +`,
       `if ${folder}test -e ${kept}; then ${rightsIn(folder)}${takeRights(kept, to)}; echo kept; fi`,
     ],
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
@@ -352,6 +352,30 @@ export function clearWayFor(restore: string, stamp: string): string | undefined 
   return `${folder}find ${from} ${all}-exec sh -c '${CLEAR_WAY}' sh ${from} ${to} ${besides(from, stamp)} {} +`
 }
 
+/**
+ * Copies all but what belongs to others and is the same. `cp` puts a new file in the place of one that it may not write
+ * into, and the web server could no longer change its own uploads.
+ */
+const SPARE_OTHERS = [
+  `export LC_ALL=C; p=${ODD_PATH} u=$(id -un); t=$(cd "$2" && pwd) && cd "$1" || exit`,
+  's() { (cd "$t" && find . -type f ! -user "$u" ! -path "$p" -exec md5sum {} +) 2>/dev/null | md5sum -c 2>/dev/null | sed -n "s/: OK$//p"; }',
+  '{ s; s; find . ! -path "$p" ! -type d; find . ! -path "$p" -type d -empty; } | sort | uniq -u | tr "\\n" "\\0" | xargs -0 -r cp -af --parents -t "$t"',
+  'find . -path "$p" ! -type d -exec cp -af --parents -t "$t" {} +',
+].join('; ')
+
+/** The same restore for a site where others have files of their own, and a command that tells whether it is one. */
+export function sparingRestore(restore: string): { readonly test: string; readonly command: string } | undefined {
+  const [, folder = '', , backup = '', live = ''] = SAFE.exec(restore) ?? []
+  // root gives each file back to its owner
+  if (!folder || rightsIn(folder)) return undefined
+  const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
+  const others = `find ${to} -type f ! -user "$(id -un)" 2>/dev/null | grep -q . && echo others`
+  return {
+    test: `${folder}test "$(id -u)" != 0 && test -d ${from} && ${others}`,
+    command: `${folder}sh -c '${SPARE_OTHERS}' sh ${from} ${to}`,
+  }
+}
+
 /** For each saved file: is another one in its place, or none? A copy has kept the time of its original. */
 const DIFFER = [
   `b=$1 s=$2; shift 2; for f; do t=$s\${f#"$b"}`,
@@ -373,7 +397,7 @@ export function findAdded(restore: string): string | undefined {
   const [, folder, , backup = '', live = ''] = SAFE.exec(restore) ?? []
   if (folder === undefined) return undefined
   const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
-  return `${folder}timeout 5 find ${to} -type f -exec sh -c '${ADDED}' sh ${to} ${from} {} + 2>/dev/null | head -n 4`
+  return `${folder}test -e ${from} && ${rightsIn(folder)}timeout 5 find ${to} -type f -exec sh -c '${ADDED}' sh ${to} ${from} {} + 2>/dev/null | head -n 4`
 }
 
 const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/

@@ -14,6 +14,7 @@ import {
   lacksOnlyForbidden,
   restoreByMoving,
   safeRestore,
+  sparingRestore,
   typedRestore,
   withSudo,
 } from './restore.ts'
@@ -128,7 +129,10 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
     report.running('restore')
     if (answer.action === 'skip') {
       report.warn('restore', '有被覆盖的文件没有另存')
-      return isThere && lacksOnlyForbidden(output) ? 'made' : 'none'
+      if (isThere && lacksOnlyForbidden(output)) return 'made'
+      // a clean-up would take half a copy for the newest version
+      await runAgainIfLost(session, keep.discard)
+      return 'none'
     }
   }
 }
@@ -145,11 +149,13 @@ async function restoreBackups(
   for (const restore of restores) {
     let command = typedRestore(restore)
     await clearWay(tools, session, restore, stamp)
+    let sparing = await findOthers(tools, session, restore)
     for (;;) {
       endIfStopped(tools)
       say(`$ ${command}`)
       // it may take as long as the backup did
-      const result = await session.sshExec(command, { onLine: say, kind: 'backup' })
+      const result = await session.sshExec(sparing ?? command, { ...(!sparing && { onLine: say }), kind: 'backup' })
+      sparing = undefined
       endIfStopped(tools)
       if (lacksOnlyForbidden(result.output) && (await isAllBack(session, restore))) {
         say('（写不进去的文件属于别的用户，内容和备份里的相同）')
@@ -204,6 +210,16 @@ async function tellWhatStays(tools: RunTools, session: MainSession, restores: re
     const names = files.slice(0, 3).join('、') + (files.length > 3 ? ' 等' : '')
     tools.report.line('restore', `（备份里没有的文件留在原处：${names}）`)
   }
+}
+
+/** Answers the command that leaves their files alone, where there are any. */
+async function findOthers(tools: RunTools, session: MainSession, restore: string): Promise<string | undefined> {
+  const { test, command } = sparingRestore(restore) ?? {}
+  const isNeeded = test && (await runAgainIfLost(session, test)).output.trim() === 'others'
+  endIfStopped(tools)
+  if (!isNeeded) return undefined
+  tools.report.line('restore', '（属于别的用户、内容又没有变的文件不动它）')
+  return command
 }
 
 /** Such as the uploads of a web server, which no version has touched. */
