@@ -500,6 +500,27 @@ describe('what the user does', () => {
     expect(written.slice(2)).toEqual([ESCAPE, ESCAPE])
   })
 
+  test('a stop reaches an agent that sleeps once it wakes up, and never its shell', async () => {
+    const { queue, terminal, written } = started('a')
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { agent: 'busy', foreground: '/bin/bash', isAsleep: true })
+    queue.taskQueueStop(T, true)
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(written).toHaveLength(2)
+    terminal(T, { foreground: 'claude', isAsleep: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(written.slice(2)).toEqual([ESCAPE])
+    terminal(T, { agent: 'idle' })
+
+    queue.taskQueueAdd(T, { title: 'b' })
+    await vi.advanceTimersByTimeAsync(5000)
+    written.length = 0
+    terminal(T, { foreground: '/bin/bash' })
+    queue.taskQueueStop(T, true)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written).toEqual([])
+  })
+
   test('skip before Enter takes the text back, and the next task follows', async () => {
     const { queue, written, list } = started('a', 'b')
     queue.taskQueueSkipCurrent(T)

@@ -23,8 +23,8 @@ const ENTER_RETRIES = 2
 /** An agent that has just started may still throw away what is in its input box. */
 const PASTES = 3
 
-/** A prompt came up between the paste and Enter: look again this often. */
-const ENTER_POSTPONE_MS = 1000
+/** A prompt came up before the key, or the agent was put to sleep: look again this often. */
+const POSTPONE_MS = 1000
 
 /** How long a command waits for a task whose text is just being sent. */
 const COMMAND_PATIENCE_MS = 10_000
@@ -218,6 +218,13 @@ export class TaskSubmissions {
   interrupt(sessionId: string, taskId: string): void {
     const isInBox = this.isUnsent(sessionId, taskId) && !isAsking(this.#sensing, sessionId)
     this.forget(sessionId)
+    if (this.#isAsleep(sessionId)) {
+      const submission = this.#begin(sessionId, taskId, isInBox ? 'pasted' : 'stopping')
+      this.#later(sessionId, submission, POSTPONE_MS, () => this.interrupt(sessionId, taskId))
+      return
+    }
+    // a shell would take Esc for the beginning of what the user types next
+    if (!isInBox && isAgentGone(this.#terminals, this.#sensing, sessionId)) return
     // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
     this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE, `stops task ${taskId}`)
     const submission = this.#begin(sessionId, taskId, 'stopping')
@@ -269,7 +276,7 @@ export class TaskSubmissions {
     const mustWait = isAsleep || isAsking(this.#sensing, sessionId) || this.#sensing.isAgentLeaving(sessionId)
     if (mustWait || this.#isTyping(sessionId, submission)) {
       submission.isPostponed = true
-      this.#later(sessionId, submission, ENTER_POSTPONE_MS, () => this.#enter(sessionId, submission))
+      this.#later(sessionId, submission, POSTPONE_MS, () => this.#enter(sessionId, submission))
       return
     }
     if (submission.isPostponed && !this.#sensing.hasUnsentInput(sessionId)) {
@@ -322,7 +329,7 @@ export class TaskSubmissions {
   /** The agent may still be starting again after the question that took the text with it. */
   #pasteAgainOnceEmpty(sessionId: string, submission: Submission, lookAgain: () => void): void {
     if (!this.#sensing.hasEmptyInput(sessionId)) {
-      this.#later(sessionId, submission, ENTER_POSTPONE_MS, lookAgain)
+      this.#later(sessionId, submission, POSTPONE_MS, lookAgain)
       return
     }
     this.forget(sessionId)
