@@ -173,6 +173,8 @@ test('a signature names the prompt, not its layout', () => {
 test('the excerpt says what is asked, within 400 characters', () => {
   expect(promptExcerpt(find(claude('rm a.txt'))!, 80)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
   expect(promptExcerpt(find(unchecked())!, 80)).toBe('Bash command\nrm a.txt\nDo you want to proceed?')
+  // a command may look like a line that tells of work
+  expect(promptExcerpt(find(claude('rm a.txt # esc to interrupt'))!, 80)).toContain('rm a.txt')
   const narrow = find(claude(`rm ${'x'.repeat(30)}\n${'x'.repeat(8)}.txt`))!
   expect(promptExcerpt(narrow, 35)).toContain(`rm ${'x'.repeat(38)}.txt`)
   // a terminal shows the letters in their order; a page would turn them around

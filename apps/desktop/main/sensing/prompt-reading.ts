@@ -1,6 +1,6 @@
 import { collapseSpace, cutMiddle, inWrittenOrder, stripControlSequences } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
-import { findInputBox, hasBusyHint, isBareShell } from './screen-reading.ts'
+import { findInputBox, isBareShell } from './screen-reading.ts'
 
 /** How much of the screen's end is looked at. */
 export const PROMPT_LINES = 40
@@ -205,12 +205,12 @@ export function isFolded(excerpt: string): boolean {
   return excerpt.startsWith(FOLDED_HINT)
 }
 
-function dialogRows(lines: readonly string[], { rule, rules }: PromptHit): string[] {
+function dialogRows(lines: readonly string[], { rule }: PromptHit): string[] {
   const menu = lines.findLastIndex((line) => (rule.menu ?? FIRST_ENTRY).test(line))
   return lines
     .slice(0, menu < 0 ? undefined : menu)
     .map((line) => line.replace(BORDERS, ''))
-    .filter((line) => line !== '' && !hasBusyHint([line], rules))
+    .filter((line) => line !== '')
 }
 
 /** A word that is longer than its line goes on in the next one. */
