@@ -33,20 +33,26 @@ export function cdTargetOf(command: string): string | undefined {
 /** Of the file itself: a folder above it was named on purpose. */
 const OLD_STAMPS = /(?:-v\d{8}-\d{4}(?:-\d{1,3})?)+(?=[^/]*$)/
 
-const BEHIND_OTHERS = /^((?:(?:sudo\s+)?(?:cd|mkdir)\s[^|;&<>]*&&\s*)*(?:sudo\s+(?:-n\s+)?)?)(cp\s.*)$/s
+/** With `\` or its path, `cp` is meant without its alias. */
+const BEHIND_OTHERS =
+  /^((?:(?:sudo\s+)?(?:cd|mkdir)\s[^|;&<>]*&&\s*)*(?:sudo\s+(?:-n\s+)?)?(?:\\|\/(?:usr\/)?bin\/)?)(cp\s.*)$/s
+const KEEPS_RIGHTS = /\s-(?:[a-zA-Z]*[ap]|-archive|-preserve)/
 
-/** The command in a form that also works the second time: folders may exist, and each backup has a name of its own. */
+/**
+ * The command in a form that also works the second time: folders may exist, and each backup has a name of its own. A copy
+ * keeps owner and rights, or the web server could not read the site that comes back.
+ */
 export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): string {
   const cmd = command.trim().replace(/^mkdir\s+(?=[^\s-])/, 'mkdir -p ')
-  const [, before = '', copy = ''] = BEHIND_OTHERS.exec(cmd) ?? []
+  const [, before = '', typed = ''] = BEHIND_OTHERS.exec(cmd) ?? []
   // a stamp behind a redirection or a further command would hit the wrong word
-  if (kind !== 'backup' || !copy || /[|;&<>]/.test(copy)) return cmd
+  if (kind !== 'backup' || !typed || /[|;&<>]/.test(typed)) return cmd
+  const copy = KEEPS_RIGHTS.test(typed) ? typed : typed.replace(/^cp\s+/, /^cp\s+-/.test(typed) ? 'cp -p ' : 'cp -pf ')
   const target = /\S+$/.exec(copy)?.[0] ?? ''
   const operands = copy.split(/\s+/).filter((word, place) => place > 0 && !word.startsWith('-'))
   // into a folder: that one has its time in its own name, and several files need it to be there
-  if (target.endsWith('/') || operands.length !== 2) return cmd
-  const named = copy.slice(0, -target.length) + stamped(target.replace(OLD_STAMPS, ''), stamp)
-  return before + named.replace(/^cp\s+(?!-)/, 'cp -f ')
+  if (target.endsWith('/') || operands.length !== 2) return before + copy
+  return before + copy.slice(0, -target.length) + stamped(target.replace(OLD_STAMPS, ''), stamp)
 }
 
 /** `app.jar` → `app-v20261020-1103.jar` */

@@ -69,18 +69,19 @@ describe('commands', () => {
   test.each([
     ['mkdir logs', 'custom', 'mkdir -p logs'],
     ['mkdir -m 700 logs', 'custom', 'mkdir -m 700 logs'],
-    ['cp app-0.1.0.jar bak/app-0.1.0.jar', 'backup', `cp -f app-0.1.0.jar bak/app-0.1.0-${STAMP}.jar`],
-    ['cp -r conf bak/conf', 'backup', `cp -r conf bak/conf-${STAMP}`],
-    ['cp app.jar bak/app-v20260902-1725.jar', 'backup', `cp -f app.jar bak/app-${STAMP}.jar`],
-    ['cp a.jar bak-v20260902-1725/a.jar', 'backup', `cp -f a.jar bak-v20260902-1725/a-${STAMP}.jar`],
-    ['mkdir -p bak && sudo cp a.jar bak/a.jar', 'backup', `mkdir -p bak && sudo cp -f a.jar bak/a-${STAMP}.jar`],
+    ['cp app-0.1.0.jar bak/app-0.1.0.jar', 'backup', `cp -pf app-0.1.0.jar bak/app-0.1.0-${STAMP}.jar`],
+    ['cp -r conf bak/conf', 'backup', `cp -p -r conf bak/conf-${STAMP}`],
+    ['cp app.jar bak/app-v20260902-1725.jar', 'backup', `cp -pf app.jar bak/app-${STAMP}.jar`],
+    ['cp a.jar bak-v20260902-1725/a.jar', 'backup', `cp -pf a.jar bak-v20260902-1725/a-${STAMP}.jar`],
+    ['mkdir -p bak && sudo cp a.jar bak/a.jar', 'backup', `mkdir -p bak && sudo cp -pf a.jar bak/a-${STAMP}.jar`],
+    ['\\cp --force a b', 'backup', `\\cp -p --force a b-${STAMP}`],
     ['cp app.jar bak/app.jar', 'update', 'cp app.jar bak/app.jar'],
     ['cp -af dist/. /data/bak/site-20260101/', 'backup', 'cp -af dist/. /data/bak/site-20260101/'],
     // the last word is no target here
     ['cp a b || true', 'backup', 'cp a b || true'],
     ['cp a b && cp c d', 'backup', 'cp a b && cp c d'],
     ['cp a b 2>/dev/null', 'backup', 'cp a b 2>/dev/null'],
-    ['cp a b c', 'backup', 'cp a b c'],
+    ['cp a b c', 'backup', 'cp -pf a b c'],
   ] as const)('%s in a %s step runs as %s', (command, kind, hardened) => {
     expect(hardenCommand(command, kind, STAMP)).toBe(hardened)
   })

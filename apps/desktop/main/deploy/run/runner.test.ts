@@ -402,7 +402,7 @@ test('a publish that ends half-way still says how to go back', async () => {
   const { ok, backup } = await runner().deployExecute(order({ steps }))
   expect({ ok, backup }).toEqual({
     ok: false,
-    backup: { restores: [expect.stringMatching(/^cp -f saved-v\S+ app.jar$/)] },
+    backup: { restores: [expect.stringMatching(/^cp -pf saved-v\S+ app.jar$/)] },
   })
   write({ 'home/app.jar': 'half' })
 
