@@ -160,6 +160,7 @@ export class TaskSubmissions {
     const since = steadyNow()
     while (this.#terminals.shellStreamGetKind(sessionId)) {
       if (isAsking(this.#sensing, sessionId)) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
+      if (this.#isAsleep(sessionId)) return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
       if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return { ok: false, error: 'CLI 没有在运行' }
       if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
         return { ok: false, error: '终端里开着别的程序，先关掉它' }
