@@ -7,8 +7,15 @@ import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 const LOOKS = 3
 const PAUSE_MS = 2000
 
+const MIXED = { skip: '跳过就同时进行，两边的文件可能混在一起', warning: '和另一次发布同时进行，文件可能混在一起' }
+/** For a run that only starts the service again. */
+export const HALF_UPDATED = {
+  skip: '跳过就现在重启，服务可能用到只更新了一半的文件',
+  warning: '另一次发布还没有结束就重启了，服务可能用到只更新了一半的文件',
+}
+
 /** Two runs in one folder would mix their files, and both would end as if all were well. */
-export async function waitForOthers(tools: RunTools, session: MainSession, key: string): Promise<void> {
+export async function waitForOthers(tools: RunTools, session: MainSession, key: string, risk = MIXED): Promise<void> {
   const { run, report, target } = tools
   const folder = target.remoteDir.trim()
   if (!folder) return
@@ -24,7 +31,7 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
     const names = others.map(({ user, startedAt }) => `${user}，${clockText(startedAt)} 开始`)
     const detail = [
       `${folder} 里还有没结束的发布：${names.join('；')}`,
-      '可能是同事在发布，也可能是上次中断后还在执行的命令。等它结束再点「补充并重试」；跳过就同时进行，两边的文件可能混在一起',
+      `可能是同事在发布，也可能是上次中断后还在执行的命令。等它结束再点「补充并重试」；${risk.skip}`,
     ]
     const question = {
       text: '另一次发布还没有结束',
@@ -34,6 +41,6 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
     } as const
     const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd('用户中止：另一次发布还没有结束。没有做任何改动')
-    if (answer.action === 'skip') return report.warn(key, '和另一次发布同时进行，文件可能混在一起')
+    if (answer.action === 'skip') return report.warn(key, risk.warning)
   }
 }

@@ -1,5 +1,6 @@
 import type { DeployStepKind } from '@kelvaron/shared'
 import { concludeRun } from './health-verdict.ts'
+import { HALF_UPDATED, waitForOthers } from './other-runs.ts'
 import { leaveServer, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
@@ -15,6 +16,7 @@ export async function restart(tools: RunTools, stamp: string): Promise<undefined
   const session = transport.openMainSession(run, server)
   const loop = new StepLoop(tools, session, stamp)
   try {
+    await waitForOthers(tools, session, steps[0]!.id, HALF_UPDATED)
     for (const step of steps) await loop.runStep(step)
   } finally {
     await leaveServer(tools, session)

@@ -278,7 +278,7 @@ test.concurrent('a clean-up after failed runs leaves the copy of the last whole 
   expect(lost()).toEqual(['backups/shop-20260101-0900/index.html'])
 })
 
-test.concurrent('of two who publish to one folder at a time, the second is told of the first', async (context) => {
+test.concurrent('whoever publishes to a folder or restarts its service is told of another who publishes there', async (context) => {
   const { onServer, project, publish, account, lost } = await scene(context)
   const other = DeployStage.at(account)
   context.onTestFinished(() => other.close())
@@ -287,8 +287,12 @@ test.concurrent('of two who publish to one folder at a time, the second is told 
   const slowly = card('update', { dir: '~/site', cmdsText: 'touch begun; sleep 15' })
   const first = publish({ ...fields, remoteDir: '~/site', steps: [...steps, slowly] })
   await waitFor(() => existsSync(onServer('site/begun')), 'the first publish')
-  const second = runsOn(other).publish({ ...fields, remoteDir: `${account.home}/site/`, steps })
-  expect([await second, other.questions()]).toMatchObject([{ ok: false }, ['另一次发布还没有结束']])
+  const place = { ...fields, remoteDir: `${account.home}/site/` }
+  // a restart would use half of the new files
+  const restarts = runsOn(other).restart({ ...place, steps: [card('restart', { cmdsText: 'touch restarted' })] })
+  const others = await Promise.all([runsOn(other).publish({ ...place, steps }), restarts])
+  expect(others).toMatchObject([{ ok: false }, { ok: false }])
+  expect(other.questions()).toEqual(['另一次发布还没有结束', '另一次发布还没有结束'])
   expect(await first).toMatchObject({ ok: true })
   expect([existsSync(onServer('site/begun')), lost()]).toEqual([true, []])
   expect(await runsOn(other).publish({ ...fields, remoteDir: '~/site', steps })).toMatchObject({ ok: true })
