@@ -249,7 +249,7 @@ export interface DeployQuestionAnswer {
 
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
 export function takesAway(command: string): boolean {
-  return /(?:^|&&)\s*(?:sudo\s+)?mv\s/.test(command)
+  return /(?:^|&&)\s*(?:sudo\s+)?(?:\\|\/(?:usr\/)?bin\/)?mv\s/.test(command)
 }
 
 /** Commands with the reason for them. */

@@ -15,9 +15,11 @@ import {
   type ReadBy,
   read,
   record,
+  takesAway,
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
+import { backupRestoreOf } from './run/restore.ts'
 
 const deployOrigin = oneOf('desktop', 'mobile')
 export type DeployOrigin = ReadBy<typeof deployOrigin>
@@ -159,7 +161,11 @@ export class RunRecorder {
   /** Building works on this computer, and a look at the service or at old backups changes nothing of it. */
   #hasWorkedOnServer(): boolean {
     const harmless = new Set(['build', 'collect', 'restore', 'gc', 'verify'])
-    for (const { id, kind } of this.#target.steps) if (/^(?:backup|health|gc)$/.test(kind)) harmless.add(id)
+    // a move that can't be undone has no record of its own
+    const takes = (command: string) => takesAway(command) && !backupRestoreOf(command)
+    for (const { id, kind, commands } of this.#target.steps) {
+      if (/^(?:health|gc)$/.test(kind) || (kind === 'backup' && !commands.some(takes))) harmless.add(id)
+    }
     return (
       this.#run.kind === 'publish' && this.#steps.some(({ key, status }) => status !== 'pending' && !harmless.has(key))
     )

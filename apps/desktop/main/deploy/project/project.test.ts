@@ -152,6 +152,7 @@ describe('a backup', () => {
     ['mkdir -p bak && cp -a conf bak/conf', 'cp -a bak/conf conf'],
     ['cd app && cp -a * ../bak/', 'cd app && cp -a ../bak/* .'],
     ['cd /srv && sudo mkdir -p bak && sudo cp -a app bak/', 'cd /srv && sudo cp -a bak/ app'],
+    ['mv app old && mkdir app', 'mv old app'],
     ['cp a b && rm a', undefined],
     ['rm -rf b && cp -a a b', undefined],
     ['cp -a $APP b', undefined],

@@ -22,17 +22,23 @@ interface Backup {
 
 const PREPARES = new RegExp(`^(?:cd|${SUDO}mkdir)\\s`)
 
-function readBackup(command: string): Backup | undefined {
+/** A new folder may be made before a copy, and behind a move in the place of what has gone. */
+function splitAtCopy(command: string) {
   const parts = command.trim().split(/\s*&&\s*/)
-  // with `\\` or its path, a command is meant without its alias
-  const [, rights = '', text = ''] =
-    new RegExp(`^(${SUDO})(?:\\\\|/(?:usr/)?bin/)?(.*)$`, 's').exec(parts.pop() ?? '') ?? []
+  const at = parts.findIndex((part) => !PREPARES.test(part))
+  return { before: parts.slice(0, at), copying: parts[at] ?? '', behind: parts.slice(at + 1) }
+}
+
+function readBackup(command: string): Backup | undefined {
+  const { before, copying, behind } = splitAtCopy(command)
+  // with `\` or its path, a command is meant without its alias
+  const [, rights = '', text = ''] = new RegExp(`^(${SUDO})(?:\\\\|/(?:usr/)?bin/)?(.*)$`, 's').exec(copying) ?? []
   const words = readShellWords(text)
   // another login has no such variable
   const isSpelledOut = words?.every((word) => word.isLiteral || !/[$`]/.test(word.text))
   const [, copy, source = '', target = ''] = (isSpelledOut && COPY.exec(text)) || []
-  if (!copy || !parts.every((part) => PREPARES.test(part) && readShellWords(part))) return undefined
-  const place = parts.filter((part) => part.startsWith('cd')).map((part) => `${part} && `)
+  if (!copy || ![...before, ...behind].every((part) => PREPARES.test(part) && readShellWords(part))) return undefined
+  const place = before.filter((part) => part.startsWith('cd')).map((part) => `${part} && `)
   return { place: place.join(''), rights, copy, source, target }
 }
 
@@ -69,13 +75,7 @@ const STAMPS = /20\d{6}(?:[-_]\d{2,6})*/g
 
 /** Where a command saves to, in whichever run. */
 const savesTo = (command: string) =>
-  COPY.exec(
-    command
-      .split('&&')
-      .at(-1)
-      ?.trim()
-      .replace(/^sudo\s+/, '') ?? '',
-  )?.[3]
+  COPY.exec(splitAtCopy(command).copying.replace(/^sudo\s+/, ''))?.[3]
     ?.replace(/\/+$/, '')
     .replace(STAMPS, '#')
 
@@ -97,9 +97,9 @@ export function intoOwnFolder(command: string, number: number): string {
 const isWholeFolder = (source: string) => /(?:^|\/)[*.]$/.test(source)
 
 function withTarget(command: string, target: string, ...before: readonly string[]): string {
-  const parts = command.trim().split(/\s*&&\s*/)
-  const last = parts.pop() ?? ''
-  return [...parts, ...before, last.slice(0, -(readBackup(command)?.target.length ?? 0)) + target].join(' && ')
+  const parts = splitAtCopy(command)
+  const copying = parts.copying.slice(0, -(readBackup(command)?.target.length ?? 0)) + target
+  return [...parts.before, ...before, copying, ...parts.behind].join(' && ')
 }
 
 /**

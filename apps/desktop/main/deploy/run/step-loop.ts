@@ -203,7 +203,9 @@ export class StepLoop {
     if (names.length === 0) return command
     const { output } = await this.#session.sshExec(`printf '%s\\n' ${names.map((name) => `"${name}"`).join(' ')}`)
     const values = output.split('\n')
-    const isPlain = values.length === names.length && values.every((value) => /^[\p{L}\p{N}_./:+-]+$/u.test(value))
+    const isPlain =
+      values.length === names.length &&
+      values.every((value) => /^[\p{L}\p{N}_./:+-]+(?: [\p{L}\p{N}_./:+-]+)*$/u.test(value))
     return isPlain ? fillIn(command, values) : command
   }
 

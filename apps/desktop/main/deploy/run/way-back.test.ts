@@ -180,7 +180,7 @@ test.concurrent.for([
   'mkdir -p ~/old && cp -a ~/shop ~/old/shop',
   'cd ~ && cp -a shop shop.$(date +%F)',
   'cp -a ~/shop/ ~/old/',
-  'mv ~/shop ~/shop.bak',
+  'mv ~/shop ~/shop.bak && mkdir ~/shop',
   '\\cp -r ~/shop/* ~/backups/',
   'sudo cp -a ~/shop ~/old',
 ])('each of two publishes has a copy of its own, however that is typed: %s', async (command, context) => {
