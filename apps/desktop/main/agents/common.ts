@@ -24,6 +24,7 @@ export const COMMON_RULES: ScreenRules = {
   work: all.flatMap(({ work }) => work),
   cursor: all.map(({ cursor }) => cursor).join(''),
   questions: all.flatMap(({ questions }) => questions),
+  choice: anyOf(all.map(({ choice }) => choice)),
   panels: all.flatMap(({ panels }) => panels),
   sidePanel: anyOf(all.flatMap(({ sidePanel }) => sidePanel ?? [])),
   keys: anyOf(all.flatMap(({ keys }) => keys ?? [])),

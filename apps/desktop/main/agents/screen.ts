@@ -14,6 +14,11 @@ export interface ScreenRules {
   readonly cursor: string
   /** Questions other than those for permission, mostly known by the line of keys below them. */
   readonly questions: readonly RegExp[]
+  /**
+   * The keys below a menu whose answers the model has made up, without blanks. Whatever these read like, a yes there is no
+   * permission.
+   */
+  readonly choice: RegExp
   /** Views that the user has opened in the box's place. */
   readonly panels: readonly RegExp[]
   /** The bottom line of a view that takes all keys while the box stays beside it. */

@@ -110,6 +110,10 @@ test.each([
 test.each([
   ['a notice in a text', 'auto mode to no longer charge for classifier requests.\nEnter to continue\nmore text'],
   ['a notice in the input box', `${rule}\n❯ auto-mode-classifier-billing: Enter to continue\n${rule}`],
+  [
+    'a choice that reads like a permission',
+    '│ Apply this change?\n│ ● 1. Allow once\n│   2. Allow all\n│   3. Enter a custom value\n│ Enter to select · ↑/↓ to navigate',
+  ],
   ['a menu without its yes', ' ❯ No\n ↑ 15 more lines\n tab to amend · esc to cancel'],
   ['a phrase without a menu', '需要确认权限'],
   ['a phrase with its menu far away', `This requires approval.\n${'and so on\n'.repeat(40)}1. Yes`],

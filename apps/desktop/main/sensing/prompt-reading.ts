@@ -81,6 +81,7 @@ function* matchRule(
 ): Generator<PromptHit> {
   for (const match of screen.text.matchAll(rule.pattern)) {
     const [text] = match
+    if (rules.choice.test(screen.text.slice(match.index + text.length))) continue
     const endRow = screen.rows[match.index + text.length - 1] ?? 0
     const lastEntry = lastEntryRow(lines, endRow)
     const isAtEnd = isEndOfScreen(lines, lastEntry, rules.keys)

@@ -39,6 +39,8 @@ export interface RealAgent {
   readonly ownKey: string
   /** Its question about a new folder, and the keys that say yes. */
   readonly trust: { readonly question: RegExp; readonly yes: readonly string[] }
+  /** A question with its answers that reads like the agent's own for a permission. */
+  readonly likePermission: string
 }
 
 const eachOf = <Value>(folders: readonly string[], value: Value) =>
@@ -75,6 +77,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     providerFiles: ['.claude/settings.json'],
     ownKey: KEY,
     trust: { question: /❯ No, exit/, yes: [DOWN, '\r'] },
+    likePermission: 'Do you want to proceed with this? Yes/No',
   },
   codex: {
     settings: ({ modelUrl, trusted }) => ({
@@ -105,6 +108,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     providerFiles: ['.codex/config.toml'],
     ownKey: '',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
+    likePermission: 'Would you like to delete the old data? Yes, proceed/No',
   },
   gemini: {
     settings: ({ trusted, isNewUser }) => ({
@@ -126,6 +130,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     providerFiles: ['.gemini/.env', '.gemini/settings.json'],
     ownKey: 'dummy',
     trust: { question: /Do you trust the files in this folder\?/, yes: ['\r'] },
+    likePermission: 'Apply this change? Allow once/Allow for this session',
   },
   kimi: {
     settings: ({ modelUrl, trusted, isNewUser }) => ({
@@ -158,5 +163,6 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     providerFiles: ['.kimi-code/config.toml'],
     ownKey: 'dummy',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
+    likePermission: 'Run this command? Approve once/Approve for this session',
   },
 }

@@ -72,13 +72,11 @@ export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAn
   }
 }
 
-const COLOUR = {
-  header: 'Colour',
-  question: 'Which colour do you want?',
-  options: [
-    { label: 'Red', description: 'a warm colour' },
-    { label: 'Blue', description: 'a cold colour' },
-  ],
+/** `Shall I? Yes/No`, or nothing for a question about colours. */
+function choice(value: string) {
+  const [, question = '', answers = ''] = /^(.*\?) (.*)$/.exec(value || 'Which colour do you want? Red/Blue') ?? []
+  const options = answers.split('/').map((label) => ({ label, description: `the answer ${label}` }))
+  return { header: 'Choice', question, options }
 }
 const CONTENT = 'hello\nworld\n'
 const patchOf = (file: string) => `*** Begin Patch\n*** Add File: ${file}\n+hello\n+world\n*** End Patch\n`
@@ -107,9 +105,11 @@ const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
     exec_command: (file) => ({ cmd: `apply_patch <<'EOF'\n${patchOf(file)}EOF\n` }),
   },
   question: {
-    AskUserQuestion: (_, tools) => ({ questions: [isKimi(tools) ? COLOUR : { ...COLOUR, multiSelect: false }] }),
-    ask_user: () => ({ questions: [{ ...COLOUR, type: 'choice' }] }),
-    request_user_input: () => ({ questions: [{ ...COLOUR, id: 'colour' }] }),
+    AskUserQuestion: (value, tools) => ({
+      questions: [isKimi(tools) ? choice(value) : { ...choice(value), multiSelect: false }],
+    }),
+    ask_user: (value) => ({ questions: [{ ...choice(value), type: 'choice' }] }),
+    request_user_input: (value) => ({ questions: [{ ...choice(value), id: 'choice' }] }),
   },
 }
 

@@ -142,6 +142,22 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await waitFor(() => made() === 2, 'both commands')
   },
 
+  /** What the model itself wants to know is no permission, whatever it reads like: mode auto leaves it to the user. */
+  async opinion(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.choosing)
+    const main = await stage.main()
+    await main.evaluate(async () => {
+      const { sessions } = await window.kelvaron.shellList()
+      for (const { sessionId } of sessions) await window.kelvaron.shellPermMode(sessionId, 'auto')
+    })
+    const asks = `问一句 [question ${stage.agent.likePermission}]`
+    await terminal.add(asks)
+    await terminal.reach(`${asks}: needs_review`)
+    await wait(A_WHILE_MS)
+    deepEqual(await terminal.tasks(), [`${asks}: needs_review`])
+    equal(stage.writtenKeys().length, 2, 'a paste and an Enter for the task, and no other key')
+  },
+
   /** One yes is for one question, also when the agent reads it late and then asks exactly the same once more. */
   async late(stage) {
     const terminal = await stage.open('known', stage.agent.commands.asking)

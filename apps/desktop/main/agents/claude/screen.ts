@@ -18,6 +18,7 @@ export const screen: ScreenRules = {
     /^\s*❯\s*\d\. Yes/m,
     /^\s*enter to confirm · esc to cancel/m,
   ],
+  choice: /[Ee]ntertoselect/,
   panels: [/\besc to (?:cancel|close|exit|go back)\s*$/m],
   prompts: [
     {

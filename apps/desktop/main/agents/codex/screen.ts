@@ -20,6 +20,7 @@ export const screen: ScreenRules = {
     // the conversation is open elsewhere: letters are commands there
     /^ {3}r retry {3}f fork\b/m,
   ],
+  choice: /entertosubmitanswer/,
   panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
   sidePanel: /│ esc close · |^ {2}Browsing transcript · /,
   prompts: [

@@ -11,6 +11,7 @@ export const screen: ScreenRules = {
   work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
   cursor: '●',
   questions: [/│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/, /│\s*●\s*1\. (?:Allow once|Trust folder|Sign in)/],
+  choice: /Entertoselect/,
   panels: [/\(press esc to close\)|use enter to select|\(press enter to submit,/i, /│\s*●\s*\d+[.)]\s/],
   sidePanel: /^ Press q to exit/,
   prompts: [

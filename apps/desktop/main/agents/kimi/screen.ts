@@ -17,6 +17,7 @@ export const screen: ScreenRules = {
     // in a small pane the keys, which stand above, have left the screen
     /^ +❯ (?:Trust this folder|Don't trust)\s*$/m,
   ],
+  choice: /↑↓s/,
   panels: [/^ .*· (?:Enter select|Esc cancel)\b/m, /\besc \/ enter \/ q to cancel\b/i],
   // its status line stays there as well
   keys: /↑\/↓ select · |^ \S+ {2}[~…/]/,
