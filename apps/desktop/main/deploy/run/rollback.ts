@@ -48,6 +48,7 @@ export async function rollback(
     const restores = version.restores.map(safeRestore)
     await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
+    await askAboutMixedCopies(tools, restores)
     backup = await keepWhatGoes(tools, session, restores, stamp)
     await restoreBackups(tools, session, restores, stamp)
     for (const step of steps) await loop.runStep(step)
@@ -77,6 +78,19 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
     end.isBackupGone = true
     throw end
   }
+}
+
+/** Earlier versions saved several folders into one: each would get the files of all, and a site the keys of its service. */
+async function askAboutMixedCopies({ run, report }: RunTools, restores: readonly string[]): Promise<void> {
+  const copies = [...new Set(restores)].flatMap((restore) => copyIn(restore)?.path ?? [])
+  const mixed = copies.find((path, place) => copies.indexOf(path) < place)
+  if (!mixed) return
+  report.fail('restore')
+  const detail = `${mixed} 里混着几个目录的文件，分不出哪些属于哪里。照样还原的话，每个目录都会得到全部文件：服务的配置和密钥可能就进了网站目录，别人能下载到\n中止就不做任何改动，可以在服务器上手动把文件放回去；跳过就照样还原`
+  const answer = await run.askUser({ text: '这一版的几个目录备份在了一起', detail, canSkip: true, reply: 'choice' })
+  if (answer.action !== 'skip') throw new RunEnd('用户中止：这一版的几个目录备份在了一起。没有做任何改动')
+  report.running('restore')
+  report.warn('restore', '几个目录的文件可能混在一起')
 }
 
 /**

@@ -159,6 +159,15 @@ test.concurrent.for(['copy', 'move'] as const)(
   },
 )
 
+test.concurrent('a copy in which an earlier version has mixed a site with its service is asked about first', async (context) => {
+  const { stage, onServer, goBack } = await scene(context)
+  const copy = '~/backups/shop-20260101-0900/.'
+  const restores = [`cp -af ${copy} ~/shop/`, `cp -af ${copy} ~/blog/`]
+  const old = textsIn(onServer('.'))
+  expect(await goBack({}, { ok: true, backup: { restores } })).toMatchObject({ ok: false })
+  expect([textsIn(onServer('.')), stage.questions()]).toEqual([old, ['这一版的几个目录备份在了一起']])
+})
+
 test.concurrent('single files that were moved away come back, and so does what took their place', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
   const texts = () =>
