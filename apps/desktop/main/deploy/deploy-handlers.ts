@@ -53,7 +53,7 @@ export function deployHandlers(deps: {
     deployRestart: ({ target, server }, from) => resultOf(runs.launchDeployRestart(from, target, server, 'desktop')),
     deployAnswer: (qid, action, input) => ({ ok: contexts.deployAnswer(qid, { action, input }) }),
     deployAbort: (targetId) => {
-      contexts.deployAbort(targetId || undefined)
+      runs.stop(targetId || undefined)
       return { ok: true }
     },
     deployRunningGet: (known) => {

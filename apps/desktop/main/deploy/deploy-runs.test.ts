@@ -40,6 +40,8 @@ let state: DeployState
 let history: RunHistory
 /** Told to a user who is elsewhere. */
 let asked: string[]
+/** By their target, with what the user gets to read. */
+let stopped: [id?: string, reason?: string][]
 let runs: DeployRuns
 
 beforeEach(() => {
@@ -47,6 +49,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'deploy-runs-'))
   toPhone = []
   asked = []
+  stopped = []
   posts = []
   running = []
   state = { servers: [server], targets: [target('t-1'), target('t-2')] }
@@ -76,7 +79,7 @@ function openRuns(): DeployRuns {
   return new DeployRuns({
     executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
     contexts: {
-      deployAbort: () => {},
+      deployAbort: (id, reason) => void stopped.push([id, reason]),
       deployReleaseRuns: () => {},
       openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }],
     },
@@ -126,6 +129,23 @@ test('a target has one run at a time, others go on beside it', async () => {
   expect(await first.outcome).toEqual({ ok: true, backup: { restores: [] } })
   publish('t-1')
   expect(counts).toEqual([1, 2, 1, 2])
+})
+
+test('whoever stops a run reads what that means for the site', () => {
+  publish('t-1')
+  publish('t-2')
+  const { order } = running[0]!
+  order.emit({ type: 'plan', steps: ['build', 'st_1'].map((key) => ({ key, label: key })) })
+  for (const [key, meaning] of [
+    ['build', '服务器上的文件没有改动'],
+    ['st_1', '服务器上的文件可能不全'],
+  ] as const) {
+    order.emit({ type: 'step', key, status: 'running' })
+    runs.stop('t-1')
+    expect(stopped.pop()).toEqual(['t-1', expect.stringContaining(`做到「${key}」时中断。${meaning}`)])
+    order.emit({ type: 'step', key, status: 'ok' })
+  }
+  expect(stopped).toEqual([])
 })
 
 test('the record tells how each step went', async () => {

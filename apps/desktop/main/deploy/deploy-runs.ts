@@ -20,9 +20,9 @@ import type { RunNotice } from './run-notice.ts'
 import {
   type ActiveDeployRun,
   closed,
-  cutOff,
   type DeployOrigin,
   type DeployRunRecord,
+  interruption,
   RunRecorder,
   retell,
 } from './run-record.ts'
@@ -164,15 +164,21 @@ export class DeployRuns {
     }
   }
 
+  /** Without a target every run ends. The user gets to read why, how far it has come, and what that means. */
+  stop(targetId?: string, why = '用户手动停止'): void {
+    for (const [id, recorder] of this.#recorders) {
+      if (targetId && id !== targetId) continue
+      this.#contexts.deployAbort(id, interruption(recorder.record(Date.now()), why))
+    }
+  }
+
   /** Before the program ends. It settles when no command runs on any server any more, if that comes soon. */
   async stopAll(): Promise<void> {
     if (this.#active.size === 0) return
     const ended = new Promise<void>((resolve) => {
       this.#changed.add((count) => count === 0 && resolve())
     })
-    for (const [targetId, recorder] of this.#recorders) {
-      this.#contexts.deployAbort(targetId, cutOff(recorder.record(Date.now())).error)
-    }
+    this.stop(undefined, 'Pelora 中途退出')
     await inTime(ended, STOP_MS)
   }
 

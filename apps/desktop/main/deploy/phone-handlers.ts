@@ -19,7 +19,7 @@ export function phoneDeployHandlers({
     'deploy:run': ({ targetId }) => runs.launchDeployRunById(targetId),
     'deploy:answer': ({ qid, ...decision }) => ({ ok: contexts.deployAnswer(qid, decision) }),
     'deploy:abort': () => {
-      contexts.deployAbort()
+      runs.stop()
       return { ok: true }
     },
   }

@@ -191,9 +191,14 @@ export function closed(run: DeployRunRecord): DeployRunRecord {
 
 /** A run that ended with this program, as the next start finds it. */
 export function cutOff(run: DeployRunRecord): DeployRunRecord {
+  return closed({ ...run, ok: false, error: interruption(run, 'Pelora 中途退出') })
+}
+
+/** How far a run has come that ends now, and what that means for the site. */
+export function interruption(run: DeployRunRecord, why: string): string {
   const step = run.steps.find(({ status }) => status === 'running') ?? run.steps.findLast(({ ms }) => ms !== undefined)
   const place = step ? `做到「${step.label}」` : '刚开始'
-  return closed({ ...run, ok: false, error: `Pelora 中途退出，${place}时中断。${meaningOf(run)}` })
+  return `${why}，${place}时中断。${meaningOf(run)}`
 }
 
 function meaningOf({ kind, hasChanged, backup }: DeployRunRecord): string {
