@@ -152,7 +152,9 @@ export function restoreOfHalfMove(command: string): string | undefined {
   if (!made?.copy.startsWith('mv')) return undefined
   const { source, target } = made
   const begin = `${made.place}${made.rights}cp -an `
-  if (source.endsWith('/*')) return `${begin}${target.replace(/\/+$/, '')}/. ${source.slice(0, -1)}`
+  if (source === '*' || source.endsWith('/*')) {
+    return `${begin}${target.replace(/\/+$/, '')}/. ${source.slice(0, -1) || './'}`
+  }
   if (/[*?[]/.test(source)) return undefined
   return `${begin}${target.endsWith('/') ? target + nameOf(source) : target} ${source}`
 }
