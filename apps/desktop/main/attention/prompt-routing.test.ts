@@ -148,6 +148,19 @@ describe('mode confirm', () => {
     ])
   })
 
+  test('a card comes back when it was pressed while its prompt was drawn anew', async () => {
+    const { routing, screen, written, cards, decide } = openTerminal('confirm')
+    routing.dispatch(ask('p1'))
+    screen.prompt = ''
+    decide('\r', 'p1')
+    await vi.advanceTimersByTimeAsync(1500)
+    screen.prompt = 'p1'
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([written, cards.length]).toEqual([[], 2])
+    decide('\r', 'p1')
+    expect(written).toEqual(['\r'])
+  })
+
   test('a phone that names no prompt means its newest card', () => {
     const { routing, written, decide } = openTerminal('confirm')
     expect(decide('\r').ok).toBe(false)

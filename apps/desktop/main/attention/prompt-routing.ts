@@ -31,6 +31,10 @@ const SAME_WITHIN_MS = 3000
 /** Whoever has just typed in the terminal may have answered there; by then its screen shows it. */
 const TYPED_SETTLE_MS = 1000
 
+/** An agent has drawn its prompt anew by then, but for a pane whose size is still being changed. */
+const REDRAW_LOOK_MS = 1000
+const REDRAW_LOOKS = 5
+
 /** A busy agent may miss the first one. */
 const REDRAW_TIMES_MS = [600, 3200] as const
 const DUMP_AFTER_MS = 3400
@@ -182,7 +186,10 @@ export class PromptRouting {
       return { ok: false, error: '这个选项已失效，请到终端里选择' }
     this.#withdraw(sessionId)
     this.#asked.delete(sessionId)
-    if (!sensing.isPromptOpen(sessionId, event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
+    if (!sensing.isPromptOpen(sessionId, event.promptId)) {
+      this.#askAgain(event)
+      return { ok: false, error: ALREADY_ANSWERED }
+    }
     const typedAgo = steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId)
     if (typedAgo >= TYPED_SETTLE_MS) this.#answer(event, key, 'user')
     else later(TYPED_SETTLE_MS - typedAgo, () => this.#answer(event, key, 'user'))
@@ -250,6 +257,16 @@ export class PromptRouting {
     this.#markAnswered(event)
   }
 
+  /** A prompt can't be seen while its agent draws it anew, as for a pane of another size. If it still waits, so does its card. */
+  #askAgain(event: CliPermissionEvent, looks = REDRAW_LOOKS): void {
+    const { sessionId, promptId } = event
+    later(REDRAW_LOOK_MS, () => {
+      if (this.#asked.has(sessionId)) return
+      if (this.#deps.sensing.isPromptOpen(sessionId, promptId)) this.presentCliPermRequest(event)
+      else if (looks > 1) this.#askAgain(event, looks - 1)
+    })
+  }
+
   /** Tells whether a key for that prompt may still be written: it is open, and the user hasn't typed since. */
   #untilSomebodyElseAnswers({ sessionId, promptId }: CliPermissionEvent): () => boolean {
     const { terminals, sensing } = this.#deps
@@ -260,7 +277,10 @@ export class PromptRouting {
 
   #answer(event: CliPermissionEvent, key: string, by: 'user' | 'auto'): void {
     const isOpen = this.#untilSomebodyElseAnswers(event)
-    if (!isOpen()) return
+    if (!isOpen()) {
+      this.#askAgain(event)
+      return
+    }
     const { sessionId } = event
     const { terminals, sensing } = this.#deps
     if (isRefusing(event, key)) sensing.noteCliRefusal(sessionId)
