@@ -169,7 +169,8 @@ async function restoreBackups(
       say(`$ ${command}`)
       // it may take as long as the backup did
       const result = await session.sshExec(sparing ?? command, { ...(!sparing && { onLine: say }), kind: 'backup' })
-      sparing = undefined
+      // after a lost connection the same is right again
+      if (!result.isRunning) sparing = undefined
       endIfStopped(tools)
       if (lacksOnlyForbidden(result.output) && (await isAllBack(session, restore))) {
         say('（写不进去的文件属于别的用户，内容和备份里的相同）')
@@ -204,7 +205,9 @@ ${hint}；跳过就让没能还原的文件保持现在的样子`
         break
       }
       if (result.isRunning) await session.interrupt()
-      command = answer.input?.trim() || command
+      const next = answer.input?.trim() || command
+      if (next !== command) sparing = undefined
+      command = next
       report.running('restore')
     }
   }
