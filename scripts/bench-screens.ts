@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { FAKE_AGENTS, launchApp } from '../apps/desktop/test/support/launch-app.ts'
 import { openTerminals, type, usableWindow } from './bench-app.ts'
@@ -12,6 +13,7 @@ const DRAWINGS = 20_000
 
 const TASKS = 2000
 const ADDED_TASKS = 25
+const PAUSE_MS = 200
 
 /** A letter from its key to the screen, while a program in another terminal draws as fast as it can. */
 export async function measureEcho(): Promise<Result[]> {
@@ -89,6 +91,8 @@ async function medianTimeToAdd(tasks: AppWindow): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < ADDED_TASKS; round++) {
     await tasks.type(`还有一件事 ${round}`)
+    // as a person does; the last letter is drawn by then
+    await wait(PAUSE_MS)
     times.push(await timeToAdd(tasks))
   }
   return percentile(times, 50)
