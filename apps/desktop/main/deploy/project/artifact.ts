@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, statsOf } from '../../kit/folder-look.ts'
-import { hasIndexHtml, siteFolders } from './project-folder.ts'
+import { hasIndexHtml, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
 export interface ArtifactLocation {
@@ -15,7 +15,7 @@ type Candidate = ArtifactLocation & { readonly at: number }
 const FILE_DIRS = ['target', 'dist', 'build', 'out']
 const ARTIFACT_FILE = /\.(?:jar|war|zip|tgz|tar|tar\.gz|7z|rar)$/i
 /** What a build leaves beside the package that runs. */
-const BY_PRODUCT = /original|sources|javadoc/i
+const BY_PRODUCT = /original|sources|javadoc|-plain\.[jw]ar$/i
 
 const NO_PACKAGE = /^(?:node_modules|frontend|backend|src|venv|temp|tmp)$/i
 const PACKAGE_NAME = /^(?:deploy|release|dist|build|out|package|pkg)(?:[_-]|$)|\d{8}[-_]\d{4}/i
@@ -29,7 +29,7 @@ const SITE_PART = /^(?:assets|static|images?|css|js|fonts?)$/i
 export function findArtifact(projectDir: string, profile: ProjectProfile): ArtifactLocation | undefined {
   const root = projectDir.trim()
   if (!root) return undefined
-  const { artifactKind, artifactPath = '' } = profile
+  const { kind, artifactKind, artifactPath = '', buildCmd } = profile
   if (artifactKind === 'dir' && artifactPath === '.' && hasIndexHtml(root)) return { path: root, kind: 'dir' }
 
   const siteDirs = under(root, [
@@ -40,7 +40,9 @@ export function findArtifact(projectDir: string, profile: ProjectProfile): Artif
   const sites = () => newest(sitesIn(siteDirs))
   const packages = () => newest(packagesIn(root))
   const versions = () => newest(versionsIn(siteDirs))
-  const ownFolder = () => newest(sitesIn([root]))
+  // beside the sources of what has to be built, that page is only their template
+  const isBuilt = artifactKind === 'dir' || (kind !== 'unknown' && buildCmd !== undefined)
+  const ownFolder = () => (isBuilt ? undefined : newest(sitesIn([root])))
   const order =
     artifactKind === 'dir'
       ? [sites, packages, versions, files, ownFolder]
@@ -70,7 +72,7 @@ function candidate(path: string, kind: ArtifactLocation['kind'], dated = path): 
 }
 
 function filesIn(folders: readonly string[]): Candidate[] {
-  return folders.flatMap((folder) =>
+  return folders.filter(mayHoldPackages).flatMap((folder) =>
     entriesOf(folder)
       .filter((entry) => entry.isFile && ARTIFACT_FILE.test(entry.name) && !BY_PRODUCT.test(entry.name))
       .flatMap(({ name }) => candidate(join(folder, name), 'file')),

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { type BuildCmdOption, maybe, openRecord, type ProjectProfile, read, tableOf, text } from '@kelvaron/shared'
 import { exists, readJsonFile } from '../../kit/folder-look.ts'
-import { hasIndexHtml } from './project-folder.ts'
+import { FRAMEWORKS, hasIndexHtml } from './project-folder.ts'
 
 /** Names of scripts that build, the likeliest first. */
 const BUILD_SCRIPT_ORDER = [
@@ -20,18 +20,6 @@ const LOCK_FILES = [
   ['pnpm-lock.yaml', 'pnpm'],
   ['yarn.lock', 'yarn'],
   ['bun.lockb', 'bun'],
-] as const
-
-/** By a dependency's name: the framework, and the folder that its build fills. */
-const FRAMEWORKS = [
-  ['vite', 'Vite', 'dist'],
-  ['next', 'Next', 'out'],
-  ['nuxt', 'Nuxt', '.output/public'],
-  ['nuxt3', 'Nuxt', '.output/public'],
-  ['@angular/core', 'Angular', 'dist'],
-  ['react-scripts', 'CRA', 'build'],
-  ['vue', 'Vue', 'dist'],
-  ['react', 'React', 'dist'],
 ] as const
 
 /** The project's own folder is a site, ready to be uploaded. */

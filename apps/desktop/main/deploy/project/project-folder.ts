@@ -7,18 +7,38 @@ export function hasIndexHtml(folder: string): boolean {
   return isFile(join(folder, 'index.html'))
 }
 
+/** In a built site, an archive is there for its visitors. */
+export const mayHoldPackages = (folder: string) => !hasIndexHtml(folder)
+
+/** By a dependency's name: the framework, and the folder that its build fills. */
+export const FRAMEWORKS = [
+  ['vite', 'Vite', 'dist'],
+  ['next', 'Next', 'out'],
+  ['nuxt', 'Nuxt', '.output/public'],
+  ['nuxt3', 'Nuxt', '.output/public'],
+  ['@angular/core', 'Angular', 'dist'],
+  ['react-scripts', 'CRA', 'build'],
+  ['vue', 'Vue', 'dist'],
+  ['react', 'React', 'dist'],
+] as const
+
 /** Folders of a project that may hold a built static site, the likeliest first. */
 const SITE_FOLDERS = ['dist', 'build', 'out', '.output/public'] as const
 
-/** What lies in `public` is a site of its own, or the part of a program that this shows to browsers. */
+const manifest = openRecord({
+  main: maybe(text),
+  scripts: maybe(tableOf(text)),
+  dependencies: maybe(tableOf(text)),
+  devDependencies: maybe(tableOf(text)),
+})
+
+/**
+ * What lies in `public` is a site of its own, or the part of a program that this shows to browsers, or the template that a
+ * framework fills in. `npm start` runs a program: by a script, or `server.js` without one.
+ */
 export function siteFolders(root: string): readonly string[] {
-  return isNodeProgram(root) ? SITE_FOLDERS : [...SITE_FOLDERS, 'public']
-}
-
-const manifest = openRecord({ main: maybe(text), scripts: maybe(tableOf(text)) })
-
-/** `npm start` runs it: by a script, or `server.js` without one. */
-function isNodeProgram(root: string): boolean {
-  const { main, scripts } = read(manifest, readJsonFile(join(root, 'package.json'))) ?? {}
-  return Boolean(scripts?.start) || ['server.js', main].some((file) => file && isFile(join(root, file)))
+  const { main, scripts, ...needs } = read(manifest, readJsonFile(join(root, 'package.json'))) ?? {}
+  const isProgram = Boolean(scripts?.start) || ['server.js', main].some((file) => file && isFile(join(root, file)))
+  const isTemplate = FRAMEWORKS.some(([name]) => needs.dependencies?.[name] || needs.devDependencies?.[name])
+  return isProgram || isTemplate ? SITE_FOLDERS : [...SITE_FOLDERS, 'public']
 }

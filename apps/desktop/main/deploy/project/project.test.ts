@@ -45,8 +45,9 @@ function project(...files: readonly (string | readonly [name: string, content: u
 const inRoot = (path: string | undefined) => path?.slice(root.length + 1)
 const manifest = (content: unknown) => ['package.json', content] as const
 
+const vite = { scripts: { build: 'vite build' }, devDependencies: { vite: '8', vue: '3' } }
+
 describe('the profile of', () => {
-  const vite = { scripts: { build: 'vite build' }, devDependencies: { vite: '8', vue: '3' } }
   test.each([
     ['nothing', [], { kind: 'unknown', artifactKind: 'unknown' }],
     [
@@ -101,6 +102,16 @@ describe('the artefact', () => {
 
   test.each([
     ['is the jar that runs', ['pom.xml', 'target/shop.jar', 'target/shop-sources.jar'], 'target/shop.jar'],
+    [
+      'is not the jar without its libraries',
+      ['build.gradle', 'build/libs/a.jar', 'build/libs/a-plain.jar'],
+      'build/libs/a.jar',
+    ],
+    ['is a built site, not an archive for its visitors', [manifest(vite), 'dist/index.html', 'dist/a.zip'], 'dist'],
+    ['is the same without a manifest', ['build.sh', 'dist/index.html', 'dist/a.zip'], 'dist'],
+    ['is not what a front end is built from', [manifest(vite), 'index.html', 'src/keys.json'], undefined],
+    ['is not the template of a front end', [manifest(vite), 'public/index.html'], undefined],
+    ['is not the sources of a service', ['pom.xml', 'index.html'], undefined],
     ['is the newest one', ['pom.xml', 'target/b.jar', 'target/a.jar'], 'target/a.jar'],
     ['is the site of a front end', [manifest({ dependencies: { vite: '8' } }), 'dist/index.html', 'out/a.jar'], 'dist'],
     ['is the whole plain site', ['index.html', 'public/index.html'], ''],

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { BuildCmdOption, ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
-import { hasIndexHtml, siteFolders } from './project-folder.ts'
+import { hasIndexHtml, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** Where builds leave packages. */
 const PACKAGE_DIRS = ['dist', 'build', 'out', 'target']
@@ -98,8 +98,10 @@ function scriptProfile(root: string, rootScripts: readonly string[]): ProjectPro
 
   const site = findSite(root)
   const siteHint = site && `${site}/ 目录（静态站点，整目录上传）`
-  const hasArchive = ['target', 'dist', 'build'].some((folder) =>
-    entriesOf(join(root, folder)).some(({ name }) => /\.(?:jar|war|zip|tgz)$/.test(name)),
+  const hasArchive = ['target', 'dist', 'build'].some(
+    (folder) =>
+      mayHoldPackages(join(root, folder)) &&
+      entriesOf(join(root, folder)).some(({ name }) => /\.(?:jar|war|zip|tgz)$/.test(name)),
   )
   const found = {
     label: '构建脚本项目',
@@ -142,7 +144,7 @@ function scanScriptOptions(root: string): BuildCmdOption[] {
 /** A package that the build has left says more than any convention. */
 function refineArchiveArtifact(root: string, profile: ProjectProfile): ProjectProfile {
   if (profile.artifactKind === 'file') return profile
-  for (const folder of PACKAGE_DIRS) {
+  for (const folder of PACKAGE_DIRS.filter((name) => mayHoldPackages(join(root, name)))) {
     const found = entriesOf(join(root, folder)).find(({ name, isFile }) => isFile && PACKAGE.test(name))
     if (!found) continue
     return {
