@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -51,6 +51,20 @@ test.concurrent('after a lost connection the next command runs in a fresh login,
   stage.host.drop()
   expect(await cut).toMatchObject({ ok: false, isRunning: true })
   expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
+  await session.close()
+  await stage.allClosed()
+})
+
+test.concurrent('a move that ended just before the connection was lost is not done twice', async (context) => {
+  const stage = await scene(context)
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  await session.sshExec('mkdir -p a/b/c && cd a/b/c')
+  const moved = session.sshExec('cd ..')
+  await waitFor(() => stage.host.typed.includes('pl_save 2'), 'the note of it')
+  stage.host.drop()
+  await moved
+  expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'a/b') })
+  expect(stage.questions()).toEqual([])
   await session.close()
   await stage.allClosed()
 })
@@ -156,6 +170,35 @@ test.concurrent('commands behind su or docker exec run inside, also when that lo
   expect(await session.sshExec('exit')).toMatchObject({ ok: true })
   expect(await session.sshExec('echo $where $inside')).toMatchObject({ output: 'no' })
   expect(stage.questions()).toEqual([])
+  await session.close()
+  await stage.allClosed()
+})
+
+test.concurrent('what is meant for a container or a folder never runs elsewhere when that is gone', async (context) => {
+  const stage = await scene(context)
+  const inHome = (name: string) => join(stage.host.home, name)
+  writeFileSync(inHome('enter.sh'), 'exec bash --norc')
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  for (const line of ['mkdir app', 'bash --norc', 'bash enter.sh', 'cd app']) await session.sshExec(line)
+  const loseDuring = async (command: string, name: string) => {
+    const cut = session.sshExec(command)
+    await waitFor(() => stage.host.typed.includes(command), 'the command')
+    renameSync(inHome(name), inHome('away'))
+    stage.host.drop()
+    await cut
+  }
+  // brought back on the server, while the question is open
+  stage.answer = () => {
+    const isSecond = stage.questions().length % 2 === 0
+    if (isSecond) renameSync(inHome('away'), inHome(stage.questions().length > 2 ? 'app' : 'enter.sh'))
+    return { action: 'retry' }
+  }
+  await loseDuring('sleep 60', 'enter.sh')
+  expect(await session.sshExec('pwd; touch first')).toMatchObject({ ok: true, output: inHome('app') })
+  await loseDuring('sleep 61', 'app')
+  expect(await session.sshExec('pwd; touch second')).toMatchObject({ ok: true, output: inHome('app') })
+  expect(readdirSync(inHome('app')).sort()).toEqual(['first', 'second'])
+  expect(stage.questions()).toHaveLength(4)
   await session.close()
   await stage.allClosed()
 })

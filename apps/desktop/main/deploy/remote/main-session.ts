@@ -3,7 +3,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { startService } from './ready.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
-import { ShellState } from './shell-state.ts'
+import { type Gap, ShellState } from './shell-state.ts'
 import { type DeploySsh, INTERRUPT_MS, isFine, type SshSession, STOPPED } from './ssh.ts'
 import type {
   CommandOptions,
@@ -82,8 +82,12 @@ export class DeployMainSession implements MainSession {
   }
 
   async othersIn(folder: string): Promise<readonly OtherRun[]> {
-    const session = await this.#readySession('', undefined)
-    return session ? this.#state.claim(session, folder) : []
+    for (;;) {
+      const session = await this.#readySession('', undefined)
+      const others = session ? await this.#state.claim(session, folder) : []
+      // a lost connection says nothing of them
+      if (!session?.isGone) return others
+    }
   }
 
   async interrupt(): Promise<void> {
@@ -138,8 +142,8 @@ export class DeployMainSession implements MainSession {
     while (!this.#run.signal.aborted && !this.#isDisposed) {
       const session = await this.#login()
       if (!session) continue
-      const problems = await this.#state.bring(session, next, isBusy, (inner, opener) => this.#enter(inner, opener))
-      const mayGoOn = problems.length === 0 || (await this.#mend(session, problems, next))
+      const gap = await this.#state.bring(session, next, isBusy, (inner, opener) => this.#enter(inner, opener))
+      const mayGoOn = !gap || (!session.isGone && (await this.#mend(session, gap, next)))
       if (mayGoOn && !session.isGone) {
         this.#session = session
         return session
@@ -149,19 +153,26 @@ export class DeployMainSession implements MainSession {
     return undefined
   }
 
-  /** The user says what the new login still lacks, or that it lacks nothing. */
-  async #mend(session: SshSession, problems: readonly string[], next: string): Promise<boolean> {
-    const draft = this.#state.lost
+  /** The user says what the new login still lacks. Only where nothing can be missing may that be nothing. */
+  async #mend(session: SshSession, gap: Gap, next: string): Promise<boolean> {
+    const text = '新会话和原来的不完全一样'
+    const problems = gap.problems.join('\n')
+    if (gap.isElsewhere) {
+      await this.#ask(text, `${problems}\n在服务器上处理好，再点「补充并重试」重新进入。在那之前不会执行：\n$ ${next}`)
+      return false
+    }
+    const { draft = '', isOpen = false } = gap
+    const how = isOpen ? '要写出能补上它们的命令，留空不会继续' : '可以留空'
     const { action, input } = await this.#run.askUser({
-      text: '新会话和原来的不完全一样',
-      detail: `${problems.join('\n')}\n框里的命令会先在新会话里执行（可以留空），接着是：\n$ ${next}`,
+      text,
+      detail: `${problems}\n框里的命令会先在新会话里执行（${how}）${draft && `：\n$ ${draft}`}\n接着是：\n$ ${next}`,
       canSkip: false,
       ...(draft && { draft }),
     })
     if (action === 'abort') this.#run.stop()
     // the phone sends no text: then it is what stood in the field, and that alone makes the two logins alike
     const line = (input ?? draft).trim()
-    if (action === 'abort' || !line) return action !== 'abort'
+    if (action === 'abort' || !line) return action !== 'abort' && !isOpen
     const end = session.untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
     if (end?.state !== 'free' || end.status !== 0) return false
     await this.#state.keep(session, line)

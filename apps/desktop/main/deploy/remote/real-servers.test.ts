@@ -33,12 +33,18 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
   onTestFinished(() => stage.close())
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const { home, line } = stage.host
+  /** The connection is lost in the middle of a command. */
+  async function cutDuring(command: string): Promise<void> {
+    const cut = session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
+    expect(await cut).toMatchObject({ ok: false, isRunning: true })
+  }
   return {
-    ...{ stage, session, home },
-    /** The connection is lost in the middle of a command. */
-    async cutDuring(command: string) {
-      const cut = session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
-      expect(await cut).toMatchObject({ ok: false, isRunning: true })
+    ...{ stage, session, home, cutDuring },
+    /** Many systems empty their temporary folder when they start. */
+    async restartDuring(command: string) {
+      const { output: store } = await session.sshExec('echo "$pl_dir"')
+      await cutDuring(command)
+      rmSync(store, { recursive: true })
     },
     async end() {
       await session.close()
@@ -81,6 +87,35 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   // of all that was typed, only what the user was shown
   expect(readFileSync(history, 'utf8')).toBe('rm -rf ./$APP/*\n')
 })
+
+test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
+  '%s: after a restart of the server nothing runs in another folder, or with variables that are gone',
+  async (kind, context) => {
+    const { stage, session, home, restartDuring, end } = await scene(kind, context)
+    const before = snapshot(home)
+    const exec = (line: string) => session.sshExec(line, { onLine: () => {} })
+    for (const line of ['mkdir site/cache && cd site', 'APP=cache', 'touch cache/old']) {
+      expect({ line, ...(await exec(line)) }).toMatchObject({ line, ok: true })
+    }
+    // as on the phone, where nothing can be typed
+    stage.answer = () => ({ action: 'retry' })
+    await restartDuring('echo begun; sleep 20')
+    expect(await exec('rm -rf ./$APP/*')).toMatchObject({ ok: true })
+    expect(await exec('pwd; ls cache')).toMatchObject({ output: join(home, 'site') })
+    expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+    // nobody has seen how this one was set
+    expect(await exec('rm -rf ./$OTHER/*')).toMatchObject({ ok: false })
+
+    // its value can't be had again, and going on without it is no answer
+    await exec('PART=$(date +%N)')
+    await restartDuring('echo begun; sleep 20')
+    stage.answer = () => ({ action: stage.questions().length < 4 ? 'retry' : 'abort' })
+    expect(await exec('rm -rf ./$PART/*')).toMatchObject({ ok: false, note: '已手动停止' })
+    expect([stage.questions().length, lostSince(before, home)]).toEqual([4, []])
+    await end()
+    await nothingKept(home)
+  },
+)
 
 test.concurrent.for(['bash', 'zsh', 'ash'] as const)(
   '%s: a service starts as the user and with the settings that were prepared, also after a lost connection',
@@ -152,6 +187,26 @@ test.concurrent.for(['bash', 'ash'] as const)(
     await nothingKept(home)
   },
 )
+
+test('a run goes on in a fresh login under the eyes of others', async (context) => {
+  const { stage, session, cutDuring, end } = await scene('bash', context)
+  const colleague = DeployStage.at(stage.host)
+  context.onTestFinished(() => colleague.close())
+  const other = colleague.transport.openMainSession(colleague.run, colleague.server)
+  expect(await session.othersIn('site')).toEqual([])
+  await session.sshExec('cd shop')
+  await cutDuring('echo begun; sleep 3')
+  await session.sshExec('pwd')
+  expect(await other.othersIn('~/site')).toMatchObject([{ user: stage.host.user }])
+  // both have lost theirs, and the other one is the first to be there again, beside what the first has left
+  colleague.answer = () => ({ action: 'retry' })
+  await cutDuring('echo begun; sleep 3')
+  await other.othersIn('~/site')
+  await session.sshExec('pwd')
+  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+  await other.close()
+  await end()
+})
 
 test('a run that is given up after a lost connection leaves nothing behind', async (context) => {
   const { stage, session, home, cutDuring, end } = await scene('bash', context)

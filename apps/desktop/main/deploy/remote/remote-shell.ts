@@ -124,9 +124,9 @@ export class RemoteShell {
     this.#write = write
   }
 
-  /** `su`, `docker exec` or the like has put another shell in front of the login's own. */
-  get isInside(): boolean {
-    return this.#levels.length > 1
+  /** How many shells there are: `su`, `docker exec` and the like put another one in front of the login's own. */
+  get depth(): number {
+    return this.#levels.length
   }
 
   /** Why the shell in front can't be given this command. */

@@ -74,9 +74,9 @@ export class SshSession {
     return this.#isGone
   }
 
-  /** `su` or the like has put another shell in front. */
-  get isInside(): boolean {
-    return this.#shell.isInside
+  /** How many shells there are: `su` and the like put another one in front. */
+  get depth(): number {
+    return this.#shell.depth
   }
 
   /** Why the shell in front can't be given this command. */
