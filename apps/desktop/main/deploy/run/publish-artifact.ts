@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, posix, relative } from 'node:path'
-import { clockText, dayKeyOf, type ProjectProfile, shellPath } from '@kelvaron/shared'
+import { clockText, dayKeyOf, isInside, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
@@ -177,13 +177,15 @@ export interface Upload {
   readonly destination: string | undefined
   /** `none`: this run makes no backups, as the user was told before it began. */
   readonly copy: 'made' | 'none' | 'found nothing'
+  /** The folders that were backed up before. A card of free commands doesn't say which: then it is empty. */
+  readonly saved?: readonly string[]
   /** For whoever has to decide after a failure. */
   readonly wayBack?: string
 }
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
 export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
-  const { key, artifact, destination, copy, wayBack = '' } = upload
+  const { key, artifact, destination, copy, saved = [], wayBack = '' } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
@@ -203,16 +205,21 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
-  let isBare = copy !== 'made' && (await willOverwrite(tools, artifact, remotePath))
+  const willLose = async () =>
+    !(copy === 'made' && (await isSaved(tools, saved, remotePath))) &&
+    (await willOverwrite(tools, artifact, remotePath))
+  const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，已直接覆盖，找不回来`, '旧文件没有备份')
+  let isBare = await willLose()
   while (isBare && copy === 'found nothing') {
     const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而这次没有备份到任何内容（「云端备份」选的是不是别的目录？）\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
     const answer = await ask('要覆盖的文件没有备份', detail, { canSkip: true, takesPath: false })
     if (answer.action === 'abort') return false
     if (answer.action === 'skip') break
-    isBare = await willOverwrite(tools, artifact, remotePath)
+    isBare = await willLose()
   }
-  if (isBare) report.warn(key, `${remotePath} 里的旧文件没有备份，已直接覆盖，找不回来`, '旧文件没有备份')
+  if (isBare) tellOfLoss()
   let mayRepeat = true
+  const refusedFiles = new Set<string>()
   for (;;) {
     report.running(key)
     let note = ''
@@ -249,6 +256,15 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       }
       continue
     }
+    const named = [...(sent.error ?? '').matchAll(/dest open "(.+)": Failure/g)].map(([, file = '']) => file)
+    const unopened = named.filter((file) => !refusedFiles.has(file))
+    for (const file of unopened) refusedFiles.add(file)
+    const freed = unopened.length > 0 && (await transport.sshOnce(run, server, freeRunning(unopened)))
+    endIfStopped(tools)
+    if (freed && /^freed$/m.test(freed.output)) {
+      say('（正在运行的程序不能直接覆盖：已在原处换成它的副本，旧进程不受影响，现在重传）')
+      continue
+    }
     const refused = /Permission denied/.test(sent.error ?? '')
       ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
       : ''
@@ -263,18 +279,38 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       return true
     }
     const corrected = answer.input?.trim() ?? ''
-    if (/^[/~]/.test(corrected)) {
+    if (/^[/~]/.test(corrected) && corrected !== remotePath) {
       remotePath = corrected
       say(`（改用上传目标 ${remotePath}）`)
+      if (await willLose()) tellOfLoss()
     }
   }
 }
+
+/** Nobody can write into a program that runs, but into its copy in the same place. The client names it from the home folder on. */
+const freeRunning = (files: readonly string[]) =>
+  [
+    `cd; for f in ${files.map(shq).join(' ')}; do f=$(readlink -f "$f"); [ -f "$f" ] && [ -w "$f" ] && ! (: >>"$f") 2>/dev/null`,
+    '{ cp -p "$f" "$f.$$" && mv -f "$f.$$" "$f" && echo freed || rm -f "$f.$$"; }; done',
+  ].join(' && ')
 
 /** The client says only `Failure` of it. */
 async function fullDisk({ run, server, transport }: RunTools, remotePath: string): Promise<string> {
   const { output } = await transport.sshOnce(run, server, `df -P ${shellPath(remotePath)} 2>/dev/null | tail -n 1`)
   const [, used, place] = /\s(\d+)%\s+(\S.*)$/.exec(output.trim()) ?? []
   return Number(used) >= 99 ? `服务器的磁盘满了（${place}，已用 ${used}%），先在那里腾出空间\n` : ''
+}
+
+/** Does one of these folders hold the place? Only the server knows which are one, as behind a link. */
+async function isSaved(tools: RunTools, folders: readonly string[], remotePath: string): Promise<boolean> {
+  if (folders.some((folder) => !folder || isInside(remotePath, folder, '~'))) return true
+  const { run, server, transport } = tools
+  const place = shellPath(remotePath)
+  const looks = folders.map((folder) => `case $p/ in "$(cd ${shellPath(folder)} && pwd -P)"/*) echo saved;; esac`)
+  const look = `p=$(cd ${place} 2>/dev/null || cd "$(dirname ${place})"; pwd -P); ${looks.join('; ')}; echo looked`
+  const { output } = await transport.sshOnce(run, server, look)
+  endIfStopped(tools)
+  return !/^looked$/m.test(output) || /^saved$/m.test(output)
 }
 
 /** Is anything there that the upload will take the place of? */

@@ -16,6 +16,7 @@ const BUILD_TAIL = 4000
 
 const hasContent = ({ kind, commands }: DeployStep) => kind === 'upload' || commands.length > 0
 const isUpload = ({ kind }: DeployStep) => kind === 'upload'
+const isBackup = (step: DeployStep) => step.kind === 'backup' && hasContent(step)
 
 /** From the project on this computer to the running service. Answers how to go back. */
 export async function publish(tools: RunTools, stamp: string): Promise<DeployBackup> {
@@ -131,11 +132,13 @@ async function runUploadStep(
     return
   }
   loop.artifact ??= await collectArtifact(tools, profile, undefined)
+  const before = target.steps.slice(0, target.steps.indexOf(step))
   const isSent = await uploadArtifact(tools, {
     key: step.id,
     artifact: loop.artifact,
     destination: step.uploadPath?.trim() || target.uploadPath,
     copy: copyMade(target, loop),
+    saved: before.filter(isBackup).map(({ params }) => params?.srcDir?.trim() ?? ''),
     wayBack: loop.wayBack,
   })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
@@ -144,5 +147,5 @@ async function runUploadStep(
 
 function copyMade({ steps }: DeployTarget, { restores, mayOverwrite }: StepLoop): Upload['copy'] {
   if (restores.length > 0 || mayOverwrite) return 'made'
-  return steps.some((step) => step.kind === 'backup' && hasContent(step)) ? 'found nothing' : 'none'
+  return steps.some(isBackup) ? 'found nothing' : 'none'
 }

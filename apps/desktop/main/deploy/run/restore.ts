@@ -317,7 +317,18 @@ export interface Keep {
   readonly restore: string
   /** For a copy that could not be finished and is not needed. */
   readonly discard: string
+  /** Run behind the restore: what tells which process runs now is right again. */
+  readonly processes: string
 }
+
+/**
+ * For each kept file such as `app.pid`: does the process run that it names? The old file names one that has long ended, and a
+ * start script would leave the running service alone, or end somebody else's.
+ */
+const KEEP_PROCESSES = [
+  'n=$1 s=$2; shift 2; for f; do p=; read -r p < "$f"; case $p in ""|*[!0-9]*) continue;; esac',
+  `[ -d "/proc/$p" ] && cp -af "$f" "$s\${f#"$n"}"; done; :`,
+].join('; ')
 
 /** Run before a restore: a copy of all that it will write over. With it one can go forward again. */
 export function keepReplaced(restore: string, stamp: string): Keep | undefined {
@@ -335,6 +346,7 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
     ],
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
     discard: `${folder}rm -rf -- ${kept}`,
+    processes: `${folder}test -e ${kept} && ${rightsIn(folder)}find ${kept} -type f -iname '*pid*' -size -20c -exec sh -c '${KEEP_PROCESSES}' sh ${kept} ${to} {} +`,
   }
 }
 

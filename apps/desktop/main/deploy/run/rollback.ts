@@ -49,8 +49,10 @@ export async function rollback(
     await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
     await askAboutMixedCopies(tools, restores)
-    backup = await keepWhatGoes(tools, session, restores, stamp)
+    const kept = await keepWhatGoes(tools, session, restores, stamp)
+    if (kept.length > 0) backup = backupOf(kept)
     await restoreBackups(tools, session, restores, stamp)
+    for (const { processes } of kept) await runAgainIfLost(session, processes)
     for (const step of steps) await loop.runStep(step)
   } catch (error) {
     if (error instanceof RunEnd) error.backup = backup
@@ -102,7 +104,7 @@ async function keepWhatGoes(
   session: MainSession,
   restores: readonly string[],
   stamp: string,
-): Promise<DeployBackup | undefined> {
+): Promise<readonly Keep[]> {
   const { run, report } = tools
   const made: Keep[] = []
   report.line('restore', '（先另存将被覆盖的文件…）')
@@ -116,12 +118,13 @@ async function keepWhatGoes(
       throw new RunEnd('用户中止：没能保存将被覆盖的文件。没有做任何改动')
     }
   }
-  if (made.length === 0) return undefined
-  const backup = { restores: made.map(({ restore }) => restore) }
-  run.emit({ type: 'backup', backup })
+  if (made.length === 0) return made
+  run.emit({ type: 'backup', backup: backupOf(made) })
   report.line('restore', '（已另存一份，之后可以再换回来）')
-  return backup
+  return made
 }
+
+const backupOf = (kept: readonly Keep[]): DeployBackup => ({ restores: kept.map(({ restore }) => restore) })
 
 async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Promise<'made' | 'none' | 'aborted'> {
   const { run, report } = tools

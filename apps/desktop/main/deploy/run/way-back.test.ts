@@ -2,11 +2,13 @@ import { execFileSync } from 'node:child_process'
 import {
   appendFileSync,
   chmodSync,
+  copyFileSync,
   existsSync,
   lstatSync,
   readdirSync,
   readFileSync,
   statSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs'
@@ -83,6 +85,49 @@ test.concurrent('what a service has written since comes along when one goes back
   const texts = ['index.html', 'data.db'].map((name) => readFileSync(onServer(`shop/${name}`), 'utf8'))
   expect(texts).toEqual(['new', 'a week of orders'])
   expect([stage.questions(), lost()]).toEqual([[], []])
+})
+
+test.concurrent('a program is replaced while it runs, and the one that is there ends when another starts, also on the way back', async (context) => {
+  const { stage, account, onServer, project, publish, goBack } = await scene(context)
+  const start =
+    'if [ -f app.pid ]; then kill $(cat app.pid); fi\nnohup ./server 600 >/dev/null 2>&1 &\necho $! > app.pid\nsleep 1\n'
+  write(onServer('app'), { 'start.sh': start })
+  write(project, { 'bin/note': '' })
+  for (const program of [onServer('app/server'), join(project, 'bin/server')]) copyFileSync('/bin/sleep', program)
+  appendFileSync(join(project, 'bin/server'), 'new')
+  execFileSync('chown', ['-hR', `${account.user}:`, account.home])
+  execFileSync('su', [account.user, '-s', '/bin/sh', '-c', `cd ${onServer('app')} && sh start.sh`])
+  const size = statSync(onServer('app/server')).size
+  const target = {
+    ...{ localArtifactDir: project, artifactPath: 'bin' },
+    steps: [
+      card('backup', { srcDir: '~/app', backupRoot: '~/backups', mode: 'copy', scope: 'all', prefix: 'app' }),
+      card('upload', { dest: '~/app' }),
+      card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
+    ],
+  }
+  const started: string[] = []
+  const running = () => {
+    started.push(`/proc/${readFileSync(onServer('app/app.pid'), 'utf8').trim()}/exe`)
+    return started.filter((program) => existsSync(program)).map((program) => statSync(program).size)
+  }
+  expect(running()).toEqual([size])
+  const published = await publish(target)
+  expect([published.ok, running()]).toEqual([true, [size + 3]])
+  expect([(await goBack(target, published)).ok, running()]).toEqual([true, [size]])
+  expect(stage.questions()).toEqual([])
+})
+
+test.concurrent.for([
+  ['none of a site that is overwritten', 'shop', 'site', ['旧文件没有备份']],
+  ['one where a link leads there', 'site', 'link', undefined],
+] as const)('the backup of another folder is %s', async ([, saved, dest, warnings], context) => {
+  const { onServer, project, publish } = await scene(context)
+  symlinkSync('site', onServer('link'))
+  write(project, { 'index.html': 'new' })
+  const [backup] = siteWithBackup(project, saved).steps
+  const result = await publish({ localArtifactDir: project, steps: [backup, card('upload', { dest: `~/${dest}` })] })
+  expect([result.ok, result.warnings]).toEqual([true, warnings])
 })
 
 test.concurrent.for(['copy', 'move'] as const)(
