@@ -45,6 +45,8 @@ export interface AgentProviders {
   speaks(entry: { readonly kimiType?: string | undefined }): Protocol
   apply(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult
   restore(tools: SwitchTools): ProviderSwitchResult
+  /** Takes out of its files what the way back still says there to agents that run. */
+  finishRestore?(tools: SwitchTools): void
   status(tools: SwitchTools): ProviderSwitchStatus
   find(places: Places): Found | undefined
   /** What keeps a switch from having any effect here, as the user is told. */

@@ -67,10 +67,10 @@ export function readTextIfExists(file: string): string | undefined {
   return bytes.toString('utf8')
 }
 
-/** Empty when there is no such file; nothing when it holds anything but an object, and must be left alone. */
+/** Empty when there is no such file, or nothing in it; nothing when it holds anything but an object, and must be left alone. */
 export function readJsonObject(file: string): JsonObject | undefined {
   const text = readTextIfExists(file)
-  const value = text === undefined ? {} : parseJsonLoose(text)
+  const value = text?.trim() ? parseJsonLoose(text) : {}
   return isJsonObject(value) ? value : undefined
 }
 

@@ -13,7 +13,11 @@ beforeEach(async () => {
 afterEach(() => home.remove())
 
 const apply = (id: string) => providers.providerSwitch.applyProvider(id)
-const restore = (cli: Cli) => providers.providerSwitch.applyProvider(null, { cli })
+const restore = (cli: Cli) => {
+  const result = providers.providerSwitch.applyProvider(null, { cli })
+  providers.providerSwitch.finishRestores()
+  return result
+}
 
 /** Each agent's files as a user has them, in the form in which they are written back. */
 const FILES = {
@@ -253,6 +257,41 @@ test('what the user has for another provider is no business of this one, and com
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ theme: 'dark', ...JSON.parse(own) })
 })
 
+test.each([
+  [{ ANTHROPIC_API_KEY: 'sk-own' }, ['', '', 'sk-own']],
+  [{ ANTHROPIC_API_KEY: 'sk-own', ANTHROPIC_BASE_URL: 'https://own.test' }, ['https://own.test', '', 'sk-own']],
+  // what the shell brings isn't known here, so the conversation stays where it is
+  [{ OTHER: '1' }, ['https://deep.test/v1', 'sk-deep', '']],
+])('with %j of his own, a conversation that runs goes back whole or stays whole', async (env, expected) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const file = '.claude/settings.json'
+  const own = JSON.stringify({ env })
+  home.write(file, own)
+  /** It keeps what its settings no longer name. */
+  const running: Record<string, string> = {}
+  const readAgain = () => {
+    Object.assign(running, JSON.parse(home.read(file)).env)
+    return ['BASE_URL', 'AUTH_TOKEN', 'API_KEY'].map((name) => running[`ANTHROPIC_${name}`] ?? '')
+  }
+  const back = () => providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+  const ids = ['one', 'two'].map((name) => addProvider(providers, 'claude', { name }))
+  for (const id of ids) {
+    apply(id)
+    readAgain()
+    expect(back().status).toBe('off')
+    expect(readAgain()).toEqual(expected)
+  }
+  // the application ends before its time
+  providers.dispose()
+  providers = await home.open()
+  expect(providers.providerSwitch.detectStatus('claude')).toBe('off')
+  expect(readAgain()).toEqual(expected)
+  vi.advanceTimersByTime(10_000)
+  expect(home.read(file)).toBe(own)
+  expect(readAgain()).toEqual(expected)
+  vi.useRealTimers()
+})
+
 test('the Gemini CLI goes on with the user’s own key, or else with the login', () => {
   const settings = '{ "ui": {} }'
   for (const [env, type] of [
@@ -270,6 +309,16 @@ test('the Gemini CLI goes on with the user’s own key, or else with the login',
       else expect(home.read('.gemini/settings.json')).toBe(settings)
     }
   }
+})
+
+test.each<[Cli, string]>([
+  ['claude', '.claude/settings.json'],
+  ['gemini', '.gemini/settings.json'],
+])('%s: an empty file is as good as none', (cli, file) => {
+  home.write(file, '\n')
+  expect(apply(addProvider(providers, cli, { model: 'm' })).ok).toBe(true)
+  expect(restore(cli).ok).toBe(true)
+  expect(home.read(file)).toBe('\n')
 })
 
 test('Kimi gets nothing with which it wouldn’t start', () => {

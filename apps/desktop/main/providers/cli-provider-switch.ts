@@ -2,7 +2,13 @@ import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/sh
 import { AGENT_OF } from '../agents/agents.ts'
 import type { ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
 import type { Places } from '../agents/places.ts'
+import { logOf } from '../kit/log.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
+
+const log = logOf('CliProviders')
+
+/** An agent reads its changed settings after some 1.5 s, when nothing keeps it from that. */
+const READ_MS = 10_000
 
 /**
  * Makes an agent use a provider by writing it into the agent's own files: the terminals' environment carries no keys.
@@ -12,10 +18,13 @@ export class CliProviderSwitch {
   readonly #store: CliProviderStore
   readonly #tools: SwitchTools
   #followersOf: (cli: CliKind) => readonly string[] = () => []
+  #finishing: NodeJS.Timeout | undefined
 
   constructor(store: CliProviderStore, places: Places) {
     this.#store = store
     this.#tools = { store, ...places }
+    // the application may have ended before
+    this.#finishSoon()
   }
 
   get places(): Places {
@@ -29,11 +38,13 @@ export class CliProviderSwitch {
 
   /** Null: the agent `cli` gets its own settings back. */
   applyProvider(id: string | null, options: { readonly cli?: CliKind | undefined } = {}): ProviderSwitchResult {
-    const result = id === null ? this.#restore(options.cli) : this.#use(id)
-    const { ok, cli, detail } = result
-    const followers = ok && cli && AGENT_OF[cli].providers.ownSettings ? this.#followersOf(cli) : []
+    const { isFollowed, ...result } = id === null ? this.#restore(options.cli) : this.#use(id)
+    const { cli, detail } = result
+    const isReadAgain = isFollowed !== undefined && cli && AGENT_OF[cli].providers.ownSettings
+    const followers = isReadAgain ? this.#followersOf(cli) : []
     if (followers.length === 0) return result
-    const also = `；${followers.map((name) => `「${name}」`).join('')}里正在进行的对话也会跟着切换`
+    const what = isFollowed ? '也会跟着切换' : '仍用原来的供应商，重新打开后才恢复'
+    const also = `；${followers.map((name) => `「${name}」`).join('')}里正在进行的对话${what}`
     return { ...result, detail: detail + also, also }
   }
 
@@ -50,7 +61,29 @@ export class CliProviderSwitch {
   #restore(cli: CliKind | undefined): ProviderSwitchResult {
     if (!cli) return { ok: false, detail: '恢复官方默认需要指定 cli' }
     if (!CLI_KINDS.includes(cli)) return { ok: false, detail: `未知的 CLI 类型：${cli}` }
-    return AGENT_OF[cli].providers.restore(this.#tools)
+    const result = AGENT_OF[cli].providers.restore(this.#tools)
+    this.#finishSoon()
+    return result
+  }
+
+  #finishSoon(): void {
+    clearTimeout(this.#finishing)
+    this.#finishing = setTimeout(() => this.finishRestores(), READ_MS).unref()
+  }
+
+  finishRestores(): void {
+    for (const cli of CLI_KINDS) {
+      try {
+        AGENT_OF[cli].providers.finishRestore?.(this.#tools)
+      } catch (error) {
+        log.warn(`the settings of ${cli} keep empty values until the next start:`, error)
+      }
+    }
+  }
+
+  /** What isn't finished then waits for the next start: an agent outside may not have read it. */
+  dispose(): void {
+    clearTimeout(this.#finishing)
   }
 
   detectStatus(cli: CliKind): ProviderSwitchStatus {

@@ -1,10 +1,10 @@
-import { filledText, maybe, orNull, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
+import { maybe, orNull, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
 import type { ProviderWriteState, WrittenValue } from '../agents/config/write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
 /** What a switch has written and replaced. The values are protected texts. */
 export const storedWriteState = record({
-  activeId: filledText,
+  activeId: textOrEmpty,
   writtenKeys: otherwise(tableOf(text), {}),
   replacedKeys: maybe(tableOf(text)),
   priorValues: otherwise(tableOf(orNull(text)), {}),

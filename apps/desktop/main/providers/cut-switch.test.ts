@@ -57,7 +57,10 @@ afterEach(() => {
 
 describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
-  const use = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli })
+  const use = (id: string | null) => {
+    providers.providerSwitch.applyProvider(id, { cli })
+    if (id === null) providers.providerSwitch.finishRestores()
+  }
 
   /** From the user's own settings to the first provider, to the second one, and back. */
   const STEPS = ['a', 'b', 'own'] as const

@@ -63,7 +63,10 @@ test.each([...CASES, { ...CASES[0]!, own: {} }])(
     const [a, b] = ['a', 'b'].map((name) =>
       addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
     )
-    const say = (id: string | null) => providers.providerSwitch.applyProvider(id, { cli })
+    const say = (id: string | null) => {
+      providers.providerSwitch.applyProvider(id, { cli })
+      if (id === null) providers.providerSwitch.finishRestores()
+    }
     const variables = () => read(home.read(file))
     const change = (changed: Variables) => home.write(file, write({ ...variables(), ...changed }))
     const steps: Record<(typeof STEPS)[number], () => void> = {

@@ -35,6 +35,7 @@ export interface Providers extends ProviderServices {
   readonly programHandlers: ReturnType<typeof agentProgramHandlers>
   /** The vendors' pages for making keys: pages may open these. */
   readonly keyPages: ReadonlySet<string>
+  dispose(): void
 }
 
 /** Comes before the first window and the first terminal. */
@@ -67,5 +68,6 @@ export async function openProviders(options: {
     toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),
     programHandlers: agentProgramHandlers(programs, new NodeDownload({ readEnv }), host),
     keyPages: keyPagesOf(templates),
+    dispose: () => providerSwitch.dispose(),
   }
 }

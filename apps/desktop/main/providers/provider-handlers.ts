@@ -57,7 +57,7 @@ function listProviders({ store, providerSwitch, localConfigs, templates }: Provi
   return {
     providers: store.providerList().map(toPublicView),
     state: perAgent<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({
-      activeId: store.readWriteState(cli)?.activeId ?? null,
+      activeId: store.readWriteState(cli)?.activeId || null,
       status: providerSwitch.detectStatus(cli),
     })),
     live: Object.fromEntries(localConfigs.detectLocalConfigs().map(({ cli, baseUrl }) => [cli, baseUrl])),

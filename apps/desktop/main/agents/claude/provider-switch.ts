@@ -4,6 +4,7 @@ import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
+  finishWayBack,
   type OpenSettings,
   type ProviderSwitchResult,
   type SettingsFiles,
@@ -43,6 +44,8 @@ const files: SettingsFiles<ClaudeSettings> = {
     }
   },
   skippedLabel: '跳过被外部修改的键',
+  // without a key or an address here, what runs stays whole with its provider, and the shell's variables count for the rest
+  forgets: (own) => ([...CREDENTIALS, 'ANTHROPIC_BASE_URL'].some((key) => own.get(key)) ? PROVIDER_VARIABLES : []),
 }
 
 export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
@@ -61,6 +64,10 @@ export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): Provi
 
 export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
   return switchBack(tools, files, cleanUp)
+}
+
+export function finishClaude(tools: SwitchTools): void {
+  finishWayBack(tools, files)
 }
 
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. Else its key is the user's. */

@@ -6,6 +6,7 @@ import type { Places } from '../places.ts'
 import {
   applyClaude,
   claudeStatus,
+  finishClaude,
   readClaudeEnv,
   restoreClaude,
   settingsFile,
@@ -19,6 +20,7 @@ export const providers: AgentProviders = {
   speaks: () => ({ form: 'messages', addsVersion: 'always' }),
   apply: applyClaude,
   restore: restoreClaude,
+  finishRestore: finishClaude,
   status: claudeStatus,
   find: detectClaude,
   // laid over the agent's own settings, so everything that names a provider has to be in it

@@ -10,7 +10,7 @@ export class JsonSettings {
 
   /** `refusal` is for a file that holds anything but an object. */
   constructor(text: string | undefined, refusal: string) {
-    const content = text === undefined ? {} : parseJsonLoose(text)
+    const content = text?.trim() ? parseJsonLoose(text) : {}
     if (!isJsonObject(content)) throw new SwitchRefusal(refusal)
     this.#old = text
     this.content = content

@@ -6,6 +6,7 @@ import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
 import type { Places } from '../places.ts'
 import {
+  fingerprint,
   keepFile,
   originalOf,
   type PriorValue,
@@ -25,6 +26,8 @@ export interface ProviderSwitchResult {
   readonly cli?: CliKind
   /** After a success. */
   readonly status?: ProviderSwitchStatus
+  /** After a change: whether an agent that runs, and reads its settings again, goes along or keeps what it has. */
+  readonly isFollowed?: boolean
 }
 
 /** What the adapter of each agent works with. */
@@ -69,6 +72,11 @@ export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
   readonly open: (texts: Texts) => Open
   /** What the agent needs on the way back where the user had nothing. */
   readonly defaultOf?: (settings: Open, key: string) => string | null
+  /**
+   * For an agent that reads its settings again while it runs, and keeps what they no longer name. Beside these settings of
+   * the user's own, that must not happen to any of these keys.
+   */
+  readonly forgets?: (own: Open) => readonly string[]
   /** As the user knows it. */
   readonly nameOf?: (key: string) => string
   /** Stands before the names of what others have changed. */
@@ -115,7 +123,7 @@ export function switchTo<Open extends OpenSettings>(
       throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
     }
     if (previous) cleanCopies(agent, previous, files)
-    return { ok: true, detail, cli, status: 'active' }
+    return { ok: true, detail, cli, status: 'active', isFollowed: true }
   })
 }
 
@@ -134,28 +142,82 @@ export function switchBack<Open extends OpenSettings>(
     const state = store.readWriteState(cli)
     const files = agent.files(tools)
     const found = readAll(files)
-    if (!state) {
+    if (!state?.activeId) {
       const settings = agent.open(found)
       removeLeftovers(settings, pointer)
       const detail = cleanUp?.(settings) || restoredText()
       const texts = settings.texts()
       if (isSame(texts, found)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
       writeAll(files, found, texts)
-      return { ok: true, detail, cli, status: 'off' }
+      return { ok: true, detail, cli, status: 'off', isFollowed: false }
     }
 
     const { texts, way, stuck } = withoutProvider(agent, state, found)
-    if (way.kept) store.writeWriteState(cli, { ...state, ...way.kept })
-    writeAll(files, found, texts)
+    const parting = way.kept ? undefined : partingTexts(agent, state, found, texts)
+    const kept = way.kept ?? parting?.kept
+    if (kept) store.writeWriteState(cli, { ...state, ...kept })
+    writeAll(files, found, parting?.texts ?? texts)
     cleanCopies(agent, state, files)
-    if (!way.kept) setRecord(tools, cli, null)
+    if (!way.kept) setRecord(tools, cli, parting?.rest ?? null)
     const names = [...way.skipped, ...stuck].map((key) => agent.nameOf?.(key) ?? key)
     const { skippedLabel = '跳过被外部修改' } = agent
     const skipped = names.length > 0 ? `（${skippedLabel}：${names.join(', ')}）` : ''
     const isGone = Object.values(texts).every((text) => text === undefined)
     const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
-    return { ok: true, detail, cli, status: way.kept ? 'external' : 'off' }
+    if (way.kept) return { ok: true, detail, cli, status: 'external' }
+    return { ok: true, detail, cli, status: 'off', isFollowed: parting !== undefined }
   })
+}
+
+/**
+ * An agent that runs would put the user's own key beside the provider's address, which it keeps. So the settings first say
+ * that there is none, and `finishWayBack` takes that away once every agent has read it.
+ */
+function partingTexts<Open extends OpenSettings>(
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState,
+  found: Texts,
+  own: Texts,
+) {
+  const settings = agent.open(own)
+  const keys = agent.forgets?.(settings).filter((key) => settings.get(key) === null) ?? []
+  if (keys.length === 0) return undefined
+  for (const key of keys) settings.set(key, '')
+  const texts = settings.texts()
+  const withAll = <Value>(value: Value) => Object.fromEntries(keys.map((key) => [key, value]))
+  const before = agent.open(found)
+  const files = Object.fromEntries(
+    Object.entries(own).map(([name, text = '']) => [
+      name,
+      { text, written: fingerprint(texts[name] ?? ''), replaced: fingerprint(found[name] ?? '') },
+    ]),
+  )
+  return {
+    texts,
+    /** For the record while the files change: what they hold is ours, before and after. */
+    kept: {
+      writtenKeys: { ...state.writtenKeys, ...withAll('') },
+      replacedKeys: { ...state.replacedKeys, ...Object.fromEntries(keys.map((key) => [key, before.get(key) ?? ''])) },
+      files,
+    },
+    rest: { activeId: '', writtenKeys: withAll(''), priorValues: withAll(null), files, at: state.at },
+  }
+}
+
+/** Throws where it can't be done yet. */
+export function finishWayBack<Open extends OpenSettings>(tools: SwitchTools, agent: SettingsFiles<Open>): void {
+  const state = tools.store.readWriteState(agent.cli)
+  if (state?.activeId !== '') return
+  const files = agent.files(tools)
+  const found = readAll(files)
+  const settings = agent.open(found)
+  for (const key of Object.keys(state.writtenKeys)) if (settings.get(key) === '') settings.set(key, null)
+  const texts = Object.entries(settings.texts()).map(([name, text]) => [
+    name,
+    text === undefined ? text : (originalOf(state, name, found[name]) ?? text),
+  ])
+  writeAll(files, found, Object.fromEntries(texts))
+  setRecord(tools, agent.cli, null)
 }
 
 /** What is the user's own of these texts, and what of ours has to stay. */
@@ -212,7 +274,7 @@ export function switchStatus<Open extends OpenSettings>(
   agent: SettingsFiles<Open>,
 ): ProviderSwitchStatus {
   const state = tools.store.readWriteState(agent.cli)
-  if (!state) return 'off'
+  if (!state?.activeId) return 'off'
   const settings = agent.open(readAll(agent.files(tools)))
   if (holdsAll(settings, state.writtenKeys)) return 'active'
   return holdsAll(settings, state.priorValues) ? 'off' : 'external'

@@ -23,6 +23,7 @@ interface KeptFile {
  * that every way back can rest on it.
  */
 export interface ProviderWriteState {
+  /** Empty after the way back, as long as something of it still stands in the files. */
   readonly activeId: string
   readonly writtenKeys: Readonly<Record<string, WrittenValue>>
   /** Values of ours that the last switch replaces: where it was interrupted, they still stand in the files. */
@@ -150,6 +151,6 @@ export function originalOf(state: ProviderWriteState, name: string, current: str
   return kept.written === found || kept.replaced === found ? kept.text : undefined
 }
 
-function fingerprint(text: string): string {
+export function fingerprint(text: string): string {
   return createHash('sha256').update(text).digest('base64')
 }

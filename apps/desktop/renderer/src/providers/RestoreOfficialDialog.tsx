@@ -71,7 +71,7 @@ export function RestoreOfficialDialog({ data, onClose, onRestored }: RestoreOffi
     >
       <p className="hint">
         回滚我们写入的键与配置段；被其他工具改过的键会跳过、在结果里点名。改动前自动备份（.kelvaron-bak-*，留最近 5
-        份）。
+        份）。接着用供应商聊过的 Claude Code 对话时，先用 /model 重新选一次模型。
       </p>
       {restorable.length === 0 && !isDone ? (
         <p className="hint">当前没有可恢复项：四个 CLI 都没有我们写入的配置在生效。</p>

@@ -147,7 +147,7 @@ function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'> & { readonly cli: C
             <span className="hint">
               {[choice.providerId === null ? '设置默认' : '仅本终端', choice.model].filter(Boolean).join(' · ')}
             </span>
-            <p>只刷新当前终端，不关闭应用，其它终端不受影响。</p>
+            <p>只刷新当前终端，不关闭应用，其它终端不受影响。刷新后从新对话开始。</p>
             {busy ? (
               <Notice tone="busy" icon="alert">
                 正在执行任务，刷新会中断。
