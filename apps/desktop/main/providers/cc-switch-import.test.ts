@@ -11,6 +11,8 @@ const LOCAL = 'http://127.0.0.1:15721'
 const row = (appType: AppType, settings: object, endpoints: string[] = []) =>
   readRow({ id: '1', appType, name: 'A', notes: '', settings: JSON.stringify(settings), isCurrent: false, endpoints })
 const claude = (env: object, endpoints?: string[]) => row('claude', { env, hooks: {} }, endpoints)
+const to = (name: string, address: string) =>
+  `model_provider = "${name}"\n[model_providers.${name}]\nbase_url = "${address}"`
 const codex = (config: string, endpoints?: string[]) =>
   row('codex', { auth: { OPENAI_API_KEY: ' sk ' }, config }, endpoints)
 
@@ -24,6 +26,10 @@ describe('a row of the other tool', () => {
     [row('codex', { auth: {} }), '没有 API Key'],
     [codex(' '), '没有 config（TOML）文本'],
     [codex("[model_providers.a]\nbase_url = 'https://single.test'"), '找不到可用端点'],
+    // the official service, and another provider that isn't chosen
+    [codex('[model_providers.b]\nbase_url = "https://b.test"\nexperimental_bearer_token = "sk-b"'), '找不到可用端点'],
+    [codex(`${to('a', LOCAL)}\n[model_providers.b]\nbase_url = "https://b.test"`), '找不到可用端点'],
+    [codex(`${to('a', 'https://a.test')}\nenv_key = "A_KEY"`), '没有 API Key'],
   ])('%#: no entry, and why', (result, why) => expect(result).toContain(why))
 
   test.each([
@@ -34,12 +40,14 @@ describe('a row of the other tool', () => {
       { name: 'A（端点已修正）', baseUrl: 'https://b.test', aliasModels: { ANTHROPIC_DEFAULT_OPUS_MODEL: 'o' } },
     ],
     [
-      codex(
-        `model_provider = "a"\nmodel = "m"\n[model_providers.a]\nbase_url = "${LOCAL}"\n[model_providers.b]\nbase_url = "https://b.test"`,
-      ),
-      { name: 'A（端点已修正）', baseUrl: 'https://b.test', apiKeyPlain: 'sk', model: 'm' },
+      codex(`model = "m"\n${to('a', LOCAL)}\n[model_providers.b]\nbase_url = "https://b.test"`, ['https://a.test']),
+      { name: 'A（端点已修正）', baseUrl: 'https://a.test', apiKeyPlain: 'sk', model: 'm' },
     ],
-    [codex('[model_providers.b]\r\nbase_url = "https://b.test"'), { name: 'A', baseUrl: 'https://b.test' }],
+    [
+      codex(to('b', 'https://b.test').replaceAll('\n', '\r\n')),
+      { name: 'A', baseUrl: 'https://b.test', apiKeyPlain: 'sk' },
+    ],
+    [codex(`${to('b', 'https://b.test')}\nexperimental_bearer_token = "sk-b"`), { apiKeyPlain: 'sk-b' }],
     [codex('model = "m"', ['https://c.test']), { name: 'A（端点已修正）', baseUrl: 'https://c.test' }],
   ])('%#: the provider itself instead of the tool’s relay', (result, expected) =>
     expect(result).toMatchObject(expected),

@@ -1,6 +1,6 @@
 import { type CliKind, maybe, read, record, shorten, tableOf, text, trimmedText } from '@kelvaron/shared'
 import { CLAUDE_ALIASES } from '../agents/claude/target-env.ts'
-import { parseJsonLoose, splitLines, tomlGetSectionKey, tomlGetTopKey, tomlIndex } from '../kit/cli-config-io.ts'
+import { parseJsonLoose, splitLines, tomlGetSectionKey, tomlGetTopKey } from '../kit/cli-config-io.ts'
 import { isJsonObject } from '../kit/json.ts'
 
 export type AppType = 'claude' | 'codex'
@@ -91,30 +91,18 @@ function readCodex({ settings, endpoints }: CcSwitchRow): Settings | string {
   const stored = parseJsonLoose(settings)
   if (!isJsonObject(stored)) return 'settings_config 解析失败'
   const { auth = {}, config = '' } = read(codexSettings, stored) ?? {}
-  if (!auth.OPENAI_API_KEY) {
-    return auth.auth_mode === 'chatgpt' ? '走 ChatGPT 登录（OAuth），没有 API Key' : '没有 API Key'
-  }
-  if (config.trim() === '') return 'settings_config 里没有 config（TOML）文本'
   const lines = splitLines(config)
-  const endpoint = pickCodexBaseUrl(lines, endpoints)
-  if (!endpoint) return '找不到可用端点（或只登记了 cc-switch 本地代理）'
-  return { ...endpoint, apiKeyPlain: auth.OPENAI_API_KEY, model: (tomlGetTopKey(lines, 'model')?.value ?? '').trim() }
-}
-
-function pickCodexBaseUrl(lines: readonly string[], endpoints: readonly string[]) {
-  const pointer = tomlGetTopKey(lines, 'model_provider')?.value
-  const pointed = pointer ? `model_providers.${pointer}` : ''
-  const others = tomlIndex(lines)
-    .sections.filter(({ isArray, name }) => !isArray && name.startsWith('model_providers.') && name !== pointed)
-    .map(({ name }) => name)
-  const addressOf = (section: string) => realEndpoint([tomlGetSectionKey(lines, section, 'base_url') ?? ''])
-
-  const own = pointed ? addressOf(pointed) : undefined
-  if (own) return { baseUrl: own, isCorrected: false }
-  const other = others.map(addressOf).find((address) => address !== undefined)
-  if (other) return { baseUrl: other, isCorrected: pointed !== '' }
-  const registered = realEndpoint(endpoints)
-  return registered ? { baseUrl: registered, isCorrected: true } : undefined
+  const provider = tomlGetTopKey(lines, 'model_provider')?.value ?? ''
+  const inTable = (key: string) => (tomlGetSectionKey(lines, `model_providers.${provider}`, key) ?? '').trim()
+  // other tables may wait there for their turn: neither their addresses nor their keys are this row's
+  const own = realEndpoint([inTable('base_url')])
+  const usesLogin = !own || ['', 'OPENAI_API_KEY'].includes(inTable('env_key'))
+  const apiKeyPlain = (own && inTable('experimental_bearer_token')) || (usesLogin && auth.OPENAI_API_KEY)
+  if (!apiKeyPlain) return auth.auth_mode === 'chatgpt' ? '走 ChatGPT 登录（OAuth），没有 API Key' : '没有 API Key'
+  if (config.trim() === '') return 'settings_config 里没有 config（TOML）文本'
+  const baseUrl = own ?? realEndpoint(endpoints)
+  if (!baseUrl) return '找不到可用端点（或只登记了 cc-switch 本地代理）'
+  return { baseUrl, isCorrected: !own, apiKeyPlain, model: (tomlGetTopKey(lines, 'model')?.value ?? '').trim() }
 }
 
 function realEndpoint(addresses: readonly string[]): string | undefined {
