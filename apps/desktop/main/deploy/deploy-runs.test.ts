@@ -38,6 +38,7 @@ let running: {
 }[]
 let state: DeployState
 let history: RunHistory
+let user: string
 /** Told to a user who is elsewhere. */
 let asked: string[]
 /** By their target, with what the user gets to read. */
@@ -53,6 +54,7 @@ beforeEach(() => {
   posts = []
   running = []
   state = { servers: [server], targets: [target('t-1'), target('t-2')] }
+  user = 'anna'
   history = openHistory()
   runs = openRuns()
 })
@@ -67,6 +69,7 @@ const openHistory = () =>
     file: join(folder, 'deploy-runs.json'),
     openFile: join(folder, 'deploy-open-runs.json'),
     cloud: { postRun: (run) => new Promise((answer) => posts.push({ run, answer })) },
+    getUserId: () => user,
     tellPhone: (frame) => toPhone.push(frame),
   })
 
@@ -261,6 +264,10 @@ test('records reach the cloud in the end, also those that came meanwhile', async
 
   await vi.advanceTimersByTimeAsync(200_000)
   toPhone = []
+  user = 'hong'
+  await history.flushPendingDeployRuns()
+  expect(posts).toHaveLength(2)
+  user = 'anna'
   const flushed = history.flushPendingDeployRuns()
   posts[2]?.answer(true)
   await flushed

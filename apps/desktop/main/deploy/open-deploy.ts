@@ -55,7 +55,7 @@ export function openDeploy(options: {
   const cloud = new DeployCloud(new CloudClient(auth), options.getDeviceId)
   const tellPhone: BridgeClient['sendBridgeEvent'] = (frame) => relay.sendBridgeEvent(frame)
   const files = { file: inDataFolder('deploy-runs.json'), openFile: inDataFolder('deploy-open-runs.json') }
-  const history = new RunHistory({ ...files, cloud, tellPhone })
+  const history = new RunHistory({ ...files, cloud, getUserId: () => auth.getEffectiveUserId(), tellPhone })
   const cutOff = history.addCutOff()
   const transport = openTransport(ssh, options.environment)
   const executors = new DeployRunner({ transport, contexts, llm, trace })

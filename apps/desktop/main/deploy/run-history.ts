@@ -1,4 +1,5 @@
-import { listOf, otherwise, type ReadBy, read, record } from '@kelvaron/shared'
+import { listOf, otherwise, type ReadBy, read, record, textOrEmpty } from '@kelvaron/shared'
+import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
@@ -15,8 +16,8 @@ const REPLAY_AGE_MS = 2 * 60 * 60_000
 const runList = otherwise(listOf(deployRunRecord), [])
 const storedRuns = record({
   recent: runList,
-  /** Not in the cloud yet. */
-  pending: runList,
+  /** Not in the cloud yet. A user's runs wait for that user, those from before a login for the next one. */
+  pending: otherwise(listOf(record({ ...deployRunRecord.entries, userId: textOrEmpty })), []),
 })
 type Runs = ReadBy<typeof storedRuns>
 
@@ -28,6 +29,7 @@ export class RunHistory {
   readonly #store: JsonStore<Runs>
   readonly #open: JsonStore<readonly DeployRunRecord[]>
   readonly #cloud: Pick<DeployCloud, 'postRun'>
+  readonly #getUserId: () => string
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #replays = new Set<NodeJS.Timeout>()
 
@@ -36,6 +38,7 @@ export class RunHistory {
     /** Of the runs that go on: written often, so it is small. */
     readonly openFile: string
     readonly cloud: Pick<DeployCloud, 'postRun'>
+    readonly getUserId: () => string
     readonly tellPhone: (frame: BridgeMessage) => void
   }) {
     this.#store = new JsonStore<Runs>({
@@ -58,6 +61,7 @@ export class RunHistory {
       mode: OWNER_ONLY,
     })
     this.#cloud = options.cloud
+    this.#getUserId = options.getUserId
     this.#tellPhone = options.tellPhone
   }
 
@@ -84,7 +88,8 @@ export class RunHistory {
   /** On disk when this returns. It settles when the cloud has answered. */
   async add(run: DeployRunRecord): Promise<void> {
     const { recent, pending } = this.#store.value
-    this.#save({ recent: [run, ...recent].slice(0, KEPT_RUNS), pending: [run, ...pending].slice(0, KEPT_RUNS) })
+    const waiting = { ...run, userId: this.#getUserId() }
+    this.#save({ recent: [run, ...recent].slice(0, KEPT_RUNS), pending: [waiting, ...pending].slice(0, KEPT_RUNS) })
     this.#open.set(this.#open.value.filter(({ id }) => id !== run.id))
     this.#open.flush()
     this.#replayDone(run)
@@ -92,7 +97,8 @@ export class RunHistory {
   }
 
   async flushPendingDeployRuns(): Promise<void> {
-    for (const run of this.#store.value.pending) {
+    for (const { userId, ...run } of this.#store.value.pending) {
+      if (!['', LOCAL_USER_ID, this.#getUserId()].includes(userId)) continue
       if (!(await this.#cloud.postRun(run))) continue
       this.#forgetPending(run)
       if (Date.now() - run.startedAt < REPLAY_AGE_MS) this.#replayDone(run)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type Fault, type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import type { NewPlanInput, ScheduledPlan } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { ConversationApi } from './conversation-api.ts'
 import { PlanCloudSync } from './plan-cloud-sync.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
@@ -211,7 +212,10 @@ test.each(['here', 'on the phone'])(
   async (where) => {
     const first = desktop('a')
     const made = ['old', 'changed'].map((name) => first.plans.scheduledPlanCreate({ ...nightly, name }))
-    for (user of ['anna', 'kim', 'hong']) await first.sync.planCloudPullAndMerge()
+    await first.sync.planCloudPullAndMerge()
+    // earlier versions gave each user's cloud a copy
+    const copies = await inCloud()
+    for (user of ['kim', 'hong', 'anna']) for (const copy of copies) await ask('POST', '', copy)
     for (const { id } of made) {
       if (where === 'here') first.plans.scheduledPlanDelete(id)
       else await ask('DELETE', `/${id}`)
@@ -224,16 +228,48 @@ test.each(['here', 'on the phone'])(
     first.plans.dispose()
 
     const next = desktop('a')
-    user = 'anna'
+    user = 'kim'
     const changed = { ...made[1], deviceId: 'a', updatedAt: Date.now() + 1000 }
     await ask('PATCH', `/${changed.id}`, changed)
-    for (user of ['anna', 'kim', 'hong']) {
+    for (user of ['kim', 'anna', 'hong']) {
       await next.sync.planCloudPullAndMerge()
       expect(next.names()).toEqual(['changed'])
-      await vi.waitFor(async () => expect(await inCloud()).toMatchObject([{ name: 'changed' }]))
+      const left = user === 'anna' ? [] : [{ name: 'changed' }]
+      await vi.waitFor(async () => expect(await inCloud()).toMatchObject(left))
     }
   },
 )
+
+test('all plans run here, and each stays with its own user', async () => {
+  const first = desktop('a')
+  const make = (name: string) => first.plans.scheduledPlanCreate({ ...nightly, name })
+  user = LOCAL_USER_ID
+  make('nobody’s')
+  user = 'anna'
+  const { id } = make('anna’s')
+  await first.sync.planCloudPullAndMerge()
+  user = 'hong'
+  make('hong’s')
+  await first.sync.planCloudPullAndMerge()
+  first.plans.scheduledPlanUpdate(id, { name: 'changed' })
+  // a copy from an earlier version, which hong gives to his other computer and then deletes
+  await ask('POST', '', { ...first.plans.get(id), deviceId: 'b' })
+  await first.sync.planCloudPullAndMerge()
+  await ask('DELETE', `/${id}`)
+  first.sync.scheduledPlanRemoveRemote(id)
+  first.plans.dispose()
+
+  const next = desktop('a')
+  for (const [name, plans] of [
+    ['hong', ['hong’s']],
+    ['anna', ['changed', 'nobody’s']],
+  ] as const) {
+    user = name
+    await next.sync.planCloudPullAndMerge()
+    await vi.waitFor(async () => expect((await inCloud()).map((plan) => plan.name).toSorted()).toEqual(plans))
+    expect(next.names()).toEqual(['nobody’s', 'changed', 'hong’s'])
+  }
+})
 
 test('a plan belongs to one computer, and goes to the one that the cloud names', async () => {
   const [a, b] = [desktop('a'), desktop('b')]

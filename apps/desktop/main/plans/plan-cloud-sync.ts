@@ -1,4 +1,5 @@
 import { filledText, openRecord, type PlanRun, read, type ScheduledPlan } from '@kelvaron/shared'
+import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { logOf } from '../kit/log.ts'
 import type { ConversationApi } from './conversation-api.ts'
 import { fromCloudDto, toCloudDto } from './plan-cloud-dto.ts'
@@ -24,7 +25,8 @@ interface PlanCloudSyncDeps {
 
 /**
  * Keeps the cloud's copies of the plans in step, so that the phone can read and change them. This computer's list is the
- * true one: the cloud takes a plan away from it only by a word that can't be misunderstood.
+ * true one: the cloud takes a plan away from it only by a word that can't be misunderstood. Each plan belongs to one user:
+ * while somebody else is logged in it runs, and no cloud hears of it or changes it.
  */
 export class PlanCloudSync {
   readonly #plans: ScheduledPlans
@@ -74,18 +76,21 @@ export class PlanCloudSync {
   }
 
   scheduledPlanRemoveRemote(id: string): void {
+    if (this.#isOthers(id)) return
     this.#plans.deletedInCloud(id, this.#getUserId())
     this.#versions().delete(id)
     this.#removeHere(id, '云端删除已落地')
   }
 
   async schedulePlanUpsert(plan: ScheduledPlan, isNew: boolean): Promise<void> {
+    this.#own(plan.id)
     const versions = this.#versions()
     // without an owner, another computer of the user would take the plan for its own
     const dto = toCloudDto(plan, this.#owner ?? this.#getDeviceId())
     await this.#inOrder(plan.id, async () => {
-      const create = () => this.#api.apiCreatePlan(dto)
-      const update = () => this.#api.apiUpdatePlan(dto)
+      if (this.#isOthers(plan.id)) return
+      const create = () => !this.#isOthers(plan.id) && this.#api.apiCreatePlan(dto)
+      const update = () => !this.#isOthers(plan.id) && this.#api.apiUpdatePlan(dto)
       const isStored = isNew ? (await create()) || (await update()) : (await update()) || (await create())
       if (isStored) versions.set(plan.id, plan.updatedAt)
       if (isStored) log.info(`已上行${isNew ? '新建' : '更新'}: ${nameOf(plan)}`)
@@ -135,7 +140,7 @@ export class PlanCloudSync {
     const listed = new Set(entries.map((entry) => read(identified, entry)?.id))
     for (const entry of entries) this.#take(entry, 'pull')
 
-    const missing = this.#plans.scheduledPlanList().filter(({ id }) => !listed.has(id))
+    const missing = this.#plans.scheduledPlanList().filter(({ id }) => !listed.has(id) && !this.#isOthers(id))
     // an entry that doesn't even say its id could be any of them
     const isDeletedThere = ({ id, updatedAt }: ScheduledPlan) =>
       !listed.has(undefined) && knownBefore.get(id) === updatedAt
@@ -157,6 +162,7 @@ export class PlanCloudSync {
     const local = this.#plans.get(id)
     const remote = fromCloudDto(sent, Date.now(), local)
     if (!remote) return false
+    if (this.#isOthers(id)) return true
     if (remote.deviceId && remote.deviceId !== this.#owner) {
       // before the cloud has named this computer, the plan may be its own
       if (this.#owner && remote.deviceId !== this.#getDeviceId())
@@ -173,6 +179,7 @@ export class PlanCloudSync {
       this.#plans.put(remote)
       log.info(`${way === 'push' ? '云端新建已落地' : '对账导入云端计划'}: ${nameOf(remote)}`)
     }
+    this.#own(id)
     if (this.#claim(id) || way === 'push') return true
     const plan = this.#plans.get(id)
     const isNewerHere = plan && (plan.updatedAt > remote.updatedAt || isLater(plan.lastRun, remote.lastRun))
@@ -194,6 +201,16 @@ export class PlanCloudSync {
     this.#plans.put({ ...remote, activeRunSessionId, nextFireAt, ...withTasks({ ...local, lastRun }, remote.tasks) })
     const running = activeRunSessionId ? '（执行中，运行时字段保留）' : ''
     log.info(`${way} 云端较新已合并: ${nameOf(remote)}${running}`)
+  }
+
+  #isOthers(id: string): boolean {
+    return (this.#plans.ownerOf(id) ?? this.#getUserId()) !== this.#getUserId()
+  }
+
+  /** What was made while nobody was logged in goes to the next user. */
+  #own(id: string): void {
+    const userId = this.#getUserId()
+    if (userId !== LOCAL_USER_ID && this.#plans.ownerOf(id) === undefined) this.#plans.setOwner(id, userId)
   }
 
   /** A plan that no computer runs yet belongs to the first one that sees it. */

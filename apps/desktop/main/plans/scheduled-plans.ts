@@ -10,6 +10,7 @@ import {
   record,
   type ScheduledPlan,
   scheduledPlan,
+  tableOf,
   textOrEmpty,
 } from '@kelvaron/shared'
 import { JsonStore, storedList } from '../kit/json-store.ts'
@@ -28,6 +29,8 @@ type Deletion = ReadBy<typeof deletion>
 
 interface PlanBook {
   readonly plans: readonly ScheduledPlan[]
+  /** By plan: the user in whose cloud it is. Missing for what was made while nobody was logged in. */
+  readonly owners: Readonly<Record<string, string>>
   readonly deleted: readonly Deletion[]
   /** Due, and on their way into a terminal. */
   readonly firing: readonly string[]
@@ -52,9 +55,10 @@ export class ScheduledPlans {
       file,
       name: '[ScheduledPlans]',
       parse: (content) => readBook(content, Date.now()),
-      toFile: ({ plans, deleted, firing }) => ({
+      toFile: ({ plans, owners, deleted, firing }) => ({
         version: 1,
         plans,
+        owners,
         ...(deleted.length > 0 && { deleted }),
         ...(firing.length > 0 && { firing }),
       }),
@@ -111,7 +115,17 @@ export class ScheduledPlans {
 
   /** Without a word to the cloud, which knows already. */
   remove(id: string): void {
-    this.#change({ plans: this.scheduledPlanList().filter((plan) => plan.id !== id) })
+    const { [id]: _owner, ...owners } = this.#store.value.owners
+    this.#change({ plans: this.scheduledPlanList().filter((plan) => plan.id !== id), owners })
+  }
+
+  /** Nothing for a plan that the next user's cloud may have. */
+  ownerOf(id: string): string | undefined {
+    return this.#store.value.owners[id]
+  }
+
+  setOwner(id: string, userId: string): void {
+    this.#change({ owners: { ...this.#store.value.owners, [id]: userId } })
   }
 
   /**
@@ -181,9 +195,10 @@ export class ScheduledPlans {
 }
 
 function readBook(content: unknown, now: number): PlanBook {
-  const { deleted, firing } = (content ?? {}) as Readonly<Record<string, unknown>>
+  const { owners, deleted, firing } = (content ?? {}) as Readonly<Record<string, unknown>>
   return {
     plans: storedList(content, 'plans', storedPlan).map(fromStore),
+    owners: read(tableOf(filledText), owners) ?? {},
     // earlier versions noted only the ids, until the first cloud had deleted them
     deleted: [
       ...(read(idList, deleted) ?? []).map((id) => ({ id, at: now, takenBy: [] })),
