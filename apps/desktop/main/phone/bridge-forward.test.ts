@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage, Registered } from '../relay/bridge-client.ts'
-import type { Terminals } from '../terminals/terminals.ts'
+import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
 import { BridgeForward } from './bridge-forward.ts'
 import { splitByBytes } from './byte-pieces.ts'
 
@@ -18,6 +18,7 @@ class Stage {
   readonly states = new Listeners<[sessionId: string, state: 'busy' | 'idle']>('states')
   readonly terminals = {
     sseSubscribers: new Listeners<[string, string]>('output'),
+    sessionEndSubscribers: new Listeners<[string, TerminalEndSnapshot]>('end'),
     sessionCreatedSubscribers: new Listeners<[typeof terminal]>('created'),
     resizeSubscribers: new Listeners<[string, number, number]>('resize'),
     termOrderSubscribers: new Listeners<[]>('order'),
@@ -82,13 +83,14 @@ test.each([
   expect(pieces.join('')).toBe(text)
 })
 
-test('a terminal ends for the phone with its own notice, after its last words, not when it prints the same', async () => {
-  stage.print('log: \r\n[进程已退出, code=0]')
+test('a terminal ends for the phone after its last words, and not when a program prints that it has ended', async () => {
+  stage.print('\r\n[进程已退出, code=0]')
   stage.fill()
   stage.print('last words')
   stage.print('\r\n[进程已退出, code=1073741510]')
+  stage.terminals.sessionEndSubscribers.emit('t1', { exitCode: 1073741510 } as TerminalEndSnapshot)
   await stage.drain()
-  expect(stage.shown).toEqual(['log: \r\n[进程已退出, code=0]', 'last words', 'term:exit 1073741510'])
+  expect(stage.shown).toEqual(['last words', 'term:exit 1073741510'])
 })
 
 test('on a slow line output is left out, and the present screen takes its place', async () => {

@@ -1,6 +1,6 @@
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { exitCodeIn } from '../terminals/exit-notice.ts'
+import { isExitNotice } from '../terminals/exit-notice.ts'
 import type { TermTape } from '../terminals/term-tape.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { splitByBytes } from './byte-pieces.ts'
@@ -16,6 +16,7 @@ interface BridgeForwardDeps {
   readonly terminals: Pick<
     Terminals,
     | 'sseSubscribers'
+    | 'sessionEndSubscribers'
     | 'sessionCreatedSubscribers'
     | 'resizeSubscribers'
     | 'termOrderSubscribers'
@@ -49,6 +50,7 @@ export class BridgeForward {
         if (isFirstOnConnection) this.#showAll()
       }),
       terminals.sseSubscribers.add((sessionId, data) => this.#printed(sessionId, data)),
+      terminals.sessionEndSubscribers.add((sessionId, { exitCode }) => void this.#ended(sessionId, exitCode)),
       terminals.sessionCreatedSubscribers.add((created) => relay.sendBridgeEvent({ type: 'term:created', ...created })),
       terminals.resizeSubscribers.add((sessionId, cols, rows) =>
         relay.sendBridgeEvent({ type: 'term:resize', sessionId, cols, rows }),
@@ -80,9 +82,8 @@ export class BridgeForward {
   }
 
   #printed(sessionId: string, data: string): void {
-    const exitCode = exitCodeIn(data)
-    if (exitCode !== undefined) void this.#ended(sessionId, exitCode)
-    else if (this.#deps.relay.isBridgeConnected()) this.#feedOf(sessionId).add(data)
+    // the phone says in its own words that a terminal has ended
+    if (!isExitNotice(data) && this.#deps.relay.isBridgeConnected()) this.#feedOf(sessionId).add(data)
   }
 
   /** The phone hears of it after the program's last words. */

@@ -1,5 +1,5 @@
 import type { DeployServer } from '@kelvaron/shared'
-import { exitCodeIn } from '../../terminals/exit-notice.ts'
+import { isExitNotice } from '../../terminals/exit-notice.ts'
 import { findOpenSsh } from '../../terminals/spawn-shell.ts'
 import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
 
@@ -38,7 +38,10 @@ const NOBODY: TerminalOwner = {
 
 /** Opens SSH clients as hidden terminals. `markMachine` keeps the task queues away from them. */
 export function clientOpener(
-  terminals: Pick<Terminals, 'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers'>,
+  terminals: Pick<
+    Terminals,
+    'shellStreamSpawn' | 'shellStreamStdin' | 'shellStreamKill' | 'sseSubscribers' | 'sessionEndSubscribers'
+  >,
   markMachine: (sessionId: string) => void,
 ): OpenClient {
   return ({ program, args, folder = '', server, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
@@ -54,13 +57,19 @@ export function clientOpener(
       hidden: true,
     })
     markMachine(sessionId)
-    const stopListening = terminals.sseSubscribers.add((id, data) => {
-      if (id !== sessionId) return
-      const code = exitCodeIn(data)
-      if (code === undefined) return onOutput(data)
-      stopListening()
-      onExit(code)
-    })
+    const listeners = [
+      terminals.sseSubscribers.add((id, data) => {
+        if (id === sessionId && !isExitNotice(data)) onOutput(data)
+      }),
+      terminals.sessionEndSubscribers.add((id, { exitCode }) => {
+        if (id !== sessionId) return
+        stopListening()
+        onExit(exitCode)
+      }),
+    ]
+    const stopListening = () => {
+      for (const stop of listeners) stop()
+    }
     return {
       write: (keys) => terminals.shellStreamStdin(sessionId, keys, 'server work'),
       close() {
