@@ -138,6 +138,10 @@ describe('the link to cloud and phone', () => {
     await waitFor(() => questions().length === 1, 'the question')
     cloud.relay.disconnect()
     const { promptId, options } = await waitFor(() => questions()[1], 'the question after the way back')
+    const other = await Phone.pair(cloud, token, (await cloud.relay.desktop()).pairCode)
+    await other.ask('term:list')
+    await other.hear((frame) => frame.promptId === promptId, 'the question on a phone that comes later')
+    other.socket.close()
     const yes = { sessionId, promptId, key: (options as [{ key: string }])[0].key }
     expect(await phone.ask('cli:perm:decide', yes)).toEqual({ ok: true })
     expect(await phone.ask('cli:perm:decide', yes)).toMatchObject({ ok: false })

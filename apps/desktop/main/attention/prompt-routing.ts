@@ -164,7 +164,7 @@ export class PromptRouting {
     this.#sendToPhone(event)
   }
 
-  /** After a lost connection: what was asked meanwhile never reached the phone. */
+  /** After a lost connection, and for a phone that comes later: what was asked before never reached it. */
   tellPhoneAgain(): void {
     for (const { event, isOnPhone } of this.#asked.values()) if (isOnPhone) this.#sendToPhone(event)
   }

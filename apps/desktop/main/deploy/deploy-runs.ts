@@ -150,7 +150,10 @@ export class DeployRuns {
     return [...ended.flatMap((run) => retell(run).map((event) => ({ ...event, targetId: run.targetId }))), ...active]
   }
 
-  /** After a lost connection: nobody else may be there to answer, and until then the run stands still. */
+  /**
+   * After a lost connection, and for a phone that comes later: nobody else may be there to answer, and until then the run
+   * stands still.
+   */
   tellPhoneAgain(): void {
     for (const { runId, targetId } of this.#active.values()) {
       for (const question of this.#contexts.openQuestions(targetId)) {

@@ -15,7 +15,11 @@ export function phoneDeployHandlers({
 }): PhoneHandlers<'deploy'> {
   return {
     'deploy:state': () => ({ ok: true, ...state.getLocalDeployState() }),
-    'deploy:status': () => ({ ok: true, run: runs.getActiveDeployRun() ?? null }),
+    'deploy:status': () => {
+      // asked by a phone that comes later, which has heard no question from before; the answer goes first
+      setImmediate(() => runs.tellPhoneAgain())
+      return { ok: true, run: runs.getActiveDeployRun() ?? null }
+    },
     'deploy:run': ({ targetId }) => runs.launchDeployRunById(targetId),
     'deploy:answer': ({ qid, ...decision }) => ({ ok: contexts.deployAnswer(qid, decision) }),
     'deploy:abort': () => {

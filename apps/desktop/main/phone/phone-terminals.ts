@@ -35,6 +35,8 @@ export interface PhoneTerminalsDeps {
   readonly window: () => HostWindow | undefined
   /** Sends the phones what stands in a terminal now. */
   readonly redraw: (sessionId: string) => void
+  /** What still waits for an answer. */
+  readonly tellQuestions: () => void
   /** Opens a terminal as the pages do. */
   readonly spawn: (
     cwd: string,
@@ -46,7 +48,11 @@ export interface PhoneTerminalsDeps {
 export function phoneTerminalHandlers(deps: PhoneTerminalsDeps): PhoneHandlers<'terminals'> {
   const { host, terminals, shells } = deps
   return {
-    'term:list': () => ({ sessions: listForPhone(terminals, shells) }),
+    'term:list': () => {
+      // a phone reads it when it comes, and has heard nothing that was asked before; the answer goes first
+      setImmediate(deps.tellQuestions)
+      return { sessions: listForPhone(terminals, shells) }
+    },
     'term:create': (request) => createTerminal(deps, request),
     'term:exec': async ({ sessionId, command }) => {
       const answer = await runCommand(deps, sessionId, command)

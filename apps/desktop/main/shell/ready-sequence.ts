@@ -142,6 +142,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       ...run,
       ...{ relay, terminals, screens, tapes, queue },
       spawn: terminalRequests.shellSpawn,
+      tellQuestions: () => prompts.tellPhoneAgain(),
       mainWindow: () => windows.main.window,
     }),
   )
