@@ -112,9 +112,9 @@ export class AuthSession {
     try {
       const response = await this.#cloud.send('/api/v1/auth/me', { timeoutMs: CHECK_TIMEOUT_MS })
       await response.body?.cancel()
-      // a page comes from a gateway on the way, such as a hotel's; any other trouble is the cloud's own, and passes
-      const isPage = response.headers.get('content-type')?.includes('html')
-      return !isPage && (response.status === 401 || response.status === 403)
+      // the cloud refuses in JSON: anything else comes from a gateway on the way, such as a hotel's, and passes
+      const isItsOwn = response.headers.get('content-type')?.includes('json') ?? false
+      return isItsOwn && (response.status === 401 || response.status === 403)
     } catch {
       return false
     }

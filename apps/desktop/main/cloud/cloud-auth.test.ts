@@ -254,6 +254,7 @@ test.each<[string, Answer, boolean]>([
   ['refuses it', { status: 401 }, false],
   ['forbids it', { status: 403 }, false],
   ['is hidden behind the page of a gateway', { status: 403, type: 'text/html; charset=utf-8' }, true],
+  ['is hidden behind a gateway of few words', { status: 403, type: 'text/plain' }, true],
   ['has trouble of its own', { status: 502 }, true],
   ['has too much to do', { status: 429 }, true],
   ['cannot be reached', 'cut', true],

@@ -118,11 +118,16 @@ test('of a huge answer nothing is kept or sent, and its real size is told', asyn
 })
 
 test('a server on the other loopback address is found; one that is gone, refused or broken says so', async () => {
+  let orders = 0
   answer = (request, response) => {
+    orders++
     if (request.url === '/cut') response.writeHead(200, { 'content-length': 10 }).write('half')
-    request.socket.destroy()
+    request.socket.resetAndDestroy()
   }
-  expect(await ask({ path: '/cut' })).toMatchObject({ ok: false, status: 502 })
+  for (const path of ['/cut', '/order']) {
+    expect(await ask({ path, httpMethod: 'POST' })).toMatchObject({ ok: false, status: 502 })
+  }
+  expect(orders).toBe(2)
   server.close()
   server.closeAllConnections()
   expect(await ask({ path: '/a\nb?code=secret' })).toMatchObject({
@@ -132,7 +137,8 @@ test('a server on the other loopback address is found; one that is gone, refused
   expect(await ask({ port: 22 })).toMatchObject({ ok: false, status: 403 })
   const log = readFileSync(join(folder, 'preview-proxy.log'), 'utf8').trimEnd().split('\n')
   expect(log.map((line) => line.replace(/^\[.+?\] /, '').replaceAll(String(port), 'PORT'))).toEqual([
-    expect.stringMatching(/^ERR {3}GET :PORT\/cut → /),
+    expect.stringMatching(/^ERR {3}POST :PORT\/cut → /),
+    expect.stringMatching(/^ERR {3}POST :PORT\/order → /),
     expect.stringMatching(/^ERR {3}GET :PORT\/a b\?… → 连不上/),
     'DENY  :22/ 端口不在白名单',
   ])

@@ -21,8 +21,11 @@ const LOGGED_LENGTH = 500
 const REQUEST_HEADERS = ['accept', 'accept-language', 'content-type', 'referer', 'range', 'user-agent']
 const RESPONSE_HEADERS = ['content-type', 'cache-control', 'etag', 'last-modified', 'location', 'vary']
 
-/** Nothing listens there: perhaps it does on another address of this computer. */
-const NO_CONNECTION = /ECONNREFUSED|ENOTFOUND|ECONNRESET|EADDRNOTAVAIL/i
+/**
+ * Nothing listens there: perhaps it does on another address of this computer. A server that breaks off has got the request,
+ * and must not get it twice.
+ */
+const NO_CONNECTION = /ECONNREFUSED|ENOTFOUND|EADDRNOTAVAIL/i
 
 type PageRequest = PhoneRequest<'preview', 'web:proxy'>
 

@@ -15,6 +15,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import type { TaskItem } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { storeDamaged } from '../kit/json-store.ts'
 import { queueStage, statuses } from './queue-stage.test-support.ts'
 
 let folder: string
@@ -308,9 +309,11 @@ test('one notice tells that tasks can’t be stored, and the next only after the
 test.each([
   ['before the start', (queue: () => void) => [damage(), queue()]],
   ['while the application runs', (queue: () => void) => [queue(), damage()]],
-])('a store damaged %s is kept beside a new one', (_when, order) => {
+])('a store damaged %s is kept beside a new one', (when, order) => {
   mkdirSync(join(folder, 'data'))
   let stage: ReturnType<typeof queueStage>
+  const told: string[] = []
+  const stop = storeDamaged.add((file) => told.push(file))
   order(() => {
     stage = nextRun()
     stage.terminal('tsh_a')
@@ -321,6 +324,9 @@ test.each([
   expect(rowIds()).toEqual(['tsh_a'])
   const kept = readdirSync(join(folder, 'data')).find((name) => name.includes('.broken-'))!
   expect(readFileSync(join(folder, 'data', kept), 'utf8')).toContain('no database')
+  stop()
+  // while the application runs it has all tasks in memory
+  expect(told).toEqual(when === 'before the start' ? [store] : [])
 })
 
 test('a backup put in the place of the store while the application runs is kept beside all tasks', () => {

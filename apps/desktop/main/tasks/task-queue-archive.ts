@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { anything, read, readJson, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
+import { storeDamaged } from '../kit/json-store.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
@@ -173,7 +174,10 @@ export class QueueArchive {
       this.#savedStates.set(row.sessionId, JSON.stringify(state) === JSON.stringify(raw) ? state : raw)
     }
     this.#savedOwners = new Map(stored.owners)
-    if (stored.condition === 'damaged') this.#setAside(store)
+    if (stored.condition === 'damaged') {
+      storeDamaged.emit(store.path)
+      this.#setAside(store)
+    }
     log.info(`loaded ${this.#table.states().length} queue(s) from ${store.path}`)
     this.#importLegacy(store)
   }
