@@ -22,6 +22,7 @@ export interface Result {
 export class Stage {
   readonly screens = new ScreenWatcher({
     hasHooks: () => false,
+    theme: () => 'dark',
   })
   readonly bridge: ShellBridge
   readonly window = {

@@ -27,6 +27,7 @@ beforeEach(() => {
   if (!process.env.SHOW) vi.spyOn(console, 'log').mockImplementation(() => {})
   sensing = new ScreenWatcher({
     hasHooks: () => false,
+    theme: () => 'dark',
   })
   terminals = new ShellBridge({
     dataFolder: join(folder, 'data'),

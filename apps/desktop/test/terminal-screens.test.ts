@@ -82,6 +82,23 @@ test('a new terminal has the keyboard; typing echoes, and a paste arrives once',
   await shows('\np2')
 })
 
+test('what an input method has written arrives before the keys that follow at once', async () => {
+  await page.type('echo ')
+  await page.evaluate(() => {
+    const field = document.activeElement as HTMLTextAreaElement
+    const compose = (type: string) => field.dispatchEvent(new CompositionEvent(type, { bubbles: true }))
+    const press = (key: string, keyCode: number) =>
+      field.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }))
+    compose('compositionstart')
+    compose('compositionupdate')
+    field.value += '你好'
+    compose('compositionend')
+    press('A', 65)
+    press('Enter', 13)
+  })
+  await shows('\n你好A')
+})
+
 test('a reloaded page shows the same terminals and sends the agent nothing but what is typed', async () => {
   await openTerminal('Gemini', 'two')
   await shows('agent is here')
@@ -307,6 +324,13 @@ test('after its menu and a new name the terminal has the keyboard again', async 
   await enter('echo "name $((1+1))"')
   await shows('\nname 2')
   expect((await tabs()).at(-1)).toBe('新名字*')
+  await page.press('Control+F6')
+  await page.press('Enter')
+  await page.type('更新的')
+  await page.press('Enter')
+  await enter('echo "keys $((1+1))"')
+  await shows('\nkeys 2')
+  expect((await tabs()).at(-1)).toBe('更新的*')
 })
 
 test('a new model provider is tested, put into its agent with a press, and taken out again', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isTerminalReport, REMOTE_PROMPT, stripControlSequences } from './terminal-text.ts'
+import { isTerminalAnswer, isTerminalReport, REMOTE_PROMPT, stripControlSequences } from './terminal-text.ts'
 
 test.each([
   ['device attributes', '\x1b[?1;2c'],
@@ -12,9 +12,11 @@ test.each([
   ['old mouse report', '\x1b[M !!'],
   ['background colour', '\x1b]11;rgb:1e1e/1e1e/1e1e\x1b\\'],
   ['colour, ended by a bell', '\x1b]10;rgb:ffff/ffff/ffff\x07'],
+  ['one of its other colours (view)', '\x1b]4;1;rgb:ffff/7b7b/7272\x1b\\'],
   ['terminal version', '\x1bP>|xterm.js(6.0.0)\x1b\\'],
-])('%s is a report', (_name, data) => {
+])('%s is a report', (name, data) => {
   expect(isTerminalReport(data)).toBe(true)
+  expect(isTerminalAnswer(data)).toBe(!/focus|mouse|view/.test(name))
 })
 
 test.each([

@@ -24,29 +24,36 @@ export function inWrittenOrder(text: string): string {
   return text.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
 }
 
-/**
- * What a terminal view sends by itself: answers to questions about its kind, cursor, modes, size and colours, focus
- * changes and mouse moves.
- */
-const REPORTS_ONLY = new RegExp(
-  `^(?:\\x1b(?:${[
-    '\\[[?>=]?[\\d;]+[cn]',
-    '\\[\\??\\d+;\\d+(?:;\\d+)?R',
-    '\\[\\??[\\d;]+\\$y',
-    '\\[[\\d;]+t',
-    '\\[\\?\\d+u',
-    '\\[[IO]',
-    '\\[<[\\d;]+[Mm]',
-    '\\[[\\d;]+M',
-    '\\[M[\\s\\S]{3}',
-    '\\][\\s\\S]*?(?:\\x07|\\x1b\\\\)',
-    '[P_][\\s\\S]*?\\x1b\\\\',
-  ].join('|')}))+$`,
-)
+const CONTROL_STRING = '[\\s\\S]*?(?:\\x07|\\x1b\\\\)'
+
+/** What every terminal answers to questions about its kind, cursor, modes, size, and colours of text and ground. */
+const ANSWERS = [
+  '\\[[?>=]?[\\d;]+[cn]',
+  '\\[\\??\\d+;\\d+(?:;\\d+)?R',
+  '\\[\\??[\\d;]+\\$y',
+  '\\[[\\d;]+t',
+  '\\[\\?\\d+u',
+  `\\]1[01];${CONTROL_STRING}`,
+  '[P_][\\s\\S]*?\\x1b\\\\',
+]
+/** What only a view knows: its other colours, focus changes and mouse moves. */
+const VIEWS = [`\\]${CONTROL_STRING}`, '\\[[IO]', '\\[<[\\d;]+[Mm]', '\\[[\\d;]+M', '\\[M[\\s\\S]{3}']
+
+const ANSWERS_ONLY = nothingBut(ANSWERS)
+const REPORTS_ONLY = nothingBut([...ANSWERS, ...VIEWS])
+
+function nothingBut(sequences: readonly string[]): RegExp {
+  return new RegExp(`^(?:\\x1b(?:${sequences.join('|')}))+$`)
+}
 
 /** Is this data nothing but a terminal's own reports, so that nobody typed it? Arrow keys are typing. */
 export function isTerminalReport(data: string): boolean {
   return data.startsWith('\x1b') && REPORTS_ONLY.test(data)
+}
+
+/** Are these answers that need no view of the terminal? */
+export function isTerminalAnswer(data: string): boolean {
+  return data.startsWith('\x1b') && ANSWERS_ONLY.test(data)
 }
 
 /**

@@ -34,6 +34,7 @@ export const COMMON_RULES: ScreenRules = {
   message: anyOf(all.map(({ message }) => message)),
   afterMessage: anyOf(all.map(({ afterMessage }) => afterMessage)),
   stopped: anyOf(all.map(({ stopped }) => stopped)),
+  refused: anyOf(all.flatMap(({ refused }) => refused ?? [])),
   failed: anyOf(all.map(({ failed }) => failed)),
 }
 

@@ -286,7 +286,8 @@ test('what a plan didn’t get to before its terminal closed runs once, in the n
   close('u1')
   await vi.advanceTimersByTimeAsync(DAY_MS + 2 * MINUTE)
   expect(lastRun(id)).toBe('完成 3/3')
-  const ran = ['one:done', 'two:aborted', 'mine:done', 'one:done', 'two:done', 'three:done']
+  // it may build on what was cut off
+  const ran = ['one:done', 'two:aborted', 'mine:paused', 'one:done', 'two:done', 'three:done']
   expect(statuses(queue.taskQueueGet('t1'))).toEqual(ran)
 })
 

@@ -182,7 +182,6 @@ export class IdleWatch {
     this.#lastChangeAt = now
     this.#lastDataAt = now
     this.#reports.wasStopped = false
-    this.#isNew = false
     this.#isStarting = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
@@ -280,6 +279,7 @@ export class IdleWatch {
 
   #noteWork(): void {
     this.#workedAt = steadyNow()
+    if (this.#task) this.#isNew = false
     this.#isStarting = false
     this.#task?.noteWork()
   }

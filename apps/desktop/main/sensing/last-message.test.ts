@@ -51,7 +51,12 @@ test.each([
     ['✕ [API Error: {"error":{"code":401,"message":"no key"}}]', 'ℹ This request failed. Press F12'],
     { failure: 'no key' },
   ],
-  ['kimi', [' ● Ran a command · $ rm a', '   Rejected: rm a', '', ' ● Done.', '   Bye.'], { text: 'Done.\nBye.' }],
+  // it goes on, and may say no more of it
+  [
+    'kimi',
+    [' ✗ Ran a command · $ rm a', '   Rejected: Running: rm a', '', ' ● Done.', '   Bye.'],
+    { text: 'Done.\nBye.', wasStopped: true },
+  ],
   ['kimi', [' ● I will', '   Interrupted by user'], { wasStopped: true }],
   ['kimi', ['   Error: [provider.api_error] 500 {"message":"too many"}'], { failure: 'too many' }],
   // nobody is logged in

@@ -29,7 +29,7 @@ export function lastMessage(
   const failure = rules.failed.exec(message)?.groups?.reason
   return {
     text: withoutSign(shown, rules.message),
-    wasStopped: rules.stopped.test(message),
+    wasStopped: rules.stopped.test(message) || above.slice(sent + 1).some((line) => rules.refused?.test(line)),
     // the words of a server stand in its own record
     ...(failure !== undefined && { failure: /"message":\s*"([^"]+)"/.exec(failure)?.[1] ?? failure.trim() }),
   }

@@ -1,3 +1,4 @@
+import type { SettingValue } from '@kelvaron/shared'
 import type { Places } from '../agents/places.ts'
 import type { Host } from '../host/host.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -14,12 +15,13 @@ export function openScreens(options: {
   readonly dataFolder: string
   /** Agents report to us unless the user has switched that off. */
   readonly hooksEnabled: boolean
+  readonly theme: () => SettingValue<'ui.theme'>
 }) {
-  const { host, home, environment, dataFolder, hooksEnabled } = options
+  const { host, home, environment, dataFolder, hooksEnabled, theme } = options
   const { executable, isPackaged } = host.app
   const hooks = new HookInstaller({ home, environment, dataFolder, executable, isPackaged })
   hooks.reconcileCliHooks(hooksEnabled)
-  const screens = new ScreenWatcher({ hasHooks: (cli) => hooks.isInstalled(cli) })
+  const screens = new ScreenWatcher({ hasHooks: (cli) => hooks.isInstalled(cli), theme })
   return { hooks, screens, dispose: () => screens.dispose() }
 }
 

@@ -12,6 +12,9 @@ const DRAWN_SCROLLBACK = 100
 /** Output that the model hasn't taken in yet. Beyond this the program has to wait, or memory grows with what it prints. */
 const BACKLOG_LENGTH = 1024 * 1024
 
+/** Who asks more in one go doesn't listen, and would leave thousands of answers to its shell. */
+const MOST_ANSWERS = 300
+
 export interface ScreenSize {
   readonly cols: number
   readonly rows: number
@@ -31,6 +34,10 @@ export class ScreenModel {
   readonly #writer: TurnWriter
   readonly #scrollback: number
   #backlog = 0
+  /** To what is just being taken in. */
+  #answers = 0
+  /** There were too many to what came before. */
+  #isFlooded = false
   #isDisposed = false
   #waiting: { promise: Promise<void>; resolve: () => void } | undefined
   #revision = 0
@@ -48,6 +55,8 @@ export class ScreenModel {
     this.#backlog += visible.length
     this.#writer.write(visible, () => {
       this.#revision++
+      this.#isFlooded = this.#answers > MOST_ANSWERS
+      this.#answers = 0
       this.#backlog -= visible.length
       if (this.#backlog < BACKLOG_LENGTH / 2) this.#release()
     })
@@ -81,6 +90,19 @@ export class ScreenModel {
       listener(data)
       return true
     })
+  }
+
+  /** What a terminal answers when its program asks for its kind, the place of the cursor or, by `colours`, its colours. */
+  onAnswer(colours: () => Readonly<Record<number, string>>, listener: (data: string) => void): void {
+    const answer = (data: string) => {
+      if (++this.#answers <= MOST_ANSWERS && !this.#isFlooded) listener(data)
+    }
+    this.#terminal.onData(answer)
+    for (const question of Object.keys(colours()).map(Number)) {
+      this.onOsc(question, (data) => {
+        if (data === '?') answer(colours()[question] ?? '')
+      })
+    }
   }
 
   get size(): ScreenSize {

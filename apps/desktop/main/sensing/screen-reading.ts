@@ -57,6 +57,9 @@ interface InputBox {
   readonly column: number
 }
 
+/** What its terminal answered after the agent had stopped listening: nobody typed it. */
+const LATE_ANSWER = /^\s*\d+(?:;\d+)+[cR]\s*$/
+
 const SHADED_ROW = /^.{9,}\s$/
 
 /** Status lines under an input box. */
@@ -118,7 +121,8 @@ function promptAt(
   const line = view[row] ?? ''
   const [, prompt, text] = shape.exec(line) ?? []
   if (prompt === undefined || text === undefined) return undefined
-  return { top, text: isPlaceholder(view, row, rules.placeholders) ? '' : text.trim(), row, column: prompt.length }
+  const isEmpty = isPlaceholder(view, row, rules.placeholders) || LATE_ANSWER.test(text)
+  return { top, text: isEmpty ? '' : text.trim(), row, column: prompt.length }
 }
 
 /** A selection menu waits for the user. A numbered list in an answer has no cursor before a number. */

@@ -25,6 +25,7 @@ beforeEach(() => {
   rounds = 0
   watcher = new ScreenWatcher({
     hasHooks: () => false,
+    theme: () => 'dark',
   })
   watcher.setAgentInFront(() => agentInFront(terminal.pid))
   watcher.replies.add((_, data) => terminal.write(data))

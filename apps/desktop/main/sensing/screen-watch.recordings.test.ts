@@ -39,7 +39,7 @@ async function replay(name: string, withReports: boolean) {
   const marks: Record<string, string> = {}
   const stopped: string[] = []
   const failures: string[] = []
-  const watcher = new ScreenWatcher({ hasHooks: () => false })
+  const watcher = new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' })
   watcher.setAgentInFront(() => (withReports ? agentOf(name) : 'unknown'))
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
@@ -123,13 +123,11 @@ const screenOnly: Readonly<Record<string, readonly string[]>> = {
   'codex-quote': ['unknown text', 'busy', 'idle'],
 }
 
-/** The marks at which a turn has ended unfinished. Kimi's goes on when it is refused something. */
+/** The marks at which a turn has ended unfinished. */
 const unfinished: Readonly<Record<string, readonly string[]>> = {
   permission: ['refused with Esc'],
   narrow: ['refused with Esc'],
   interrupt: ['interrupted'],
-  'kimi-permission': [],
-  'kimi-narrow': [],
 }
 
 /** What has stood long enough to call somebody. */

@@ -21,6 +21,7 @@ beforeEach(() => {
   events = []
   watcher = new ScreenWatcher({
     hasHooks: () => hasHooks,
+    theme: () => 'dark',
   })
   watcher.setAgentInFront(() => 'yes')
   watcher.onCliIdleStateChange((_, state) => events.push(state))
@@ -626,4 +627,34 @@ test('a question is told although the whole process stood still while it was dra
   print(`${'\x1b[2J'.repeat(5000)}${ASKS}`)
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 350)
   await vi.waitFor(() => expect(events).toContain('prompt'))
+})
+
+test('a question of trust is told also when a task was pasted right before it', async () => {
+  const questions: string[] = []
+  watcher.onCliQuestion((_, question) => questions.push(question))
+  print(`\x1b]0;◇  Ready\x07${IDLE}`)
+  await wait(3)
+  watcher.armCliTask('a', TASK)
+  print('\x1b[2J\x1b[HDo you trust the files in this folder?\r\n│ ● 1. Trust folder (a)\r\n│   2. Trust parent folder')
+  await wait(10)
+  expect(watcher.isCliQuestionOpen('a')).toBe(true)
+  expect(questions).toEqual([expect.stringContaining('Do you trust')])
+})
+
+test.each([
+  ['its kind', '\x1b[c', '\x1b[?1;2c'],
+  ['the place of the cursor', 'ab\x1b[6n', '\x1b[1;3R'],
+  ['its colours', '\x1b]10;?\x1b\\\x1b]11;?\x07', '\x1b]10;rgb:c9c9/d1d1/d9d9\x1b\\\x1b]11;rgb:0d0d/1111/1717\x1b\\'],
+])('an agent that asks its terminal for %s is answered at once', async (_, question, answer) => {
+  const replies: string[] = []
+  watcher.replies.add((_, data) => replies.push(data))
+  print(question)
+  await wait(0)
+  expect(replies.join('')).toBe(answer)
+  expect(watcher.answersProgram('a')).toBe(true)
+  // its windows know where the cursor is in a pane that is lower than the screen read here
+  watcher.feed('a', question, { kind: 'cli', cols: 80, rows: 7, noticesOnly: false })
+  await wait(0)
+  expect(replies.join('')).toBe(answer)
+  expect(watcher.answersProgram('a')).toBe(false)
 })

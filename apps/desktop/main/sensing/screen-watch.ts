@@ -3,6 +3,7 @@ import {
   type CliIdleState,
   type CliKind,
   type CliPermissionEvent,
+  type SettingValue,
   type TerminalKind,
 } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
@@ -19,6 +20,7 @@ import { questionAbove } from './question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './screen-model.ts'
 import { isAtShell } from './screen-reading.ts'
 import type { RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
+import { colourAnswers } from './terminal-colours.ts'
 
 const log = logOf('CliIdle')
 const cliPermLog = logOf('CliPerm')
@@ -33,11 +35,15 @@ interface WatchedTerminal {
   readonly idle: IdleWatch | undefined
   /** A task was armed before the terminal printed anything, so its size isn't known yet. */
   isSizeKnown: boolean
+  /** The terminal isn't smaller than a screen can be read in, so its cursor is where the screen has it. */
+  hasOwnSize: boolean
 }
 
 interface ScreenWatcherOptions {
   /** Whether this agent reports to us. */
   readonly hasHooks: (cli: CliKind) => boolean
+  /** Terminals have its colours. */
+  readonly theme: () => SettingValue<'ui.theme'>
 }
 
 /** Reads the screens of all terminals with an agent in them: is it busy, idle or asking? */
@@ -45,6 +51,7 @@ export class ScreenWatcher implements Sensing {
   /** What a terminal answers to its program's queries; nobody typed it. */
   readonly replies = new Listeners<[sessionId: string, data: string]>('[CliIdle] reply')
   readonly #hasHooks: (cli: CliKind) => boolean
+  readonly #theme: ScreenWatcherOptions['theme']
   readonly #terminals = new Map<string, WatchedTerminal>()
   readonly #stateListeners = new Listeners<[sessionId: string, state: CliIdleState]>('[CliIdle] state')
   readonly #roundListeners = new Listeners<[sessionId: string]>('[CliIdle] round')
@@ -58,6 +65,7 @@ export class ScreenWatcher implements Sensing {
 
   constructor(options: ScreenWatcherOptions) {
     this.#hasHooks = options.hasHooks
+    this.#theme = options.theme
   }
 
   feed(
@@ -75,10 +83,16 @@ export class ScreenWatcher implements Sensing {
       watched.isSizeKnown = true
       watched.screen.resize(size)
     }
+    watched.hasOwnSize = size.cols === terminal.cols && size.rows === terminal.rows
     watched.prompts.outputCame(terminal.noticesOnly)
     watched.idle?.outputComes(data)
     watched.screen.feed(data)
     if (watched.idle) this.#keepSampling()
+  }
+
+  answersProgram(sessionId: string): boolean {
+    const watched = this.#terminals.get(sessionId)
+    return watched?.idle !== undefined && watched.hasOwnSize
   }
 
   catchingUp(sessionId: string): Promise<unknown> | undefined {
@@ -317,7 +331,9 @@ export class ScreenWatcher implements Sensing {
       // a shell would take the answer for typing
       queried: () => idle && this.replies.emit(sessionId, STATE_REPORT_ANSWER),
     })
-    const watched = { screen, prompts, idle, isSizeKnown: true }
+    const colours = () => colourAnswers(this.#theme())
+    screen.onAnswer(colours, (data) => this.answersProgram(sessionId) && this.replies.emit(sessionId, data))
+    const watched = { screen, prompts, idle, isSizeKnown: true, hasOwnSize: false }
     this.#terminals.set(sessionId, watched)
     return watched
   }

@@ -73,7 +73,11 @@ export async function runReadySequence(run: Run): Promise<App> {
   const llm = new LlmChat(run.readEnv)
   const providers = rooms.add(await openProviders(run))
   const { screens, hooks } = rooms.add(
-    openScreens({ ...run, hooksEnabled: settings.getSetting('term.sense.cliHooks') }),
+    openScreens({
+      ...run,
+      hooksEnabled: settings.getSetting('term.sense.cliHooks'),
+      theme: () => settings.getSetting('ui.theme'),
+    }),
   )
   const { agentEnvironment, eventFolder } = hooks
   const { terminals, presets, tapes } = rooms.add(

@@ -1,4 +1,11 @@
-import type { CliIdleState, CliPermissionEvent, PermMode, TaskQueueState, TerminalSessionInfo } from '@kelvaron/shared'
+import {
+  type CliIdleState,
+  type CliPermissionEvent,
+  PASTE_START,
+  type PermMode,
+  type TaskQueueState,
+  type TerminalSessionInfo,
+} from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import type { TaskConsumer } from '../sensing/sensing.ts'
 import { type QueueSensing, TaskQueue } from './task-queue.ts'
@@ -13,6 +20,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   /** The menu was opened by the user. */
   isPanelOpen?: boolean
   hasUnsentInput?: boolean
+  /** Usually what was pasted last. */
   inputText?: string
   hasInputBox?: boolean
   hasEmptyInput?: boolean
@@ -39,6 +47,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const open = new Map<string, StageTerminal>()
   const typedAt = new Map<string, number>()
   const written: string[] = []
+  const pasted = new Map<string, string>()
   const armed = new Map<string, string>()
   const published: TaskQueueState[] = []
   let consumer: TaskConsumer | undefined
@@ -76,6 +85,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)
+      pasted.set(sessionId, data.startsWith(PASTE_START) ? data : '')
       return true
     },
     shellStreamRunCommand: (sessionId, command) => {
@@ -97,7 +107,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isAgentLeaving: (sessionId) => open.get(sessionId)?.isLeaving ?? false,
     isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
-    getInputText: (sessionId) => open.get(sessionId)?.inputText ?? '',
+    getInputText: (sessionId) => open.get(sessionId)?.inputText ?? pasted.get(sessionId) ?? '',
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,

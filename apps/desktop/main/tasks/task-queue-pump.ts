@@ -43,8 +43,13 @@ export const CLI_BOOT_WAIT_MS = 120_000
 /** One that couldn't go on with its last conversation has been started once more by then. */
 const SECOND_START_MS = 15_000
 
-/** An agent may look ready for a moment before it asks whether it can trust the folder. */
+/**
+ * An agent may look ready for a moment before it asks whether it can trust the folder. That takes a tenth of its start, also
+ * where the machine has no time for it.
+ */
 const FIRST_READY_MS = 2000
+const FIRST_READY_SHARE = 0.2
+const FIRST_READY_MOST_MS = 20_000
 
 /** After a task the agent still redraws its screen. */
 const NEXT_TASK_SETTLE_MS = 1600
@@ -194,6 +199,7 @@ export class TaskPump {
         : this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (isAsking(this.#sensing, sessionId)) {
+      runtime.bootWaitSince = undefined
       // its last question may still stand above a prompt that we don't know
       if (this.#hasAgentLeft(sessionId)) return refuseGone()
       const waitsFor = this.#sensing.isPanelOpen(sessionId) ? 'panel' : 'answer'
@@ -220,7 +226,7 @@ export class TaskPump {
     if (this.#sensing.looksLikeBareShell(sessionId)) return refuseGone()
     if (agent === 'busy') return this.#markBlocked(state, 'work')
     if (this.#sensing.isAgentLeaving(sessionId)) return false
-    if (now < runtime.settleUntil || now - (runtime.firstReadyAt ?? 0) < FIRST_READY_MS) return false
+    if (now < runtime.settleUntil) return false
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
     if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'program')
@@ -356,7 +362,13 @@ export class TaskPump {
   }
 
   onAgentState(sessionId: string, state: CliIdleState): void {
-    if (state === 'idle') this.#table.runtime(sessionId).firstReadyAt ??= steadyNow()
+    const runtime = this.#table.runtime(sessionId)
+    if (state !== 'idle' || runtime.wasReady) return
+    const now = steadyNow()
+    runtime.wasReady = true
+    const startMs = now - (runtime.bootWaitSince ?? now)
+    const wait = Math.max(FIRST_READY_MS, startMs * FIRST_READY_SHARE)
+    runtime.settleUntil = now + Math.min(wait, FIRST_READY_MOST_MS)
   }
 
   onPermissionDetected(event: CliPermissionEvent): void {

@@ -84,6 +84,16 @@ export function hold(task: TaskItem): TaskItem {
   return task.status === 'queued' ? { ...task, status: 'paused', held: true } : task
 }
 
+/**
+ * What waits behind a failed task may build on it, so it goes on waiting for the user's word whatever else starts the
+ * queue. Only the failed task itself takes it along. `next`: the task that is to run now, where it was there before.
+ */
+export function holdBehindFailure(state: TaskQueueState, next?: TaskItem): TaskQueueState {
+  if (state.status !== 'stopped') return state
+  const failedAt = Math.max(...state.items.map(({ finishedAt = 0 }) => finishedAt))
+  return next?.finishedAt === failedAt ? state : { ...state, items: state.items.map(hold) }
+}
+
 /** Nothing when no task is held. What the user has paused by itself stays so. */
 export function releaseHeld(state: TaskQueueState): TaskQueueState | undefined {
   const isHeld = (task: TaskItem) => task.status === 'paused' && task.held === true

@@ -10,15 +10,15 @@ interface QueueRuntime {
   taskBegunAt: number
   /** Since when the agent has not drawn anything that could be judged. */
   bootWaitSince?: number | undefined
-  /** When the agent was seen ready for the first time. */
-  firstReadyAt?: number
+  /** The agent was seen ready before. */
+  wasReady?: boolean
   /** When to look again whether the agent is still there. */
   agentCheckAt?: number | undefined
   /** A shell stood where the agent was when that was last looked at. */
   isAgentGone?: boolean
   /** It only sleeps behind that shell. */
   isAgentAsleep?: boolean
-  /** No task is written before this time: the agent is still redrawing its screen. */
+  /** No task is written before this time: the agent is still redrawing its screen, or may have a question. */
   settleUntil: number
   /** The instruction typed into the agent whose answer is still to come. */
   pendingLogId?: string | undefined

@@ -26,6 +26,12 @@ function started(...titles: string[]) {
   return { ...stage, id, list: () => statuses(stage.queue.taskQueueGet(T)) }
 }
 
+function moveOneIn({ queue, terminal }: ReturnType<typeof started>): void {
+  terminal('tsh_2', { agent: 'busy' })
+  const [task] = queue.taskQueueAdd('tsh_2', { title: 'moved' }).items
+  queue.taskQueueMigrate('tsh_2', task!.id, T)
+}
+
 describe('feeding', () => {
   test('runs the tasks one after the other and keeps what the agent said', async () => {
     const { queue, written, finish, list } = started('a', 'b')
@@ -127,17 +133,23 @@ describe('feeding', () => {
     expect(written).toHaveLength(4)
   })
 
-  test('writes nothing into an agent that looks ready for a moment before its first question', async () => {
-    const { queue, terminal, written } = started()
-    terminal(T, { agent: 'unknown' })
-    queue.taskQueueAdd(T, { title: 'a' })
-    await vi.advanceTimersByTimeAsync(1900)
-    terminal(T, { agent: 'idle' })
-    await vi.advanceTimersByTimeAsync(1500)
-    terminal(T, { isMenuOpen: true })
-    await vi.advanceTimersByTimeAsync(5000)
-    expect(written).toEqual([])
-  })
+  test.each([
+    ['', 1900, 1500],
+    [', however slowly it starts,', 90_000, 9000],
+  ])(
+    'writes nothing into an agent that%s looks ready for a moment before its first question',
+    async (_, start, moment) => {
+      const { queue, terminal, written } = started()
+      terminal(T, { agent: 'unknown' })
+      queue.taskQueueAdd(T, { title: 'a' })
+      await vi.advanceTimersByTimeAsync(start)
+      terminal(T, { agent: 'idle' })
+      await vi.advanceTimersByTimeAsync(moment)
+      terminal(T, { isMenuOpen: true })
+      await vi.advanceTimersByTimeAsync(5000)
+      expect(written).toEqual([])
+    },
+  )
 
   test.each([
     ['a plain shell terminal', { kind: 'local' as const, agent: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
@@ -395,13 +407,45 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:executing'])
   })
 
-  test('is followed by the same text again when the agent has thrown it away', async () => {
-    const { terminal, written, list } = started('a', 'b')
-    terminal(T, { hasWorked: false, hasEmptyInput: true })
+  test('waits until the agent has read the text; one that never does gets it once', async () => {
+    const { queue, terminal, written, list } = started('a', 'b')
+    const unread = { hasWorked: false, hasEmptyInput: true, inputText: '' }
+    terminal(T, unread)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(queue.taskQueueGet(T).waitsFor).toBe('start')
+    expect(written).toHaveLength(1)
+    terminal(T, { hasEmptyInput: false, inputText: 'a' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(written.slice(1)).toEqual([ENTER])
+    // it is as slow to show that it works
+    terminal(T, unread)
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(written).toHaveLength(2)
+
+    queue.taskQueueSkipCurrent(T)
     await vi.advanceTimersByTimeAsync(5000)
-    expect(written).toEqual([written[0], ENTER, written[0]])
-    await vi.advanceTimersByTimeAsync(20_000)
-    expect(written).toHaveLength(6)
+    expect(written.slice(3)).toEqual([expect.stringContaining('】b')])
+    await vi.advanceTimersByTimeAsync(130_000)
+    expect(written).toHaveLength(4)
+    expect(list()).toEqual(['a:aborted', 'b:aborted'])
+  })
+
+  test('comes also in a pane so small that the text leaves no room for the edges of the box', async () => {
+    const { terminal, written } = started('a')
+    terminal(T, { hasInputBox: false, isCovered: true, inputText: '' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(written.slice(1)).toEqual([ENTER])
+  })
+
+  test('comes after the same text again where a question has taken that with it', async () => {
+    const { terminal, written, list } = started('a', 'b')
+    for (let pastes = 1; pastes <= 3; pastes++) {
+      terminal(T, { isMenuOpen: true })
+      await vi.advanceTimersByTimeAsync(5000)
+      expect(written).toEqual(Array(pastes).fill(written[0]))
+      terminal(T, { isMenuOpen: false, hasWorked: false, hasEmptyInput: true, inputText: '' })
+      await vi.advanceTimersByTimeAsync(1000)
+    }
     expect(list()).toEqual(['a:aborted', 'b:queued'])
   })
 
@@ -454,6 +498,33 @@ describe('what the user does', () => {
     expect(list()).toEqual(['a:aborted', 'b:paused', 'c:paused', 'new:done'])
     queue.taskQueueContinue(T)
     expect(list()).toEqual(['a:aborted', 'b:paused', 'c:executing', 'new:done'])
+  })
+
+  test.each<[string, (stage: ReturnType<typeof started>) => void, string[]]>([
+    ['a new task', ({ queue }) => queue.taskQueueAdd(T, { title: 'new' }), ['c:paused', 'new:executing']],
+    [
+      'one that was paused',
+      ({ queue, id }) => queue.taskQueueSetPaused(T, id('d'), false),
+      ['c:paused', 'd:executing'],
+    ],
+    ['one of another terminal', moveOneIn, ['c:paused', 'moved:executing']],
+    ['an older one', ({ queue, id }) => queue.taskQueueRetry(T, id('a')), ['a:executing', 'c:paused']],
+    ['the failed one', ({ queue, id }) => queue.taskQueueRetry(T, id('b')), ['b:executing', 'c:queued']],
+  ])('behind a failed task, %s runs alone, unless the others followed it anyway', async (_, start, expected) => {
+    const stage = started('a', 'b', 'c', 'd')
+    const { queue, id, list, terminal, looksFinished } = stage
+    queue.taskQueueSetPaused(T, id('d'), true)
+    queue.taskQueueSkipCurrent(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { failure: 'no money' })
+    looksFinished(T)
+    expect(list()).toEqual(['a:aborted', 'b:aborted', 'c:queued', 'd:paused'])
+    terminal(T, { failure: undefined })
+    start(stage)
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(list()).toEqual(expect.arrayContaining(expected))
+    queue.taskQueueContinue(T)
+    expect(list()).toContain('c:queued')
   })
 
   test('clearing takes what is over; the running task ends as ever', async () => {

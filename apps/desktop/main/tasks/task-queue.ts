@@ -27,6 +27,7 @@ import {
   findTask,
   hasTitle,
   hold,
+  holdBehindFailure,
   isExecuting,
   isWaiting,
   makeTask,
@@ -139,7 +140,7 @@ export class TaskQueue {
   }
 
   taskQueueAddBulk(sessionId: string, inputs: readonly TaskInput[]): TaskQueueState {
-    const state = this.taskQueueGet(sessionId)
+    const state = holdBehindFailure(this.taskQueueGet(sessionId))
     const now = Date.now()
     const first = nextOrder(state.items)
     const added = inputs.filter(hasTitle).map((input, index) => makeTask(input, first + index, now))
@@ -238,7 +239,8 @@ export class TaskQueue {
     this.#pump.pump(sessionId)
     const target = this.#table.getQueue(targetId)
     const moved = taskForOtherQueue(task, target, Date.now())
-    this.#table.emit({ ...target, items: sortByOrder([...target.items, moved]) })
+    const { items } = moved.status === 'queued' ? holdBehindFailure(target) : target
+    this.#table.emit({ ...target, items: sortByOrder([...items, moved]) })
     if (moved.status === 'queued') this.#goOn(targetId)
     log.info(`迁移任务 ${taskId}（${task.status}）：${sessionId} → ${targetId}`)
     return { ok: true, state: this.taskQueueGet(sessionId) }
@@ -329,6 +331,7 @@ export class TaskQueue {
   /** Answers whether an agent that was just started takes input. */
   async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_WAIT_MS): Promise<boolean> {
     const since = steadyNow()
+    this.#table.runtime(sessionId).bootWaitSince ??= since
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
       if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
@@ -359,7 +362,7 @@ export class TaskQueue {
   /** The user wants this task to run, so a paused queue runs again too. */
   #queueAgain(sessionId: string, task: TaskItem): TaskQueueState {
     this.#change(sessionId, (state) => {
-      const next = replaceTask(state, task)
+      const next = replaceTask(holdBehindFailure(state, findTask(state, task.id)), task)
       return state.status === 'paused' ? { ...next, status: 'running', blockedReason: undefined } : next
     })
     this.#goOn(sessionId)

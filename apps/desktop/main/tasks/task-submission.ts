@@ -20,8 +20,12 @@ const CTRL_C = '\x03'
 const ENTER_CHECK_MS = 3500
 const ENTER_RETRIES = 2
 
-/** An agent that has just started may still throw away what is in its input box. */
+/** Questions at an agent's start take with them what was pasted before. */
 const PASTES = 3
+
+/** An agent that has drawn its box may still be loading, and read its keys only later. */
+const SLOW_READER_MS = 5000
+const NO_READER_MS = 120_000
 
 /** A prompt came up before the key, or the agent was put to sleep: look again this often. */
 const POSTPONE_MS = 1000
@@ -76,8 +80,12 @@ interface Submission {
    * wants the agent to stop.
    */
   stage: 'pasted' | 'entered' | 'stopping'
-  /** A prompt came up before Enter was pressed. */
+  /** Enter couldn't be pressed when its time had come. */
   isPostponed: boolean
+  /** A prompt has come up since, and whatever was typed before it is read. */
+  wasAsked: boolean
+  /** So long the agent hadn't read the text. It may take as long to read the Enter. */
+  unreadMs: number
   /** What the user had typed before. */
   readonly typedText: string
   retries: number
@@ -197,12 +205,17 @@ export class TaskSubmissions {
     return !this.isUnsent(sessionId, taskId) && this.#hasWorked(sessionId, submission) !== false
   }
 
-  /** Why the pasted text still waits for its Enter: the user has opened a panel, or has written behind it. */
-  heldBy(sessionId: string): 'panel' | 'letters' | undefined {
+  /**
+   * Why the pasted text still waits for its Enter: the user has opened a panel, or has written behind it, or the agent
+   * hasn't read it yet.
+   */
+  heldBy(sessionId: string): 'panel' | 'letters' | 'start' | undefined {
     const submission = this.#open.get(sessionId)
     if (submission?.stage !== 'pasted') return undefined
     if (this.#sensing.isPanelOpen(sessionId)) return 'panel'
-    return this.#hasLetters(sessionId, submission) ? 'letters' : undefined
+    if (this.#hasLetters(sessionId, submission)) return 'letters'
+    const isUnread = this.#isMissing(sessionId, submission) && steadyNow() - submission.startedAt > SLOW_READER_MS
+    return isUnread ? 'start' : undefined
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -258,6 +271,8 @@ export class TaskSubmissions {
       startedAt: steadyNow(),
       stage,
       isPostponed: false,
+      wasAsked: false,
+      unreadMs: 0,
       typedText: this.#terminals.shellStreamTypedText(sessionId),
       retries: 0,
     }
@@ -274,28 +289,40 @@ export class TaskSubmissions {
       this.#onAgentGone(sessionId, submission.taskId)
       return
     }
-    const mustWait = isAsleep || isAsking(this.#sensing, sessionId) || this.#sensing.isAgentLeaving(sessionId)
+    const isAsked = isAsking(this.#sensing, sessionId)
+    submission.wasAsked ||= isAsked
+    const mustWait = isAsleep || isAsked || this.#sensing.isAgentLeaving(sessionId)
     if (mustWait || this.#isTyping(sessionId, submission)) {
-      submission.isPostponed = true
-      this.#later(sessionId, submission, POSTPONE_MS, () => this.#enter(sessionId, submission))
+      this.#postpone(sessionId, submission)
       return
     }
-    if (submission.isPostponed && !this.#sensing.hasUnsentInput(sessionId)) {
-      const hasWorked = this.#hasWorked(sessionId, submission)
-      if (hasWorked === false) {
-        this.#pasteAgainOnceEmpty(sessionId, submission, () => this.#enter(sessionId, submission))
-        return
-      }
-      // who answered the prompt has sent the text as well
-      if (hasWorked || this.#hasTyped(sessionId, submission)) {
-        this.forget(sessionId)
-        return
-      }
+    if (this.#isMissing(sessionId, submission)) {
+      this.#lookForText(sessionId, submission)
+      return
     }
     submission.stage = 'entered'
     if (submission.isPostponed) this.#onLateEnter(sessionId, submission.taskId)
     this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId}`)
-    this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
+    this.#later(sessionId, submission, checkDelay(submission), () => this.#check(sessionId, submission))
+  }
+
+  /** An Enter that the agent reads only later would answer whatever it asks until then. */
+  #lookForText(sessionId: string, submission: Submission): void {
+    const isRead = this.#isRead(sessionId, submission)
+    if (isRead && this.#hasWorked(sessionId, submission) === false) {
+      this.#pasteAgainOnceEmpty(sessionId, submission, () => this.#enter(sessionId, submission))
+    } else if (isRead) {
+      // who answered the prompt has sent the text as well
+      this.forget(sessionId)
+    } else if (steadyNow() - submission.startedAt < NO_READER_MS || !this.#sensing.hasEmptyInput(sessionId)) {
+      submission.unreadMs += POSTPONE_MS
+      this.#postpone(sessionId, submission)
+    } else this.#refuse(sessionId, submission)
+  }
+
+  #postpone(sessionId: string, submission: Submission): void {
+    submission.isPostponed = true
+    this.#later(sessionId, submission, POSTPONE_MS, () => this.#enter(sessionId, submission))
   }
 
   #check(sessionId: string, submission: Submission): void {
@@ -311,12 +338,16 @@ export class TaskSubmissions {
       return
     }
     if (isAsking(this.#sensing, sessionId)) {
+      submission.wasAsked = true
       this.#later(sessionId, submission, ENTER_CHECK_MS, check)
       return
     }
     if (!this.#sensing.hasUnsentInput(sessionId)) {
-      if (hasWorked === false) this.#pasteAgainOnceEmpty(sessionId, submission, check)
-      else this.forget(sessionId)
+      const isLate = steadyNow() - submission.startedAt > NO_READER_MS
+      if (hasWorked === undefined || (isLate && !submission.wasAsked)) this.forget(sessionId)
+      else if (submission.wasAsked) this.#pasteAgainOnceEmpty(sessionId, submission, check)
+      // it has the text, and may only be slow to show that it works
+      else this.#later(sessionId, submission, ENTER_CHECK_MS, check)
       return
     }
     if (submission.retries >= ENTER_RETRIES) return
@@ -324,7 +355,7 @@ export class TaskSubmissions {
     this.#onLateEnter(sessionId, submission.taskId)
     log.info(`enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
     this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId} again`)
-    this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+    this.#later(sessionId, submission, checkDelay(submission), check)
   }
 
   /** The agent may still be starting again after the question that took the text with it. */
@@ -333,11 +364,28 @@ export class TaskSubmissions {
       this.#later(sessionId, submission, POSTPONE_MS, lookAgain)
       return
     }
+    if (!submission.pasteAgain) {
+      this.#refuse(sessionId, submission)
+      return
+    }
+    log.info(`text lost, pasting task ${submission.taskId} again (${sessionId})`)
+    submission.pasteAgain()
+  }
+
+  #refuse(sessionId: string, { taskId }: Submission): void {
     this.forget(sessionId)
-    if (submission.pasteAgain) {
-      log.info(`text lost, pasting task ${submission.taskId} again (${sessionId})`)
-      submission.pasteAgain()
-    } else this.#onRefused(sessionId, submission.taskId)
+    this.#onRefused(sessionId, taskId)
+  }
+
+  /** The agent hasn't read the text, or has lost it. In a small pane that leaves no room for the edges of the box. */
+  #isMissing(sessionId: string, submission: Submission): boolean {
+    const isKnown = this.#isRead(sessionId, submission) || this.#sensing.hasInputBox(sessionId)
+    return isKnown && this.#sensing.getInputText(sessionId) === ''
+  }
+
+  /** Somebody has answered a prompt since, perhaps between two looks: what came before that is read. */
+  #isRead(sessionId: string, submission: Submission): boolean {
+    return submission.wasAsked || this.#hasTyped(sessionId, submission)
   }
 
   /** The text lies in its box until it wakes up, and the shell gets the keys. */
@@ -376,6 +424,10 @@ export class TaskSubmissions {
     }, delay)
     submission.timer.unref()
   }
+}
+
+function checkDelay({ unreadMs }: Submission): number {
+  return ENTER_CHECK_MS + 2 * unreadMs
 }
 
 /** Long texts take their time to arrive. */

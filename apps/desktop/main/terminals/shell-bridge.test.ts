@@ -50,8 +50,10 @@ const noScreens: ScreenWatch = {
   noteUserInput: () => undefined,
   unwatch: () => undefined,
   getCliIdleState: () => 'unknown',
+  answersProgram: () => false,
   looksLikeBareShell: () => false,
   hasInputBox: () => true,
+  getInputText: () => '',
   catchingUp: () => undefined,
   isMenuOpen: () => false,
 }

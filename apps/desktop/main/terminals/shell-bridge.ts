@@ -4,6 +4,7 @@ import {
   cliKeyFromCommand,
   collapseSpace,
   type EventMethod,
+  isTerminalAnswer,
   isTerminalReport,
   type PermMode,
   type TerminalKind,
@@ -61,6 +62,8 @@ const log = logOf('Shell')
 
 /** Agents take an Enter that comes right behind the text for a part of what was pasted. */
 const AGENT_ENTER_DELAY_MS = 150
+/** One that hasn't read a command by then has lost it. */
+const SLOW_READER_MS = 60_000
 
 export interface ShellBridgeOptions extends SessionSurroundings {
   readonly dataFolder: string
@@ -292,6 +295,8 @@ export class ShellBridge implements Terminals {
   shellStreamUserInput(sessionId: string, data: string): boolean {
     const session = this.#sessions.get(sessionId)
     if (!session) return false
+    // a busy window answers so late that an agent listens no more, and takes the answer for typing
+    if (isTerminalAnswer(data) && this.#options.screens.answersProgram(sessionId)) return true
     if (!isTerminalReport(data)) this.#noteTyping(session, data)
     session.writer.write(data)
     return true
@@ -340,10 +345,19 @@ export class ShellBridge implements Terminals {
     }
     this.#options.screens.noteUserInput(sessionId, command)
     this.#writeInto(session, command, 'command that the user chose')
-    setTimeout(() => {
-      if (!this.#options.screens.isMenuOpen(sessionId)) this.#writeInto(session, '\r', 'sends the command')
-    }, AGENT_ENTER_DELAY_MS).unref()
+    this.#sendCommand(session, steadyNow() + SLOW_READER_MS)
     return true
+  }
+
+  /** An Enter that the agent reads only later would answer whatever it asks until then. */
+  #sendCommand(session: Session, until: number): void {
+    setTimeout(() => {
+      const { screens } = this.#options
+      if (screens.isMenuOpen(session.id)) return
+      const isUnread = screens.hasInputBox(session.id) && screens.getInputText(session.id) === ''
+      if (!isUnread) this.#writeInto(session, '\r', 'sends the command')
+      else if (steadyNow() < until) this.#sendCommand(session, until)
+    }, AGENT_ENTER_DELAY_MS).unref()
   }
 
   shellStreamStdin(sessionId: string, data: string, reason: string): boolean {

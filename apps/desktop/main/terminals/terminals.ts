@@ -67,12 +67,15 @@ export interface ScreenWatch {
   /** The terminal has ended or is being closed. */
   unwatch(sessionId: string): void
   getCliIdleState(sessionId: string): CliIdleState
+  /** What the terminal's program asks its terminal is answered from here, before any window has drawn it. */
+  answersProgram(sessionId: string): boolean
   /** Answers a promise while output comes faster than it can be read; the program then has to wait. */
   catchingUp(sessionId: string): Promise<unknown> | undefined
   /** The agent has exited: the bottom line is a shell prompt. */
   looksLikeBareShell(sessionId: string): boolean
   /** The agent's input box is known, so what stands in there is certain. */
   hasInputBox(sessionId: string): boolean
+  getInputText(sessionId: string): string
   /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
   isMenuOpen(sessionId: string): boolean
 }

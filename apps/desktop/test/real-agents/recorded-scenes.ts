@@ -80,6 +80,20 @@ export function recordedScenes(
     ['answered'],
     ['mark', 'after Enter'],
   ]
+  const task = (command: string): Step[] => [
+    ['start', command],
+    ['paste', TASK],
+    ['wait', 0.8],
+    ['mark', 'pasted'],
+    ['press', ENTER],
+    ['wait', 0.6],
+    ['mark', 'taken 600 ms after Enter'],
+    ['wait', 2],
+    ['mark', 'busy'],
+    ['answered'],
+    ['wait', 8],
+    ['mark', 'marker'],
+  ]
   const quote: Step[] = [
     ['start', commands.usual],
     ['type', 'explain "Run this command? 1. Yes 2. No [y/n]" to me [quote]'],
@@ -129,22 +143,7 @@ export function recordedScenes(
         ['mark', 'end of the second turn'],
       ],
     },
-    task: {
-      steps: [
-        ['start', commands.usual],
-        ['paste', TASK],
-        ['wait', 0.8],
-        ['mark', 'pasted'],
-        ['press', ENTER],
-        ['wait', 0.6],
-        ['mark', 'taken 600 ms after Enter'],
-        ['wait', 2],
-        ['mark', 'busy'],
-        ['answered'],
-        ['wait', 8],
-        ['mark', 'marker'],
-      ],
-    },
+    task: { steps: task(commands.usual) },
     permission: { steps: permission('touch hello.txt') },
     narrow: {
       size: NARROW,
@@ -226,6 +225,7 @@ export function recordedScenes(
       // it draws its box with shades, and in other letters where there are few
       'shaded-permission': { hasFewColours: true, steps: permission('touch hello.txt') },
       'shaded-quote': { hasFewColours: true, steps: quote },
+      'yolo-task': { steps: task('gemini --yolo') },
     }),
   }
 }

@@ -1,13 +1,14 @@
 import { ENTER_OR_ESCAPE, question, type ScreenRules, SHADE, words } from '../screen.ts'
 
-const prompt = /^(\s*>\s?|\s*(?=!))(.*?)\s*$/
+// the star stands there while it asks for no permission
+const prompt = /^(\s*[>*]\s?|\s*(?=!))(.*?)\s*$/
 
 export const screen: ScreenRules = {
   boxes: [
     { upper: /^\s*▄{10,}/, prompt, lower: /^\s*▀{10,}/ },
-    { upper: SHADE, prompt: /^( > | (?=!))(.*?)\s*$/, lower: SHADE },
+    { upper: SHADE, prompt: /^( [>*] | (?=!))(.*?)\s*$/, lower: SHADE },
   ],
-  placeholders: ['> Type your message or @path/to/file'],
+  placeholders: ['> Type your message or @path/to/file', '* Type your message or @path/to/file'],
   work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
   cursor: '●',
   questions: [/│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/, /│\s*●\s*1\. (?:Allow once|Trust folder|Sign in)/],

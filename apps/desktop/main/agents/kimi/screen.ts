@@ -41,5 +41,6 @@ export const screen: ScreenRules = {
   message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set)))/,
   afterMessage: /^ {3}(?:Approved|Rejected): /,
   stopped: /^ {3}Interrupted by user/,
+  refused: /^ {3}Rejected: /,
   failed: /^ {3}Error: (?:\[[\w.]+\] |(?=LLM not set))(?<reason>.*)/,
 }

@@ -28,6 +28,9 @@ const READABLE_CONTRAST = 4.5
 /** What Ctrl+V sends. */
 const PASTE_KEY = '\x16'
 
+/** The code of every key that an input method takes. */
+const COMPOSED_KEY = 229
+
 /** A held or bouncing key pastes once. */
 const PASTE_PAUSE_MS = 250
 
@@ -98,6 +101,8 @@ export class TerminalView {
   #isFlooded = false
   #fittedAt = Number.NEGATIVE_INFINITY
   #pastedAt = Number.NEGATIVE_INFINITY
+  /** Keys that wait until the emulator has read what was composed. */
+  #overtaking: KeyboardEvent[] | undefined
   #isMouseHeld = false
   #mouseFreeAt = Number.NEGATIVE_INFINITY
   /** How many cells this pane had room for when it was last visible. */
@@ -180,12 +185,19 @@ export class TerminalView {
       this.#isMouseHeld = true
       window.addEventListener('mouseup', onMouseUp, { capture: true, once: true })
     }
+    // the emulator reads its field a moment later, and a key that comes first would make it lose the text
+    const onComposed = () => {
+      this.#overtaking ??= []
+      setTimeout(() => this.#letKeysThrough())
+    }
+    options.host.addEventListener('compositionend', onComposed)
     options.host.addEventListener('mousedown', onMouseDown, true)
     options.host.addEventListener('contextmenu', onContextMenu)
     options.host.addEventListener('paste', onPaste, true)
     if (!canvasIsFast()) this.#stops.push(blinkCursor(options.host))
     this.#stops.push(
       () => observer.disconnect(),
+      () => options.host.removeEventListener('compositionend', onComposed),
       () => options.host.removeEventListener('mousedown', onMouseDown, true),
       () => window.removeEventListener('mouseup', onMouseUp, true),
       () => options.host.removeEventListener('contextmenu', onContextMenu),
@@ -345,6 +357,11 @@ export class TerminalView {
   }
 
   #onKey(event: KeyboardEvent): boolean {
+    if (this.#overtaking && event.type === 'keydown' && event.keyCode !== COMPOSED_KEY) {
+      event.preventDefault()
+      this.#overtaking.push(event)
+      return false
+    }
     const action = keyAction(event, this.#terminal.hasSelection(), this.#options.program === 'agent')
     if (action === 'type') return true
     event.preventDefault()
@@ -355,6 +372,16 @@ export class TerminalView {
       void this.#pasteClipboard()
     }
     return false
+  }
+
+  #letKeysThrough(): void {
+    const keys = this.#overtaking ?? []
+    this.#overtaking = undefined
+    for (const event of keys) {
+      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey
+      if (isLetter) this.#terminal.input(event.key)
+      else this.#terminal.textarea?.dispatchEvent(new KeyboardEvent(event.type, event))
+    }
   }
 
   /**

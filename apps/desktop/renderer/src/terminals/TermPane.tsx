@@ -103,7 +103,12 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
     >
       <header className="pane__head">
         <StatusDot status={status} />
-        <PaneTitle pane={pane} groupLabel={groupLabel} onRename={(label) => store.rename(sessionId, label)} />
+        <PaneTitle
+          pane={pane}
+          groupLabel={groupLabel}
+          onRename={(label) => store.rename(sessionId, label)}
+          onEnter={() => view.current?.focus()}
+        />
         {pane.summary ? (
           <span className="pane__task cut" title={`任务：${pane.summary}`}>
             {pane.summary}
@@ -179,9 +184,11 @@ interface PaneTitleProps {
   readonly pane: PaneRecord
   readonly groupLabel: string
   readonly onRename: (label: string) => void
+  /** Takes the keyboard: whoever has named a terminal goes on in it. */
+  readonly onEnter: () => void
 }
 
-function PaneTitle({ pane, groupLabel, onRename }: PaneTitleProps) {
+function PaneTitle({ pane, groupLabel, onRename, onEnter }: PaneTitleProps) {
   const title = paneTitle(pane)
   const [draft, setDraft] = useState<string | null>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -216,8 +223,11 @@ function PaneTitle({ pane, groupLabel, onRename }: PaneTitleProps) {
           onBlur={commit}
           onKeyDown={(event) => {
             if (event.nativeEvent.isComposing) return
-            if (event.key === 'Enter') commit()
             if (event.key === 'Escape') setDraft(null)
+            if (event.key !== 'Enter') return
+            // the terminal would take the press for its own
+            event.preventDefault()
+            onEnter()
           }}
         />
       ) : null}
