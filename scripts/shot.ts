@@ -51,8 +51,23 @@ export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
   rmSync(folder, { recursive: true, force: true })
-  await Promise.all([new Photographer(folder).shootAll(), ...SCREENS.map((screen) => shootDesktop(screen, folder))])
+  const photographer = new Photographer(folder)
+  await takeTurns([...photographer.series(), ...SCREENS.map((screen) => () => shootDesktop(screen, folder))])
   console.log(`The pictures are in ${folder}`)
+}
+
+/** Each series has an application of its own, with its browser: all at once they would wait for each other too long. */
+const AT_A_TIME = 3
+
+export async function takeTurns(series: readonly (() => Promise<void>)[]): Promise<void> {
+  const waiting = series.values()
+  const failures: unknown[] = []
+  const shoot = async () => {
+    // what fails takes no other pictures with it
+    for (const next of waiting) await next().catch((error) => failures.push(error))
+  }
+  await Promise.all(Array.from({ length: AT_A_TIME }, shoot))
+  if (failures.length > 0) throw new AggregateError(failures, 'Some pictures are missing')
 }
 
 /** Saves a picture of every window and view in every look and size, with agents at work in them. */
@@ -67,15 +82,16 @@ export class Photographer {
     this.#sizes = sizes
   }
 
-  async shootAll(): Promise<void> {
-    await Promise.all([
-      this.#shootLogin(),
-      this.#shootWork(),
-      this.#shootPlans(),
-      this.#shootStatistics(),
-      this.#shootDeployments(),
-      this.#shootReleases(),
-    ])
+  /** The longest come first. */
+  series(): readonly (() => Promise<void>)[] {
+    return [
+      () => this.#shootWork(),
+      () => this.#shootDeployments(),
+      () => this.#shootStatistics(),
+      () => this.#shootPlans(),
+      () => this.#shootLogin(),
+      () => this.#shootReleases(),
+    ]
   }
 
   async #shootLogin(): Promise<void> {

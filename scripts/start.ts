@@ -4,7 +4,7 @@ import { homedir, tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { findRunningCloud, startLocalCloud } from '@kelvaron/local-cloud'
-import { messageOf } from '@kelvaron/shared'
+import { AGENTS, messageOf } from '@kelvaron/shared'
 import { pickHomeDataFolder, protectHomeDataFolder } from '../apps/desktop/main/cloud/device-identity.ts'
 import { NODE_FLAGS } from '../apps/desktop/main/host/chromium/node-flags.ts'
 import { readEnvValue } from '../apps/desktop/main/kit/env-utils.ts'
@@ -168,8 +168,10 @@ function trialEnvironment(folder: string): Environment {
   const screenKey = join(homedir(), '.Xauthority')
   if (!env.XAUTHORITY && existsSync(screenKey)) env.XAUTHORITY = screenKey
   // These would lead Pelora and the agents to the real folders all the same.
+  const agents = AGENTS.map(({ key }) => key.toUpperCase()).join('|')
+  const leading = new RegExp(`^(KELVARON_|XDG_(CONFIG|DATA|STATE|CACHE)_HOME$|(${agents})_)`)
   for (const name of Object.keys(env)) {
-    if (/^(KELVARON_|XDG_(CONFIG|DATA|STATE|CACHE)_HOME$|(CLAUDE|CODEX|GEMINI|KIMI)_)/.test(name)) delete env[name]
+    if (leading.test(name)) delete env[name]
   }
   return {
     ...env,

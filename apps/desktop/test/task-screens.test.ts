@@ -201,7 +201,8 @@ test('what the phone has written is replaced only by somebody who knows of it', 
 test('in the narrowest window, menus and questions stay whole', async () => {
   await main.evaluate(async (id) => {
     await window.kelvaron.shellRename(id, '一个名字很长的终端：订单服务重构与回归测试')
-    await window.kelvaron.taskAdd(id, { title: '忙' })
+    // the agent may begin with the first at any moment, and it can't be edited then
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 60]' }, { title: '改时区' }])
   }, sessionId)
   const { width } = await tasks.bounds()
   await tasks.place({ width: 320 })

@@ -33,7 +33,7 @@ describe.skipIf(process.platform === 'win32')('the agents’ programs', () => {
     install('bin/gemini/inner')
     install('elsewhere/npm')
     const { runtimes, npmAvailable } = await programs.detectCliRuntimesAsync()
-    expect(runtimes.map(({ installed }) => installed)).toEqual([true, false, false, false])
+    expect(runtimes.map(({ installed }) => installed)).toEqual(runtimes.map(({ cli }) => cli === 'claude'))
     expect(runtimes[0]).toMatchObject({ via: home.path('bin/claude'), mirrorInstallCommand: '' })
     expect(npmAvailable).toBe(true)
     // whoever starts a terminal now finds npm too

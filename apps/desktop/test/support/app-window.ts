@@ -155,7 +155,7 @@ export class AppWindow {
 
   /** Writes into whatever has the focus. */
   async type(text: string): Promise<void> {
-    await this.devtools('Input.insertText', { text })
+    await this.#input('insertText', { text })
   }
 
   /** `Enter`, `ArrowUp`, `a`, `Control+Shift+c`. */
@@ -171,11 +171,11 @@ export class AppWindow {
       windowsVirtualKeyCode: code,
       modifiers,
     }
-    await this.devtools('Input.dispatchKeyEvent', {
+    await this.#input('dispatchKeyEvent', {
       ...event,
       ...(writes ? { type: 'keyDown', text } : { type: 'rawKeyDown' }),
     })
-    await this.devtools('Input.dispatchKeyEvent', { ...event, type: 'keyUp' })
+    await this.#input('dispatchKeyEvent', { ...event, type: 'keyUp' })
   }
 
   /** How the window stands on the desktop. */
@@ -204,8 +204,14 @@ export class AppWindow {
     return this.#channel.ask<Value>({ ask: 'devtools', window: this.#id, method, params })
   }
 
-  async #mouse(type: string, event: object): Promise<void> {
-    await this.devtools('Input.dispatchMouseEvent', { type, ...event })
+  #mouse(type: string, event: object): Promise<void> {
+    return this.#input('dispatchMouseEvent', { type, ...event })
+  }
+
+  /** The browser may answer before it passes on what the page says to the main process because of this. */
+  async #input(method: string, event: object): Promise<void> {
+    await this.devtools(`Input.${method}`, event)
+    await this.evaluate(() => undefined).catch(() => undefined) // the page may have closed its window
   }
 }
 

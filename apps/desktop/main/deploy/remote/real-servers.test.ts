@@ -83,9 +83,10 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   await nothingKept(home)
   if (kind !== 'rhel') return
   const history = join(home, '.bash_history')
-  await waitFor(() => existsSync(history), 'the history')
   // of all that was typed, only what the user was shown
-  expect(readFileSync(history, 'utf8')).toBe('rm -rf ./$APP/*\n')
+  expect(await waitFor(() => existsSync(history) && readFileSync(history, 'utf8'), 'the history')).toBe(
+    'rm -rf ./$APP/*\n',
+  )
 })
 
 test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
