@@ -113,7 +113,8 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
 
     await choose(main, '更多')
     await waitFor(async () => (await focused(main)) === '最小化', 'the menu')
-    for (let step = 0; step < 3; step++) await main.press('ArrowUp')
+    // past 意见反馈, which isn't available
+    for (let step = 0; step < 2; step++) await main.press('ArrowUp')
     await main.press('Enter')
     await main.until(() => document.querySelector('[role="dialog"] :focus') !== null)
     await main.press('Escape')

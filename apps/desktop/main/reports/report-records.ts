@@ -147,11 +147,12 @@ function noteActivity(session: RecordedSession, figures: Figures): void {
 
 /** Statistics show the work of a day at the hour at which it began, and hardly anybody begins at midnight. */
 function beginOfWork(midnight: number, { rounds, tasks }: Entries): number {
+  // a task may have waited for its user since yesterday
   const times = [
     ...rounds.map(({ at }) => at),
-    ...tasks.map(({ startedAt, finishedAt }) => startedAt || finishedAt || 0),
-  ]
-  return times.length > 0 ? Math.max(midnight, Math.min(...times)) : midnight
+    ...tasks.flatMap(({ startedAt = 0, finishedAt = 0 }) => [startedAt, finishedAt]),
+  ].filter((time) => time >= midnight)
+  return times.length > 0 ? Math.min(...times) : midnight
 }
 
 /** The computer may have slept at midnight. */

@@ -422,6 +422,21 @@ test('a task that is worked on over midnight belongs to both days', async () => 
   vi.useRealTimers()
 })
 
+test('a task that waits for its user all night makes no work at midnight', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 3, 23) })
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  const task = { id: 't_1', title: 'ask first', startedAt: Date.now() } as const
+  desktop.setTasks('tsh_a', { ...task, status: 'executing' })
+  await eventually(async () => expect(await inCloud()).toHaveLength(1))
+  const answeredAt = new Date(2026, 2, 4, 7, 31).getTime()
+  vi.setSystemTime(answeredAt)
+  desktop.works('tsh_a', 2 * MINUTE_MS)
+  desktop.setTasks('tsh_a', { ...task, status: 'done', finishedAt: answeredAt })
+  await eventually(async () => expect((await inCloud())[0]).toMatchObject({ startedAt: answeredAt }))
+  vi.useRealTimers()
+})
+
 test('a terminal that is open for days has a record for each, and none of them has what wasn’t to be recorded', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 3, 22) })
   const desktop = start()

@@ -64,6 +64,7 @@ export class MainWindowPlace {
     const earlier = this.#narrowed
     const original = earlier && nearRect(from, earlier.fitted) ? earlier.original : from
     this.#narrowed = { original, fitted }
+    this.#normal = original
     quietly(() => this.#mainWindow()?.setBounds(fitted))
   }
 
@@ -71,7 +72,6 @@ export class MainWindowPlace {
   makeLean(lean: Rect, settled: () => void): void {
     const main = this.#mainWindow()
     if (!isAlive(main)) return
-    if (this.#narrowed) this.#normal = this.#narrowed.original
     this.#narrowed = undefined
     this.#maximizeWhenShown = false
     // not lean for this moment, so that the place to which it returns is noted

@@ -163,6 +163,24 @@ describe.each(['exact', 'late'] as const)('with bounds that settle %s', (bounds)
     expect(mainWindow().bounds()).toMatchObject(near({ x: 100, width: 1000 }))
   })
 
+  test('a main window that was narrowed and then moved returns to where it was moved', async () => {
+    const { main, tasks, mainWindow } = openDesk({ bounds })
+    await settle()
+    mainWindow().setBounds(small)
+    await settle()
+    tasks.openTaskqWindow('t1')
+    await settle()
+    const { width } = mainWindow().bounds()
+    expect(width).toBeLessThan(small.width - 12)
+    mainWindow().setBounds({ ...mainWindow().bounds(), x: 100 })
+    await settle()
+    for (const isMaximized of [true, false]) {
+      expect(main.maximize(tasks)).toEqual({ isMaximized })
+      await settle()
+    }
+    expect(mainWindow().bounds()).toMatchObject(near({ x: 100, width }))
+  })
+
   test('nothing brings a main window back that sits in the tray', async () => {
     const { main, tasks, mainWindow } = openDesk({ bounds })
     await settle()

@@ -21,6 +21,27 @@ test.each([
   ['a server that takes keys only', gone('me@h: Permission denied (publickey).'), '只接受密钥登录', false],
   ['a server that is away', gone('ssh: connect to host h port 22: Connection refused'), '连接被拒绝', false],
 ])('%s', (_what, end, text, mayHelp) => {
-  expect(loginFailure(end, { host: 'h', hasPassword: true, exitCode: 255 })).toContain(text)
+  expect(loginFailure(end, { host: 'h', hasPassword: true, isKey: false, exitCode: 255 })).toContain(text)
   expect(mayWantPassword(end)).toBe(mayHelp)
+})
+
+const password = "me@h's password: "
+
+test.each([
+  [
+    'is not there',
+    asks(`Warning: Identity file /k not accessible: No such file or directory.\n${password}`),
+    '打不开私钥文件 /k',
+  ],
+  ['may be read by others', asks(`Load key "/k": bad permissions\n${password}`), 'chmod 600'],
+  ["is PuTTY's", asks(`Load key "/k.ppk": error in libcrypto\n${password}`), '/k.ppk 不是 ssh 能用的私钥'],
+  ['is unknown to the server', asks(password), '服务器不认这把私钥'],
+  [
+    'is refused, with a passphrase',
+    gone("Enter passphrase for key '/k': \nme@h: Permission denied (publickey)."),
+    '服务器不认这把私钥',
+  ],
+  ['wants a passphrase', asks("Enter passphrase for key '/k': "), '补存密码或密钥口令'],
+])('a key that %s', (_what, end, text) => {
+  expect(loginFailure(end, { host: 'h', hasPassword: false, isKey: true })).toContain(text)
 })

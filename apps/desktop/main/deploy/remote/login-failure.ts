@@ -21,22 +21,46 @@ export function mayWantPassword({ state, output, ...end }: CommandEnd): boolean 
 
 export const asksForPassphrase = (output: string) => PASSPHRASE.test(output)
 
-/** Why a login has failed, and what to do about it. `exitCode`: the client has ended by itself. */
-export function loginFailure(
-  end: CommandEnd,
-  { host, hasPassword, exitCode }: { host: string; hasPassword: boolean; exitCode?: number | undefined },
-): string {
+interface TriedLogin {
+  readonly host: string
+  /** Of a key: its passphrase. */
+  readonly hasPassword: boolean
+  readonly isKey: boolean
+  /** The client has ended by itself. */
+  readonly exitCode?: number | undefined
+}
+
+/** Why a login has failed, and what to do about it. */
+export function loginFailure(end: CommandEnd, { host, hasPassword, isKey, exitCode }: TriedLogin): string {
   const { output } = end
   if (exitCode === 127 && /not found/.test(output)) return '无法创建 SSH 会话（未找到 ssh 客户端？）'
+  if (isKey && isKeyRefused(end)) return keyFailure(output)
   if (end.state === 'asks' && end.question === 'password') {
     if (hasPassword && asksForPassphrase(output)) return WRONG_PASSPHRASE
-    return hasPassword ? `${WRONG_PASSWORD}——到「服务器管理」重新输入密码保存后再试` : NO_CREDENTIALS
+    return hasPassword ? `${WRONG_PASSWORD}——到「服务器管理」重新输入密码后再试` : NO_CREDENTIALS
   }
   if (end.state === 'asks' && end.question === 'more input') {
     return '登录成功，但服务器的 shell 不是 bash、zsh、sh 一类——请给这个账号换一个 shell，或换一个账号'
   }
   const reason = reasonIn(output, host, hasPassword)
   return end.state === 'gone' ? `SSH 会话已退出：${reason}（exit ${exitCode ?? '?'}）` : reason
+}
+
+/** The client then goes on to a password, which nobody wants here, or gives up. */
+function isKeyRefused({ state, output, ...end }: CommandEnd): boolean {
+  if (state === 'gone') return /Permission denied \(/.test(output)
+  return 'question' in end && end.question === 'password' && !asksForPassphrase(output)
+}
+
+function keyFailure(output: string): string {
+  const [, missing] = /Identity file (.+) not accessible/.exec(output) ?? []
+  if (missing) return `打不开私钥文件 ${missing}——检查「私钥路径」有没有写对`
+  const [, path, reason] = /Load key "(.+)": ([^\r\n]+)/.exec(output) ?? []
+  if (reason === 'bad permissions') {
+    return `私钥文件 ${path} 别人也能读，ssh 不肯用它——改成只有自己能读（chmod 600）后再试`
+  }
+  if (path) return `${path} 不是 ssh 能用的私钥（要 OpenSSH 格式的私钥，不是 .pub 或 .ppk）——检查「私钥路径」`
+  return '服务器不认这把私钥——检查账号，以及公钥有没有加到服务器的 ~/.ssh/authorized_keys'
 }
 
 function reasonIn(output: string, host: string, hasPassword: boolean): string {
@@ -51,7 +75,7 @@ function reasonIn(output: string, host: string, hasPassword: boolean): string {
   if (says(/REMOTE HOST IDENTIFICATION HAS CHANGED|Host key verification failed/)) {
     return '服务器的主机密钥和上次不一样——确认服务器重装过或换过之后，用 ssh-keygen -R 删掉旧记录再试'
   }
-  if (says(TOO_MANY)) return `${WRONG_PASSWORD_AT_ONCE}——到「服务器管理」重新输入密码保存后再试`
+  if (says(TOO_MANY)) return `${WRONG_PASSWORD_AT_ONCE}——到「服务器管理」重新输入密码后再试`
   if (hasPassword && says(/Permission denied \(publickey\)/i)) {
     return '这台服务器不接受密码，只接受密钥登录——到「服务器管理」把登录方式改成密钥'
   }

@@ -259,7 +259,7 @@ export class DeploySsh {
     session.dispose()
     if (end.state === 'stopped') return { error: STOPPED }
     return {
-      error: loginFailure(end, { host: server.host, hasPassword, exitCode }),
+      error: loginFailure(end, { host: server.host, hasPassword, isKey, exitCode }),
       wantsPassword: mayWantPassword(end) && (!isKey || asksForPassphrase(end.output)),
     }
   }

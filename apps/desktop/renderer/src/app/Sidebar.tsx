@@ -75,7 +75,9 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
           <MenuItem icon="laptop" onSelect={() => setDeviceOpen(true)}>
             本机设置
           </MenuItem>
-          <MenuItem icon="chat">意见反馈</MenuItem>
+          <MenuItem icon="chat" disabled title="暂未开放">
+            意见反馈
+          </MenuItem>
           <hr />
           <MenuItem icon="logout" danger onSelect={logout}>
             退出登录

@@ -79,13 +79,15 @@ export function EditorBasics(props: EditorBasicsProps) {
 function ImportHint({ needsPassword }: { readonly needsPassword: boolean }) {
   return (
     <Notice>
-      已导入同事的配置：<b>服务器、步骤卡片、上传/备份目录</b>都已复用。 还差两样按你自己的机器补：<b>本地项目目录</b>
-      （「本地编译」卡片里选，选完自动体检并给编译命令候选）；
+      已导入同事的配置：<b>服务器、步骤卡片、上传/备份目录</b>都已复用。 还差
+      {needsPassword ? '两样' : '一样'}按你自己的机器补：<b>本地项目目录</b>
+      （「本地编译」卡片里选，选完自动体检并给编译命令候选）
       {needsPassword ? (
         <>
-          以及<b>服务器密码</b>（点「管理」或首次演练时补一次）。
+          ；以及<b>服务器密码</b>（点「管理」或首次演练时补一次）
         </>
       ) : null}
+      。
     </Notice>
   )
 }

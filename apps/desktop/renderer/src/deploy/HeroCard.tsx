@@ -49,6 +49,7 @@ export function HeroCard(props: HeroCardProps) {
     onEdit,
   } = props
   const isBusy = isRunning(run)
+  const isBroken = version && !version.ok && !isBusy
   return (
     <section className="card hero" aria-label={target.name}>
       <div className="hero__main">
@@ -59,16 +60,16 @@ export function HeroCard(props: HeroCardProps) {
             {version?.id ?? '（未发布）'}
             {version ? (
               <span className="hero__ago" title={formatDeployTime(version.at)}>
-                {version.note ? `${version.note} · ` : ''}
+                {version.note && !isBroken ? `${version.note} · ` : ''}
                 {formatDeployAgo(version.at)}
               </span>
             ) : null}
-            {version && !version.ok && !isBusy ? (
+            {isBroken ? (
               <span
                 className="badge badge--busy"
                 title="服务器上的文件可能不全，或新旧混在一起：可以重新发布，或回滚上一版"
               >
-                没有完成
+                {version.note || '没有完成'}
               </span>
             ) : null}
             {version?.ok && version.warnings?.length ? (
@@ -82,7 +83,7 @@ export function HeroCard(props: HeroCardProps) {
                 <span className="mono">{target.remoteDir}</span> ·{' '}
               </>
             ) : null}
-            {stepNames(target).length} 个流程步骤 · {target.verifiedAt ? '已检验' : '未检验'}
+            {stepNames(target).length}&nbsp;个流程步骤 · {target.verifiedAt ? '已检验' : '未检验'}
           </p>
         </div>
         <div className="hero__acts">

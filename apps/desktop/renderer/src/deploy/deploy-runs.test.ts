@@ -242,6 +242,16 @@ test.each([
   expect(center.state().versions).toHaveLength(1)
 })
 
+test.each([
+  [['旧文件没有备份'], ''],
+  [undefined, '发布前的内容不能自动还原'],
+])('a publish without a way back says so once, beside the warnings %j', async (warnings, note) => {
+  const end = { ok: true, hasChanged: true, backup: { restores: [] }, ...(warnings && { warnings }) }
+  bridge.deployExecute = async () => end
+  await runs.publish(target())
+  expect(center.state().versions).toMatchObject([{ note }])
+})
+
 test('gives each question its own text, and answers no other server with it', () => {
   const answers: unknown[][] = []
   bridge.deployAnswer = async (...args) => {

@@ -62,7 +62,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir, home 
       .filter((step) => backsUpIntoItself(step, home))
       .map(({ name }) =>
         bad(
-          `「${name}」的备份目录在要备份的目录里面——会把备份移进它自己`,
+          `「${name}」的备份目录在要备份的目录里面——备份会把自己也备份进去`,
           '备份目录换到部署目录外面，例如 /data/backup',
         ),
       ),

@@ -51,8 +51,9 @@ export const METRICS = [
   {
     key: 'active',
     label: '活跃时长',
-    valueOf: (unit: UnitTotals) => Math.round(unit.totalActiveMs / MINUTE_MS) * MINUTE_MS,
-    format: durationText,
+    valueOf: (unit: UnitTotals) => unit.totalActiveMs,
+    // beside a bar, a rounded 0 would be a contradiction
+    format: (ms: number) => (ms < MINUTE_MS / 2 ? '不到 1 分钟' : durationText(ms)),
   },
   {
     key: 'sessions',

@@ -48,8 +48,8 @@ test('projects without a figure are not ranked by it', () => {
   const ranked = METRICS.map((metric) => rankUnits(units, metric).map(({ unit, value }) => [unit.project, value]))
   expect(ranked).toEqual([
     [
-      ['shop', 180_000],
-      ['site', 60_000],
+      ['shop', 180_007],
+      ['site', 30_000],
     ],
     [
       ['shop', 3],

@@ -8,6 +8,7 @@ import type { Appearance } from '../base/use-appearance.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Empty } from '../widgets/Feedback.tsx'
 import { focusableIn } from '../widgets/layers.ts'
+import { showToast } from '../widgets/toasts.ts'
 import { WallpaperList, withMissing } from './wallpaper-list.ts'
 
 /** Pages from an address that the browser does not trust have no random UUIDs. */
@@ -54,6 +55,8 @@ export function Wallpapers({ appearance }: { readonly appearance: Appearance }) 
       setList(await store.change((now) => [...now, ...added]))
       if (!current.current) changeBgImage(added[0].dataUrl)
     }
+    const failed = files.length - added.length
+    if (failed > 0) showToast(`${failed} 张图片打不开，没有添加（请用 JPG、PNG 或 WebP）`, 'warn')
     setConverting(false)
   }
 

@@ -227,7 +227,14 @@ function removeLeftovers(): void {
 function removeAll(folder: string): void {
   const own = users().filter((user) => user.folder === folder)
   endProcesses(folder, new Set(own.map(({ id }) => id)))
-  for (const { name } of own) run('userdel', ['-f', name])
+  for (const { name } of own) {
+    try {
+      run('userdel', ['-f', name])
+    } catch (error) {
+      // two test files may remove the same leftovers
+      if (users().some((user) => user.name === name)) throw error
+    }
+  }
   fs.rmSync(sudoRules(folder), { force: true })
   fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
