@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { deployTarget, read } from '@kelvaron/shared'
 import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
@@ -36,6 +37,8 @@ test.concurrent('commands follow each other in one shell, and tell how they have
   expect(await exec('ls /none; echo on')).toMatchObject({ ok: false })
   expect(await exec('echo "Permission denied" | wc -l')).toMatchObject({ ok: true, output: '1' })
   expect(await exec('echo one\necho two')).toMatchObject({ ok: false, output: '' })
+  expect(await exec('exit')).toMatchObject({ ok: true })
+  expect(await exec('echo again')).toMatchObject({ ok: true, output: 'again' })
   await session.close()
   expect(lines).toContain('done')
   expect(lines.join()).not.toMatch(/pl-|PS1/)
@@ -69,7 +72,7 @@ test.concurrent('a move that ended just before the connection was lost is not do
   await stage.allClosed()
 })
 
-test.concurrent('a fresh login has what was prepared in the lost one, and says what it lacks', async (context) => {
+test.concurrent('a fresh login has what was prepared in the lost one, or the run ends', async (context) => {
   const stage = await scene(context)
   writeFileSync(join(stage.host.home, 'settings'), 'export REGION=north\n')
   const session = stage.transport.openMainSession(stage.run, stage.server)
@@ -97,7 +100,8 @@ test.concurrent('a fresh login has what was prepared in the lost one, and says w
   stage.host.drop()
   await half
   expect(await session.sshExec('touch $APP')).toMatchObject({ ok: false })
-  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+  expect(stage.run.signal.reason).toMatch(/连接断过.*当时在执行「sleep 50; APP=blog」.*「还原」/)
+  expect(stage.questions()).toEqual([])
   expect(existsSync(join(stage.host.home, 'shop'))).toBe(false)
   await session.close()
   await stage.allClosed()
@@ -112,7 +116,10 @@ test.concurrent('a command that does not end never gets the keys of the next one
   expect(readFileSync(join(stage.host.home, 'typed'), 'utf8')).toBe('')
 
   // a service in the foreground, and where it was started
-  await session.sshExec('mkdir app && cd app && cat', { limitMs: 1000 })
+  const command = 'mkdir app && cd app && date -u "+%FT%TZ Listening on 80" && cat'
+  const target = read(deployTarget, { id: 't-1', steps: [] })!
+  const start = { target, command, folder: '', limitMs: 30_000, onLine: () => {} }
+  expect(await session.startService(start)).toMatchObject({ ok: true })
   expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
   expect(session.folder).toBe(join(stage.host.home, 'app'))
   expect(stage.questions()).toEqual([])
@@ -174,34 +181,29 @@ test.concurrent('commands behind su or docker exec run inside, also when that lo
   await stage.allClosed()
 })
 
-test.concurrent('what is meant for a container or a folder never runs elsewhere when that is gone', async (context) => {
-  const stage = await scene(context)
-  const inHome = (name: string) => join(stage.host.home, name)
-  writeFileSync(inHome('enter.sh'), 'exec bash --norc')
-  const session = stage.transport.openMainSession(stage.run, stage.server)
-  for (const line of ['mkdir app', 'bash --norc', 'bash enter.sh', 'cd app']) await session.sshExec(line)
-  const loseDuring = async (command: string, name: string) => {
-    const cut = session.sshExec(command)
-    await waitFor(() => stage.host.typed.includes(command), 'the command')
+test.concurrent.for([
+  ['enter.sh', '没能再次进入「bash enter.sh」里的用户或容器'],
+  ['app', '进不了原来的目录'],
+] as const)(
+  'what is meant for a container or a folder never runs elsewhere when that is gone: %s',
+  async ([name, reason], context) => {
+    const stage = await scene(context)
+    const inHome = (file: string) => join(stage.host.home, file)
+    writeFileSync(inHome('enter.sh'), 'exec bash --norc')
+    const session = stage.transport.openMainSession(stage.run, stage.server)
+    for (const line of ['mkdir app', 'bash --norc', 'bash enter.sh', 'cd app']) await session.sshExec(line)
+    const cut = session.sshExec('sleep 60')
+    await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
     renameSync(inHome(name), inHome('away'))
     stage.host.drop()
     await cut
-  }
-  // brought back on the server, while the question is open
-  stage.answer = () => {
-    const isSecond = stage.questions().length % 2 === 0
-    if (isSecond) renameSync(inHome('away'), inHome(stage.questions().length > 2 ? 'app' : 'enter.sh'))
-    return { action: 'retry' }
-  }
-  await loseDuring('sleep 60', 'enter.sh')
-  expect(await session.sshExec('pwd; touch first')).toMatchObject({ ok: true, output: inHome('app') })
-  await loseDuring('sleep 61', 'app')
-  expect(await session.sshExec('pwd; touch second')).toMatchObject({ ok: true, output: inHome('app') })
-  expect(readdirSync(inHome('app')).sort()).toEqual(['first', 'second'])
-  expect(stage.questions()).toHaveLength(4)
-  await session.close()
-  await stage.allClosed()
-})
+    expect(await session.sshExec('touch there')).toMatchObject({ ok: false })
+    expect(stage.run.signal.reason).toContain(reason)
+    for (const folder of ['.', 'app', 'away']) expect(existsSync(inHome(`${folder}/there`))).toBe(false)
+    await session.close()
+    await stage.allClosed()
+  },
+)
 
 test.concurrent('a login that fails is asked about before anything else happens', async (context) => {
   const stage = await scene(context)

@@ -1,9 +1,9 @@
 import { type DeployServer, type DeployStepKind, takesAway } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
-import { startService } from './ready.ts'
+import { commandOf, startService } from './ready.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
-import { type Gap, ShellState } from './shell-state.ts'
+import { type Role, ShellState } from './shell-state.ts'
 import { type DeploySsh, INTERRUPT_MS, isFine, type SshSession, STOPPED } from './ssh.ts'
 import type {
   CommandOptions,
@@ -27,6 +27,7 @@ const WAITING_LINE_MS = 30_000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
+const WAY_ON = '后面的命令都没有执行，请重新来一次；已备份的内容可以「还原」'
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
@@ -53,37 +54,41 @@ export class DeployMainSession implements MainSession {
   }
 
   async open(): Promise<void> {
-    await this.#readySession('', undefined)
+    await this.#readySession()
   }
 
   async sshExec(command: string, options: CommandOptions = {}): Promise<CommandResult> {
     const problem = untypeable(command)
     if (problem) return { ok: false, output: '', note: problem, isRunning: false }
-    const session = await this.#readySession(command, options.onLine)
+    const session = await this.#readySession(options.onLine)
     if (!session) return stopped('')
     const refusal = session.untypeable(command)
     if (refusal) return { ok: false, output: '', note: refusal, isRunning: false }
-    this.#begin(session, command, options.kind, !options.onLine)
+    const isOurs = !options.onLine || options.limitMs !== undefined
+    this.#begin(session, command, options.kind, isOurs ? 'ours' : 'step')
     const result = await this.#seeThrough(session, command, options)
     if (session.isIdle) await this.#state.keep(session, command)
+    // a plain `exit`
+    else if (session.isGone && result.ok) this.#state.drop()
     return result
   }
 
   async startService(start: ServiceStart): Promise<ReadyResult> {
     for (;;) {
-      const session = await this.#readySession(start.command, start.onLine)
+      const session = await this.#readySession(start.onLine)
       if (!session) return { ok: false, how: STOPPED, output: '' }
-      this.#begin(session, start.command, 'restart')
-      const folder = this.folder ? '' : start.folder
-      const result = await startService(this.#ssh, this.#run, session, { ...start, folder }, this.#server)
+      const inFolder = { ...start, folder: this.folder ? '' : start.folder }
+      this.#begin(session, commandOf(inFolder), 'restart', 'service')
+      const result = await startService(this.#ssh, this.#run, session, inFolder, this.#server)
       if (session.isIdle) await this.#state.keep(session, start.command)
       if (result) return result
+      this.#state.drop()
     }
   }
 
   async othersIn(folder: string): Promise<readonly OtherRun[]> {
     for (;;) {
-      const session = await this.#readySession('', undefined)
+      const session = await this.#readySession()
       const others = session ? await this.#state.claim(session, folder) : []
       // a lost connection says nothing of them
       if (!session?.isGone) return others
@@ -92,6 +97,7 @@ export class DeployMainSession implements MainSession {
 
   async interrupt(): Promise<void> {
     await this.#session?.interrupt()
+    if (!this.#session?.isIdle) this.#state.drop()
   }
 
   async close(): Promise<string | undefined> {
@@ -116,22 +122,20 @@ export class DeployMainSession implements MainSession {
     return goesOn ? this.#command : undefined
   }
 
-  #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, isOurs = false): void {
+  #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, role: Role): void {
     session.isService = kind === 'restart'
     this.#command = command
     this.#kind = kind
-    this.#state.begins(command, isOurs)
+    this.#state.begins(command, role)
   }
 
-  /** Answers nothing when the run is stopped. */
-  async #readySession(next: string, onLine: LineListener | undefined): Promise<SshSession | undefined> {
+  /** Answers nothing when the run is stopped, or ends here since no login can go on where it stood. */
+  async #readySession(onLine?: LineListener): Promise<SshSession | undefined> {
     if (this.#run.signal.aborted) return undefined
     const old = this.#session
     if (old && !old.isIdle && !old.isGone) await old.wait(LAST_WORDS_MS)
-    if (old?.isIdle) {
-      if (this.#state.isOpen) await this.#state.keep(old, this.#command)
-      return old
-    }
+    if (old?.isIdle && this.#state.isOpen) await this.#state.keep(old, this.#command)
+    if (old?.isIdle) return old
     if (old) {
       this.#left.push(old)
       this.#session = undefined
@@ -142,41 +146,16 @@ export class DeployMainSession implements MainSession {
     while (!this.#run.signal.aborted && !this.#isDisposed) {
       const session = await this.#login()
       if (!session) continue
-      const gap = await this.#state.bring(session, next, isBusy, (inner, opener) => this.#enter(inner, opener))
-      const mayGoOn = !gap || (!session.isGone && (await this.#mend(session, gap, next)))
-      if (mayGoOn && !session.isGone) {
+      const problem = await this.#state.bring(session, isBusy, (inner, opener) => this.#enter(inner, opener))
+      if (session.isIdle && !problem) {
         this.#session = session
         return session
       }
+      // a connection that is lost on the way says nothing
+      if (problem && !session.isGone) this.#run.stop(`${isBusy ? '' : '连接断过，'}只能停在这里：${problem}。${WAY_ON}`)
       session.dispose()
     }
     return undefined
-  }
-
-  /** The user says what the new login still lacks. Only where nothing can be missing may that be nothing. */
-  async #mend(session: SshSession, gap: Gap, next: string): Promise<boolean> {
-    const text = '新会话和原来的不完全一样'
-    const problems = gap.problems.join('\n')
-    if (gap.isElsewhere) {
-      await this.#ask(text, `${problems}\n在服务器上处理好，再点「补充并重试」重新进入。在那之前不会执行：\n$ ${next}`)
-      return false
-    }
-    const { draft = '', isOpen = false } = gap
-    const how = isOpen ? '要写出能补上它们的命令，留空不会继续' : '可以留空'
-    const { action, input } = await this.#run.askUser({
-      text,
-      detail: `${problems}\n框里的命令会先在新会话里执行（${how}）${draft && `：\n$ ${draft}`}\n接着是：\n$ ${next}`,
-      canSkip: false,
-      ...(draft && { draft }),
-    })
-    if (action === 'abort') this.#run.stop()
-    // the phone sends no text: then it is what stood in the field, and that alone makes the two logins alike
-    const line = (input ?? draft).trim()
-    if (action === 'abort' || !line) return action !== 'abort' && !isOpen
-    const end = session.untypeable(line) ? undefined : await session.run(line, COMMAND_MS)
-    if (end?.state !== 'free' || end.status !== 0) return false
-    await this.#state.keep(session, line)
-    return true
   }
 
   /** Nothing: it has failed, and the user has been asked. */
@@ -186,7 +165,9 @@ export class DeployMainSession implements MainSession {
     const { error, wantsPassword } = login
     if (!wantsPassword) {
       const hint = '网络或服务器恢复后，点「补充并重试」再登录一次；改了服务器配置，请中止后重新发布'
-      await this.#ask('登录服务器失败', `${error}\n${hint}`, error)
+      const detail = `${error}\n${hint}`
+      const question = { text: '登录服务器失败', detail, canSkip: false, reply: 'choice' } as const
+      if ((await this.#run.askUser(question)).action === 'abort') this.#run.stop(error)
       return undefined
     }
     const answer = await this.#run.askUser({
@@ -209,13 +190,6 @@ export class DeployMainSession implements MainSession {
     return end
   }
 
-  /** A question that only leaves the choice between going on and stopping the run. */
-  async #ask(text: string, detail: string, reason?: string): Promise<boolean> {
-    const { action } = await this.#run.askUser({ text, detail, canSkip: false, reply: 'choice' })
-    if (action === 'abort') this.#run.stop(reason)
-    return action !== 'abort'
-  }
-
   /** Follows a command to its end, or to the point where the user has decided. */
   async #seeThrough(session: SshSession, command: string, options: CommandOptions): Promise<CommandResult> {
     const { onLine, kind } = options
@@ -233,7 +207,10 @@ export class DeployMainSession implements MainSession {
       if (end.state === 'free') return ended(end, command)
       if (end.state === 'gone') return lost(end.output, command)
       if (end.state === 'asks') {
-        if (end.question === 'more input') return incomplete(end.output)
+        if (end.question === 'more input') {
+          await session.interrupt()
+          return incomplete(end.output)
+        }
         end = await answerServer(this.#run, session, command, end, limitMs)
         // it has had all its time since then
         until = steadyNow() + (end.state === 'late' ? 0 : limitMs)
@@ -249,7 +226,10 @@ export class DeployMainSession implements MainSession {
       }
       if (options.limitMs !== undefined) return stillRuns(end, limitMs)
       const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService: kind !== 'backup' })
-      if (answer.isLeft) return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
+      if (answer.isLeft) {
+        this.#state.begins(command, 'service')
+        return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
+      }
       until = steadyNow() + WAIT_AGAIN_MS
       end = answer.end
     }

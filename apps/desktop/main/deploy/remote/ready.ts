@@ -212,7 +212,7 @@ export async function startService(
   server: DeployServer,
 ): Promise<ReadyResult | undefined> {
   const { target, artifact, folder, onLine } = start
-  const command = isAtHome(start.command) && folder ? `cd ${shellPath(folder)} && ${start.command}` : start.command
+  const command = commandOf(start)
   const plan = buildReadinessProbe(target, artifact)
   const problem = session.untypeable(command) ?? untypeable(plan.probeCmd)
   if (problem) return { ok: false, how: problem, output: '' }
@@ -238,9 +238,10 @@ export async function startService(
   }
 }
 
-/** The run has gone nowhere yet, and the command itself doesn't say where to go. */
-function isAtHome(command: string): boolean {
-  return !/^\s*cd\s+["']?(?:\/|~)/.test(command)
+/** A run that has gone nowhere yet first enters the service's folder, unless the command itself says where to go. */
+export function commandOf({ command, folder }: Pick<ServiceStart, 'command' | 'folder'>): string {
+  const isAtHome = !/^\s*cd\s+["']?(?:\/|~)/.test(command)
+  return isAtHome && folder ? `cd ${shellPath(folder)} && ${command}` : command
 }
 
 /** Without a probe the start command itself is all that there is to go by. */

@@ -33,18 +33,27 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
   onTestFinished(() => stage.close())
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const { home, line } = stage.host
-  /** The connection is lost in the middle of a command. */
-  async function cutDuring(command: string): Promise<void> {
+  const work = join(home, 'work')
+  writeFileSync(work, '#!/bin/sh\necho begun\nsleep 20\n', { mode: 0o755 })
+  /** The connection is lost in the middle of a command: a plain program, unless told otherwise. */
+  async function cutDuring(command = work): Promise<void> {
     const cut = session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
     expect(await cut).toMatchObject({ ok: false, isRunning: true })
   }
   return {
     ...{ stage, session, home, cutDuring },
     /** Many systems empty their temporary folder when they start. */
-    async restartDuring(command: string) {
+    async restart() {
       const { output: store } = await session.sshExec('echo "$pl_dir"')
-      await cutDuring(command)
+      await cutDuring()
       rmSync(store, { recursive: true })
+    },
+    /** No login can stand where the lost one stood: nothing runs any more, and nobody is asked. */
+    async endsAt(command: string, reason: string) {
+      const before = snapshot(home)
+      expect(await session.sshExec(command, { onLine: () => {} })).toMatchObject({ ok: false })
+      expect([stage.run.signal.reason, stage.questions()]).toEqual([expect.stringContaining(reason), []])
+      expect(lostSince(before, home)).toEqual([])
     },
     async end() {
       await session.close()
@@ -59,16 +68,20 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   const { stage, session, home, cutDuring, end } = await scene(kind, context)
   const before = snapshot(home)
   for (const line of [
-    ...['APP=shop', 'export REGION="north 中"', "alias where='echo here'", 'greet() { echo "hello $1"; }', 'umask 027'],
+    ...['APP=shop', 'export REGION="north 中"', "alias where='echo here'", 'umask 027'],
+    // the others can't say which functions they have
+    ...(kind === 'dash' || kind === 'ash'
+      ? []
+      : ['greet() { echo "hello $1"; }', 'alias where="greet you; echo here"']),
     ...['mkdir -p "新 目录" && cd "新 目录"', 'cp ../backups/mysql.dump copy', 'cp copy ../shop/', 'cd ..'],
   ]) {
     expect({ line, ...(await session.sshExec(line)) }).toMatchObject({ line, ok: true, output: '' })
   }
   const likePrompt = '(exit 4); echo "$(printf "root@web:~# "; sleep 1)"'
   expect(await session.sshExec(likePrompt)).toMatchObject({ ok: true, output: 'root@web:~#' })
-  await cutDuring('echo begun; sleep 20')
-  expect(await session.sshExec('where; greet you; echo "$REGION"; umask')).toMatchObject({
-    output: expect.stringMatching(/^here\nhello you\nnorth 中\n0?027$/),
+  await cutDuring()
+  expect(await session.sshExec('where; echo "$REGION"; umask')).toMatchObject({
+    output: expect.stringMatching(/^(?:hello you\n)?here\nnorth 中\n0?027$/),
   })
   expect(await session.sshExec('rm -rf ./$APP/*', { onLine: () => {} })).toMatchObject({ ok: true })
   expect(lostSince(before, home)).toEqual(['shop/index.html'])
@@ -90,33 +103,43 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
 })
 
 test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
-  '%s: after a restart of the server nothing runs in another folder, or with variables that are gone',
+  '%s: a run ends with a restart of the server, before anything hits another folder',
   async (kind, context) => {
-    const { stage, session, home, restartDuring, end } = await scene(kind, context)
-    const before = snapshot(home)
-    const exec = (line: string) => session.sshExec(line, { onLine: () => {} })
-    for (const line of ['mkdir site/cache && cd site', 'APP=cache', 'touch cache/old']) {
-      expect({ line, ...(await exec(line)) }).toMatchObject({ line, ok: true })
-    }
-    // as on the phone, where nothing can be typed
-    stage.answer = () => ({ action: 'retry' })
-    await restartDuring('echo begun; sleep 20')
-    expect(await exec('rm -rf ./$APP/*')).toMatchObject({ ok: true })
-    expect(await exec('pwd; ls cache')).toMatchObject({ output: join(home, 'site') })
-    expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
-    // nobody has seen how this one was set
-    expect(await exec('rm -rf ./$OTHER/*')).toMatchObject({ ok: false })
-
-    // its value can't be had again, and going on without it is no answer
-    await exec('PART=$(date +%N)')
-    await restartDuring('echo begun; sleep 20')
-    stage.answer = () => ({ action: stage.questions().length < 4 ? 'retry' : 'abort' })
-    expect(await exec('rm -rf ./$PART/*')).toMatchObject({ ok: false, note: '已手动停止' })
-    expect([stage.questions().length, lostSince(before, home)]).toEqual([4, []])
+    const { session, home, restart, endsAt, end } = await scene(kind, context)
+    for (const line of ['cd site', 'APP=uploads']) await session.sshExec(line, { onLine: () => {} })
+    await restart()
+    await endsAt('rm -rf ./$APP/*', '服务器没有留下原来会话的状态')
     await end()
     await nothingKept(home)
   },
 )
+
+test.concurrent.for([
+  ['bash', 'cd site && ~/work', '当时在执行「cd site && ~/work」'],
+  ['zsh', 'APP=uploads; ~/work', '当时在执行「APP=uploads; ~/work」'],
+  ['dash', 'go() { cd site; }', '「go() { cd site; }」定义的函数'],
+] as const)(
+  '%s: a run ends where a lost connection leaves open what a line has changed: %s',
+  async ([kind, line, reason], context) => {
+    const { session, home, cutDuring, endsAt, end } = await scene(kind, context)
+    if (line.includes('work')) await cutDuring(line)
+    else {
+      await session.sshExec(line, { onLine: () => {} })
+      await cutDuring()
+    }
+    await endsAt('rm -rf ./$APP/*', reason)
+    await end()
+    await nothingKept(home)
+  },
+)
+
+test('a command that a lost connection has cut off can be repeated, whatever it changes', async (context) => {
+  const { session, home, cutDuring, end } = await scene('bash', context)
+  await cutDuring('cd site && ~/work')
+  await session.interrupt()
+  expect(await session.sshExec('cd site && pwd', { onLine: () => {} })).toMatchObject({ output: join(home, 'site') })
+  await end()
+})
 
 test.concurrent.for(['bash', 'zsh', 'ash'] as const)(
   '%s: a service starts as the user and with the settings that were prepared, also after a lost connection',
@@ -149,7 +172,7 @@ test.concurrent.for(['bash', 'zsh', 'ash'] as const)(
       rmSync(started)
     }
     await start()
-    await cutDuring('echo begun; sleep 20')
+    await cutDuring()
     await start()
     expect(await session.sshExec('exit')).toMatchObject({ ok: true })
     expect(await session.sshExec('id -un; echo "$MODE"')).toMatchObject({ output: stage.host.user })
@@ -190,33 +213,27 @@ test.concurrent.for(['bash', 'ash'] as const)(
 )
 
 test('a run goes on in a fresh login under the eyes of others', async (context) => {
-  const { stage, session, cutDuring, end } = await scene('bash', context)
+  const { stage, session, endsAt, end } = await scene('bash', context)
   const colleague = DeployStage.at(stage.host)
   context.onTestFinished(() => colleague.close())
   const other = colleague.transport.openMainSession(colleague.run, colleague.server)
   expect(await session.othersIn('site')).toEqual([])
+  // between two commands, and for everybody else they are over then
+  const loseBoth = async () => {
+    const shells = [await session.sshExec('echo $$'), await other.sshExec('echo $$')]
+    stage.host.line.cut()
+    await waitFor(() => shells.every(({ output }) => !existsSync(`/proc/${output}`)), 'the end of their shells')
+  }
   await session.sshExec('cd shop')
-  await cutDuring('echo begun; sleep 3')
-  await session.sshExec('pwd')
+  await loseBoth()
+  expect(await session.sshExec('pwd')).toMatchObject({ output: join(stage.host.home, 'shop') })
   expect(await other.othersIn('~/site')).toMatchObject([{ user: stage.host.user }])
   // both have lost theirs, and the other one is the first to be there again, beside what the first has left
-  colleague.answer = () => ({ action: 'retry' })
-  await cutDuring('echo begun; sleep 3')
+  await loseBoth()
   await other.othersIn('~/site')
-  await session.sshExec('pwd')
-  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
+  await endsAt('pwd', '也在往 site 发布')
   await other.close()
   await end()
-})
-
-test('a run that is given up after a lost connection leaves nothing behind', async (context) => {
-  const { stage, session, home, cutDuring, end } = await scene('bash', context)
-  await session.sshExec('export TOKEN=secret')
-  await cutDuring('echo begun; sleep 3; export TOKEN=other')
-  expect(await session.sshExec('touch x')).toMatchObject({ ok: false })
-  expect(stage.questions()).toEqual(['新会话和原来的不完全一样'])
-  await end()
-  await nothingKept(home)
 })
 
 test('a shell of another kind is named at once', async (context) => {

@@ -59,8 +59,8 @@ export interface CommandOptions {
 }
 
 /**
- * The one shell of a run. It logs in at the first command, asks the user what the server asks, and goes on in a fresh
- * login that stands where the old one stood, as the same user and with the same variables, when that is lost or busy.
+ * The one shell of a run. It logs in at the first command and asks the user what the server asks. When it is lost or busy,
+ * a fresh login goes on exactly where it stood, as the same user and with the same variables, or the run ends.
  */
 export interface MainSession {
   /** Where its commands have led, as the server itself says it. Empty while they run in the home folder. */

@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployProgressEvent } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
@@ -45,7 +45,7 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext, m
 const kinds = ['bash', 'rhel', 'zsh', 'dash', 'ash', 'latin'] as const
 
 test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
-  'a publish and the way back, both cut at place %i, lose nothing and come to their end',
+  'a publish and the way back, both cut at place %i, lose nothing and come to their end, or say why not',
   async (place, context) => {
     const kind = kinds[place % kinds.length]!
     const { stage, home, target, cut, read, publish, goBack } = await scene(kind, context, place % 2 ? 'move' : 'copy')
@@ -54,8 +54,9 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
     const before = snapshot(home)
     cut.countdown = place
     const published = await publish(target)
-    expect(published).toMatchObject({ ok: true })
-    expect([read('site/index.html'), read('site/mark')]).toEqual(['site, new\n', 'done\n'])
+    if (published.ok) expect([read('site/index.html'), read('site/mark')]).toEqual(['site, new\n', 'done\n'])
+    // in the moment between a command and the note of what it has set
+    else expect(published.error).toContain('当时在执行「MARK=done」')
     expect(lostSince(before, home)).toEqual([])
 
     writeFileSync(join(home, 'site/index.html'), 'changed since\n')
@@ -77,16 +78,37 @@ test.concurrent('a publish over a slow line takes its time and asks nothing', as
 })
 
 test.concurrent.for([1, 2, 3, 4])(
-  'a restart that is cut at place %i starts the service with all that was prepared for it',
+  'a restart that is cut at place %i starts the service with all that was prepared for it, or not at all',
   async (place, context) => {
     const { stage, home, cut, read, restart } = await scene(kinds[place]!, context)
     stage.answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
     const before = snapshot(home)
     cut.countdown = place
     const cmdsText = 'export MODE=production\n. venv/bin/activate\n./start.sh'
-    expect(await restart({ steps: [card('restart', { dir: '~/service', cmdsText })] })).toMatchObject({ ok: true })
-    expect(read('service/started')).toBe(`${stage.host.user} production worker of the environment\n`)
+    const { ok, error } = await restart({ steps: [card('restart', { dir: '~/service', cmdsText })] })
+    if (ok) expect(read('service/started')).toBe(`${stage.host.user} production worker of the environment\n`)
+    else {
+      expect(error).toContain('只能停在这里')
+      expect(existsSync(join(home, 'service/started'))).toBe(false)
+    }
     expect(lostSince(before, home)).toEqual([])
+  },
+)
+
+test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
+  '%s: the card after a service in the foreground runs where that was started',
+  async (kind, context) => {
+    const { stage, home, read, restart } = await scene(kind, context)
+    const serve = '#!/bin/sh\ndate -u "+%FT%TZ Listening on 80"\nexec sleep 60\n'
+    writeFileSync(join(home, 'service/start-web.sh'), serve, { mode: 0o755 })
+    const cmdsText = 'export MODE=production\n. venv/bin/activate\n./start-web.sh'
+    const steps = [
+      card('restart', { dir: '~/service', cmdsText }),
+      { ...card('custom', {}), commands: ['echo "$MODE $(worker)" > seen'], params: undefined },
+    ]
+    expect(await restart({ steps })).toMatchObject({ ok: true })
+    expect(read('service/seen')).toBe('production worker of the environment\n')
+    expect(stage.questions()).toEqual([])
   },
 )
 

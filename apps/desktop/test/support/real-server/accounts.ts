@@ -8,6 +8,7 @@ const BASH = `
 case $- in *i*) ;; *) return;; esac
 ${NVM}
 branch() { sed -n 's|ref: refs/heads/| (|p' .git/HEAD 2>/dev/null | sed 's/$/)/'; }
+trap '__last=$BASH_COMMAND' DEBUG
 PS1='\\n\\[\\e[1;32m\\]\\u@\\h \\[\\e[34m\\]\\w\\[\\e[33m\\]$(branch)\\[\\e[0m\\]\\n❯ '
 `
 /** What Red Hat, CentOS and their kin give to root. */
@@ -43,8 +44,14 @@ export const ACCOUNTS = {
   /** For `su - <user>`, which asks for the password and forgets what the server has set. */
   service: { shell: 'bash', files: { '.bash_profile': 'export TMPDIR=$HOME/../../tmp\n' } },
   zsh: { shell: 'zsh', files: { '.zshrc': ZSH } },
-  dash: { shell: 'dash', files: { '.profile': 'export ENV="$HOME/.shrc"\n', '.shrc': `${NVM}\n` } },
-  ash: { shell: 'ash', files: { '.profile': 'export ENV="$HOME/.shrc"\n', '.shrc': `PS1='\\w \\$ '\n${NVM}\n` } },
+  dash: {
+    shell: 'dash',
+    files: { '.profile': 'readonly TMOUT=900\nexport TMOUT ENV="$HOME/.shrc"\n', '.shrc': `${NVM}\n` },
+  },
+  ash: {
+    shell: 'ash',
+    files: { '.profile': 'readonly TMOUT=900\nexport TMOUT ENV="$HOME/.shrc"\n', '.shrc': `PS1='\\w \\$ '\n${NVM}\n` },
+  },
   fish: { shell: 'fish', files: {} },
 } satisfies Record<string, { readonly shell: string; readonly files: Readonly<Record<string, string>> }>
 
