@@ -41,8 +41,6 @@ let history: RunHistory
 let user: string
 /** Told to a user who is elsewhere. */
 let asked: string[]
-/** By their target, with what the user gets to read. */
-let stopped: [id?: string, reason?: string][]
 let runs: DeployRuns
 
 beforeEach(() => {
@@ -50,7 +48,6 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'deploy-runs-'))
   toPhone = []
   asked = []
-  stopped = []
   posts = []
   running = []
   state = { servers: [server], targets: [target('t-1'), target('t-2')] }
@@ -82,7 +79,7 @@ function openRuns(): DeployRuns {
   return new DeployRuns({
     executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
     contexts: {
-      deployAbort: (id, reason) => void stopped.push([id, reason]),
+      deployAbort: () => {},
       deployReleaseRuns: () => {},
       openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }],
     },
@@ -144,11 +141,9 @@ test('whoever stops a run reads what that means for the site', () => {
     ['st_1', '服务器上的文件可能不全'],
   ] as const) {
     order.emit({ type: 'step', key, status: 'running' })
-    runs.stop('t-1')
-    expect(stopped.pop()).toEqual(['t-1', expect.stringContaining(`做到「${key}」时中断。${meaning}`)])
+    expect(order.interruption('连接断过')).toContain(`连接断过，做到「${key}」时中断。${meaning}`)
     order.emit({ type: 'step', key, status: 'ok' })
   }
-  expect(stopped).toEqual([])
 })
 
 test('the record tells how each step went', async () => {

@@ -168,11 +168,8 @@ export class DeployRuns {
   }
 
   /** Without a target every run ends. The user gets to read why, how far it has come, and what that means. */
-  stop(targetId?: string, why = '用户手动停止'): void {
-    for (const [id, recorder] of this.#recorders) {
-      if (targetId && id !== targetId) continue
-      this.#contexts.deployAbort(id, interruption(recorder.record(Date.now()), why))
-    }
+  stop(targetId?: string, why?: string): void {
+    this.#contexts.deployAbort(targetId, why)
   }
 
   /** Before the program ends. It settles when no command runs on any server any more, if that comes soon. */
@@ -252,7 +249,10 @@ export class DeployRuns {
     }
     try {
       const questionTimeoutMs = origin === 'mobile' ? PHONE_QUESTION_MS : 0
-      const result = await execute({ target, server, emit, questionTimeoutMs, lastWhole: this.#lastWhole(targetId) })
+      const result = await execute({
+        ...{ target, server, emit, questionTimeoutMs, lastWhole: this.#lastWhole(targetId) },
+        interruption: (why) => interruption(recorder.record(Date.now()), why),
+      })
       const { hasChanged } = recorder.record(Date.now())
       return hasChanged ? { ...result, hasChanged } : result
     } catch (error) {

@@ -100,7 +100,7 @@ test.concurrent('a fresh login has what was prepared in the lost one, or the run
   stage.host.drop()
   await half
   expect(await session.sshExec('touch $APP')).toMatchObject({ ok: false })
-  expect(stage.run.signal.reason).toMatch(/连接断过.*当时在执行「sleep 50; APP=blog」.*「还原」/)
+  expect(stage.run.signal.reason).toMatch(/连接断过.*当时在执行「sleep 50; APP=blog」/)
   expect(stage.questions()).toEqual([])
   expect(existsSync(join(stage.host.home, 'shop'))).toBe(false)
   await session.close()

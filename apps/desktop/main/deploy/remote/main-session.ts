@@ -27,7 +27,6 @@ const WAITING_LINE_MS = 30_000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
-const WAY_ON = '后面的命令都没有执行，请重新来一次；已备份的内容可以「还原」'
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
@@ -152,7 +151,7 @@ export class DeployMainSession implements MainSession {
         return session
       }
       // a connection that is lost on the way says nothing
-      if (problem && !session.isGone) this.#run.stop(`${isBusy ? '' : '连接断过，'}只能停在这里：${problem}。${WAY_ON}`)
+      if (problem && !session.isGone) this.#run.stop(`${isBusy ? '' : '连接断过，'}接不回原来的位置（${problem}）`)
       session.dispose()
     }
     return undefined

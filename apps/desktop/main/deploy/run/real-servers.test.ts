@@ -88,7 +88,7 @@ test.concurrent.for([1, 2, 3, 4])(
     const { ok, error } = await restart({ steps: [card('restart', { dir: '~/service', cmdsText })] })
     if (ok) expect(read('service/started')).toBe(`${stage.host.user} production worker of the environment\n`)
     else {
-      expect(error).toContain('只能停在这里')
+      expect(error).toContain('接不回原来的位置')
       expect(existsSync(join(home, 'service/started'))).toBe(false)
     }
     expect(lostSince(before, home)).toEqual([])

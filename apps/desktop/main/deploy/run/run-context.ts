@@ -54,7 +54,7 @@ export class RunContexts implements DeployRunContexts {
     }
   }
 
-  #stop(run: RunContext, reason?: string): void {
+  #stop(run: RunContext, reason = '用户手动停止'): void {
     run.stopping.abort(reason)
     for (const question of [...this.#questions.values()]) {
       if (question.run === run) question.answer({ action: 'abort' })

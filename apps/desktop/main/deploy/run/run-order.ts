@@ -6,6 +6,8 @@ export interface RunOrder {
   readonly server: DeployServer
   /** Each event, `done` at the end. */
   readonly emit: (event: DeployProgressEvent) => void
+  /** How far the run has come that is stopped now, and what that means for the site. */
+  readonly interruption: (why: string) => string
   /** 0: questions stay open for ever. */
   readonly questionTimeoutMs: number
   /** How the last whole version comes back, where what is on the server has failed half-way since. */

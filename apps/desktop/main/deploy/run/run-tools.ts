@@ -10,8 +10,6 @@ export class RunEnd extends Error {
   isBackupGone = false
 }
 
-const STOPPED = '用户手动停止'
-
 /** What every part of a run works with. */
 export interface RunTools {
   readonly run: DeployRunContext
@@ -80,7 +78,7 @@ export class RunReport {
 /** Before each thing that a run does, and after each wait. */
 export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
   const { aborted, reason } = run.signal
-  if (aborted) throw new RunEnd(typeof reason === 'string' ? reason : STOPPED)
+  if (aborted) throw new RunEnd(reason)
 }
 
 /** A run is over when its login is closed: a stop ends the command on the server as well, if that obeys. */

@@ -139,7 +139,7 @@ const runner = () =>
         targetId,
         emit,
         signal: stop.signal,
-        stop: () => stop.abort(),
+        stop: () => stop.abort('用户手动停止'),
         askUser: async (question) => {
           emit({ type: 'question', qid: 'q', ...question })
           return stop.signal.aborted ? { action: 'abort' } : answer(question)
@@ -155,6 +155,7 @@ const order = (fields: object) => ({
   target: read(deployTarget, { id: 't-1', name: 'site', source: 'none', ...fields })!,
   server: read(deployServer, { id: 's-1', host: 'h' })!,
   emit: (event: DeployProgressEvent) => void events.push(event),
+  interruption: (why: string) => `${why}，做到一半`,
   questionTimeoutMs: 0,
 })
 
@@ -415,12 +416,12 @@ test('a publish that ends half-way still says how to go back', async () => {
 test('a publish that is stopped while its service is being looked at says so too', async () => {
   write({ 'home/app.jar': 'old' })
   llm.analyzeStepByLLM = async (command) => {
-    if (command === 'health check') stop.abort()
+    if (command === 'health check') stop.abort('用户手动停止')
     return undefined
   }
   const steps = [card('a', 'backup', ['cp app.jar saved.jar']), card('b', 'health', ['echo starting'])]
   const result = await runner().deployExecute(order({ steps }))
-  expect(result).toMatchObject({ ok: false, error: '用户手动停止', backup: { restores: { length: 1 } } })
+  expect(result).toMatchObject({ ok: false, error: '用户手动停止，做到一半', backup: { restores: { length: 1 } } })
 })
 
 test('a build that writes elsewhere does not publish what lay there before', async () => {
@@ -512,17 +513,17 @@ test('a build that never stops printing drowns nobody', async () => {
 test('a stop ends the run before its next command, and leaves no session', async () => {
   results.first = {
     get output() {
-      stop.abort()
+      stop.abort('用户手动停止')
       return ''
     },
   }
   const steps = [card('a', 'custom', ['first', 'second'])]
-  expect(await runner().deployExecute(order({ steps }))).toEqual({ ok: false, error: '用户手动停止' })
+  expect(await runner().deployExecute(order({ steps }))).toEqual({ ok: false, error: '用户手动停止，做到一半' })
   expect(typed).toEqual(['first'])
   expect(openSessions).toBe(0)
   expect(events.slice(-2)).toEqual([
     { type: 'step', key: 'a', status: 'fail' },
-    { type: 'done', ok: false, error: '用户手动停止' },
+    { type: 'done', ok: false, error: '用户手动停止，做到一半' },
   ])
 })
 

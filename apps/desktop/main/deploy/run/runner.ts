@@ -56,7 +56,7 @@ export class DeployRunner implements DeployExecutors {
   }
 
   async #conduct(
-    { target: given, server, emit, questionTimeoutMs, lastWhole = [] }: RunOrder,
+    { target: given, server, emit, questionTimeoutMs, interruption, lastWhole = [] }: RunOrder,
     kind: string,
     work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
   ): Promise<DeployRunEnd> {
@@ -90,8 +90,8 @@ export class DeployRunner implements DeployExecutors {
       if (error.cause) log.error('publish broke down:', error.cause)
       const { backup, isBackupGone } = error
       // a stop also answers the question that was open
-      const { reason } = run.signal
-      const message = typeof reason === 'string' ? reason : error.message
+      const { aborted, reason } = run.signal
+      const message = aborted ? interruption(reason) : error.message
       const goesOn = report.goesOn ? `。服务器上的命令没能停下，可能还在执行：${report.goesOn}` : ''
       const end = { error: message + goesOn, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
       const result = { ok: false, ...end, ...removedIn(report) }

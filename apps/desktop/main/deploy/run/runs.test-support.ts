@@ -43,6 +43,7 @@ export function runsOn<Host extends TestServer | Account>(
     target: read(deployTarget, { id: 't-1', name: 'shop', ...fields })!,
     server: stage.server,
     emit: () => {},
+    interruption: (why: string) => why,
     questionTimeoutMs: 0,
   })
   const andClose = async (run: Promise<DeployRunEnd>) => {
