@@ -159,6 +159,29 @@ export function restoreOfHalfMove(command: string): string | undefined {
   return `${begin}${target.endsWith('/') ? target + nameOf(source) : target} ${source}`
 }
 
+/** In a service's folder these belong to the process that runs now, and not to a version: its number, and where it is reached. */
+const NUMBERS = String.raw`-type f -size -20c \( -iname "*pid*" -o -iname "*lock*" \)`
+const IF_LIVING = 'p=; read -r p <"$f"; case $p in ""|*[!0-9]*) continue;; esac; [ -d "/proc/$p" ] || continue'
+
+const BRING_BACK_LIVING = [
+  's=$(cd "$2" 2>/dev/null && pwd) || { echo later; exit; }',
+  `cd "$1" && find . -type s -o -type p -o ${NUMBERS} | while IFS= read -r f; do if [ -f "$f" ]; then ${IF_LIVING}; fi`,
+  '[ -e "$s/$f" ] || { cp -a --parents "$f" "$s/" && mv -f "$f" "$s/$f" && echo "$f"; }; done',
+].join('; ')
+
+/**
+ * Run behind a move: without its number, the next start would leave the old process running. Prints what is back in its
+ * place, or `later` as long as the folder itself is gone.
+ */
+export function bringBackLiving(command: string): string | undefined {
+  const { place = '', rights = '', copy = '', source = '', target = '' } = readBackup(command) ?? {}
+  if (!copy.startsWith('mv')) return undefined
+  const isWhole = isWholeFolder(source)
+  const from = isWhole || !target.endsWith('/') ? target : target + nameOf(source)
+  const to = isWhole ? source.slice(0, -1) || '.' : source
+  return `${place}test -d ${from} && ${rights}sh -c '${BRING_BACK_LIVING}' sh ${from} ${to}`
+}
+
 /** As it has to be typed. The shell fills in patterns, so they stay as they are. */
 function nameOf(path: string): string {
   const [word] = readShellWords(path) ?? []
@@ -325,10 +348,7 @@ export interface Keep {
  * For each kept file such as `app.pid`: does the process run that it names? The old file names one that has long ended, and a
  * start script would leave the running service alone, or end somebody else's.
  */
-const KEEP_PROCESSES = [
-  'n=$1 s=$2; shift 2; for f; do p=; read -r p < "$f"; case $p in ""|*[!0-9]*) continue;; esac',
-  `[ -d "/proc/$p" ] && cp -af "$f" "$s\${f#"$n"}"; done; :`,
-].join('; ')
+const KEEP_PROCESSES = `n=$1 s=$2; shift 2; for f; do ${IF_LIVING}; cp -af "$f" "$s\${f#"$n"}"; done; :`
 
 /** Run before a restore: a copy of all that it will write over. With it one can go forward again. */
 export function keepReplaced(restore: string, stamp: string): Keep | undefined {
@@ -346,7 +366,7 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
     ],
     restore: isPair ? `${folder}cp -af -T ${kept} ${to}` : `${folder}cp -af ${kept}/. ${to}/`,
     discard: `${folder}rm -rf -- ${kept}`,
-    processes: `${folder}test -e ${kept} && ${rightsIn(folder)}find ${kept} -type f -iname '*pid*' -size -20c -exec sh -c '${KEEP_PROCESSES}' sh ${kept} ${to} {} +`,
+    processes: `${folder}test -e ${kept} && ${rightsIn(folder)}find ${kept} ${NUMBERS} -exec sh -c '${KEEP_PROCESSES}' sh ${kept} ${to} {} +`,
   }
 }
 
@@ -357,13 +377,14 @@ const CLEAR_WAY = [
   `mkdir -p "\${k%/*}" && mv "$t" "$k" && printf "%s\\n" "$t"; done`,
 ].join('; ')
 
-/** Run before a restore, when everything else that it replaces has been kept. */
+/** Run before a restore, when everything else that it replaces has been kept. Nobody answers behind the copy of a socket. */
 export function clearWayFor(restore: string, stamp: string): string | undefined {
   const [, folder, isPair, backup = '', live = ''] = SAFE.exec(restore) ?? []
   if (folder === undefined) return undefined
   const [from, to] = [backup.replace(/\/\.$/, ''), live.replace(/\/+$/, '')]
   const all = isPair ? '' : '-mindepth 1 '
-  return `${folder}find ${from} ${all}-exec sh -c '${CLEAR_WAY}' sh ${from} ${to} ${besides(from, stamp)} {} +`
+  const dead = `${folder}find ${from} -type s -exec rm -f {} +`
+  return `${dead}; ${folder}find ${from} ${all}-exec sh -c '${CLEAR_WAY}' sh ${from} ${to} ${besides(from, stamp)} {} +`
 }
 
 /**

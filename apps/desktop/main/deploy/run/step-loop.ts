@@ -18,6 +18,7 @@ import {
 import { refusalOf } from './refusal.ts'
 import {
   backupRestoreOf,
+  bringBackLiving,
   COPY_ERROR_RE,
   completeBackup,
   discardOfCopy,
@@ -74,6 +75,8 @@ export class StepLoop {
   mayOverwrite = false
   /** By the commands that have saved something. */
   readonly #restores = new Map<string, string>()
+  /** They bring back what a running service needs of the files that were moved away. */
+  #owed: readonly string[] = []
   readonly #tools: RunTools
   readonly #session: MainSession
   readonly #stamp: string
@@ -93,6 +96,7 @@ export class StepLoop {
     const { report } = this.#tools
     endIfStopped(this.#tools)
     report.running(step.id)
+    await this.#bringBackLiving(step)
     if (step.kind === 'gc') await renewLastWhole(this.#tools, this.#session)
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
@@ -390,6 +394,23 @@ export class StepLoop {
     const replaced = artifact?.kind === 'dir' ? uploadedNames(artifact.path) : undefined
     const rest = completeBackup(command, replaced)
     if (rest) await this.#saveRest(step, rest)
+    const living = bringBackLiving(command)
+    if (living) this.#owed = [...this.#owed, `(cd ~ && ${enter(folder)}${living})`]
+    await this.#bringBackLiving(step)
+  }
+
+  async #bringBackLiving(step: DeployStep): Promise<void> {
+    const later: string[] = []
+    for (const command of this.#owed) {
+      const { output } = await runAgainIfLost(this.#session, command)
+      endIfStopped(this.#tools)
+      if (output === 'later') later.push(command)
+      else if (output) {
+        const names = output.replace(/^\.\//gm, '').replaceAll('\n', '、')
+        this.#tools.report.line(step.id, `（服务还在运行，它的进程文件留在原处：${names}）`)
+      }
+    }
+    this.#owed = later
   }
 
   async #saveRest(step: DeployStep, command: string): Promise<void> {

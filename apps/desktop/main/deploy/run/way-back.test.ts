@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   appendFileSync,
   chmodSync,
@@ -12,6 +13,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs'
+import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -87,36 +89,43 @@ test.concurrent('what a service has written since comes along when one goes back
   expect([stage.questions(), lost()]).toEqual([[], []])
 })
 
-test.concurrent('a program is replaced while it runs, and the one that is there ends when another starts, also on the way back', async (context) => {
-  const { stage, account, onServer, project, publish, goBack } = await scene(context)
-  const start =
-    'if [ -f app.pid ]; then kill $(cat app.pid); fi\nnohup ./server 600 >/dev/null 2>&1 &\necho $! > app.pid\nsleep 1\n'
-  write(onServer('app'), { 'start.sh': start })
-  write(project, { 'bin/note': '' })
-  for (const program of [onServer('app/server'), join(project, 'bin/server')]) copyFileSync('/bin/sleep', program)
-  appendFileSync(join(project, 'bin/server'), 'new')
-  execFileSync('chown', ['-hR', `${account.user}:`, account.home])
-  execFileSync('su', [account.user, '-s', '/bin/sh', '-c', `cd ${onServer('app')} && sh start.sh`])
-  const size = statSync(onServer('app/server')).size
-  const target = {
-    ...{ localArtifactDir: project, artifactPath: 'bin' },
-    steps: [
-      card('backup', { srcDir: '~/app', backupRoot: '~/backups', mode: 'copy', scope: 'all', prefix: 'app' }),
-      card('upload', { dest: '~/app' }),
-      card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
-    ],
-  }
-  const started: string[] = []
-  const running = () => {
-    started.push(`/proc/${readFileSync(onServer('app/app.pid'), 'utf8').trim()}/exe`)
-    return started.filter((program) => existsSync(program)).map((program) => statSync(program).size)
-  }
-  expect(running()).toEqual([size])
-  const published = await publish(target)
-  expect([published.ok, running()]).toEqual([true, [size + 3]])
-  expect([(await goBack(target, published)).ok, running()]).toEqual([true, [size]])
-  expect(stage.questions()).toEqual([])
-})
+test.concurrent.for(['copy', 'move'] as const)(
+  'a program is replaced while it runs, and the one that is there ends when another starts, also on the way back: %s',
+  async (mode, context) => {
+    const { stage, account, onServer, project, publish, goBack } = await scene(context)
+    const start =
+      'if [ -f run/app.pid ]; then kill $(cat run/app.pid); fi\nnohup ./server 600 >/dev/null 2>&1 &\necho $! > run/app.pid\nsleep 1\n'
+    write(onServer('app'), { 'start.sh': start, 'run/note': '' })
+    write(project, { 'bin/start.sh': start })
+    for (const program of [onServer('app/server'), join(project, 'bin/server')]) copyFileSync('/bin/sleep', program)
+    appendFileSync(join(project, 'bin/server'), 'new')
+    execFileSync('chown', ['-hR', `${account.user}:`, account.home])
+    execFileSync('su', [account.user, '-s', '/bin/sh', '-c', `cd ${onServer('app')} && sh start.sh`])
+    const socket = createServer((client) => client.end('here'))
+    context.onTestFinished(() => void socket.close())
+    await once(socket.listen(onServer('app/run/web.sock')), 'listening')
+    const answers = async () => String((await once(connect(onServer('app/run/web.sock')), 'data'))[0])
+    const size = statSync(onServer('app/server')).size
+    const target = {
+      ...{ localArtifactDir: project, artifactPath: 'bin' },
+      steps: [
+        card('backup', { srcDir: '~/app', backupRoot: '~/backups', mode, scope: 'all', prefix: 'app' }),
+        card('upload', { dest: '~/app' }),
+        card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
+      ],
+    }
+    const started: string[] = []
+    const running = () => {
+      started.push(`/proc/${readFileSync(onServer('app/run/app.pid'), 'utf8').trim()}/exe`)
+      return started.filter((program) => existsSync(program)).map((program) => statSync(program).size)
+    }
+    expect(running()).toEqual([size])
+    const published = await publish(target)
+    expect([published.ok, running(), await answers()]).toEqual([true, [size + 3], 'here'])
+    expect([(await goBack(target, published)).ok, running(), await answers()]).toEqual([true, [size], 'here'])
+    expect(stage.questions()).toEqual([])
+  },
+)
 
 test.concurrent.for([
   ['none of a site that is overwritten', 'shop', 'site', ['旧文件没有备份']],
