@@ -1,6 +1,9 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { continuedWith, toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
+import { keyReading } from './key-reading.ts'
 import { ownProcessSwitch } from './own-process.ts'
 import type { Session } from './session-table.ts'
 import { noteWrittenKeys } from './written-keys.ts'
@@ -9,10 +12,13 @@ const log = logOf('CliFirstRun')
 
 /** The shell has drawn its prompt by then; what is typed earlier shows twice. */
 const INITIAL_COMMAND_DELAY_MS = 350
+const PROMPT_LOOK_MS = 300
 
 interface InitialCommandServices {
   readonly home: string
   readonly isAtShell: (session: Session) => boolean
+  /** What the user has typed and not sent yet. */
+  readonly typedText: (sessionId: string) => string
   readonly fallbacks: ResumeFallbacks
   /** Exported by the shell's own start files, most likely, so they can only go once it runs. */
   readonly unwantedVariables: readonly string[]
@@ -25,12 +31,35 @@ export async function typeInitialCommand(
   env: Record<string, string>,
   services: InitialCommandServices,
 ): Promise<void> {
-  const shellIsReady = new Promise((resolve) => setTimeout(resolve, INITIAL_COMMAND_DELAY_MS))
-  const started = session.kind === 'cli' ? await planAgentStart(session, command, env, services) : command
-  const typed = without(services.unwantedVariables) + started
-  await shellIsReady
+  const { isAtShell, typedText, unwantedVariables } = services
+  const prompt = untilPrompt(session)
+  const { cmd, armFallback } =
+    session.kind === 'cli' ? await planAgentStart(session, command, env, services) : { cmd: command }
+  const promptSince = await prompt
+  const { lastUserStdinAt } = session
+  // it would join what stands there by now, or reach the program that its user has started himself
+  if (lastUserStdinAt > promptSince || (lastUserStdinAt > 0 && (typedText(session.id) || !isAtShell(session)))) {
+    log.info(`${session.id} 用户已在终端里输入，不再自动启动「${command}」`)
+    return
+  }
+  const typed = without(unwantedVariables) + cmd
   noteWrittenKeys(session, `${typed}\r`, 'start command')
   session.writer.writeNow(`${typed}\r`)
+  armFallback?.()
+}
+
+/**
+ * The shell's start files may take long, and may ask something themselves, such as the passphrase of a key. Answers since
+ * when the prompt stands there.
+ */
+async function untilPrompt(session: Session): Promise<number> {
+  await wait(INITIAL_COMMAND_DELAY_MS)
+  while (!session.isKilled) {
+    const reading = await keyReading(session.pty)
+    if (reading === 'keys' || reading === undefined) break
+    await wait(PROMPT_LOOK_MS)
+  }
+  return steadyNow()
 }
 
 function without(variables: readonly string[]): string {
@@ -40,12 +69,18 @@ function without(variables: readonly string[]): string {
     : `unset ${variables.join(' ')}; `
 }
 
+interface AgentStart {
+  readonly cmd: string
+  /** Once the command is typed: before, the bare shell says nothing of an agent. */
+  readonly armFallback?: () => void
+}
+
 async function planAgentStart(
   session: Session,
   command: string,
   env: Record<string, string>,
   { home, isAtShell, fallbacks }: InitialCommandServices,
-): Promise<string> {
+): Promise<AgentStart> {
   const { id, cwd, writer } = session
   const places = { home, environment: env }
   const plan = planInitialCliCommand(command, cwd, places)
@@ -54,10 +89,12 @@ async function planAgentStart(
   const cmd = [withOwnProcess(plan.cmd), besides].filter(Boolean).join(' ')
   if (plan.downgraded) {
     log.info(`${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
-    return cmd
+    return { cmd }
   }
   const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
-  if (plan.resume && bareCmd !== cmd) {
+  if (!plan.resume || bareCmd === cmd) return { cmd }
+  const armFallback = () => {
+    const typedBefore = session.lastUserStdinAt
     fallbacks.armCliResumeFallback({
       id,
       bareCmd,
@@ -65,9 +102,9 @@ async function planAgentStart(
         noteWrittenKeys(session, data, 'starts the agent without its last conversation')
         writer.writeNow(data)
       },
-      userHasTyped: () => session.lastUserStdinAt > 0,
+      userHasTyped: () => session.lastUserStdinAt > typedBefore,
       exitedToBareShell: () => isAtShell(session),
     })
   }
-  return cmd
+  return { cmd, armFallback }
 }

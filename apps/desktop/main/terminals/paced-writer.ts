@@ -140,7 +140,7 @@ export function pauseAfterWrite(writeMs: number, pendingBytes: number): number {
 }
 
 /** The file behind a pseudo-terminal; none on Windows, and none once it is closed: its number may be another file's. */
-function openFile(pty: IPty): number | undefined {
+export function openFile(pty: IPty): number | undefined {
   const { _fd: file, _socket: socket } = pty as { _fd?: unknown; _socket?: { destroyed?: boolean } }
   return process.platform !== 'win32' && typeof file === 'number' && socket?.destroyed === false ? file : undefined
 }

@@ -152,6 +152,7 @@ export class ShellBridge implements Terminals {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       void typeInitialCommand(session, command, env, {
         ...{ home, isAtShell, unwantedVariables },
+        typedText: (sessionId) => this.shellStreamTypedText(sessionId),
         fallbacks: this.#fallbacks,
       })
     }
