@@ -28,7 +28,7 @@ const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
 export type TaskBlockedReason = ReadBy<typeof taskBlockedReason>
 
 /** What exactly a queue waits for, so that its user knows what to do. */
-const taskWaitsFor = oneOf('answer', 'panel', 'draft', 'letters', 'program', 'sleep', 'edit', 'start', 'work')
+const taskWaitsFor = oneOf('answer', 'panel', 'draft', 'letters', 'enter', 'program', 'sleep', 'edit', 'start', 'work')
 export type TaskWaitsFor = ReadBy<typeof taskWaitsFor>
 
 export const taskImageRef = record({

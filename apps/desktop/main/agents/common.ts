@@ -14,13 +14,12 @@ const YES_OR_NO: PromptRule = {
 const PLAIN_BOX = { upper: RULE, prompt: /^(\s*>\s?)(.*?)\s*$/, lower: RULE }
 
 const all = Object.values(AGENT_OF).map(({ screen }) => screen)
-const early = all.find(({ earlyPlaceholder }) => earlyPlaceholder)?.earlyPlaceholder
 
 /** For programs that Pelora doesn't know, and where the system can't name them: all agents' rules side by side. */
 export const COMMON_RULES: ScreenRules = {
   boxes: [...all.flatMap(({ boxes }) => boxes), PLAIN_BOX],
   placeholders: all.flatMap(({ placeholders }) => placeholders),
-  ...(early && { earlyPlaceholder: early }),
+  early: anyOf(all.flatMap(({ early }) => early ?? [])),
   work: all.flatMap(({ work }) => work),
   cursor: all.map(({ cursor }) => cursor).join(''),
   questions: all.flatMap(({ questions }) => questions),

@@ -6,8 +6,8 @@ export interface ScreenRules {
   readonly boxes: readonly BoxShape[]
   /** What an empty box shows, with the sign before it. */
   readonly placeholders: readonly string[]
-  /** The one of them that stands there for seconds before the agent takes a prompt. */
-  readonly earlyPlaceholder?: string
+  /** The last two lines while the agent still loads behind its input box. */
+  readonly early?: RegExp
   /** Any of these in the bottom lines tells that the agent works. */
   readonly work: readonly RegExp[]
   /** The signs before the chosen entry of its menus. */

@@ -18,8 +18,6 @@ import {
 
 /** An agent that says it works shows it too. Some forget to say that they have finished. */
 const STALE_WORD_MS = 10_000
-/** An agent whose input box comes early says when it is ready. A version that never says it is believed after this long. */
-const FIRST_WORD_MS = 15_000
 /** A longer answer is cut off at its beginning. */
 const MESSAGE_LINES = 200
 /** An agent that ends is gone by then. Until its shell is back, its input box may stand there and take nothing. */
@@ -37,8 +35,6 @@ export class AgentView {
   /** A shell took pastes here, so a program that doesn't is still loading. */
   #hadPastes = false
   #pastesEndedAt = Number.NEGATIVE_INFINITY
-  /** From when on an agent is ready that shows its input box early and says nothing. */
-  #silentReadyAt: number | undefined
 
   readonly rules: () => ScreenRules
 
@@ -162,6 +158,10 @@ export class AgentView {
     return isBeforeText && this.#screen.isFaint(row, box.column + 1) ? '' : box.text
   }
 
+  get boxLines(): readonly string[] {
+    return findInputBox(this.#screen.view(), this.rules())?.lines ?? []
+  }
+
   get hasUnsentInput(): boolean {
     return !isAtShell(this.#screen) && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
   }
@@ -189,18 +189,9 @@ export class AgentView {
     return this.#hadPastes && !this.#screen.takesPastes
   }
 
-  /** Its input box is there seconds before it takes a prompt, and a question may still come. */
+  /** Its input box is there before it takes a prompt, on a busy machine for long, and a question may still come. */
   get isStarting(): boolean {
-    if (this.#reports.word || !hasEarlyBox(this.#screen.view(), this.rules())) return false
-    const now = steadyNow()
-    if (this.hasBusyHint) this.#silentReadyAt = now
-    this.#silentReadyAt ??= now + FIRST_WORD_MS
-    return now < this.#silentReadyAt
-  }
-
-  /** It has not said that it is ready, and may never say it. */
-  get isSilent(): boolean {
-    return this.#silentReadyAt !== undefined
+    return !this.#reports.word && hasEarlyBox(this.#screen.bottomLines(2), this.rules())
   }
 
   /** It has said good-bye, or has given the keyboard back, and its shell isn't there yet. */

@@ -67,7 +67,7 @@ export class IdleWatch {
   #lastView: readonly string[] = []
   #hasHooks = false
   /** The screen as it was when its shell was first seen, or a question of its agent. */
-  #freshShell: number | undefined
+  #freshShell: string | undefined
 
   constructor(options: {
     readonly sessionId: string
@@ -111,10 +111,14 @@ export class IdleWatch {
     return this.#reports.word ? false : undefined
   }
 
+  hasDrawnSince(time: number): boolean {
+    return this.#lastDataAt > time
+  }
+
   /** Without output, work or a task nothing can change, and nobody needs to look. */
   get needsSampling(): boolean {
     const isMoving = steadyNow() - this.#lastDataAt < STREAMING_MS
-    return isMoving || this.#isAtWork || this.question.isSeen || this.#isSilent()
+    return isMoving || this.#isAtWork || this.question.isSeen
   }
 
   get #isAtWork(): boolean {
@@ -222,11 +226,7 @@ export class IdleWatch {
     if (this.#task) {
       if (this.#isUnsent(this.#task) || asksInNewForm) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
-    } else if (
-      (this.#state === 'busy' || this.#isSilent()) &&
-      !this.agent.isStarting &&
-      (stillMs >= LOADING_MS || !this.agent.isLoading)
-    ) {
+    } else if (this.#state === 'busy' && !this.agent.isStarting && (stillMs >= LOADING_MS || !this.agent.isLoading)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
     }
@@ -287,8 +287,10 @@ export class IdleWatch {
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
   #isBeforeFirstScreen(isShell: boolean): boolean {
     // one that comes after a question of the agent isn't fresh
-    if (isShell || this.agent.isAsking) this.#freshShell ??= this.#screen.revision
-    const isFreshShell = isShell && this.#freshShell === this.#screen.revision
+    // a window that gives the terminal its own size makes the shell draw the same again
+    const shown = this.#screen.view().join('').replace(/\s/g, '')
+    if (isShell || this.agent.isAsking) this.#freshShell ??= shown
+    const isFreshShell = isShell && this.#freshShell === shown
     if (this.agent.isBlank || isFreshShell || this.agent.isAsking) return true
     return !this.agent.isWorking && (this.agent.isLoading || this.agent.isStarting)
   }
@@ -308,11 +310,6 @@ export class IdleWatch {
   /** The pasted task still waits for its Enter. */
   #isUnsent(task: ArmedTask): boolean {
     return !task.sawWork && this.agent.boxText !== ''
-  }
-
-  /** Nothing more may be drawn before it counts as ready. */
-  #isSilent(): boolean {
-    return this.#state === 'unknown' && this.agent.isSilent
   }
 
   #complete(way: string): void {

@@ -24,11 +24,9 @@ export function isAtShell(screen: Pick<ScreenModel, 'bottomLines' | 'view' | 'cu
   )
 }
 
-/** The agent has drawn its input box, and may not take a prompt yet. */
-export function hasEarlyBox(view: readonly string[], rules: ScreenRules): boolean {
-  const { earlyPlaceholder } = rules
-  const box = earlyPlaceholder && findInputBox(view, rules)
-  return box ? isPlaceholder(view, box.row, [earlyPlaceholder]) : false
+/** The agent has drawn its input box, and may still ask something before it takes a prompt. */
+export function hasEarlyBox(bottom: readonly string[], rules: ScreenRules): boolean {
+  return rules.early?.test(bottom.slice(0, 2).toReversed().join('\n')) ?? false
 }
 
 /** Narrow panes wrap it. */
@@ -55,6 +53,8 @@ interface InputBox {
   /** Where the text begins. */
   readonly row: number
   readonly column: number
+  /** All that stands between its edges. */
+  readonly lines: readonly string[]
 }
 
 /** What its terminal answered after the agent had stopped listening: nobody typed it. */
@@ -79,18 +79,12 @@ export function findInputBox(view: readonly string[], rules: ScreenRules): Input
     const under = view.slice(end + 1).filter((line) => line.trim() !== '')
     if (start < 0 || under.length > LINES_UNDER_BOX) continue
     if (questions.some((pattern) => pattern.test(under.join('\n')))) continue
+    const lines = view.slice(start + 1, end).map((line) => line.replaceAll('│', '').trim())
     if (scrolled?.test(view[start] ?? '')) {
-      return {
-        top: start,
-        row: start + 1,
-        column: 2,
-        text: view
-          .slice(start + 1, end)
-          .join('\n')
-          .trim(),
-      }
+      return { top: start, row: start + 1, column: 2, text: lines.join('\n').trim(), lines }
     }
-    return promptAt(view, start + 1, boxTop(view, start), rules, prompt)
+    const found = promptAt(view, start + 1, boxTop(view, start), rules, prompt)
+    return found && { ...found, lines }
   }
   return undefined
 }
@@ -117,7 +111,7 @@ function promptAt(
   top: number,
   rules: ScreenRules,
   shape: RegExp,
-): InputBox | undefined {
+): Omit<InputBox, 'lines'> | undefined {
   const line = view[row] ?? ''
   const [, prompt, text] = shape.exec(line) ?? []
   if (prompt === undefined || text === undefined) return undefined

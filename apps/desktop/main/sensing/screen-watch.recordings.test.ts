@@ -116,13 +116,6 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   'kimi-menus': [...Array<string>(6).fill('idle menu'), 'idle'],
 }
 
-/** Codex draws its box before it takes a prompt: without its word nobody knows whether it does. */
-const screenOnly: Readonly<Record<string, readonly string[]>> = {
-  'codex-first': ['unknown menu', 'unknown', 'unknown'],
-  'codex-turn': ['unknown', 'unknown text', 'busy', 'busy', 'idle', 'busy', 'idle'],
-  'codex-quote': ['unknown text', 'busy', 'idle'],
-}
-
 /** The marks at which a turn has ended unfinished. */
 const unfinished: Readonly<Record<string, readonly string[]>> = {
   permission: ['refused with Esc'],
@@ -149,7 +142,7 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
   ])('is read right %s', async (_, withReports) => {
     const seen = await replay(name, withReports)
     const { marks, stopped, failures, prompts, questions, done, replies } = seen
-    expect(Object.values(marks)).toEqual((!withReports && screenOnly[name]) || (expected[name] ?? expected[scene]))
+    expect(Object.values(marks)).toEqual(expected[name] ?? expected[scene])
     expect(done).toEqual(scene === 'task' ? [TASK] : [])
     expect(failures).toEqual(scene === 'fail' ? [expect.stringContaining('scripted failure')] : [])
     if (scene !== 'exit') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])

@@ -236,6 +236,28 @@ describe('the state', () => {
     expect(events).toEqual(['idle'])
   })
 
+  test('doesn’t take the shell from which an agent starts for one that it has left, whatever size it gets', async () => {
+    print('dev@host:~/shop$ ')
+    await wait(2)
+    watcher.resize('a', 90, 30)
+    print('\r\x1b[Kdev@host:~/shop$ ')
+    await wait(5)
+    expect(events).toEqual([])
+    print('codex\r\nbye\r\ndev@host:~/shop$ ')
+    await wait(5)
+    expect(events).toContain('busy')
+  })
+
+  test('waits for a slow Codex, whose input box is there long before its first question', async () => {
+    watcher.setAgentInFront(() => 'codex')
+    print(`\x1b[2J\x1b[H>_ OpenAI Codex\r\n\r\n${RULE}\r\n› Ask Codex to do anything\r\n${RULE}\r\n  ? for shortcuts`)
+    await wait(300)
+    expect(events).toEqual([])
+    print(`\x1b[3G\x1b[Kgpt-5 default · ~/shop\r\n  ← for agents · ? for shortcuts`)
+    await wait(2)
+    expect(events).toEqual(['idle'])
+  })
+
   test('believes the screen of an agent that forgets to say it has finished', async () => {
     print(IDLE)
     await wait(1)

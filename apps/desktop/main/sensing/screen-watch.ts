@@ -274,6 +274,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.boxText ?? ''
   }
 
+  getInputLines(sessionId: string): readonly string[] {
+    return this.#idle(sessionId)?.agent.boxLines ?? []
+  }
+
   hasInputBox(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.hasInputBox ?? false
   }
@@ -288,6 +292,10 @@ export class ScreenWatcher implements Sensing {
 
   hasWorkedSince(sessionId: string, time: number): boolean | undefined {
     return this.#idle(sessionId)?.hasWorkedSince(time)
+  }
+
+  hasDrawnSince(sessionId: string, time: number): boolean {
+    return this.#idle(sessionId)?.hasDrawnSince(time) ?? false
   }
 
   #idle(sessionId: string): IdleWatch | undefined {

@@ -82,10 +82,14 @@ export interface Sensing extends ScreenWatch {
   hasUnsentInput(sessionId: string): boolean
   /** What stands in its input box; of a text that fits into it only the first line. */
   getInputText(sessionId: string): string
+  /** All its lines that are in sight. */
+  getInputLines(sessionId: string): readonly string[]
   /** The agent waits, but its user has opened an editor or the like over its input box. */
   isInputCovered(sessionId: string): boolean
   /** The agent waits, and nothing stands in its input box. */
   hasEmptyInput(sessionId: string): boolean
   /** Whether the agent was seen at work after that time; no answer where that can't be told. */
   hasWorkedSince(sessionId: string, time: number): boolean | undefined
+  /** Whether it has drawn anything after that time by itself. */
+  hasDrawnSince(sessionId: string, time: number): boolean
 }

@@ -22,6 +22,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   hasUnsentInput?: boolean
   /** Usually what was pasted last. */
   inputText?: string
+  inputLines?: readonly string[]
   hasInputBox?: boolean
   hasEmptyInput?: boolean
   /** Unknown for agents that don't report their state. */
@@ -30,6 +31,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   foreground?: string
   /** The agent was put to sleep with Ctrl+Z. */
   isAsleep?: boolean
+  /** Nothing moves on the screen. */
+  isStill?: boolean
   /** An editor lies over the agent's input box. */
   isCovered?: boolean
   /** The user types at this moment. */
@@ -80,7 +83,11 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
-    shellStreamAgentInFront: (sessionId) => ((open.get(sessionId)?.foreground ?? 'claude') === 'claude' ? 'yes' : 'no'),
+    shellStreamAgentInFront: (sessionId) => {
+      const { foreground = 'claude' } = open.get(sessionId) ?? {}
+      if (foreground === 'claude') return 'yes'
+      return foreground === 'gemini' ? foreground : 'no'
+    },
     shellStreamHasSleepingAgent: (sessionId) => open.get(sessionId)?.isAsleep ?? false,
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
@@ -108,10 +115,12 @@ export function queueStage(storePath = '', eventFolder = '') {
     isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
     getInputText: (sessionId) => open.get(sessionId)?.inputText ?? pasted.get(sessionId) ?? '',
+    getInputLines: (sessionId) => open.get(sessionId)?.inputLines ?? [],
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
     hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
+    hasDrawnSince: (sessionId) => !open.get(sessionId)?.isStill,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
     armCliTask: (sessionId, taskId) => void armed.set(sessionId, taskId),
     disarmCliTask: (sessionId) => void armed.delete(sessionId),

@@ -8,6 +8,7 @@ import {
   type TaskQueueState,
   type TaskWaitsFor,
 } from '@kelvaron/shared'
+import { knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -76,6 +77,7 @@ const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
   work: 'cli_busy',
   draft: 'manual',
   letters: 'manual',
+  enter: 'manual',
   program: 'manual',
   edit: 'manual',
   sleep: 'manual',
@@ -115,7 +117,7 @@ export class TaskPump {
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
       onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing, sessionId)),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
-      onLateEnter: (sessionId, taskId) => this.#arm(sessionId, taskId),
+      onEnter: (sessionId, taskId) => this.#arm(sessionId, taskId),
     })
     table.published.add(() => this.#keepTicking())
   }
@@ -215,7 +217,9 @@ export class TaskPump {
         isNotInstalled(this.#sensing, sessionId) ||
         (waitedMs >= SECOND_START_MS && isBackAtPrompt(this.#sensing, sessionId))
       const isGone = hasFailed && isAgentGone(this.#terminals, this.#sensing, sessionId)
-      if (!isGone && waitedMs < CLI_BOOT_WAIT_MS) return this.#markBlocked(state, 'start')
+      // one that is seen to run still loads, however long that takes
+      const isLoading = () => knownAgent(this.#terminals.shellStreamAgentInFront(sessionId)) !== undefined
+      if (!isGone && (waitedMs < CLI_BOOT_WAIT_MS || isLoading())) return this.#markBlocked(state, 'start')
       // its user may start it by hand, and it then has all the time again
       runtime.bootWaitSince = undefined
       if (isGone) return refuseGone()

@@ -64,7 +64,8 @@ export class QueueTable {
   emit(state: TaskQueueState): void {
     // it also tells two states of one moment apart
     const updatedAt = Math.max(Date.now(), (this.#states.get(state.sessionId)?.updatedAt ?? 0) + 1)
-    const published = { ...state, updatedAt }
+    const waitsFor = state.blockedReason && state.waitsFor
+    const published = { ...state, waitsFor, updatedAt }
     this.#states.set(state.sessionId, published)
     // first of all it must be saved, whatever the receivers do
     this.changed.emit(false)

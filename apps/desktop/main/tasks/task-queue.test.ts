@@ -179,6 +179,19 @@ describe('feeding', () => {
     expect(queue.taskQueueGet(T).items[0]?.result).toMatch(/^CLI 已经退出/)
   })
 
+  test('waits for an agent that is seen to load, however long that takes', async () => {
+    const { queue, terminal, list } = started()
+    terminal(T, { agent: 'unknown', foreground: 'gemini' })
+    queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect(list()).toEqual(['a:queued', 'b:queued'])
+    expect(queue.taskQueueGet(T).waitsFor).toBe('start')
+    terminal(T, { agent: 'idle' })
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    expect(queue.taskQueueGet(T).waitsFor).toBeUndefined()
+  })
+
   test('gives up on an agent that never starts after two minutes', async () => {
     const { queue, terminal, list } = started()
     terminal(T, { agent: 'unknown' })
@@ -314,7 +327,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(10_000)
     expect(written).toHaveLength(1)
     terminal(T, { isMenuOpen: false })
-    await vi.advanceTimersByTimeAsync(1000)
+    await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(1)).toEqual([ENTER])
   })
 
@@ -343,12 +356,18 @@ describe('Enter', () => {
     expect(queue.taskQueueGet(T).status).toBe('stopped')
   })
 
-  test('is pressed again, twice at most, while the text still sits in the box', async () => {
-    const { terminal, written } = started('a')
-    terminal(T, { hasUnsentInput: true })
-    await vi.advanceTimersByTimeAsync(800 + 3500)
+  test('is pressed once, however long the text sits in the box; again only where it has become a line break there', async () => {
+    const { queue, terminal, written } = started('a')
+    terminal(T, { hasUnsentInput: true, inputLines: ['请完成', 'a'] })
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect(written.slice(1)).toEqual([ENTER])
+    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'enter' })
+    terminal(T, { inputLines: ['请完成', 'a', ''] })
+    await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER, ENTER])
-    await vi.advanceTimersByTimeAsync(30_000)
+    // a box that is full shows the end of its text
+    terminal(T, { inputLines: ['a', '', ''] })
+    await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER, ENTER, ENTER])
   })
 
@@ -415,7 +434,10 @@ describe('Enter', () => {
     expect(queue.taskQueueGet(T).waitsFor).toBe('start')
     expect(written).toHaveLength(1)
     terminal(T, { hasEmptyInput: false, inputText: 'a' })
-    await vi.advanceTimersByTimeAsync(1000)
+    await vi.advanceTimersByTimeAsync(4000)
+    // it may still take an Enter for a part of what was pasted
+    expect(written).toHaveLength(1)
+    await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(1)).toEqual([ENTER])
     // it is as slow to show that it works
     terminal(T, unread)
@@ -432,8 +454,11 @@ describe('Enter', () => {
 
   test('comes also in a pane so small that the text leaves no room for the edges of the box', async () => {
     const { terminal, written } = started('a')
-    terminal(T, { hasInputBox: false, isCovered: true, inputText: '' })
-    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { hasInputBox: false, isCovered: true, inputText: '', output: 'loading' })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written).toHaveLength(1)
+    terminal(T, { output: '间无空格无引号，同一行后\n面再跟一句话\n结果摘要。' })
+    await vi.advanceTimersByTimeAsync(6000)
     expect(written.slice(1)).toEqual([ENTER])
   })
 
@@ -560,12 +585,15 @@ describe('what the user does', () => {
     expect(list()).toEqual(['a:done'])
   })
 
-  test('an agent that missed the Esc gets it again while it works', async () => {
+  test('an agent that draws on has missed the Esc and gets it again; one that stands still may read it yet', async () => {
     const { queue, terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { agent: 'busy' })
+    terminal(T, { agent: 'busy', isStill: true })
     queue.taskQueueStop(T, true)
-    await vi.advanceTimersByTimeAsync(1500)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(written.slice(2)).toEqual([ESCAPE])
+    terminal(T, { isStill: false })
+    await vi.advanceTimersByTimeAsync(3000)
     terminal(T, { agent: 'idle' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(written.slice(2)).toEqual([ESCAPE, ESCAPE])

@@ -3,10 +3,9 @@ import { knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { PTY_WRITE_CHUNK } from '../terminals/paced-writer.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
-import { isFromPrompt } from './task-prompt.ts'
+import { countPrompts, isFromPrompt } from './task-prompt.ts'
 
 const log = logOf('TaskQueue')
 
@@ -16,9 +15,18 @@ const ENTER = '\r'
 const ESCAPE = '\x1b'
 const CTRL_C = '\x03'
 
+/** How often the agent's box is looked at until it has taken the text. */
+const LOOK_MS = 200
+
+/**
+ * For a moment after a paste some agents take Enter for a part of it. That moment is as long as they are slow, so Enter
+ * comes after the text has stood in the box for as long as it took to get there.
+ */
+const SHORTEST_STAND_MS = 400
+const LONGEST_STAND_MS = 5000
+
 /** An agent that has taken a prompt shows it by then. */
 const ENTER_CHECK_MS = 3500
-const ENTER_RETRIES = 2
 
 /** Questions at an agent's start take with them what was pasted before. */
 const PASTES = 3
@@ -26,6 +34,9 @@ const PASTES = 3
 /** An agent that has drawn its box may still be loading, and read its keys only later. */
 const SLOW_READER_MS = 5000
 const NO_READER_MS = 120_000
+
+/** A pane in which the box has no edges isn't higher. */
+const ECHO_LINES = 12
 
 /** A prompt came up before the key, or the agent was put to sleep: look again this often. */
 const POSTPONE_MS = 1000
@@ -63,29 +74,36 @@ export type SubmissionSensing = Pick<
   | 'isAgentLeaving'
   | 'hasUnsentInput'
   | 'getInputText'
+  | 'getInputLines'
+  | 'getCliOutputTail'
   | 'wasStopped'
   | 'hasInputBox'
   | 'isInputCovered'
   | 'hasEmptyInput'
   | 'hasWorkedSince'
+  | 'hasDrawnSince'
   | 'looksLikeBareShell'
   | 'getCliIdleState'
 >
 
 interface Submission {
   readonly taskId: string
-  readonly startedAt: number
+  startedAt: number
   /**
    * `pasted`: the text waits for Enter. `entered`: we don't know yet whether the agent has taken it. `stopping`: the user
    * wants the agent to stop.
    */
   stage: 'pasted' | 'entered' | 'stopping'
-  /** Enter couldn't be pressed when its time had come. */
-  isPostponed: boolean
-  /** A prompt has come up since, and whatever was typed before it is read. */
+  /** A prompt has come up since. Once it is answered, whatever was typed before it is read. */
   wasAsked: boolean
-  /** So long the agent hadn't read the text. It may take as long to read the Enter. */
-  unreadMs: number
+  /** Since then nothing but the agent itself has kept the text from its box. */
+  freeSince: number
+  /** When it was first seen there. */
+  stoodAt?: number
+  /** What stood in the box when Enter was pressed. */
+  sentLines: readonly string[]
+  /** How many such texts were on the screen before. */
+  readonly echoes: number
   /** What the user had typed before. */
   readonly typedText: string
   retries: number
@@ -103,7 +121,7 @@ export class TaskSubmissions {
   readonly #isRunning: (sessionId: string, taskId: string) => boolean
   readonly #onAgentGone: (sessionId: string, taskId: string) => void
   readonly #onRefused: (sessionId: string, taskId: string) => void
-  readonly #onLateEnter: (sessionId: string, taskId: string) => void
+  readonly #onEnter: (sessionId: string, taskId: string) => void
   readonly #open = new Map<string, Submission>()
   /** When our last text went into the box of a terminal. */
   readonly #lastPastes = new Map<string, number>()
@@ -117,25 +135,27 @@ export class TaskSubmissions {
     /** However often it was pasted, the text never stayed. */
     readonly onRefused: (sessionId: string, taskId: string) => void
     /** Only now can the agent begin: an idle screen a moment later is no end of the task. */
-    readonly onLateEnter: (sessionId: string, taskId: string) => void
+    readonly onEnter: (sessionId: string, taskId: string) => void
   }) {
     this.#terminals = options.terminals
     this.#sensing = options.sensing
     this.#isRunning = options.isRunning
     this.#onAgentGone = options.onAgentGone
     this.#onRefused = options.onRefused
-    this.#onLateEnter = options.onLateEnter
+    this.#onEnter = options.onEnter
   }
 
   /** False: the terminal is gone. */
   paste(sessionId: string, taskId: string, prompt: string, pastesLeft = PASTES): boolean {
     this.forget(sessionId)
-    if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END, `task ${taskId}`)) return false
     const submission = this.#begin(sessionId, taskId, 'pasted')
+    if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END, `task ${taskId}`)) {
+      this.forget(sessionId)
+      return false
+    }
     if (pastesLeft > 1) submission.pasteAgain = () => this.paste(sessionId, taskId, prompt, pastesLeft - 1)
     this.#lastPastes.set(sessionId, submission.startedAt)
-    // agents swallow an Enter that arrives while they still take in the paste
-    this.#later(sessionId, submission, enterDelay(prompt.length), () => this.#enter(sessionId, submission))
+    this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
     return true
   }
 
@@ -206,16 +226,19 @@ export class TaskSubmissions {
   }
 
   /**
-   * Why the pasted text still waits for its Enter: the user has opened a panel, or has written behind it, or the agent
-   * hasn't read it yet.
+   * Why the agent hasn't begun with the text: its user has opened a panel, or has written behind it, or the agent hasn't
+   * read it yet, or not its Enter.
    */
-  heldBy(sessionId: string): 'panel' | 'letters' | 'start' | undefined {
+  heldBy(sessionId: string): 'panel' | 'letters' | 'start' | 'enter' | undefined {
     const submission = this.#open.get(sessionId)
-    if (submission?.stage !== 'pasted') return undefined
+    if (!submission || submission.stage === 'stopping') return undefined
+    const isSlow = steadyNow() - submission.startedAt > SLOW_READER_MS
+    if (submission.stage === 'entered') {
+      return isSlow && this.isUnsent(sessionId, submission.taskId) ? 'enter' : undefined
+    }
     if (this.#sensing.isPanelOpen(sessionId)) return 'panel'
     if (this.#hasLetters(sessionId, submission)) return 'letters'
-    const isUnread = this.#isMissing(sessionId, submission) && steadyNow() - submission.startedAt > SLOW_READER_MS
-    return isUnread ? 'start' : undefined
+    return isSlow && !this.#stands(sessionId, submission) ? 'start' : undefined
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -230,30 +253,57 @@ export class TaskSubmissions {
 
   /** Stops the agent's turn, or takes back the text that was not sent yet. */
   interrupt(sessionId: string, taskId: string): void {
-    const isInBox = this.isUnsent(sessionId, taskId) && !isAsking(this.#sensing, sessionId)
-    this.forget(sessionId)
-    if (this.#isAsleep(sessionId)) {
-      const submission = this.#begin(sessionId, taskId, isInBox ? 'pasted' : 'stopping')
-      this.#later(sessionId, submission, POSTPONE_MS, () => this.interrupt(sessionId, taskId))
+    const open = this.#open.get(sessionId)
+    const submission = open?.taskId === taskId ? open : this.#begin(sessionId, taskId, 'entered')
+    const wasSent = submission.stage !== 'pasted'
+    const isUsers = this.#hasTyped(sessionId, submission)
+    submission.stage = 'stopping'
+    submission.startedAt = steadyNow()
+    this.#stop(sessionId, submission, { wasSent, isUsers })
+  }
+
+  /** A key that the agent reads only later would answer whatever it asks until then, or stop something else. */
+  #stop(sessionId: string, submission: Submission, text: { wasSent: boolean; isUsers: boolean }): void {
+    const isAsleep = this.#isAsleep(sessionId)
+    const isGone = !isAsleep && isAgentGone(this.#terminals, this.#sensing, sessionId)
+    const isAsked = isAsking(this.#sensing, sessionId)
+    const isInBox = text.wasSent
+      ? !isAsked && !text.isUsers && this.#sensing.hasUnsentInput(sessionId)
+      : isGone || (!isAsked && this.#stands(sessionId, submission))
+    // either the text is still on its way, or its Enter
+    const isUnread = text.wasSent ? isInBox && !this.#hasBrokenLine(sessionId, submission) : !isInBox
+    const isLate = steadyNow() - submission.startedAt > NO_READER_MS
+    if (isAsleep || (isUnread && !isGone && !isLate)) {
+      this.#later(sessionId, submission, LOOK_MS, () => this.#stop(sessionId, submission, text))
       return
     }
     // a shell would take Esc for the beginning of what the user types next
-    if (!isInBox && isAgentGone(this.#terminals, this.#sensing, sessionId)) return
-    // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
-    this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE, `stops task ${taskId}`)
-    const submission = this.#begin(sessionId, taskId, 'stopping')
-    this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission))
-  }
-
-  #checkStopped(sessionId: string, submission: Submission): void {
-    const isAtWork = this.#sensing.getCliIdleState(sessionId) === 'busy' || isAsking(this.#sensing, sessionId)
-    if (!isAtWork || this.#hasTyped(sessionId, submission) || submission.retries >= STOP_RETRIES) {
+    if (!isInBox && (isGone || !text.wasSent)) {
       this.forget(sessionId)
       return
     }
-    submission.retries++
-    this.#terminals.shellStreamStdin(sessionId, ESCAPE, `stops task ${submission.taskId}, still at work`)
-    this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission))
+    // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
+    this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE, `stops task ${submission.taskId}`)
+    this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission, steadyNow()))
+  }
+
+  /** `since`: the last look. An agent that has drawn after each of two has read its keys, and missed this one. */
+  #checkStopped(sessionId: string, submission: Submission, since: number, hasDrawn = false): void {
+    const isAtWork = this.#sensing.getCliIdleState(sessionId) === 'busy' || isAsking(this.#sensing, sessionId)
+    const isGone = isAgentGone(this.#terminals, this.#sensing, sessionId) && !this.#isAsleep(sessionId)
+    if (!isAtWork || isGone || this.#hasTyped(sessionId, submission) || submission.retries >= STOP_RETRIES) {
+      this.forget(sessionId)
+      return
+    }
+    const draws = this.#sensing.hasDrawnSince(sessionId, since)
+    const hasMissed = draws && hasDrawn
+    if (hasMissed) {
+      submission.retries++
+      this.#terminals.shellStreamStdin(sessionId, ESCAPE, `stops task ${submission.taskId}, still at work`)
+    }
+    const now = steadyNow()
+    const check = () => this.#checkStopped(sessionId, submission, now, draws && !hasMissed)
+    this.#later(sessionId, submission, STOP_CHECK_MS, check)
   }
 
   forget(sessionId: string): void {
@@ -266,13 +316,15 @@ export class TaskSubmissions {
   }
 
   #begin(sessionId: string, taskId: string, stage: Submission['stage']): Submission {
+    const now = steadyNow()
     const submission: Submission = {
       taskId,
-      startedAt: steadyNow(),
+      startedAt: now,
+      freeSince: now,
       stage,
-      isPostponed: false,
       wasAsked: false,
-      unreadMs: 0,
+      sentLines: [],
+      echoes: this.#echoes(sessionId),
       typedText: this.#terminals.shellStreamTypedText(sessionId),
       retries: 0,
     }
@@ -296,32 +348,45 @@ export class TaskSubmissions {
       this.#postpone(sessionId, submission)
       return
     }
-    if (this.#isMissing(sessionId, submission)) {
+    if (!this.#stands(sessionId, submission)) {
       this.#lookForText(sessionId, submission)
       return
     }
+    const now = steadyNow()
+    submission.stoodAt ??= now
+    const tookMs = submission.stoodAt - submission.freeSince
+    const standMs = Math.min(LONGEST_STAND_MS, Math.max(SHORTEST_STAND_MS, tookMs))
+    if (now - submission.stoodAt < standMs) {
+      this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
+      return
+    }
     submission.stage = 'entered'
-    if (submission.isPostponed) this.#onLateEnter(sessionId, submission.taskId)
-    this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId}`)
-    this.#later(sessionId, submission, checkDelay(submission), () => this.#check(sessionId, submission))
+    this.#press(sessionId, submission, `sends task ${submission.taskId}`)
+  }
+
+  #press(sessionId: string, submission: Submission, reason: string): void {
+    submission.sentLines = this.#sensing.getInputLines(sessionId)
+    this.#onEnter(sessionId, submission.taskId)
+    this.#terminals.shellStreamStdin(sessionId, ENTER, reason)
+    this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
   }
 
   /** An Enter that the agent reads only later would answer whatever it asks until then. */
   #lookForText(sessionId: string, submission: Submission): void {
-    const isRead = this.#isRead(sessionId, submission)
-    if (isRead && this.#hasWorked(sessionId, submission) === false) {
-      this.#pasteAgainOnceEmpty(sessionId, submission, () => this.#enter(sessionId, submission))
-    } else if (isRead) {
-      // who answered the prompt has sent the text as well
-      this.forget(sessionId)
-    } else if (steadyNow() - submission.startedAt < NO_READER_MS || !this.#sensing.hasEmptyInput(sessionId)) {
-      submission.unreadMs += POSTPONE_MS
-      this.#postpone(sessionId, submission)
+    delete submission.stoodAt
+    const hasWorked = this.#hasWorked(sessionId, submission)
+    const isTouched = submission.wasAsked || this.#hasTyped(sessionId, submission)
+    if (submission.wasAsked && hasWorked === false) this.#pasteAgainOnceEmpty(sessionId, submission)
+    // who answered the prompt, or typed, has sent the text as well
+    else if (isTouched && hasWorked !== false) this.forget(sessionId)
+    else if (steadyNow() - submission.startedAt < NO_READER_MS || !this.#sensing.hasEmptyInput(sessionId)) {
+      this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
     } else this.#refuse(sessionId, submission)
   }
 
   #postpone(sessionId: string, submission: Submission): void {
-    submission.isPostponed = true
+    delete submission.stoodAt
+    submission.freeSince = steadyNow() + POSTPONE_MS
     this.#later(sessionId, submission, POSTPONE_MS, () => this.#enter(sessionId, submission))
   }
 
@@ -342,26 +407,27 @@ export class TaskSubmissions {
       this.#later(sessionId, submission, ENTER_CHECK_MS, check)
       return
     }
-    if (!this.#sensing.hasUnsentInput(sessionId)) {
-      const isLate = steadyNow() - submission.startedAt > NO_READER_MS
-      if (hasWorked === undefined || (isLate && !submission.wasAsked)) this.forget(sessionId)
-      else if (submission.wasAsked) this.#pasteAgainOnceEmpty(sessionId, submission, check)
-      // it has the text, and may only be slow to show that it works
-      else this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+    if (this.#hasBrokenLine(sessionId, submission)) {
+      this.#press(sessionId, submission, `sends task ${submission.taskId}, whose Enter was taken for a line break`)
       return
     }
-    if (submission.retries >= ENTER_RETRIES) return
-    submission.retries++
-    this.#onLateEnter(sessionId, submission.taskId)
-    log.info(`enter lost? retry ${submission.retries} for task ${submission.taskId} (${sessionId})`)
-    this.#terminals.shellStreamStdin(sessionId, ENTER, `sends task ${submission.taskId} again`)
-    this.#later(sessionId, submission, checkDelay(submission), check)
+    const isLate = steadyNow() - submission.startedAt > NO_READER_MS
+    // it has the text, and may only be slow to show that it works
+    if (!this.#sensing.hasUnsentInput(sessionId) && (hasWorked === undefined || isLate)) this.forget(sessionId)
+    else this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+  }
+
+  /** The only proof that an Enter was read and has not sent the text: behind it stands an empty line that wasn't there. */
+  #hasBrokenLine(sessionId: string, { sentLines }: Submission): boolean {
+    const lines = this.#sensing.getInputLines(sessionId)
+    const broken = [...sentLines, ''].slice(-lines.length)
+    return sentLines.length > 0 && lines.length > 1 && lines.join('\n') === broken.join('\n')
   }
 
   /** The agent may still be starting again after the question that took the text with it. */
-  #pasteAgainOnceEmpty(sessionId: string, submission: Submission, lookAgain: () => void): void {
+  #pasteAgainOnceEmpty(sessionId: string, submission: Submission): void {
     if (!this.#sensing.hasEmptyInput(sessionId)) {
-      this.#later(sessionId, submission, POSTPONE_MS, lookAgain)
+      this.#postpone(sessionId, submission)
       return
     }
     if (!submission.pasteAgain) {
@@ -377,15 +443,14 @@ export class TaskSubmissions {
     this.#onRefused(sessionId, taskId)
   }
 
-  /** The agent hasn't read the text, or has lost it. In a small pane that leaves no room for the edges of the box. */
-  #isMissing(sessionId: string, submission: Submission): boolean {
-    const isKnown = this.#isRead(sessionId, submission) || this.#sensing.hasInputBox(sessionId)
-    return isKnown && this.#sensing.getInputText(sessionId) === ''
+  /** The agent has read the text. A small pane may leave no room for the edges of its box. */
+  #stands(sessionId: string, { echoes }: Submission): boolean {
+    if (this.#sensing.hasInputBox(sessionId)) return this.#sensing.getInputText(sessionId) !== ''
+    return this.#echoes(sessionId) > echoes
   }
 
-  /** Somebody has answered a prompt since, perhaps between two looks: what came before that is read. */
-  #isRead(sessionId: string, submission: Submission): boolean {
-    return submission.wasAsked || this.#hasTyped(sessionId, submission)
+  #echoes(sessionId: string): number {
+    return countPrompts(this.#sensing.getCliOutputTail(sessionId, ECHO_LINES))
   }
 
   /** The text lies in its box until it wakes up, and the shell gets the keys. */
@@ -419,18 +484,10 @@ export class TaskSubmissions {
   }
 
   #later(sessionId: string, submission: Submission, delay: number, run: () => void): void {
+    clearTimeout(submission.timer)
     submission.timer = setTimeout(() => {
       if (this.#open.get(sessionId) === submission) run()
     }, delay)
     submission.timer.unref()
   }
-}
-
-function checkDelay({ unreadMs }: Submission): number {
-  return ENTER_CHECK_MS + 2 * unreadMs
-}
-
-/** Long texts take their time to arrive. */
-function enterDelay(promptLength: number): number {
-  return Math.min(4000, Math.max(800, 500 + 40 * Math.ceil(promptLength / PTY_WRITE_CHUNK)))
 }

@@ -65,7 +65,7 @@ let isStarted = false
 function paint() {
   const { columns: cols } = process.stdout
   const busy = turn && { frame: turn.frame, seconds: Math.floor((Date.now() - turn.startedAt) / 1000) }
-  const below = dialog ? dialog.draw(cols, dialog.entries, dialog.cursor) : look.box(cols, box, busy, cwd)
+  const below = dialog ? dialog.draw(cols, dialog.entries, dialog.cursor) : look.box(cols, box, busy, cwd, !isStarted)
   const live = [...(partial === undefined ? [] : [partial, '']), ...below].flatMap((line) => wrap(line, cols))
   painter.paint(history, live)
 }
@@ -374,6 +374,6 @@ for (const { name, value } of atStart) {
     }
   }
 }
-paint()
 isStarted = true
+paint()
 report('idle')

@@ -146,13 +146,17 @@ export const LOOKS = {
     ended: (seconds) => ['', `  Worked for ${seconds}s • 06:42`],
     collapsed: (text) => `[Pasted Content ${text.length} chars]`,
     collapses: (text) => text.length > 1000,
-    box: (cols, text, busy, cwd) => [
+    box: (cols, text, busy, cwd, isLoading) => [
       '',
       rule(cols),
       ...`› ${text || 'Ask Codex to do anything'}`.split('\n'),
       rule(cols),
-      `  gpt-5 default · ${cwd}`,
-      busy ? '  ← for agents · esc to interrupt' : text ? ' ' : '  ← for agents · ? for shortcuts',
+      ...(isLoading ? [] : [`  gpt-5 default · ${cwd}`]),
+      busy
+        ? '  ← for agents · esc to interrupt'
+        : text
+          ? ' '
+          : `  ${isLoading ? '' : '← for agents · '}? for shortcuts`,
     ],
     permission: ({ file, command }) => ({
       hasLetters: true,

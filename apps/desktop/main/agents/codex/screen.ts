@@ -1,15 +1,14 @@
 import { RULE, type ScreenRules, SHADE, words } from '../screen.ts'
 
-const EMPTY_BOX = '› Ask Codex to do anything'
-
 export const screen: ScreenRules = {
   boxes: [
     { upper: RULE, prompt: /^(›\s?|(?=!))(.*?)\s*$/, lower: RULE },
     // in terminals that tell their colours
     { upper: SHADE, prompt: /^(› |(?=!))(.*?)\s*$/, lower: SHADE },
   ],
-  placeholders: [EMPTY_BOX],
-  earlyPlaceholder: EMPTY_BOX,
+  placeholders: ['› Ask Codex to do anything'],
+  // the model and the folder come between them once it is ready
+  early: /^(?:› .*|\s*─{10,}.*)\n {2}\? for shortcuts\s*$/,
   work: [/\besc to (?:interrupt|…|$)/],
   cursor: '›',
   questions: [
