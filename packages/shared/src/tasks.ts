@@ -100,6 +100,8 @@ const taskItem = openRecord({
   held: maybe(flag),
   /** Until it is saved or dropped, the task waits for its user. */
   correction: maybe(taskCorrection),
+  /** Whose account it belongs to, whoever is logged in when it runs. Nobody's was written before a login. */
+  userId: maybe(text),
 })
 export type TaskItem = ReadBy<typeof taskItem>
 
@@ -164,6 +166,7 @@ export const taskInput = record({
 export type TaskInput = ReadBy<typeof taskInput> & {
   /** Set by whoever else makes tasks; without one the user did. */
   readonly origin?: string
+  readonly userId?: string | undefined
 }
 
 export interface TaskMigrateAnswer {

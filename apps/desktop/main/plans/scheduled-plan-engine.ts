@@ -300,7 +300,7 @@ export class ScheduledPlanEngine {
     this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun: run.progress })
     const tasks = places.map((place) => {
       const { title = '', detail = '', images, parts } = plan.tasks[place] ?? {}
-      return { title, detail, images, parts, origin: 'plan' }
+      return { title, detail, images, parts, origin: 'plan', userId: this.#plans.ownerOf(plan.id) }
     })
     const state = queue.taskQueueAddBulk(sessionId, tasks)
     // the queue may have stopped at the first task already

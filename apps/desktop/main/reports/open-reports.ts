@@ -82,7 +82,12 @@ export function openReports(options: ReportsOptions) {
   terminals.onCliInstruction((sessionId, text) => recorder.handleInstruction(sessionId, text))
   rounds.onTermSenseRound((round) => recorder.handleSenseRound(round))
   rounds.onTermSenseRoundUpsert((roundId, patch) => recorder.handleSenseUpsert(roundId, patch))
-  relay.afterRegistration(RECORDS_DELAY_MS, () => void push.flushPendingReportRecords())
+  /** What waits of terminals that have ended, then of those that run. */
+  const sendMissing = async () => {
+    await push.flushPendingReportRecords()
+    await push.pushAll()
+  }
+  relay.afterRegistration(RECORDS_DELAY_MS, () => void sendMissing().catch(logFailure))
   relay.afterRegistration(CONFIG_DELAY_MS, () => void config.flushPendingReportConfig())
   push.start()
 
@@ -100,10 +105,7 @@ export function openReports(options: ReportsOptions) {
   return {
     handlers: reportHandlers({
       ...{ api, pages, host, terminals, queue },
-      async sendMissing() {
-        await push.flushPendingReportRecords()
-        await push.pushAll()
-      },
+      sendMissing,
       pushLiveSessionRecord: (sessionId) => push.pushLiveSessionRecord(sessionId),
       withWaiting: (answered) => config.withWaiting(answered),
       roundsTodayFor: (cwd, cliCmd) => records.roundsTodayFor(cwd, cliCmd),

@@ -102,10 +102,14 @@ export class ReportPush {
   }
 
   async pushSessionDeltaNow(sessionId: string): Promise<PushOutcome> {
-    const { recorder, records, isEnabled } = this.#deps
+    const { recorder, records, running, isEnabled } = this.#deps
     if (!isEnabled() || recorder.isEnded(sessionId)) return 'skip'
     return this.#slots.enqueueSessionPush(sessionId, 'delta', async () => {
-      const days = isEnabled() ? records.ofRunning(sessionId) : []
+      const shares = isEnabled() ? records.sharesOfRunning(sessionId) : []
+      const userId = recorder.currentUserId()
+      const days = shares.filter((owned) => owned.userId === userId)
+      // what others have begun waits for them, also through a crash
+      running.put(shares.filter((owned) => owned.userId !== userId && !this.#hasAll(owned)))
       const outcomes: PushOutcome[] = []
       for (const owned of days.filter(({ record }) => record.rounds.length + record.tasks.length > 0)) {
         // the statistics of today go on with a task that takes hours
@@ -123,7 +127,10 @@ export class ReportPush {
     let recordId: string | undefined
     const outcome = await this.#slots.enqueueSessionPush(sessionId, 'full', async () => {
       const before = records.ofRunning(sessionId).at(-1)
-      const summary = before && (await this.#summaryOf(before, screens.getCliOutputTail(sessionId)))
+      const session = recorder.session(sessionId)
+      const isShown = session && recorder.ownerOfScreen(session) === before?.userId
+      const tail = isShown ? screens.getCliOutputTail(sessionId) : ''
+      const summary = before && (await this.#summaryOf(before, tail))
       // with the rounds that came meanwhile
       const owned = records.ofRunning(sessionId).at(-1)
       if (!owned || summary === undefined || owned.userId !== before?.userId) return 'skip'
@@ -151,9 +158,10 @@ export class ReportPush {
     await pendingEvents()
     await recorder.settled(sessionId)
     const summaries = new Map<string, string>()
+    const session = recorder.session(sessionId)
+    const shownUserId = session && recorder.ownerOfScreen(session)
     for (const owned of records.sharesOf(snapshot, tasks)) {
-      // what stands on the screen is the work of whoever is there now
-      const own = owned.userId === recorder.currentUserId() ? { tail, lastTaskSummary } : { tail: '' }
+      const own = owned.userId === shownUserId ? { tail, lastTaskSummary } : { tail: '' }
       summaries.set(owned.record.sessionId + owned.userId, await this.#summaryOf(owned, own.tail, own.lastTaskSummary))
     }
     const shares = records.sharesOf(snapshot, tasks).map(({ userId, record }) => {

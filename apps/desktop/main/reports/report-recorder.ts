@@ -44,8 +44,8 @@ type HeldRound = { -readonly [Field in keyof ReportRound]: ReportRound[Field] }
 export interface RecordedSession {
   /** Oldest first. */
   rounds: HeldRound[]
-  /** What the user typed and no round has answered yet. */
-  readonly instructions: string[]
+  /** What was typed and no round has answered yet, and by whom. */
+  readonly instructions: { readonly text: string; readonly owner: Owner }[]
   /** Summaries under way. */
   readonly jobs: Set<Promise<unknown>>
   /** As last seen: the terminal that takes this one's place also takes its queue, before this one has ended. */
@@ -55,7 +55,7 @@ export interface RecordedSession {
   /** What the terminal had done by the beginning of each local day, and when it was last looked at. */
   readonly days: Map<string, Activity>
   activity: Activity
-  /** Who was logged in, by the id of the round or task. */
+  /** By the id of the round or task. */
   readonly owners: Map<string, Owner>
 }
 
@@ -146,11 +146,22 @@ export class ReportRecorder {
     return this.#owners.current().userId
   }
 
-  /** Whose a round or task is: of the one who was logged in when it was first seen. */
   ownerOf(session: RecordedSession, id: string): string {
-    const owner = session.owners.get(id) ?? this.#owners.current()
+    return this.#ownerOf(session, id).userId
+  }
+
+  /** Whose work the screen shows. */
+  ownerOfScreen(session: RecordedSession): string {
+    const id = taskAtWork(session)?.id ?? session.rounds.at(-1)?.roundId
+    return id ? this.ownerOf(session, id) : this.currentUserId()
+  }
+
+  /** A task is its writer's; of anything else, the one's who was logged in when it was first seen. */
+  #ownerOf(session: RecordedSession, id: string): Owner {
+    const writer = session.tasks.find((task) => task.id === id)?.userId
+    const owner = session.owners.get(id) ?? (writer ? { userId: writer } : this.#owners.current())
     session.owners.set(id, owner)
-    return owner.userId
+    return owner
   }
 
   handleSenseRound(sensed: TerminalSenseRound): void {
@@ -160,12 +171,12 @@ export class ReportRecorder {
     const isTooShort = isFromScreen(sensed.source) && answer.length < MIN_ROUND_CHARS
     if (!session || answer === '' || isTooShort) return
 
-    const typed = session.instructions.shift() ?? ''
+    const typed = session.instructions.shift()
     const { model, ...provider } = this.#deps.providerInfoOf(sessionId, session.provider)
     const round: HeldRound = {
       roundId,
       at,
-      question: cleanQuestionText(sensed.question || typed) || undefined,
+      question: cleanQuestionText(sensed.question || typed?.text || '') || undefined,
       requirement: this.#taskLabel(sessionId),
       summary: '',
       detail: shownAnswer(answer),
@@ -174,10 +185,13 @@ export class ReportRecorder {
       tokens,
       source: read(reportSource, sensed.source)!,
     }
-    this.#linkTask(sessionId, round, answer)
+    // whoever set the agent to work may have left by now
+    const task = taskAtWork(session)
+    const owner = task ? this.#ownerOf(session, task.id) : typed?.owner
+    session.owners.set(roundId, owner ?? this.#owners.current())
+    this.#linkTask(sessionId, session, round, answer)
     const previous = session.rounds.at(-1)
     session.rounds = [...session.rounds, round].slice(-MAX_ROUNDS)
-    this.ownerOf(session, roundId)
     this.changed.emit(sessionId, NEW_ROUND_DELAY_MS)
 
     this.#track(sessionId, session, summarize(round, this.#deps.summaries))
@@ -197,7 +211,7 @@ export class ReportRecorder {
     if (detail !== undefined) {
       const answer = answerOf(detail, source)
       round.detail = shownAnswer(answer)
-      this.#linkTask(sessionId, round, answer)
+      this.#linkTask(sessionId, session, round, answer)
       this.#track(sessionId, session, summarize(round, summaries))
     }
     if (question !== undefined) {
@@ -214,7 +228,7 @@ export class ReportRecorder {
 
   handleInstruction(sessionId: string, text: string): void {
     const session = this.#deps.isEnabled() ? this.session(sessionId) : undefined
-    session?.instructions.push(cutInstruction(text))
+    session?.instructions.push({ text: cutInstruction(text), owner: this.#owners.current() })
     if (session && session.instructions.length > MAX_ROUNDS) session.instructions.shift()
   }
 
@@ -242,11 +256,12 @@ export class ReportRecorder {
   }
 
   /** An answer that closes with a task's marker belongs to that task, however long it is. */
-  #linkTask(sessionId: string, round: HeldRound, answer: string): void {
+  #linkTask(sessionId: string, session: RecordedSession, round: HeldRound, answer: string): void {
     const taskId = extractSentinelTaskId(answer)
     const task = taskId && this.tasksOf(sessionId).find(({ id }) => id === taskId)
     if (!task) return
     round.taskId = task.id
+    session.owners.set(round.roundId, this.#ownerOf(session, task.id))
     round.detail = shownAnswer(stripSentinelLine(answer))
     round.question = task.detail.trim() || task.title
     round.requirement = clipTitle(task.title) || round.requirement
@@ -259,6 +274,10 @@ export class ReportRecorder {
     })
     session.jobs.add(job)
   }
+}
+
+function taskAtWork({ tasks }: RecordedSession): TaskItem | undefined {
+  return tasks.find(({ status }) => status === 'executing' || status === 'needs_review')
 }
 
 async function summarize(round: HeldRound, { summarizeRound }: RoundSummaries): Promise<void> {

@@ -43,12 +43,17 @@ export class ReportRecords {
     this.#deps = deps
   }
 
-  /** The part of whoever is logged in, a record for each day. None for a terminal that has ended or has no agent. */
+  /** The part of whoever is logged in, a record for each day. */
   ofRunning(sessionId: string): readonly OwnedRecord[] {
+    const userId = this.#deps.recorder.currentUserId()
+    return this.sharesOfRunning(sessionId).filter((owned) => owned.userId === userId)
+  }
+
+  /** None for a terminal that has ended or has no agent. */
+  sharesOfRunning(sessionId: string): readonly OwnedRecord[] {
     const { recorder, terminals } = this.#deps
     const stats = recorder.isEnded(sessionId) ? null : terminals.shellStreamGetStats(sessionId)
-    if (stats?.kind !== 'cli') return []
-    return this.sharesOf(stats).filter(({ userId }) => userId === recorder.currentUserId())
+    return stats?.kind === 'cli' ? this.sharesOf(stats) : []
   }
 
   /** What the terminal's queue worked on while it ran. */

@@ -319,6 +319,35 @@ test('what one user did never reaches another one’s account', async () => {
   expect(JSON.stringify(await inCloud('bert'))).not.toContain('anna')
 })
 
+test('what somebody has begun stays his when it ends under another login, also through a crash', async () => {
+  const first = start()
+  first.openTerminal('tsh_a')
+  const annas = { id: 't_1', title: 'anna’s task', status: 'queued', userId: 'anna' } as const
+  first.setTasks('tsh_a', annas)
+  first.type('tsh_a', 'anna’s question')
+  user = 'bert'
+  first.round('tsh_a', 1, 'an answer for anna')
+  first.setTasks('tsh_a', { ...annas, status: 'executing' })
+  first.round('tsh_a', 2, 'what was done without a marker for anna')
+  const finished = { ...annas, status: 'done', finishedAt: Date.now() } as const
+  first.setTasks('tsh_a', finished)
+  first.round('tsh_a', 3, 'all is done for anna\nTASK_DONE_t_1')
+  first.type('tsh_a', 'bert’s question')
+  first.round('tsh_a', 4, 'an answer for bert')
+  await eventually(async () => expect(await answersInCloud('bert')).toEqual(['an answer for bert']))
+  expect(JSON.stringify(await inCloud('bert'))).not.toContain('anna')
+  const onDisk = () => readFileSync(join(folder, 'report-records-running.json'), 'utf8')
+  await eventually(() => expect(onDisk()).toContain('all is done for anna'))
+  open = []
+
+  user = 'anna'
+  start().register()
+  await eventually(async () => expect(await answersInCloud('anna')).toHaveLength(3))
+  const [record] = await inCloud('anna')
+  expect(record?.tasks).toMatchObject([{ title: 'anna’s task' }])
+  expect(JSON.stringify(record)).not.toContain('bert')
+})
+
 test('what was nobody’s stays with the one who logged in next, also through a crash', async () => {
   user = LOCAL_USER_ID
   const first = start()

@@ -90,6 +90,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       screens,
       file: inDataFolder('task-queues.sqlite3'),
       eventFolder,
+      auth: cloud.auth,
       services: {
         parseTaskList: (content) => llm.parseTaskListWithLlm(content),
         attachmentPath: (url) => attachments.store.taskFileOf(url),

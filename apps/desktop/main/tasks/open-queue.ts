@@ -1,3 +1,4 @@
+import type { CloudAuth } from '../cloud/cloud-auth.ts'
 import { phoneTaskHandlers } from './phone-handlers.ts'
 import { QueueFollowers } from './queue-followers.ts'
 import { type TaskHandlerServices, taskHandlers } from './task-handlers.ts'
@@ -12,9 +13,10 @@ export function openQueue(options: {
   /** Where agents report what they have finished, also while we were away. */
   readonly eventFolder: string
   readonly services: TaskHandlerServices
+  readonly auth: Pick<CloudAuth, 'getCurrentUser'>
 }) {
-  const { terminals, screens, file, eventFolder, services } = options
-  const queue = new TaskQueue(terminals, screens)
+  const { terminals, screens, file, eventFolder, services, auth } = options
+  const queue = new TaskQueue(terminals, screens, () => auth.getCurrentUser()?.id)
   queue.initTaskQueue(file, eventFolder)
   const followers = new QueueFollowers()
   return {

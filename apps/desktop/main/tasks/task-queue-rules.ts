@@ -42,6 +42,7 @@ export function makeTask(input: TaskInput, order: number, now: number): TaskItem
     status: 'queued',
     order,
     createdAt: now,
+    ...(input.userId && { userId: input.userId }),
   }
 }
 

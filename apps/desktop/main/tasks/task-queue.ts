@@ -69,11 +69,14 @@ export class TaskQueue {
   readonly #typed: TypedInstructions
   #handlers: TaskQueueHandlers | undefined
   #unsubscribe: (() => void)[] = []
+  readonly #getUserId: () => string | undefined
   #isStarted = false
 
-  constructor(terminals: QueueTerminals, sensing: QueueSensing) {
+  /** `getUserId`: whose the tasks are that are made now. */
+  constructor(terminals: QueueTerminals, sensing: QueueSensing, getUserId: () => string | undefined = () => undefined) {
     this.#terminals = terminals
     this.#sensing = sensing
+    this.#getUserId = getUserId
     this.#table = new QueueTable()
     this.#identity = new QueueIdentity(this.#table, terminals)
     this.#archive = new QueueArchive(this.#table, this.#identity, () => this.#handlers?.onSaveFailing?.())
@@ -143,7 +146,8 @@ export class TaskQueue {
     const state = holdBehindFailure(this.taskQueueGet(sessionId))
     const now = Date.now()
     const first = nextOrder(state.items)
-    const added = inputs.filter(hasTitle).map((input, index) => makeTask(input, first + index, now))
+    const owned = { userId: this.#getUserId() }
+    const added = inputs.filter(hasTitle).map((input, index) => makeTask({ ...owned, ...input }, first + index, now))
     this.#table.emit({ ...state, items: sortByOrder([...state.items, ...added]) })
     this.#maybeAutoStart(sessionId)
     return this.taskQueueGet(sessionId)

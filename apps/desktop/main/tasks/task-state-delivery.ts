@@ -57,7 +57,7 @@ export function slimTaskStateForBridge(state: TaskQueueState): TaskQueueState {
 }
 
 function slimTask(task: TaskItem): TaskItem {
-  const { parts: _parts, resultDetail: _resultDetail, correction: _correction, quote, ...rest } = task
+  const { parts: _parts, resultDetail: _resultDetail, correction: _correction, userId: _userId, quote, ...rest } = task
   return {
     ...rest,
     detail: cutText(task.detail, PHONE_TEXT_MAX),
