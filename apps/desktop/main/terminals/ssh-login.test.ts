@@ -1,10 +1,12 @@
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type IPty, spawn } from '@lydell/node-pty'
-import ssh2 from 'ssh2'
+import ssh2, { type Connection } from 'ssh2'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { KeyReading } from './key-reading.ts'
+import { keyReading } from './key-reading.ts'
 import { findOpenSsh } from './spawn-shell.ts'
 import { SshLogin } from './ssh-login.ts'
 
@@ -18,6 +20,8 @@ describe('what is typed into a login', () => {
   interface Step {
     /** Printed by the login, or what happens otherwise. */
     readonly print?: string
+    /** The client reads no password: a text only looks like its question. */
+    readonly isOnlyText?: true
     readonly userTypes?: true
     readonly waitMs?: number
   }
@@ -35,6 +39,18 @@ describe('what is typed into a login', () => {
         { print: 'Your first password: ', waitMs: 50 },
         { print: 'see the wiki\r\n➜  ~ ' },
       ],
+      [],
+    ],
+    [
+      'nothing to a greeting that ends like a question, and the password to the question behind it',
+      { password },
+      [{ print: 'Use your company password:\r\n', isOnlyText: true }, { print: "me@h's password: " }],
+      ['pw\r'],
+    ],
+    [
+      'nothing to another account',
+      { password },
+      [{ print: "root@h's password: " }, { print: '(you@h) Password: ' }],
       [],
     ],
     ['nothing without a password', {}, [{ print: 'Password: ' }], []],
@@ -84,55 +100,94 @@ describe('what is typed into a login', () => {
       ['htop\r'],
     ],
     ['nothing while a question stands', { initialCommand }, [{ print: 'continue (yes/no)? ' }, { waitMs: 9000 }], []],
-  ])('%s', (_name, options, steps, expected) => {
+  ])('%s', async (_name, options, steps, expected) => {
     vi.useFakeTimers()
     const written: string[] = []
-    const login = new SshLogin({ sessionId: 't', ...options, write: (data) => written.push(data) })
-    for (const { print, userTypes, waitMs = 200 } of steps) {
+    let reading: KeyReading = 'hidden'
+    const login = new SshLogin({
+      ...{ sessionId: 't', host: 'h', user: 'me', ...options },
+      write: (data) => written.push(data),
+      keyReading: async () => reading,
+    })
+    for (const { print, isOnlyText, userTypes, waitMs = 200 } of steps) {
+      reading = isOnlyText ? 'line' : 'hidden'
       if (print) login.feed(print)
       if (userTypes) login.userTyped()
-      vi.advanceTimersByTime(waitMs)
+      await vi.advanceTimersByTimeAsync(waitMs)
     }
     expect(written).toEqual(expected)
   })
 })
 
-test.skipIf(!hasSshClient())('a real login gets its password and its first command', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'ssh-'))
-  const received: string[] = []
-  const server = new ssh2.Server({ hostKeys: [ssh2.utils.generateKeyPairSync('ed25519').private] }, (client) => {
-    client.on('authentication', (attempt) => {
-      if (attempt.method === 'password' && attempt.password === 'correct horse') attempt.accept()
-      else attempt.reject(['password'])
-    })
-    client.on('error', () => undefined)
-    client.on('session', (accept) => {
-      const session = accept()
-      session.on('pty', (acceptPty) => acceptPty?.())
-      session.on('shell', (acceptShell) => {
-        const shell = acceptShell()
-        shell.write('Welcome\r\nroot@web:~# ')
-        shell.on('data', (data: Buffer) => received.push(data.toString()))
+test.skipIf(!hasSshClient())(
+  'a real login gets its password and its first command, and the server on the way neither',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'ssh-'))
+    const received: string[] = []
+    const tried: string[] = []
+    const hostKeys = [ssh2.utils.generateKeyPairSync('ed25519').private]
+    const serve = async (password: string, welcome: (client: Connection) => void) => {
+      const server = new ssh2.Server({ hostKeys, greeting: 'Use your company password:' }, (client) => {
+        client.on('authentication', (attempt) => {
+          if (attempt.method === 'password') tried.push(attempt.password)
+          if (attempt.method === 'password' && attempt.password === password) attempt.accept()
+          else attempt.reject(['password'])
+        })
+        client.on('error', () => undefined)
+        welcome(client)
+      })
+      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+      return { server, port: (server.address() as AddressInfo).port }
+    }
+    const target = await serve('correct horse', (client) => {
+      client.on('session', (accept) => {
+        const session = accept()
+        session.on('pty', (acceptPty) => acceptPty?.())
+        session.on('shell', (acceptShell) => {
+          const shell = acceptShell()
+          shell.write('Welcome\r\nroot@web:~# ')
+          shell.on('data', (data: Buffer) => received.push(data.toString()))
+        })
       })
     })
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  const known = ['-F', '/dev/null', '-o', `UserKnownHostsFile=${join(folder, 'known')}`]
-  const args = [...known, '-o', 'StrictHostKeyChecking=accept-new', 'root@127.0.0.1', '-p', String(port)]
-  let terminal: IPty | undefined
-  try {
-    terminal = spawn('ssh', args, { cwd: folder })
-    const write = (data: string) => terminal?.write(data)
-    const login = new SshLogin({ sessionId: 't', password: 'correct horse', initialCommand: 'uptime', write })
-    terminal.onData((data) => login.feed(data))
-    await vi.waitFor(() => expect(received.join('')).toBe('uptime\r'))
-  } finally {
-    terminal?.kill()
-    server.close()
-    rmSync(folder, { recursive: true })
-  }
-})
+    const between = await serve('other', (client) => {
+      client.on('tcpip', (accept) => {
+        const channel = accept()
+        channel.pipe(connect(target.port, '127.0.0.1')).pipe(channel)
+        channel.on('error', () => undefined)
+      })
+    })
+    const known = ['-F', '/dev/null', '-o', `UserKnownHostsFile=${join(folder, 'known')}`]
+    const options = [...known, '-o', 'StrictHostKeyChecking=accept-new']
+    const way = `ssh ${options.join(' ')} -W %h:%p root@localhost -p ${between.port}`
+    const args = [...options, '-o', `ProxyCommand=${way}`, 'root@127.0.0.1', '-p', String(target.port)]
+    let terminal: IPty | undefined
+    let output = ''
+    try {
+      const pty = spawn('ssh', args, { cwd: folder })
+      terminal = pty
+      const login = new SshLogin({
+        ...{ sessionId: 't', host: '127.0.0.1', user: 'root', password: 'correct horse', initialCommand: 'uptime' },
+        write: (data) => pty.write(data),
+        keyReading: () => keyReading(pty),
+      })
+      pty.onData((data) => {
+        output += data
+        login.feed(data)
+      })
+      await vi.waitFor(() => expect(output).toMatch(/root@localhost's password: $/), 10_000)
+      await new Promise((resolve) => setTimeout(resolve, 1000))
+      pty.write('other\r')
+      await vi.waitFor(() => expect(received.join('')).toBe('uptime\r'), 10_000)
+      expect(tried).toEqual(['other', 'correct horse'])
+      expect(output).not.toContain('correct horse')
+    } finally {
+      terminal?.kill()
+      for (const { server } of [between, target]) server.close()
+      rmSync(folder, { recursive: true })
+    }
+  },
+)
 
 function hasSshClient(): boolean {
   return (process.env.PATH ?? '').split(':').some((folder) => existsSync(join(folder, findOpenSsh('ssh') ?? 'ssh')))

@@ -1,5 +1,9 @@
+import { execFile } from 'node:child_process'
 import { REMOTE_PROMPT, stripControlSequences } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
+import { withOwnHandles } from '../kit/own-handles.ts'
+import type { KeyReading } from './key-reading.ts'
+import { findOpenSsh } from './spawn-shell.ts'
 
 const log = logOf('Shell')
 
@@ -17,6 +21,9 @@ const TRUST_QUESTION = /(?:continue connecting \([^)]*\)\?|Please type 'yes'[^\n
 /** A login that waits for a password, a code or a yes; whatever is typed now is taken for the answer. */
 const OPEN_QUESTION = /(?:[:：?？]|\(y\/n[^\n]*\))\s*$/
 
+/** OpenSSH mostly says whose password it wants: `me@web's password:`, `(me@web) Password:`. */
+const ASKED_ACCOUNT = /([^\s(@]+)@([^\s@]+?)(?:'s|\)) [^\n]*$/
+
 const ANSWER_DELAY_MS = 150
 /** A login that has printed something and then fallen silent for this long has come to a prompt of an unknown form. */
 const LOGGED_IN_AFTER_MS = 2600
@@ -25,12 +32,16 @@ const TAIL_LENGTH = 400
 
 interface SshLoginOptions {
   readonly sessionId: string
+  /** Where the login leads. */
+  readonly host: string
+  readonly user: string
   readonly password?: string
   /** The login is by this key, and `password` its passphrase: the server never gets that. */
   readonly keyPath?: string
   /** Typed once the remote shell is there. */
   readonly initialCommand?: string
   readonly write: (data: string) => void
+  readonly keyReading: () => Promise<KeyReading | undefined>
 }
 
 /**
@@ -58,7 +69,7 @@ export class SshLogin {
     if (REMOTE_PROMPT.test(this.#tail)) this.#loggedIn()
     else this.#waitForSilence()
     clearTimeout(this.#answering)
-    this.#answering = setTimeout(() => this.#answer(), ANSWER_DELAY_MS)
+    this.#answering = setTimeout(() => void this.#answer(), ANSWER_DELAY_MS)
     this.#tail = this.#tail.slice(-TAIL_LENGTH)
   }
 
@@ -94,18 +105,47 @@ export class SshLogin {
   }
 
   /** Runs once the login has fallen silent: only then is a question at the end one that waits for its answer. */
-  #answer(): void {
+  async #answer(): Promise<void> {
     const { sessionId, write } = this.#options
-    const question = this.#options.keyPath ? PASSPHRASE_QUESTION : PASSWORD_QUESTION
-    if (this.#password !== undefined && question.test(this.#tail)) {
-      log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
-      write(`${this.#password}\r`)
-      this.#password = undefined
-    }
     if (this.#mayAcceptHostKey && HOST_KEY_QUESTION.test(this.#tail)) {
       log.info(`plink host key 首连确认，自动答 y 写入缓存（${sessionId}）`)
       write('y\r')
       this.#mayAcceptHostKey = false
     }
+    const asked = this.#tail
+    if (!(await this.#isForPassword(asked)) || this.#password === undefined || this.#tail !== asked) return
+    log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
+    write(`${this.#password}\r`)
+    this.#password = undefined
   }
+
+  async #isForPassword(asked: string): Promise<boolean> {
+    const { keyPath, keyReading } = this.#options
+    if (this.#password === undefined || !(keyPath ? PASSPHRASE_QUESTION : PASSWORD_QUESTION).test(asked)) return false
+    // a greeting or a program over there only prints such words: the password would be shown, or reach that program
+    const reading = await keyReading()
+    if (reading !== undefined && reading !== 'hidden') return false
+    const isOwn = Boolean(keyPath) || (await this.#isOwnAccount(asked))
+    if (!isOwn) log.info(`另一台服务器（跳板机）在要密码，不代填（${this.#options.sessionId}）`)
+    return isOwn
+  }
+
+  /** The way there may lead over another server, which must not get this one's password. */
+  async #isOwnAccount(asked: string): Promise<boolean> {
+    const { host, user } = this.#options
+    const [, askedUser, askedHost = ''] = ASKED_ACCOUNT.exec(asked) ?? []
+    if (askedUser === undefined) return true
+    if (user && user !== askedUser) return false
+    const name = askedHost.toLowerCase()
+    return name === host.toLowerCase() || (await realNames(host)).includes(name)
+  }
+}
+
+/** What the user's own SSH settings call a host. */
+function realNames(host: string): Promise<string[]> {
+  return new Promise((resolve) => {
+    execFile(...withOwnHandles(findOpenSsh('ssh') ?? 'ssh', ['-G', host]), { encoding: 'utf8' }, (_error, output) =>
+      resolve([...output.matchAll(/^(?:hostname|hostkeyalias) (.*)$/gm)].map(([, name = '']) => name.toLowerCase())),
+    )
+  })
 }

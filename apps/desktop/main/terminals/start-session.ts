@@ -4,6 +4,7 @@ import { sendTo } from '../host/send.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
+import { keyReading } from './key-reading.ts'
 import { PacedWriter } from './paced-writer.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 import { defaultLabel, makeSessionId, normalGroup, normalIdleTimeout, optional, type Session } from './session-table.ts'
@@ -56,10 +57,13 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     ...(kind === 'ssh' && {
       ssh: new SshLogin({
         sessionId: id,
+        host: options.meta?.host?.trim() ?? '',
+        user: options.meta?.user?.trim() ?? '',
         ...optional('password', options.meta?.password),
         ...optional('keyPath', options.meta?.keyPath),
         ...optional('initialCommand', command || undefined),
         write: (data) => session.writer.writeNow(data),
+        keyReading: () => keyReading(pty),
       }),
     }),
     owner,
