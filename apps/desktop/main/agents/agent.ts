@@ -45,8 +45,6 @@ export interface AgentProviders {
   speaks(entry: { readonly kimiType?: string | undefined }): Protocol
   apply(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult
   restore(tools: SwitchTools): ProviderSwitchResult
-  /** Takes out of its files what the way back still says there to agents that run. */
-  finishRestore?(tools: SwitchTools): void
   status(tools: SwitchTools): ProviderSwitchStatus
   find(places: Places): Found | undefined
   /** What keeps a switch from having any effect here, as the user is told. */
@@ -61,6 +59,10 @@ export interface AgentProviders {
 }
 
 interface OwnSettings {
+  /** Those that it reads again. */
+  file(places: Places): string
+  /** Takes out of them what the way back still says there to agents that have read a provider's. */
+  finishRestore(tools: SwitchTools): void
   /** Stands before the settings file's name. */
   readonly option: string
   /** What has to stand in the file for a certain provider. */

@@ -76,8 +76,9 @@ export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
     return true
-  } catch {
-    return false
+  } catch (error) {
+    // another user's can't be reached, and runs all the same
+    return error instanceof Error && 'code' in error && error.code === 'EPERM'
   }
 }
 

@@ -11,9 +11,6 @@ import type { CliProviderSwitch } from './cli-provider-switch.ts'
 
 const log = logOf('CliProviders')
 
-/** In the data folder. */
-export const SESSION_SETTINGS_FOLDER = 'cli-provider-sessions'
-
 export type OwnProviderCommand =
   { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error: string }
 

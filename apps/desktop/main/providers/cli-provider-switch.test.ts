@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -13,11 +15,7 @@ beforeEach(async () => {
 afterEach(() => home.remove())
 
 const apply = (id: string) => providers.providerSwitch.applyProvider(id)
-const restore = (cli: Cli) => {
-  const result = providers.providerSwitch.applyProvider(null, { cli })
-  providers.providerSwitch.finishRestores()
-  return result
-}
+const restore = (cli: Cli) => providers.providerSwitch.applyProvider(null, { cli })
 
 /** Each agent's files as a user has them, in the form in which they are written back. */
 const FILES = {
@@ -145,6 +143,24 @@ test('a provider set by hand is taken over and goes with the way back; only the 
   expect(copies.map((name) => home.read(`.claude/${name}`).includes('sk-deep'))).toEqual([true, false])
 })
 
+test.each([
+  [{ ANTHROPIC_API_KEY: 'sk-deep' }, 'whole'],
+  [{ ANTHROPIC_AUTH_TOKEN: 'sk-deep', ANTHROPIC_CUSTOM_HEADERS: 'X-Key: sk-deep' }, 'whole'],
+  // another account, or one that only its program knows
+  [{ ANTHROPIC_API_KEY: 'sk-second' }, 'not'],
+  [{}, 'not'],
+])('a provider set by hand with %j goes with the way back %s', (keys, goes) => {
+  const byHand = { apiKeyHelper: 'print-key', env: { ANTHROPIC_BASE_URL: 'https://deep.test/v1', ...keys } }
+  const file = '.claude/settings.json'
+  home.write(file, JSON.stringify(byHand))
+  apply(addProvider(providers, 'claude'))
+  restore('claude')
+  expect(JSON.parse(home.read(file))).toEqual(goes === 'whole' ? {} : byHand)
+  // the second press is meant for it
+  restore('claude')
+  expect(JSON.parse(home.read(file))).toEqual({})
+})
+
 test.each<[Cli, string]>([
   ['codex', '.codex/config.toml'],
   ['kimi', '.kimi-code/config.toml'],
@@ -257,40 +273,65 @@ test('what the user has for another provider is no business of this one, and com
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ theme: 'dark', ...JSON.parse(own) })
 })
 
-test.each([
-  [{ ANTHROPIC_API_KEY: 'sk-own' }, ['', '', 'sk-own']],
-  [{ ANTHROPIC_API_KEY: 'sk-own', ANTHROPIC_BASE_URL: 'https://own.test' }, ['https://own.test', '', 'sk-own']],
-  // what the shell brings isn't known here, so the conversation stays where it is
-  [{ OTHER: '1' }, ['https://deep.test/v1', 'sk-deep', '']],
-])('with %j of his own, a conversation that runs goes back whole or stays whole', async (env, expected) => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const file = '.claude/settings.json'
-  const own = JSON.stringify({ env })
-  home.write(file, own)
-  /** It keeps what its settings no longer name. */
-  const running: Record<string, string> = {}
-  const readAgain = () => {
-    Object.assign(running, JSON.parse(home.read(file)).env)
-    return ['BASE_URL', 'AUTH_TOKEN', 'API_KEY'].map((name) => running[`ANTHROPIC_${name}`] ?? '')
-  }
-  const back = () => providers.providerSwitch.applyProvider(null, { cli: 'claude' })
-  const ids = ['one', 'two'].map((name) => addProvider(providers, 'claude', { name }))
-  for (const id of ids) {
-    apply(id)
-    readAgain()
-    expect(back().status).toBe('off')
-    expect(readAgain()).toEqual(expected)
-  }
-  // the application ends before its time
-  providers.dispose()
-  providers = await home.open()
-  expect(providers.providerSwitch.detectStatus('claude')).toBe('off')
-  expect(readAgain()).toEqual(expected)
-  vi.advanceTimersByTime(10_000)
-  expect(home.read(file)).toBe(own)
-  expect(readAgain()).toEqual(expected)
-  vi.useRealTimers()
-})
+const GATEWAY = 'https://own.test'
+test.each<[own: Record<string, string>, shell: Record<string, string>, asks: string[]]>([
+  [{ ANTHROPIC_API_KEY: 'sk-own' }, {}, ['', '', 'sk-own']],
+  [{ ANTHROPIC_API_KEY: 'sk-own', ANTHROPIC_BASE_URL: GATEWAY }, {}, [GATEWAY, '', 'sk-own']],
+  [{ ANTHROPIC_API_KEY: 'sk-own' }, { ANTHROPIC_BASE_URL: GATEWAY }, [GATEWAY, '', 'sk-own']],
+  [{ ANTHROPIC_BASE_URL: GATEWAY }, { ANTHROPIC_API_KEY: 'sk-shell' }, [GATEWAY, '', 'sk-shell']],
+  // started by an agent, which passes on what its provider needs
+  [
+    { ANTHROPIC_API_KEY: 'sk-own' },
+    { ANTHROPIC_BASE_URL: 'https://deep.test/v1', CLAUDECODE: '1' },
+    ['', '', 'sk-own'],
+  ],
+  // with an empty token alone it would send the provider what it has from its login
+  [{ ANTHROPIC_AUTH_TOKEN: '' }, {}, ['', '', '']],
+  [{ OTHER: '1' }, {}, ['https://deep.test/v1', 'sk-deep', '']],
+])(
+  'with %j of his own and %j in the shell, a conversation goes back whole or stays whole',
+  async (env, shell, asks) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const file = '.claude/settings.json'
+    const own = JSON.stringify({ env })
+    home.write(file, own)
+    /** It keeps what its settings no longer name. */
+    const running: Record<string, string> = { ...shell }
+    const agent = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' })
+    const ended = once(agent, 'exit')
+    home.readers = [{ pid: agent.pid!, environment: shell }]
+    const readAgain = () => {
+      Object.assign(running, JSON.parse(home.read(file)).env)
+      return ['BASE_URL', 'AUTH_TOKEN', 'API_KEY'].map((name) => running[`ANTHROPIC_${name}`] ?? '')
+    }
+    try {
+      for (const name of ['one', 'two']) {
+        apply(addProvider(providers, 'claude', { name }))
+        readAgain()
+        expect(restore('claude').status).toBe('off')
+        expect(readAgain()).toEqual(asks)
+      }
+      apply(addProvider(providers, 'claude'))
+      readAgain()
+      restore('claude')
+      // it sleeps, while the application is started again
+      vi.advanceTimersByTime(3_600_000)
+      providers.dispose()
+      providers = await home.open()
+      vi.advanceTimersByTime(3_600_000)
+      expect(providers.providerSwitch.detectStatus('claude')).toBe('off')
+      expect(readAgain()).toEqual(asks)
+    } finally {
+      agent.kill('SIGKILL')
+      await ended
+    }
+    vi.advanceTimersByTime(10_000)
+    expect(home.read(file)).toBe(own)
+    const copies = readdirSync(home.path('.claude')).map((name) => home.read(`.claude/${name}`))
+    expect(copies.join()).not.toContain('sk-shell')
+    vi.useRealTimers()
+  },
+)
 
 test('the Gemini CLI goes on with the user’s own key, or else with the login', () => {
   const settings = '{ "ui": {} }'

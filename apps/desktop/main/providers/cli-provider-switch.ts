@@ -2,13 +2,14 @@ import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/sh
 import { AGENT_OF } from '../agents/agents.ts'
 import type { ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
 import type { Places } from '../agents/places.ts'
+import { settingsReaders } from '../agents/settings-readers.ts'
 import { logOf } from '../kit/log.ts'
+import { isAlive } from '../kit/process-tree.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 
 const log = logOf('CliProviders')
 
-/** An agent reads its changed settings after some 1.5 s, when nothing keeps it from that. */
-const READ_MS = 10_000
+const CHECK_READERS_MS = 10_000
 
 /**
  * Makes an agent use a provider by writing it into the agent's own files: the terminals' environment carries no keys.
@@ -18,13 +19,15 @@ export class CliProviderSwitch {
   readonly #store: CliProviderStore
   readonly #tools: SwitchTools
   #followersOf: (cli: CliKind) => readonly string[] = () => []
-  #finishing: NodeJS.Timeout | undefined
+  /** Agents that may have read a provider's settings which are gone from their files, by their processes. */
+  #readers: readonly number[] = []
+  #checking: NodeJS.Timeout | undefined
 
-  constructor(store: CliProviderStore, places: Places) {
+  constructor(store: CliProviderStore, places: Places, readersOf = settingsReaders) {
     this.#store = store
-    this.#tools = { store, ...places }
+    this.#tools = { store, ...places, readersOf: (cli) => readersOf(cli, places) }
     // the application may have ended before
-    this.#finishSoon()
+    this.#finishRestores()
   }
 
   get places(): Places {
@@ -62,28 +65,43 @@ export class CliProviderSwitch {
     if (!cli) return { ok: false, detail: '恢复官方默认需要指定 cli' }
     if (!CLI_KINDS.includes(cli)) return { ok: false, detail: `未知的 CLI 类型：${cli}` }
     const result = AGENT_OF[cli].providers.restore(this.#tools)
-    this.#finishSoon()
+    this.#finishRestores()
     return result
   }
 
-  #finishSoon(): void {
-    clearTimeout(this.#finishing)
-    this.#finishing = setTimeout(() => this.finishRestores(), READ_MS).unref()
+  /**
+   * Some agents read their settings again while they run, at once or only when their computer wakes up. What the way back
+   * tells them there stays until they have ended.
+   */
+  #finishRestores(): void {
+    const isOpen = (cli: CliKind) => this.#store.readWriteState(cli)?.activeId === ''
+    const open = CLI_KINDS.filter(isOpen)
+    try {
+      this.#readers = open.flatMap((cli) => this.#tools.readersOf(cli)).map(({ pid }) => pid)
+      this.#checkReaders(open)
+    } catch (error) {
+      log.warn('it is not known which agents run, so their settings wait for the next start:', error)
+    }
   }
 
-  finishRestores(): void {
-    for (const cli of CLI_KINDS) {
+  #checkReaders(open: readonly CliKind[]): void {
+    clearTimeout(this.#checking)
+    this.#readers = this.#readers.filter(isAlive)
+    if (this.#readers.length > 0) {
+      this.#checking = setTimeout(() => this.#checkReaders(open), CHECK_READERS_MS).unref()
+      return
+    }
+    for (const cli of open) {
       try {
-        AGENT_OF[cli].providers.finishRestore?.(this.#tools)
+        AGENT_OF[cli].providers.ownSettings?.finishRestore(this.#tools)
       } catch (error) {
-        log.warn(`the settings of ${cli} keep empty values until the next start:`, error)
+        log.warn(`the settings of ${cli} wait for the next start:`, error)
       }
     }
   }
 
-  /** What isn't finished then waits for the next start: an agent outside may not have read it. */
   dispose(): void {
-    clearTimeout(this.#finishing)
+    clearTimeout(this.#checking)
   }
 
   detectStatus(cli: CliKind): ProviderSwitchStatus {

@@ -59,7 +59,6 @@ describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
   const use = (id: string | null) => {
     providers.providerSwitch.applyProvider(id, { cli })
-    if (id === null) providers.providerSwitch.finishRestores()
   }
 
   /** From the user's own settings to the first provider, to the second one, and back. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type CliKind, type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { vi } from 'vitest'
+import type { SettingsReader } from '../agents/config/switch.ts'
 import { openProviders, type Providers } from './open-providers.ts'
 
 /** For tests: a home folder of their own, with the provider services over it, and a quiet console until its end. */
@@ -22,6 +23,8 @@ export class TestHome {
   /** What the user chooses in the next file dialog; empty cancels it. */
   chosenFile = ''
   readonly opened: string[] = []
+  /** Agents that run now. */
+  readers: readonly SettingsReader[] = []
 
   open(): Promise<Providers> {
     return openProviders({
@@ -29,6 +32,7 @@ export class TestHome {
       dataFolder: this.path('data'),
       environment: this.environment,
       readEnv: (names) => names.map((name) => this.environment[name]).find(Boolean),
+      settingsReaders: () => [...this.readers],
       host: {
         openExternal: async (url) => void this.opened.push(url),
         dialogs: {

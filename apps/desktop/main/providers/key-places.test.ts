@@ -65,7 +65,6 @@ test.each([...CASES, { ...CASES[0]!, own: {} }])(
     )
     const say = (id: string | null) => {
       providers.providerSwitch.applyProvider(id, { cli })
-      if (id === null) providers.providerSwitch.finishRestores()
     }
     const variables = () => read(home.read(file))
     const change = (changed: Variables) => home.write(file, write({ ...variables(), ...changed }))

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { CliKind } from '@kelvaron/shared'
+import { SESSION_SETTINGS_FOLDER, type settingsReaders } from '../agents/settings-readers.ts'
 import type { Host } from '../host/host.ts'
 import type { EnvReader } from '../kit/env-utils.ts'
 import type { SearchPathHolder } from '../kit/search-path.ts'
@@ -9,7 +10,6 @@ import { AgentPrograms } from './cli-install.ts'
 import {
   type OwnProviderCommand,
   removeOrphanedSettings,
-  SESSION_SETTINGS_FOLDER,
   withOwnProvider,
   withProviderOfNow,
 } from './cli-provider-session.ts'
@@ -46,11 +46,13 @@ export async function openProviders(options: {
   /** Some agents' folders are named in it. Terminals start with it, so what is installed later comes to its search path. */
   readonly environment: SearchPathHolder
   readonly readEnv: EnvReader
+  /** Only tests know better than the system. */
+  readonly settingsReaders?: typeof settingsReaders
 }): Promise<Providers> {
   const { host, home, dataFolder, environment, readEnv } = options
   const crypto = await openProviderCrypto(host.secrets, join(dataFolder, 'cli-providers.key'))
   const store = new CliProviderStore(join(dataFolder, 'cli-providers.json'), crypto)
-  const providerSwitch = new CliProviderSwitch(store, { home, environment })
+  const providerSwitch = new CliProviderSwitch(store, { home, environment }, options.settingsReaders)
   const localConfigs = new LocalConfigs(store, providerSwitch.places)
   removeOrphanedSettings(store, join(dataFolder, SESSION_SETTINGS_FOLDER))
   const requests = new VendorRequests()

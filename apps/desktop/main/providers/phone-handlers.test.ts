@@ -18,7 +18,7 @@ test('“back to official” takes nothing of the user’s, however often it is 
       expect(home.read(FILE)).toContain('sk-deep')
       apply('')
       apply('')
-      providers.providerSwitch.finishRestores()
+
       expect(home.read(FILE)).toBe(own)
     }
   } finally {

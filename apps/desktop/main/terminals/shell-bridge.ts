@@ -15,12 +15,12 @@ import {
   type TermPresetGroup,
   type ValueOf,
 } from '@kelvaron/shared'
+import { SESSION_SETTINGS_FOLDER } from '../agents/settings-readers.ts'
 import { sendTo } from '../host/send.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
-import { SESSION_SETTINGS_FOLDER } from '../providers/cli-provider-session.ts'
 import { agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { exitNotice } from './exit-notice.ts'

@@ -37,6 +37,8 @@ export interface RealAgent {
   /** Its files that say which provider it uses, and the key that the user has for his own. */
   readonly providerFiles: readonly string[]
   readonly ownKey: string
+  /** Files in which the user may keep that key, while his shell has the address. */
+  readonly keyFiles?: Readonly<Record<string, string>>
   /** Its question about a new folder, and the keys that say yes. */
   readonly trust: { readonly question: RegExp; readonly yes: readonly string[] }
   /** A question with its answers that reads like the agent's own for a permission. */
@@ -76,6 +78,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     continuing: 'claude -c',
     providerFiles: ['.claude/settings.json'],
     ownKey: KEY,
+    keyFiles: { '.claude/settings.json': JSON.stringify({ env: { ANTHROPIC_API_KEY: KEY } }) },
     trust: { question: /❯ No, exit/, yes: [DOWN, '\r'] },
     likePermission: 'Do you want to proceed with this? Yes/No',
   },
@@ -129,6 +132,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     continuing: 'gemini --resume latest',
     providerFiles: ['.gemini/.env', '.gemini/settings.json'],
     ownKey: 'dummy',
+    keyFiles: { '.gemini/.env': 'GEMINI_API_KEY=dummy\n' },
     trust: { question: /Do you trust the files in this folder\?/, yes: ['\r'] },
     likePermission: 'Apply this change? Allow once/Allow for this session',
   },

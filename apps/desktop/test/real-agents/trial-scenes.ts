@@ -1,6 +1,6 @@
 import { deepEqual, equal, match } from 'node:assert/strict'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { AGENT_OF } from '../../main/agents/agents.ts'
@@ -392,6 +392,41 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(providerSettings(stage), settings, 'the settings are what they were')
     await asks(continued, '留在第二家', second)
     await asks(await stage.open(), '回到官方', own)
+  },
+
+  /** The agent sleeps while its user gets his own settings back, as it does on a laptop that is closed. */
+  async asleep(stage) {
+    const { keyFiles = {}, ownKey } = stage.agent
+    for (const [name, text] of Object.entries(keyFiles)) {
+      mkdirSync(dirname(join(stage.home, name)), { recursive: true })
+      writeFileSync(join(stage.home, name), text)
+    }
+    const first = await stage.addProvider('first')
+    const terminal = await stage.open()
+    await terminal.add('官方的')
+    await terminal.reach('官方的: done')
+    const settings = providerSettings(stage)
+    equal((await stage.switchProvider(first.id)).ok, true)
+    await terminal.add('换过以后')
+    await terminal.reach('官方的: done', '换过以后: done')
+
+    const goOn = haltProgramsIn(terminal.folder)
+    equal((await stage.switchProvider(null)).status, 'off')
+    await wait(A_WHILE_MS)
+    const next = await stage.open()
+    goOn()
+    await wait(5000)
+    await terminal.add('醒来以后')
+    await terminal.reach('官方的: done', '换过以后: done', '醒来以后: done')
+    await next.add('新开的')
+    await next.reach('新开的: done')
+    equal(stage.model.arrivals('新开的'), 1, 'a new conversation is the user’s own')
+    const keys = (model: ModelServer) => [...new Set(model.asked.map(({ key }) => key))]
+    deepEqual([keys(stage.model), keys(first.model).filter((key) => key !== 'sk-first-provider')], [[ownKey], []])
+
+    await terminal.close()
+    await next.close()
+    await waitFor(() => isDeepStrictEqual(providerSettings(stage), settings), 'the settings as they were', 30_000)
   },
 
   /** The same conversation in two terminals: one agent opens it only once, and letters are commands on its screen then. */

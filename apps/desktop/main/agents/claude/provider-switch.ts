@@ -14,19 +14,24 @@ import {
   switchStatus,
   switchTo,
 } from '../config/switch.ts'
-import type { Places } from '../places.ts'
-import { API_KEY_HELPER, claudeTargetEnv, onlyFrom, PROVIDER_VARIABLES, USUAL_WINDOW } from './target-env.ts'
+import type { Environment, Places } from '../places.ts'
+import {
+  API_KEY_HELPER,
+  CLOUD_SWITCHES,
+  claudeTargetEnv,
+  onlyFrom,
+  PROVIDER_VARIABLES,
+  USUAL_WINDOW,
+} from './target-env.ts'
 
 const CREDENTIALS = new Set(['ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_CUSTOM_HEADERS', API_KEY_HELPER])
+/** These decide whom the agent asks, and as whom. */
+const LEADING = [...CREDENTIALS, 'ANTHROPIC_BASE_URL', ...CLOUD_SWITCHES]
 const FILE = 'settings.json'
 export const folder = ({ home, environment }: Places) => environment.CLAUDE_CONFIG_DIR || join(home, '.claude')
 export const settingsFile = (places: Places) => join(folder(places), FILE)
 
-interface ClaudeSettings extends OpenSettings {
-  readonly env: JsonObject
-}
-
-const files: SettingsFiles<ClaudeSettings> = {
+const files: SettingsFiles = {
   cli: 'claude',
   files: (places) => [settingsFile(places)],
   pointer: 'ANTHROPIC_BASE_URL',
@@ -37,15 +42,24 @@ const files: SettingsFiles<ClaudeSettings> = {
     if (!isJsonObject(env)) throw new SwitchRefusal('settings.json 的 env 段不是对象，未改动')
     const pathOf = (key: string) => (key === API_KEY_HELPER ? [key] : ['env', key])
     return {
-      env,
       get: (key) => file.get(...pathOf(key)),
       set: (key, value) => file.set(value, ...pathOf(key)),
       texts: () => ({ [FILE]: file.text }),
     }
   },
   skippedLabel: '跳过被外部修改的键',
-  // without a key or an address here, what runs stays whole with its provider, and the shell's variables count for the rest
-  forgets: (own) => ([...CREDENTIALS, 'ANTHROPIC_BASE_URL'].some((key) => own.get(key)) ? PROVIDER_VARIABLES : []),
+  besideOwn,
+}
+
+/**
+ * Where nothing here leads to a service or opens one, what runs stays whole with its provider. Else it has to go whole to
+ * the user's own, of which a part may be exported in his shell. An agent that another one has started has its variables
+ * from there, and so says nothing of the shell.
+ */
+function besideOwn(own: OpenSettings, shells: readonly Environment[]): Readonly<Record<string, string>> {
+  if (!LEADING.some((key) => own.get(key) !== null)) return {}
+  const shell = shells.find((values) => !values.CLAUDECODE && LEADING.some((key) => values[key])) ?? {}
+  return Object.fromEntries(PROVIDER_VARIABLES.map((key) => [key, shell[key] ?? '']))
 }
 
 export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
@@ -71,9 +85,9 @@ export function finishClaude(tools: SwitchTools): void {
 }
 
 /** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. Else its key is the user's. */
-function cleanUp(settings: ClaudeSettings): string {
+function cleanUp(settings: OpenSettings): string {
   if (!settings.get(files.pointer)) return ''
-  const keys = PROVIDER_VARIABLES.filter((key) => key in settings.env)
+  const keys = [...PROVIDER_VARIABLES, API_KEY_HELPER].filter((key) => settings.get(key) !== null)
   for (const key of keys) settings.set(key, null)
   return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
 }

@@ -20,11 +20,12 @@ export const providers: AgentProviders = {
   speaks: () => ({ form: 'messages', addsVersion: 'always' }),
   apply: applyClaude,
   restore: restoreClaude,
-  finishRestore: finishClaude,
   status: claudeStatus,
   find: detectClaude,
   // laid over the agent's own settings, so everything that names a provider has to be in it
   ownSettings: {
+    file: settingsFile,
+    finishRestore: finishClaude,
     option: '--settings',
     content: (entry) => jsonText({ env: onlyFrom(claudeTargetEnv(entry).keys), [API_KEY_HELPER]: '' }),
     contentOfNow: (places) => jsonText(settingsOfNow(places)),

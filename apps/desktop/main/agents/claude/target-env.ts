@@ -20,7 +20,9 @@ const BIG_WINDOW_CAP = 700_000
 export const USUAL_WINDOW = 200_000
 
 /** Each leads the agent to its own service, whatever its address is. */
-const CLOUDS = ['BEDROCK', 'VERTEX', 'FOUNDRY', 'MANTLE', 'ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD']
+export const CLOUD_SWITCHES = ['BEDROCK', 'VERTEX', 'FOUNDRY', 'MANTLE', 'ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD'].map(
+  (cloud) => `CLAUDE_CODE_USE_${cloud}`,
+)
 
 /** All that points Claude Code to a provider and its models, or past them. */
 export const PROVIDER_VARIABLES = [
@@ -34,7 +36,7 @@ export const PROVIDER_VARIABLES = [
   'ANTHROPIC_SMALL_FAST_MODEL',
   'CLAUDE_CODE_SUBAGENT_MODEL',
   AUTO_COMPACT_WINDOW_KEY,
-  ...CLOUDS.map((cloud) => `CLAUDE_CODE_USE_${cloud}`),
+  ...CLOUD_SWITCHES,
 ]
 
 /** What isn't given is empty, so that no value for another provider comes through, not even from the shell's start file. */

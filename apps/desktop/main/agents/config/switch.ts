@@ -4,7 +4,7 @@ import { atomicWrite, OWNER_ONLY } from '../../kit/atomic-write.ts'
 import { backupsSince, readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
-import type { Places } from '../places.ts'
+import type { Environment, Places } from '../places.ts'
 import {
   fingerprint,
   keepFile,
@@ -37,6 +37,15 @@ export interface SwitchTools extends Places {
     /** Throws where it can't be kept. */
     writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
   }
+  /** Those that run now and read their settings again. Throws where it isn't known. */
+  readersOf(cli: CliKind): readonly SettingsReader[]
+}
+
+/** An agent that runs, and goes along with what changes in its settings. */
+export interface SettingsReader {
+  readonly pid: number
+  /** What its shell has given it. */
+  readonly environment: Environment
 }
 
 /** A model provider with its key in plain text: for the length of one request, and never for a page. */
@@ -73,10 +82,10 @@ export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
   /** What the agent needs on the way back where the user had nothing. */
   readonly defaultOf?: (settings: Open, key: string) => string | null
   /**
-   * For an agent that reads its settings again while it runs, and keeps what they no longer name. Beside these settings of
-   * the user's own, that must not happen to any of these keys.
+   * For an agent that reads its settings again while it runs, and keeps what they no longer name: what has to stand beside
+   * the user's own ones for it. `shells` is what such agents were started with.
    */
-  readonly forgets?: (own: Open) => readonly string[]
+  readonly besideOwn?: (own: Open, shells: readonly Environment[]) => Readonly<Record<string, string>>
   /** As the user knows it. */
   readonly nameOf?: (key: string) => string
   /** Stands before the names of what others have changed. */
@@ -100,7 +109,7 @@ export function switchTo<Open extends OpenSettings>(
     if (!previous) removeLeftovers(settings, pointer)
     const own = settings.texts()
     const { wanted, detail } = write(settings, previous)
-    const { changes, ...record } = planSwitch(previous, wanted, pointer, (key) => settings.get(key))
+    const { changes, ...record } = planSwitch(previous, wanted, pointer, agent.isCredential, (key) => settings.get(key))
     for (const [key, value] of Object.entries(changes)) setValue(settings, key, value)
 
     const texts = settings.texts()
@@ -144,16 +153,19 @@ export function switchBack<Open extends OpenSettings>(
     const found = readAll(files)
     if (!state?.activeId) {
       const settings = agent.open(found)
+      if (state) takeBackWhatWasSaid(settings, state)
+      const before = settings.texts()
       removeLeftovers(settings, pointer)
       const detail = cleanUp?.(settings) || restoredText()
       const texts = settings.texts()
-      if (isSame(texts, found)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
+      if (isSame(texts, before)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
       writeAll(files, found, texts)
+      if (state) setRecord(tools, cli, null)
       return { ok: true, detail, cli, status: 'off', isFollowed: false }
     }
 
     const { texts, way, stuck } = withoutProvider(agent, state, found)
-    const parting = way.kept ? undefined : partingTexts(agent, state, found, texts)
+    const parting = way.kept ? undefined : partingTexts(tools, agent, state, found, texts)
     const kept = way.kept ?? parting?.kept
     if (kept) store.writeWriteState(cli, { ...state, ...kept })
     writeAll(files, found, parting?.texts ?? texts)
@@ -171,21 +183,23 @@ export function switchBack<Open extends OpenSettings>(
 
 /**
  * An agent that runs would put the user's own key beside the provider's address, which it keeps. So the settings first say
- * that there is none, and `finishWayBack` takes that away once every agent has read it.
+ * all that it has to forget, and `finishWayBack` takes that out once nobody runs who has read the provider's.
  */
 function partingTexts<Open extends OpenSettings>(
+  tools: SwitchTools,
   agent: SettingsFiles<Open>,
   state: ProviderWriteState,
   found: Texts,
   own: Texts,
 ) {
   const settings = agent.open(own)
-  const keys = agent.forgets?.(settings).filter((key) => settings.get(key) === null) ?? []
-  if (keys.length === 0) return undefined
-  for (const key of keys) settings.set(key, '')
+  const shells = tools.readersOf(agent.cli).map(({ environment }) => environment)
+  const said = Object.entries(agent.besideOwn?.(settings, shells) ?? {}).filter(([key]) => settings.get(key) === null)
+  if (said.length === 0) return undefined
+  for (const [key, value] of said) settings.set(key, value)
   const texts = settings.texts()
-  const withAll = <Value>(value: Value) => Object.fromEntries(keys.map((key) => [key, value]))
   const before = agent.open(found)
+  const writtenKeys = Object.fromEntries(said)
   const files = Object.fromEntries(
     Object.entries(own).map(([name, text = '']) => [
       name,
@@ -196,28 +210,39 @@ function partingTexts<Open extends OpenSettings>(
     texts,
     /** For the record while the files change: what they hold is ours, before and after. */
     kept: {
-      writtenKeys: { ...state.writtenKeys, ...withAll('') },
-      replacedKeys: { ...state.replacedKeys, ...Object.fromEntries(keys.map((key) => [key, before.get(key) ?? ''])) },
+      writtenKeys: { ...state.writtenKeys, ...writtenKeys },
+      replacedKeys: { ...state.replacedKeys, ...Object.fromEntries(said.map(([key]) => [key, before.get(key) ?? ''])) },
       files,
     },
-    rest: { activeId: '', writtenKeys: withAll(''), priorValues: withAll(null), files, at: state.at },
+    rest: {
+      activeId: '',
+      writtenKeys,
+      priorValues: Object.fromEntries(said.map(([key]) => [key, null])),
+      files,
+      at: state.at,
+    },
   }
 }
 
-/** Throws where it can't be done yet. */
+/** Comes once no agent runs that has read the provider's settings. */
 export function finishWayBack<Open extends OpenSettings>(tools: SwitchTools, agent: SettingsFiles<Open>): void {
   const state = tools.store.readWriteState(agent.cli)
   if (state?.activeId !== '') return
   const files = agent.files(tools)
   const found = readAll(files)
   const settings = agent.open(found)
-  for (const key of Object.keys(state.writtenKeys)) if (settings.get(key) === '') settings.set(key, null)
+  takeBackWhatWasSaid(settings, state)
   const texts = Object.entries(settings.texts()).map(([name, text]) => [
     name,
     text === undefined ? text : (originalOf(state, name, found[name]) ?? text),
   ])
   writeAll(files, found, Object.fromEntries(texts))
+  cleanCopies(agent, state, files)
   setRecord(tools, agent.cli, null)
+}
+
+function takeBackWhatWasSaid(settings: OpenSettings, { writtenKeys }: ProviderWriteState): void {
+  for (const [key, said] of Object.entries(writtenKeys)) if (settings.get(key) === said) settings.set(key, null)
 }
 
 /** What is the user's own of these texts, and what of ours has to stay. */

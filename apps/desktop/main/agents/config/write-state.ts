@@ -52,6 +52,7 @@ export function planSwitch(
   previous: ProviderWriteState | null,
   wanted: Values,
   pointer: string,
+  isCredential: (key: string) => boolean,
   read: ReadValue,
 ): Pick<ProviderWriteState, 'writtenKeys' | 'replacedKeys' | 'priorValues'> & { readonly changes: Values } {
   const writtenKeys: Record<string, string> = {}
@@ -59,8 +60,11 @@ export function planSwitch(
   const priorValues: Record<string, PriorValue> = { ...previous?.priorValues }
   const changes: Record<string, string | null> = {}
   const provider = read(pointer)
-  // a provider that somebody has set by hand is taken over, and goes with the way back
-  const isTakenOver = !previous && provider === wanted[pointer]
+  const isKey = (key: string) => key !== pointer && isCredential(key)
+  const keys = Object.keys(wanted).filter(isKey)
+  const isKnownKey = (key: string) => keys.some((ours) => wanted[ours] && wanted[ours] === read(key))
+  // a provider that somebody has set by hand is taken over, and goes with the way back: whole, whatever held its key
+  const isTakenOver = !previous && provider === wanted[pointer] && keys.some(isKnownKey)
   // somebody has led the agent back meanwhile, so what stands there is the user's own again
   const isBack = previous !== null && provider === priorValues[pointer] && provider !== previous.writtenKeys[pointer]
 
@@ -69,7 +73,7 @@ export function planSwitch(
     const isKnown = key in priorValues
     const wasOurs = current !== null && isKnown && previous !== null && isOurs(previous, key, current)
     if (!isKnown && (current !== null || wanted[key] !== null)) {
-      priorValues[key] = isTakenOver && current === wanted[key] ? null : current
+      priorValues[key] = isTakenOver && (current === wanted[key] || isKey(key)) ? null : current
     } else if (isBack && current !== null && !wasOurs) priorValues[key] = current
     if (wasOurs) replacedKeys[key] = current
 

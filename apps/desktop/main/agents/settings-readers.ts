@@ -1,0 +1,48 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { CliKind } from '@kelvaron/shared'
+import { isMissing } from '../kit/own-file.ts'
+import { environmentOf, runningPrograms } from '../kit/running-programs.ts'
+import { agentOfCommand } from './agent-commands.ts'
+import { AGENT_OF } from './agents.ts'
+import type { SettingsReader } from './config/switch.ts'
+import type { Places } from './places.ts'
+
+/** In the data folder. An agent that was started with settings from there stays with them. */
+export const SESSION_SETTINGS_FOLDER = 'cli-provider-sessions'
+
+/**
+ * The agents that run now and go along with what changes in these settings, also in terminals that aren't Pelora's. Where
+ * the system tells too little, there may be more than that. Throws where it tells nothing.
+ */
+export function settingsReaders(cli: CliKind, places: Places): SettingsReader[] {
+  const { ownSettings } = AGENT_OF[cli].providers
+  if (!ownSettings) return []
+  const own = ownSettings.file(places)
+  return runningPrograms().flatMap(({ pid, command }) => {
+    if (agentOfCommand(command) !== cli || hasOwnSettings(command)) return []
+    const environment = environmentOf(pid)
+    if (!environment) return [{ pid, environment: places.environment }]
+    const read = ownSettings.file({ home: environment.HOME ?? '', environment })
+    return isSameFile(own, seenBy(pid, read)) ? [{ pid, environment }] : []
+  })
+}
+
+/** They stand above all others that it reads. */
+function hasOwnSettings(command: readonly string[]): boolean {
+  return command.some((word) => word.includes(SESSION_SETTINGS_FOLDER))
+}
+
+/** In a container it may have another name. */
+function seenBy(pid: number, file: string): string {
+  return process.platform === 'linux' ? join('/proc', String(pid), 'root', file) : file
+}
+
+function isSameFile(one: string, other: string): boolean {
+  try {
+    const [first, second] = [statSync(one), statSync(other)]
+    return first.ino === second.ino && first.dev === second.dev
+  } catch (error) {
+    return !isMissing(error)
+  }
+}

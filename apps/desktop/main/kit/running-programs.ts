@@ -1,0 +1,66 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+
+export interface RunningProgram {
+  readonly pid: number
+  readonly command: readonly string[]
+}
+
+/** Every program of this machine with its arguments. Throws where they can't be listed. */
+export function runningPrograms(): RunningProgram[] {
+  const programs = process.platform === 'linux' ? listFromProc() : listFromSystem()
+  if (programs.length === 0) throw new Error('no running program was found, not even this one')
+  return programs
+}
+
+function listFromProc(): RunningProgram[] {
+  return readdirSync('/proc').flatMap((name) => {
+    const command = /^\d+$/.test(name) && readProc(name, 'cmdline')
+    return command ? [{ pid: Number(name), command: command.split('\0') }] : []
+  })
+}
+
+const WINDOWS_LIST = 'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }'
+
+function listFromSystem(): RunningProgram[] {
+  const isWindows = process.platform === 'win32'
+  const rows = isWindows
+    ? run('powershell', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST).replaceAll('\\', '/')
+    : run('ps', '-axww', '-o', 'pid=,args=')
+  return [...rows.matchAll(/^ *(\d+) +(\S.*)$/gm)].map(([, pid, line = '']) => {
+    const words = isWindows ? (line.match(/"[^"]*"|\S+/g) ?? []) : line.split(/\s+/)
+    return { pid: Number(pid), command: words.map((word) => word.replace(/^"|"$/g, '')) }
+  })
+}
+
+/** What a program was started with; nothing where the system keeps that to itself. */
+export function environmentOf(pid: number): Readonly<Record<string, string>> | undefined {
+  const pairs =
+    process.platform === 'linux'
+      ? readProc(pid, 'environ').matchAll(/([^=\0]+)=([^\0]*)/g)
+      : environmentFromPs(pid).matchAll(/(?<=\s)([A-Za-z_]\w*)=(.*?)(?=\s+[A-Za-z_]\w*=|\s*$)/gs)
+  const environment = Object.fromEntries([...pairs].map(([, name, value]) => [name, value]))
+  return Object.keys(environment).length > 0 ? environment : undefined
+}
+
+/** Behind the program's arguments. */
+function environmentFromPs(pid: number): string {
+  try {
+    return process.platform === 'win32' ? '' : run('ps', 'eww', '-o', 'args=', '-p', String(pid))
+  } catch {
+    return '' // it has just ended
+  }
+}
+
+function run(program: string, ...args: readonly string[]): string {
+  return execFileSync(program, args, { encoding: 'utf8', timeout: 5000, windowsHide: true, maxBuffer: 2 ** 26 })
+}
+
+/** Programs end at any time, and those of others don't tell everything. */
+function readProc(pid: number | string, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
