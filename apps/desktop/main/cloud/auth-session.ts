@@ -1,4 +1,5 @@
-import { type AuthState, type AuthUser, authUser, read } from '@kelvaron/shared'
+import { createHash } from 'node:crypto'
+import { type AuthState, type AuthUser, authUser, maybe, read, record, text } from '@kelvaron/shared'
 import type { HostSecrets } from '../host/host.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
@@ -11,6 +12,9 @@ const log = logOf('Auth')
 const CHECK_TIMEOUT_MS = 8000
 const TOKEN_KEY = 'cloud.auth.token'
 const USER_KEY = 'cloud.auth.user'
+
+/** Beside the user: which cloud knows the token. Earlier versions didn't say. */
+const loginPlace = record({ cloud: maybe(text) })
 
 /** Stands before a protected token. Older versions stored it without, or in the clear. */
 const PROTECTED_MARK = 'protected:'
@@ -50,11 +54,17 @@ export class AuthSession {
       if (!stored || !storedUser) return false
       const user = read(authUser, JSON.parse(storedUser))
       if (!user) throw new Error('the stored user has no id')
+      const { cloud = this.#place() } = read(loginPlace, JSON.parse(storedUser)) ?? {}
+      if (cloud !== this.#place()) {
+        log.info('The stored login is for another cloud')
+        return false
+      }
 
       const token = await this.#open(stored)
       this.#auth.setAuthState(token, user)
       this.#knownUserId = user.id
-      if (!stored.startsWith(PROTECTED_MARK)) await this.#persist({ token, user })
+      if (!stored.startsWith(PROTECTED_MARK) || !storedUser.includes(this.#place()))
+        await this.#persist({ token, user })
       log.info(`Restored session for ${user.id}`)
     } catch (error) {
       log.warn('Failed to restore session:', error)
@@ -83,8 +93,9 @@ export class AuthSession {
 
   async applyAuthSession(result: LoginResult): Promise<void> {
     this.#auth.setAuthState(result.token, result.user)
-    await this.#persist(result)
+    // before a keyring may ask for its password: nobody may go on under the old name meanwhile
     this.#announce()
+    await this.#persist(result)
   }
 
   clearAuthSession(): void {
@@ -138,10 +149,15 @@ export class AuthSession {
       // somebody may have logged out meanwhile
       if (this.#auth.getEffectiveToken() !== token) return
       this.#settings.setSetting(TOKEN_KEY, kept)
-      this.#settings.setSetting(USER_KEY, JSON.stringify(user))
+      this.#settings.setSetting(USER_KEY, JSON.stringify({ ...user, cloud: this.#place() }))
     } catch (error) {
       log.warn('Failed to persist session:', error)
     }
+  }
+
+  /** The cloud's address, which may hold a secret itself. */
+  #place(): string {
+    return createHash('sha256').update(this.#auth.getCloudApiBase()).digest('hex')
   }
 
   #announce(): void {

@@ -204,6 +204,20 @@ test('a login lasts across restarts, protected on the disk, until the logout', a
   expect(await newSession(newAuth()).restoreAuthSession()).toBe(false)
 })
 
+test('a login never reaches another cloud, and holds again once its own is back', async () => {
+  const other = 'http://127.0.0.1:1'
+  const auth = newAuth()
+  await newSession(auth).applyAuthSession({ token: 'mine', user })
+  environment.KELVARON_CLOUD_API_URL = other
+  expect([auth.getCloudApiBase(), auth.getEffectiveToken()]).toEqual([base, 'mine'])
+
+  const later = newAuth()
+  expect(await newSession(later).restoreAuthSession()).toBe(false)
+  expect([later.getCloudApiBase(), later.getEffectiveToken()]).toEqual([other, 'service'])
+  environment.KELVARON_CLOUD_API_URL = base
+  expect(await newSession(later).restoreAuthSession()).toBe(true)
+})
+
 test.each([
   ['in the clear', 'plain'],
   ['protected, without a mark', Buffer.from('sealed:plain').toString('base64')],

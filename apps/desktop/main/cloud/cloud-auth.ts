@@ -42,6 +42,8 @@ export class CloudAuth implements CloudAccess {
   readonly #wait: (ms: number) => Promise<unknown>
   #token: string | undefined
   #user: AuthUser | undefined
+  /** The cloud that has given the token. Whatever address is set meanwhile, no other one gets to see it. */
+  #base: string | undefined
   /** Where the user decides on the login that is under way. */
   #loginPage: string | undefined
 
@@ -52,7 +54,7 @@ export class CloudAuth implements CloudAccess {
   }
 
   getCloudApiBase(): string {
-    return this.#config.getCloudApiBase()
+    return this.#base ?? this.#config.getCloudApiBase()
   }
 
   getEffectiveToken(): string {
@@ -74,11 +76,12 @@ export class CloudAuth implements CloudAccess {
   setAuthState(token: string | undefined, user: AuthUser | undefined): void {
     this.#token = token
     this.#user = user
+    this.#base = token ? this.#config.getCloudApiBase() : undefined
   }
 
   /** Opens the login page in the browser and waits for the user's decision. Fails with a text for the user. */
   async startFeishuLogin(deviceName: string): Promise<LoginResult> {
-    const base = this.getCloudApiBase()
+    const base = this.#config.getCloudApiBase()
     const started = await this.#start(base, deviceName)
     const answer = read(loginStart, await started.json().catch(() => undefined))
     if (!started.ok) throw new Error(answer?.error || `登录发起失败 (HTTP ${started.status})`)
@@ -90,6 +93,7 @@ export class CloudAuth implements CloudAccess {
       await this.showLoginPage()
       const state = encodeURIComponent(answer.state ?? '')
       const result = await this.#poll(cloudUrl(base, `/api/v1/auth/poll?state=${state}`))
+      if (base !== this.#config.getCloudApiBase()) throw new Error('云服务的地址已更改，请重新登录')
       this.setAuthState(result.token, result.user)
       return result
     } finally {
