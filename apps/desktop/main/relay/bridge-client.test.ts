@@ -75,6 +75,26 @@ test("the phone's request reaches its handler as the reader reads it, and every 
   expect(await cloud.relay.request('fails')).toEqual({ ok: false, error: 'no such terminal' })
 })
 
+test('whoever logs in meanwhile gets nothing of what another one’s phone has asked', async () => {
+  await connected()
+  const { promise, resolve: go } = Promise.withResolvers<void>()
+  const asked = vi.fn()
+  relay.onRequest('read', anything, async () => {
+    asked()
+    await promise
+    relay.sendBridgeEvent({ type: 'web:proxy:chunk', requestId: 'r1', data: 'secret' })
+    return 'secret'
+  })
+  await cloud.relay.send({ type: 'request', requestId: 'r1', method: 'read' })
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+  token = cloud.loginToken('bert')
+  relay.reconnectBridge()
+  await vi.waitFor(() => expect(cloud.relay.registrations.at(-1)).toMatchObject({ token }))
+  go()
+  expect(await cloud.relay.request('foo')).toMatchObject({ ok: false })
+  expect(JSON.stringify(cloud.relay.frames)).not.toContain('secret')
+})
+
 test('an answer that would break the connection is replaced by an error', async () => {
   await connected()
   relay.onRequest('big', anything, () => 'x'.repeat(1_000_000 - 2))

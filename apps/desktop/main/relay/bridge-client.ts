@@ -55,6 +55,10 @@ export class BridgeClient {
   readonly #registered = new Listeners<[registered: Registered]>('[BridgeClient] registered')
   readonly #frames = new Map<string, Listeners<[frame: BridgeMessage]>>()
   readonly #requests = new RequestDesk()
+  /** Those under way, by id: somebody else who logs in meanwhile gets none of their answers. */
+  readonly #askedBy = new Map<unknown, number>()
+  /** Grows with each login, name or id. */
+  #registrant = 0
   readonly #afterRegistration = new Set<NodeJS.Timeout>()
   #catchingUp: PromiseWithResolvers<void> | undefined
   #logToFile: (line: string) => void = () => {}
@@ -117,6 +121,8 @@ export class BridgeClient {
   sendBridgeEvent(frame: BridgeMessage): void {
     const socket = this.#connection?.socket
     if (socket?.readyState !== WebSocket.OPEN) return
+    const { requestId } = frame
+    if (requestId !== undefined && this.#askedBy.get(requestId) !== this.#registrant) return
     const text = JSON.stringify(frame)
     const bytes = Buffer.byteLength(text)
     if (bytes <= WS_MAX_FRAME_BYTES) {
@@ -145,6 +151,7 @@ export class BridgeClient {
 
   stopBridgeClient(): void {
     this.#isStarted = false
+    this.#registrant++
     clearTimeout(this.#reconnectTimer)
     this.#reconnectTimer = undefined
     const socket = this.#connection?.socket
@@ -333,8 +340,11 @@ export class BridgeClient {
   }
 
   async #answer(request: BridgeMessage): Promise<void> {
+    const { requestId } = request
+    this.#askedBy.set(requestId, this.#registrant)
     const body = await this.#requests.answer(request, this.#waitingBytes() > MOST_UNREAD)
-    this.sendBridgeEvent({ type: 'response', requestId: request.requestId, body })
+    this.sendBridgeEvent({ type: 'response', requestId, body })
+    this.#askedBy.delete(requestId)
   }
 
   #waitingBytes(): number {
