@@ -271,6 +271,27 @@ test('records reach the cloud in the end, also those that came meanwhile', async
   expect(toPhone.map(({ runId }) => runId)).toEqual(Array(4).fill(second.runId))
 })
 
+test.each(['ends', 'is cut off by a crash'])('a run that %s after its user has left stays his', async (end) => {
+  publish('t-1')
+  const { order } = running[0]!
+  order.emit({ type: 'plan', steps: [{ key: 'build', label: '构建' }] })
+  user = 'hong'
+  toPhone = []
+  if (end === 'ends') running[0]!.end({ ok: true })
+  else {
+    history.dispose()
+    history = openHistory()
+    history.addCutOff()
+  }
+  await vi.advanceTimersByTimeAsync(200_000)
+  await history.flushPendingDeployRuns()
+  expect([posts, toPhone]).toEqual([[], []])
+  user = 'anna'
+  void history.flushPendingDeployRuns()
+  expect(posts).toMatchObject([{ run: { targetId: 't-1' } }])
+  expect(posts[0]?.run).not.toHaveProperty('userId')
+})
+
 test('the phone starts what is ready for it', () => {
   const start = (id: string) => runs.launchDeployRunById(id)
   state = {

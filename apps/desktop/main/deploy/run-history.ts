@@ -13,11 +13,14 @@ const REPLAYS_MS = [2000, 30_000, 70_000, 120_000]
 /** Nobody waits on the phone for what began longer ago. */
 const REPLAY_AGE_MS = 2 * 60 * 60_000
 
-const runList = otherwise(listOf(deployRunRecord), [])
+/** With whoever was logged in when it began. */
+const ownedRun = record({ ...deployRunRecord.entries, userId: textOrEmpty })
+type OwnedRun = ReadBy<typeof ownedRun>
+
 const storedRuns = record({
-  recent: runList,
+  recent: otherwise(listOf(deployRunRecord), []),
   /** Not in the cloud yet. A user's runs wait for that user, those from before a login for the next one. */
-  pending: otherwise(listOf(record({ ...deployRunRecord.entries, userId: textOrEmpty })), []),
+  pending: otherwise(listOf(ownedRun), []),
 })
 type Runs = ReadBy<typeof storedRuns>
 
@@ -27,7 +30,7 @@ type Runs = ReadBy<typeof storedRuns>
  */
 export class RunHistory {
   readonly #store: JsonStore<Runs>
-  readonly #open: JsonStore<readonly DeployRunRecord[]>
+  readonly #open: JsonStore<readonly OwnedRun[]>
   readonly #cloud: Pick<DeployCloud, 'postRun'>
   readonly #getUserId: () => string
   readonly #tellPhone: (frame: BridgeMessage) => void
@@ -55,7 +58,7 @@ export class RunHistory {
     this.#open = new JsonStore({
       file: options.openFile,
       name: '[deploy-runs]',
-      parse: (content) => storedList(content, 'runs', deployRunRecord),
+      parse: (content) => storedList(content, 'runs', ownedRun),
       toFile: (runs) => ({ runs }),
       isCompact: true,
       mode: OWNER_ONLY,
@@ -71,14 +74,14 @@ export class RunHistory {
 
   /** How a run stands now. On disk when this returns. */
   note(run: DeployRunRecord): void {
-    this.#open.set([...this.#open.value.filter(({ id }) => id !== run.id), run])
+    this.#open.set([...this.#open.value.filter(({ id }) => id !== run.id), this.#owned(run)])
     this.#open.flush()
   }
 
   /** Those that ended with this program, the last time that it ran. */
   addCutOff(): readonly DeployRunRecord[] {
     const known = new Set(this.recent.map(({ id }) => id))
-    const runs = this.#open.value.filter(({ id }) => !known.has(id)).map(cutOff)
+    const runs = this.#open.value.filter(({ id }) => !known.has(id)).map(({ userId: _, ...run }) => cutOff(run))
     for (const run of runs) void this.add(run)
     this.#open.set([])
     this.#open.flush()
@@ -88,20 +91,17 @@ export class RunHistory {
   /** On disk when this returns. It settles when the cloud has answered. */
   async add(run: DeployRunRecord): Promise<void> {
     const { recent, pending } = this.#store.value
-    const waiting = { ...run, userId: this.#getUserId() }
+    const waiting = this.#owned(run)
     this.#save({ recent: [run, ...recent].slice(0, KEPT_RUNS), pending: [waiting, ...pending].slice(0, KEPT_RUNS) })
     this.#open.set(this.#open.value.filter(({ id }) => id !== run.id))
     this.#open.flush()
-    this.#replayDone(run)
-    if (await this.#cloud.postRun(run)) this.#forgetPending(run)
+    this.#replayDone(waiting)
+    await this.#post(waiting)
   }
 
   async flushPendingDeployRuns(): Promise<void> {
-    for (const { userId, ...run } of this.#store.value.pending) {
-      if (!['', LOCAL_USER_ID, this.#getUserId()].includes(userId)) continue
-      if (!(await this.#cloud.postRun(run))) continue
-      this.#forgetPending(run)
-      if (Date.now() - run.startedAt < REPLAY_AGE_MS) this.#replayDone(run)
+    for (const run of this.#store.value.pending) {
+      if ((await this.#post(run)) && Date.now() - run.startedAt < REPLAY_AGE_MS) this.#replayDone(run)
     }
   }
 
@@ -110,6 +110,23 @@ export class RunHistory {
     this.#replays.clear()
     this.#store.flush()
     this.#open.flush()
+  }
+
+  #owned(run: DeployRunRecord): OwnedRun {
+    const { userId = this.#getUserId() } = this.#open.value.find(({ id }) => id === run.id) ?? {}
+    return { ...run, userId }
+  }
+
+  #isForUser({ userId }: OwnedRun): boolean {
+    return ['', LOCAL_USER_ID, this.#getUserId()].includes(userId)
+  }
+
+  /** Answers whether the cloud has it now. */
+  async #post(owned: OwnedRun): Promise<boolean> {
+    const { userId: _, ...run } = owned
+    const isPosted = this.#isForUser(owned) && (await this.#cloud.postRun(run))
+    if (isPosted) this.#forgetPending(run)
+    return isPosted
   }
 
   /** Others may have come and gone while the cloud took its time. */
@@ -123,13 +140,13 @@ export class RunHistory {
     this.#store.flush()
   }
 
-  #replayDone(run: DeployRunRecord): void {
+  #replayDone(run: OwnedRun): void {
     const { id, targetId } = run
     const event = { ...endOf(run), targetId }
     for (const delayMs of REPLAYS_MS) {
       const timer = setTimeout(() => {
         this.#replays.delete(timer)
-        this.#tellPhone({ type: 'deploy:progress', runId: id, targetId, event })
+        if (this.#isForUser(run)) this.#tellPhone({ type: 'deploy:progress', runId: id, targetId, event })
       }, delayMs)
       timer.unref()
       this.#replays.add(timer)
