@@ -274,6 +274,12 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.boxText ?? ''
   }
 
+  countOnScreen(sessionId: string, text: string): number {
+    const plain = (text: string) => text.replace(/[\s│]/g, '')
+    const shown = plain(this.#terminals.get(sessionId)?.screen.view().join('') ?? '')
+    return shown.split(plain(text)).length - 1
+  }
+
   getInputLines(sessionId: string): readonly string[] {
     return this.#idle(sessionId)?.agent.boxLines ?? []
   }

@@ -115,6 +115,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
     hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
     getInputText: (sessionId) => open.get(sessionId)?.inputText ?? pasted.get(sessionId) ?? '',
+    countOnScreen: (sessionId, text) => (open.get(sessionId)?.output ?? '').replace(/\s/g, '').split(text).length - 1,
     getInputLines: (sessionId) => open.get(sessionId)?.inputLines ?? [],
     hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,

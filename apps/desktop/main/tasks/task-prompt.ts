@@ -34,11 +34,8 @@ export function isFromPrompt(inputText: string): boolean {
   return text.startsWith(FIRST_LINE) || text.includes(TASK_DONE_PREFIX)
 }
 
-/** How many such texts stand on a screen, also where the agent shows only that something was pasted. */
-export function countPrompts(screen: string): number {
-  const text = screen.replace(/[\s│─]/g, '')
-  return text.split(LAST_WORDS.slice(-10)).length - 1 + (text.match(/\[past(?:e|ed)\b/gi)?.length ?? 0)
-}
+/** Any of these stands where an agent has taken in such a text: its end, or that something was pasted. */
+export const PROMPT_ECHOES = [LAST_WORDS.slice(-10), '[Pasted', '[paste #'] as const
 
 /** Wherever the terminal has broken its lines, and with the edge that some agents draw below a message. */
 const LAST_WORDS_ON_SCREEN = new RegExp(`${[...LAST_WORDS].join('\\s*')}\\s*[─▀]*`, 'g')

@@ -5,7 +5,7 @@ import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
-import { countPrompts, isFromPrompt } from './task-prompt.ts'
+import { isFromPrompt, PROMPT_ECHOES } from './task-prompt.ts'
 
 const log = logOf('TaskQueue')
 
@@ -34,9 +34,6 @@ const PASTES = 3
 /** An agent that has drawn its box may still be loading, and read its keys only later. */
 const SLOW_READER_MS = 5000
 const NO_READER_MS = 120_000
-
-/** A pane in which the box has no edges isn't higher. */
-const ECHO_LINES = 12
 
 /** A prompt came up before the key, or the agent was put to sleep: look again this often. */
 const POSTPONE_MS = 1000
@@ -75,7 +72,7 @@ export type SubmissionSensing = Pick<
   | 'hasUnsentInput'
   | 'getInputText'
   | 'getInputLines'
-  | 'getCliOutputTail'
+  | 'countOnScreen'
   | 'wasStopped'
   | 'hasInputBox'
   | 'isInputCovered'
@@ -450,7 +447,7 @@ export class TaskSubmissions {
   }
 
   #echoes(sessionId: string): number {
-    return countPrompts(this.#sensing.getCliOutputTail(sessionId, ECHO_LINES))
+    return PROMPT_ECHOES.reduce((sum, echo) => sum + this.#sensing.countOnScreen(sessionId, echo), 0)
   }
 
   /** The text lies in its box until it wakes up, and the shell gets the keys. */

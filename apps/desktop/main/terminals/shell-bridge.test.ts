@@ -54,6 +54,7 @@ const noScreens: ScreenWatch = {
   looksLikeBareShell: () => false,
   hasInputBox: () => true,
   getInputText: () => '',
+  countOnScreen: () => 0,
   catchingUp: () => undefined,
   isMenuOpen: () => false,
 }

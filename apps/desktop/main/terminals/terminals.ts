@@ -76,6 +76,8 @@ export interface ScreenWatch {
   /** The agent's input box is known, so what stands in there is certain. */
   hasInputBox(sessionId: string): boolean
   getInputText(sessionId: string): string
+  /** How often this stands on the screen, wherever the pane has broken its lines. */
+  countOnScreen(sessionId: string, text: string): number
   /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
   isMenuOpen(sessionId: string): boolean
 }

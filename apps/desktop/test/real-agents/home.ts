@@ -55,7 +55,9 @@ export async function endProgramsOf(home: string): Promise<void> {
 export function haltProgramsIn(folder: string): () => void {
   const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
   // the shell first: it would take its terminal back from a program that was stopped
-  pids.sort((a, b) => a - b)
+  const startOf = (pid: number) =>
+    Number(readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/.*\) /s, '').split(' ')[19])
+  pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
   for (const pid of pids) process.kill(pid, 'SIGSTOP')
   return () => {
     for (const pid of pids.toReversed()) process.kill(pid, 'SIGCONT')

@@ -296,15 +296,38 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
 
   async letters(stage) {
     const terminal = await stage.open()
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    const goOn = haltProgramsIn(terminal.folder)
     await terminal.add('整理笔记')
     await terminal.reach('整理笔记: executing')
     await terminal.press('h', 'e')
+    goOn()
     await wait(A_WHILE_MS)
     equal(stage.model.arrivals('整理笔记'), 0, 'the task waits for the user who writes behind it')
     equal((await terminal.queue()).waitsFor, 'letters')
     await terminal.press('\x7f', '\x7f')
     await terminal.reach('整理笔记: done')
     arrivedOnce(stage, '整理笔记')
+  },
+
+  /** Each key waits for the agent: a text gets one Enter, however late the agent reads either of them. */
+  async halted(stage) {
+    const terminal = await stage.open()
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    const keys = () => stage.writtenKeys().length
+    let goOn = haltProgramsIn(terminal.folder)
+    await terminal.add('任务一', '任务二')
+    await wait(A_WHILE_MS)
+    equal(keys(), 1, 'no Enter follows a text that nobody has read')
+    goOn()
+    await waitFor(() => keys() === 2, 'its Enter', A_LONG_START_MS)
+    goOn = haltProgramsIn(terminal.folder)
+    await wait(A_WHILE_MS)
+    equal(keys(), 2, 'no second Enter')
+    goOn()
+    await terminal.reach('任务一: done', '任务二: done')
+    arrivedOnce(stage, '任务一', '任务二')
+    equal(keys(), 4)
   },
 
   async rest(stage) {

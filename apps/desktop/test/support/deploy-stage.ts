@@ -54,6 +54,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
         looksLikeBareShell: () => false,
         hasInputBox: () => false,
         getInputText: () => '',
+        countOnScreen: () => 0,
         catchingUp: () => undefined,
         isMenuOpen: () => false,
       },
