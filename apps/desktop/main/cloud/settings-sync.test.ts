@@ -117,6 +117,27 @@ test("another user's older copy still arrives on a computer that was ahead", asy
   expect(later.settings['ui.theme']).toBe('cyber')
 })
 
+test.each<[Record<string, string>]>([[{}], [{ 'ui.theme': 'cyber' }]])(
+  'nobody inherits what the user before him has chosen: %j',
+  async (own) => {
+    const elsewhere = computer(own)
+    elsewhere.logIn('hong')
+    await elsewhere.start()
+    const { settings, applied, sync, start, logIn } = computer({
+      'ui.theme': 'paper',
+      'feishu.report.enabled': 'false',
+    })
+    await start()
+    logIn('hong')
+    await sync.compareWithCloud()
+    expect(settings).toMatchObject({ 'ui.theme': '', 'feishu.report.enabled': '', ...own })
+    expect(applied).toEqual([`ui.theme=${own['ui.theme'] ?? 'dark'}`, 'feishu.report.enabled=true'])
+    logIn('ming')
+    await sync.compareWithCloud()
+    expect(settings).toMatchObject({ 'ui.theme': 'paper', 'feishu.report.enabled': 'false' })
+  },
+)
+
 test.each(['answers', 'is away'])(
   'what somebody chooses right after the login stays, where the cloud %s',
   async (way) => {

@@ -8,12 +8,14 @@ import {
   read,
   record,
   type SettingName,
+  settingText,
+  settingValue,
   tableOf,
   text,
 } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import type { SettingTexts } from '../kit/setting-access.ts'
-import { type CloudAuth, netErrText } from './cloud-auth.ts'
+import { type CloudAuth, LOCAL_USER_ID, netErrText } from './cloud-auth.ts'
 import { CloudClient } from './cloud-request.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 
@@ -76,22 +78,29 @@ export class AccountSettingsSync {
     const settings = this.#settings
     if (!settings) return
     const userId = this.#auth.getEffectiveUserId()
+    const isStillHere = () => this.#settings === settings && userId === this.#auth.getEffectiveUserId()
     const answer = await this.#cloud.json(SETTINGS_PATH, cloudCopy, { timeoutMs: GET_TIMEOUT_MS })
     // the answer of an account that has been left meanwhile is nobody's business any more
-    if (!answer || this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
+    if (!answer || !isStillHere()) return
 
     const { updatedAt } = answer
+    const before = settings.getSetting(SYNCED_USER_KEY) ?? LOCAL_USER_ID
+    const isAfterOther = before !== userId && before !== LOCAL_USER_ID
     this.#beginNotes(settings)
     const unsent = this.#unsent(settings)
-    if (updatedAt > this.#syncedAt(settings)) {
+    if (updatedAt > this.#syncedAt(settings) || isAfterOther) {
       const news = accountSettings.flatMap((key) => {
-        const value = answer.settings[key]
+        // what the user before him has chosen is no choice of his, such as to record nothing
+        const value = answer.settings[key] ?? (isAfterOther && settings.getSetting(key) ? '' : undefined)
         return value === undefined || unsent.includes(key) ? [] : [{ key, value }]
       })
       for (const { key, value } of news) settings.setSetting(key, value)
       settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
       log.info('bootstrapped from cloud (account keys)')
-      for (const { key, value } of news) await this.#applyOne(key, value)
+      for (const { key, value } of news) {
+        if (isStillHere()) await this.#applyOne(key, value || settingText(settingValue(key, value)))
+      }
+      if (!isStillHere()) return
     }
     const isFirst = updatedAt === 0 && Object.keys(snapshot(settings)).length > 0
     if (isFirst || unsent.length > 0) await this.#push(updatedAt, attempts)
