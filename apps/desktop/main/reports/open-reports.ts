@@ -101,11 +101,13 @@ export function openReports(options: ReportsOptions) {
     folder: join(dataFolder, 'reports'),
     host,
     fileOfAttachment: (url) => options.attachments.taskFileOf(url),
+    getUserId,
   })
   return {
     handlers: reportHandlers({
       ...{ api, pages, host, terminals, queue },
       sendMissing,
+      hasOwnWork: (sessionId) => records.ofRunning(sessionId).length > 0,
       pushLiveSessionRecord: (sessionId) => push.pushLiveSessionRecord(sessionId),
       withWaiting: (answered) => config.withWaiting(answered),
       roundsTodayFor: (cwd, cliCmd) => records.roundsTodayFor(cwd, cliCmd),

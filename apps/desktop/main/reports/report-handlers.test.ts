@@ -33,11 +33,12 @@ beforeEach(async () => {
   const stats = { cwd: '/code/shop', meta: { cmd: 'claude' } } as TerminalSessionStats
   handlers = reportHandlers({
     api: new ReportApi({ access, getDeviceId: () => 'desktop-here', enrich: async (records) => records }),
-    pages: new ReportPages({ folder, host, fileOfAttachment: () => undefined }),
+    pages: new ReportPages({ folder, host, fileOfAttachment: () => undefined, getUserId: () => 'anna' }),
     host,
     terminals: { shellStreamGetStats: (id) => (id === 'tsh_a' ? stats : null) },
     queue: { taskQueuePeek: () => null },
     sendMissing: () => sendMissing(),
+    hasOwnWork: () => true,
     pushLiveSessionRecord: async (id) => id,
     withWaiting: (config) => config,
     roundsTodayFor: () => 0,

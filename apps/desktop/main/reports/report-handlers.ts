@@ -24,6 +24,8 @@ interface ReportHandlerDeps {
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   /** Sends what the cloud has missed, such as while it was away. */
   readonly sendMissing: () => Promise<void>
+  /** Whoever is logged in may have done nothing there yet. */
+  readonly hasOwnWork: (sessionId: string) => boolean
   /** Brings the cloud's record of a running terminal up to date, and answers the record's id. */
   readonly pushLiveSessionRecord: (sessionId: string) => Promise<string | undefined>
   /** Adds the user's choices that are still on their way to the cloud. */
@@ -76,6 +78,7 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
     reportSessionDoc: async (sessionId, { open = true } = {}) => {
       const stats = terminals.shellStreamGetStats(sessionId)
       if (!stats) return { ok: false, error: '会话已结束（结束后会自动上报，稍后再生成）' }
+      if (!deps.hasOwnWork(sessionId)) return { ok: false, error: '你在这个终端里还没有编程记录' }
       await completeRecords()
       const recordId = await deps.pushLiveSessionRecord(sessionId)
       if (!recordId) {

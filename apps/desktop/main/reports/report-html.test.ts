@@ -9,11 +9,13 @@ let folder: string
 let opened: string[]
 let openPath: (path: string) => Promise<string>
 let pages: ReportPages
+let user: string
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   folder = mkdtempSync(join(tmpdir(), 'pages-'))
   opened = []
+  user = 'anna'
   openPath = async () => ''
   const attachments = new AttachmentStore(folder)
   attachments.initAttachmentStore()
@@ -27,6 +29,7 @@ beforeEach(() => {
       openExternal: async (url) => void opened.push(url),
     },
     fileOfAttachment: (url) => attachments.taskFileOf(url),
+    getUserId: () => user,
   })
 })
 afterEach(() => {
@@ -98,6 +101,8 @@ test('without the cloud the page that was saved last opens; one that can’t be 
   openPath = async () => 'no program for it'
   const answer = await pages.saveAndOpenReport('<p>one', { ...report, project: 'the cloud’s name' })
   expect(await pages.openCachedReport(report)).toEqual(answer)
+  user = 'bert'
+  expect(await pages.openCachedReport(report)).toMatchObject({ ok: false })
   expect(opened.filter((address) => address.startsWith('file:///'))).toHaveLength(2)
   expect(await pages.saveAndOpenReport(' ', report)).toEqual({ ok: false, error: '日报 HTML 为空' })
   expect(existsSync(join(folder, 'reports'))).toBe(true)

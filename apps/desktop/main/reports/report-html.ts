@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { collapseSpace, cutText, dayKeyOf, isDayKey, messageOf, type Outcome } from '@kelvaron/shared'
@@ -20,7 +20,10 @@ const COMMAND_LENGTH = 18
  */
 const WITHOUT_SCRIPTS =
   '<!doctype html><meta http-equiv="Content-Security-Policy" ' +
-  `content="script-src 'none'; object-src 'none'; frame-src 'none'; form-action 'none'">\n`
+  `content="script-src 'none'; object-src 'none'; frame-src 'none'; form-action 'none'">`
+
+/** Says whose page it is. Earlier versions didn't. */
+const OWNER_MARK = '<meta name="account" content="'
 
 /** What a day report is about. */
 export interface ReportFile {
@@ -39,6 +42,7 @@ interface ReportPagesOptions {
   readonly folder: string
   readonly host: Pick<Host, 'openPath' | 'openExternal'>
   readonly fileOfAttachment: PagePlace['fileOfAttachment']
+  readonly getUserId: () => string
 }
 
 /** Day reports as pages on this computer. They open in the browser, and stay readable while the cloud is away. */
@@ -58,12 +62,20 @@ export class ReportPages {
     return { ok: true, filePath, warning: `日报已保存到本机，但浏览器打开失败：${opened.error || '未知原因'}` }
   }
 
-  /** The copy that was saved last. */
+  /** The copy that was saved last. Another user of this computer may have one of the same day and folder. */
   async openCachedReport(report: ReportFile): Promise<OpenedPage> {
     const filePath = this.#pathOf(report)
-    if (!existsSync(filePath)) return { ok: false, error: '本机还没有保存过这份日报' }
+    const page = existsSync(filePath) ? readFileSync(filePath, 'utf8') : OWNER_MARK
+    if (page.includes(OWNER_MARK) && !page.includes(this.#owner())) {
+      return { ok: false, error: '本机还没有保存过这份日报' }
+    }
     const opened = await this.#open(filePath)
     return opened.ok ? { ok: true, filePath } : { ok: false, error: opened.error ?? '' }
+  }
+
+  /** Not the id itself: the page may be sent on. */
+  #owner(): string {
+    return `${OWNER_MARK}${sha1(this.#options.getUserId())}">`
   }
 
   #pathOf(report: ReportFile): string {
@@ -77,7 +89,7 @@ export class ReportPages {
       const name = reportFileName(report, Date.now())
       const page = await hydrateReportHtml(html, { folder, name, fileOfAttachment })
       const filePath = join(folder, `${name}.html`)
-      atomicWrite(filePath, WITHOUT_SCRIPTS + page.html)
+      atomicWrite(filePath, `${WITHOUT_SCRIPTS}${this.#owner()}\n${page.html}`)
       log.info(`saved ${filePath} (images=${page.imagesInlined}, files=${page.filesCopied}, missing=${page.missing})`)
       return { filePath }
     } catch (error) {
