@@ -6,6 +6,12 @@ export interface CloudAccess {
   getEffectiveToken(): string
 }
 
+/** For an errand of several requests: all of them go to the account that began it. */
+export function sameAccount(access: CloudAccess): CloudAccess {
+  const [base, token] = [access.getCloudApiBase(), access.getEffectiveToken()]
+  return { getCloudApiBase: () => base, getEffectiveToken: () => token }
+}
+
 export interface CloudCall {
   readonly method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** Sent as JSON. */

@@ -45,6 +45,20 @@ test.each([
   expect(after).toEqual(expect.arrayContaining([...before]))
 })
 
+test('an edit goes on in the account that began it, whoever logs in meanwhile', async () => {
+  const [old] = (await api.apiListTasks())!
+  const tokens = [cloud.loginToken()]
+  const changing = {
+    getCloudApiBase: () => cloud.url,
+    getEffectiveToken: () => tokens.pop() ?? cloud.loginToken('bert'),
+  }
+  expect(await new ConversationApi(changing).changeReminder(old!.id, { cron: morning, prompt: 'new' })).toEqual({
+    ok: true,
+  })
+  expect(await new ConversationApi(changing).apiListTasks()).toEqual([])
+  expect(await api.apiListTasks()).toMatchObject([{ prompt: 'new' }])
+})
+
 test('a plan counts as stored only when the cloud says so, and an unreadable list is not an empty one', async () => {
   const plan = { id: 'sp/1', name: 'x' } as never
   expect(await api.apiUpdatePlan(plan)).toBe(false)

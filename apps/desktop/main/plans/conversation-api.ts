@@ -8,7 +8,7 @@ import {
   type ReminderPatch,
   record,
 } from '@kelvaron/shared'
-import { type CloudAccess, CloudClient } from '../cloud/cloud-request.ts'
+import { type CloudAccess, CloudClient, sameAccount } from '../cloud/cloud-request.ts'
 import type { PlanCloudDto } from './plan-cloud-dto.ts'
 
 const PLANS = '/api/v1/planner/tasks'
@@ -24,9 +24,11 @@ const updated = record({ plan: stored })
 
 /** The cloud's copies of the plans, and the reminders that it sends to the phone by itself. Nothing here throws. */
 export class ConversationApi {
+  readonly #access: CloudAccess
   readonly #cloud: CloudClient
 
   constructor(access: CloudAccess) {
+    this.#access = access
     this.#cloud = new CloudClient(access)
   }
 
@@ -58,7 +60,11 @@ export class ConversationApi {
   }
 
   /** The cloud can't change a reminder, so a new one takes its place. The old one stays until that is there. */
-  async changeReminder(id: string, { cron, prompt, recurring = true }: ReminderPatch): Promise<Outcome> {
+  changeReminder(id: string, patch: ReminderPatch): Promise<Outcome> {
+    return new ConversationApi(sameAccount(this.#access)).#change(id, patch)
+  }
+
+  async #change(id: string, { cron, prompt, recurring = true }: ReminderPatch): Promise<Outcome> {
     const before = await this.apiListTasks()
     const isSaved = before !== undefined && (await this.#create({ cron, prompt, recurring }, before))
     if (!isSaved) return { ok: false, error: '更新失败，原提醒已保留' }

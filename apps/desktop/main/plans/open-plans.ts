@@ -78,6 +78,7 @@ export function openPlans(options: {
     /** Whether a plan works in that terminal. It then tells itself that it waits for its user. */
     isAtWork: (sessionId: string) =>
       plans.scheduledPlanList().some(({ activeRunSessionId }) => activeRunSessionId === sessionId),
+    userChanged: () => sync.userChanged(),
     /** From now on plans run. */
     start() {
       engine.initScheduledPlans()

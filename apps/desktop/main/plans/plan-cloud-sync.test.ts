@@ -271,6 +271,23 @@ test('all plans run here, and each stays with its own user', async () => {
   }
 })
 
+test('a plan from before the login is his who logs in first, also where the cloud is away just then', async () => {
+  user = LOCAL_USER_ID
+  const at = desktop('pc')
+  at.plans.scheduledPlanCreate(nightly)
+  await at.sync.planCloudPullAndMerge()
+  for (const { id } of await inCloud()) await ask('DELETE', `/${id}`)
+  user = 'anna'
+  at.sync.userChanged()
+  user = 'bert'
+  at.sync.userChanged()
+  await at.sync.planCloudPullAndMerge()
+  expect(await inCloud()).toEqual([])
+  user = 'anna'
+  await at.sync.planCloudPullAndMerge()
+  expect(await inCloud()).toMatchObject([{ name: 'nightly' }])
+})
+
 test('a plan belongs to one computer, and goes to the one that the cloud names', async () => {
   const [a, b] = [desktop('a'), desktop('b')]
   const unnamed = desktop('c', { isNamed: false })

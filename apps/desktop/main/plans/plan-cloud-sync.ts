@@ -58,8 +58,14 @@ export class PlanCloudSync {
   initPlanCloudSync(): void {
     this.#plans.changedHere.add((plan, isNew) => void this.schedulePlanUpsert(plan, isNew))
     this.#plans.deletedHere.add((id) => void this.schedulePlanRemoteDelete(id))
+    this.userChanged()
     this.#timer = setTimeout(() => void this.planCloudPullAndMerge(), FIRST_RECONCILE_DELAY_MS).unref()
     log.info('云端双向同步已启用')
+  }
+
+  /** What was made while nobody was logged in goes to the next user: at once, since another one may follow. */
+  userChanged(): void {
+    for (const { id } of this.#plans.scheduledPlanList()) this.#own(id)
   }
 
   dispose(): void {
@@ -207,7 +213,6 @@ export class PlanCloudSync {
     return (this.#plans.ownerOf(id) ?? this.#getUserId()) !== this.#getUserId()
   }
 
-  /** What was made while nobody was logged in goes to the next user. */
   #own(id: string): void {
     const userId = this.#getUserId()
     if (userId !== LOCAL_USER_ID && this.#plans.ownerOf(id) === undefined) this.#plans.setOwner(id, userId)

@@ -158,6 +158,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   cloud.session.identityChanged.add(({ token, userId, isOtherUser }) => {
     audit.record(cloud.auth.isLoggedIn() ? 'login' : 'logout')
     storeSync.setAuth(token, userId)
+    plans.userChanged()
     relay.reconnectBridge()
     const user = cloud.auth.getCurrentUser() ?? null
     sendTo(windows.main.window, 'onAuthState', { loggedIn: user !== null, user })
