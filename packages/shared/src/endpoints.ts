@@ -13,10 +13,10 @@ export function isUsableAddress(address: string): boolean {
   return /^https?:\/\/[^\s/]\S*$/.test(address)
 }
 
-/** A key is for the host that gave it. */
-export function sameHost(one = '', other = ''): boolean {
-  const [a, b] = [one, other].map(
-    (address) => /^https?:\/\/(?:[^/\\?#]*@)?([^/\\?#]+)/.exec(normalizeUrl(address))?.[1],
+/** Whether the key of one address may go to another: it is for the host that gave it, and for nobody on the way there. */
+export function keyFits(own = '', other = ''): boolean {
+  const [a, b] = [own, other].map((address) =>
+    /^(https?):\/\/(?:[^/\\?#]*@)?([^/\\?#]+)/.exec(normalizeUrl(address))?.slice(1),
   )
-  return a !== undefined && a === b
+  return a !== undefined && a[1] === b?.[1] && (a[0] === 'http' || b?.[0] === 'https')
 }

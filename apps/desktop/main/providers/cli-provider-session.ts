@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { cliKeyFromCommand, factsOf, withSwitch } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
@@ -75,14 +75,17 @@ function quoted(text: string, platform: NodeJS.Platform): string {
   return `"${platform === 'win32' ? text.replace(/[`$"]/g, '`$&') : text.replace(/[\\`$"]/g, '\\$&')}"`
 }
 
-/** A deleted entry's key would stay in its file. Comes at the start, when no terminal runs with it any more. */
-export function removeOrphanedSettings(store: CliProviderStore, folder: string): void {
+/**
+ * The files hold keys in plain text, so they go with their terminals: all at the start and at the end, and those with a
+ * certain key when its entry is deleted. An agent that still runs keeps what it has read.
+ */
+export function removeSettings(folder: string, apiKey = ''): void {
   try {
-    const known = new Set(store.providerList().map(({ id }) => settingsFileName(id)))
-    const files = existsSync(folder) ? readdirSync(folder) : []
-    for (const name of files.filter((file) => !known.has(file))) rmSync(join(folder, name), { force: true })
+    const files = existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
+    const written = JSON.stringify(apiKey).slice(1, -1)
+    for (const file of files) if (readFileSync(file, 'utf8').includes(written)) rmSync(file, { force: true })
   } catch (error) {
-    log.warn('settings of deleted providers stay:', error)
+    log.warn('settings of single terminals stay:', error)
   }
 }
 

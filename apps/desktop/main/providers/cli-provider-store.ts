@@ -1,6 +1,7 @@
 import {
   type CliKind,
   isUsableAddress,
+  keyFits,
   listOf,
   maybe,
   modelNameFor,
@@ -14,7 +15,6 @@ import {
   randomTail,
   read,
   record,
-  sameHost,
   tableOf,
   text,
   textOrEmpty,
@@ -115,8 +115,8 @@ export class CliProviderStore {
 
     const old = input.id ? this.providerGet(input.id) : null
     if (input.id && !old) return refuse('供应商不存在')
-    if (old?.apiKeyEnc && key === '' && !sameHost(old.baseUrl, baseUrl)) {
-      return refuse('Base URL 换了主机：原来的密钥不会发给它，请填写它的 API Key')
+    if (old?.apiKeyEnc && key === '' && !keyFits(old.baseUrl, baseUrl)) {
+      return refuse('Base URL 换了主机，或不再是 https：原来的密钥不会发给它，请填写它的 API Key')
     }
     const now = new Date().toISOString()
     const entry: ProviderEntry = withoutUnset({

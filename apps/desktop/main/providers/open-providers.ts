@@ -7,12 +7,7 @@ import type { SearchPathHolder } from '../kit/search-path.ts'
 import { agentProgramHandlers } from './agent-program-handlers.ts'
 import { CcSwitchImport } from './cc-switch-import.ts'
 import { AgentPrograms } from './cli-install.ts'
-import {
-  type OwnProviderCommand,
-  removeOrphanedSettings,
-  withOwnProvider,
-  withProviderOfNow,
-} from './cli-provider-session.ts'
+import { type OwnProviderCommand, removeSettings, withOwnProvider, withProviderOfNow } from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
@@ -54,10 +49,11 @@ export async function openProviders(options: {
   const store = new CliProviderStore(join(dataFolder, 'cli-providers.json'), crypto)
   const providerSwitch = new CliProviderSwitch(store, { home, environment }, options.settingsReaders)
   const localConfigs = new LocalConfigs(store, providerSwitch.places)
-  removeOrphanedSettings(store, join(dataFolder, SESSION_SETTINGS_FOLDER))
+  const forgetKeys = (apiKey?: string) => removeSettings(join(dataFolder, SESSION_SETTINGS_FOLDER), apiKey)
+  forgetKeys()
   const requests = new VendorRequests()
   const templates = providerTemplates(readEnv(['QUESSA_KEY_URL']))
-  const services = { store, providerSwitch, localConfigs, requests, templates }
+  const services = { store, providerSwitch, localConfigs, requests, templates, forgetKeys }
   const ccSwitch = new CcSwitchImport(store, home)
   const programs = new AgentPrograms({ home, environment, readEnv })
   return {
@@ -70,6 +66,9 @@ export async function openProviders(options: {
     toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),
     programHandlers: agentProgramHandlers(programs, new NodeDownload({ readEnv }), host),
     keyPages: keyPagesOf(templates),
-    dispose: () => providerSwitch.dispose(),
+    dispose() {
+      providerSwitch.dispose()
+      forgetKeys()
+    },
   }
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, statSync } from 'node:fs'
+import { chmodSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -212,17 +212,19 @@ describe('one terminal with a provider of its own', () => {
     expect(statSync(join(folder, settingsFileName(id))).mode & 0o777).toBe(0o600)
   })
 
-  test('a deleted provider’s key doesn’t stay behind', async () => {
-    const [kept, deleted] = [1, 2].map(() => addProvider(providers, 'claude', { model: 'm' }))
+  test('keys in plain text go with their entry, and with the application', async () => {
+    const [kept, deleted] = ['sk-kept', 'sk-"gone"'].map((apiKeyPlain) =>
+      addProvider(providers, 'claude', { model: 'm', apiKeyPlain }),
+    )
     const folder = home.path('data/cli-provider-sessions')
-    const files = [kept!, deleted!].map((id) => {
-      providers.withOwnProvider('claude', id, folder)
-      return join(folder, settingsFileName(id))
-    })
-    expect(files.map((file) => existsSync(file))).toEqual([true, true])
-    providers.store.providerRemove(deleted!)
-    await home.open()
-    expect(files.map((file) => existsSync(file))).toEqual([true, false])
+    for (const id of [kept!, deleted!]) providers.withOwnProvider('claude', id, folder)
+    providers.providerSwitch.applyProvider(deleted!)
+    expect(providers.withOwnProvider('claude', null, folder).ok).toBe(true)
+    expect(readdirSync(folder)).toHaveLength(3)
+    await providers.handlers.cliProviderDelete(deleted!, page)
+    expect(readdirSync(folder)).toEqual([settingsFileName(kept!)])
+    providers.dispose()
+    expect(readdirSync(folder)).toEqual([])
   })
 
   test('what can’t work is refused before the terminal starts', () => {

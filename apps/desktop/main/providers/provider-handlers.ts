@@ -21,6 +21,8 @@ export interface ProviderServices {
   readonly localConfigs: LocalConfigs
   readonly requests: VendorRequests
   readonly templates: ProviderListAnswer['templates']
+  /** Takes this key out of what was written for single terminals. */
+  forgetKeys(apiKey: string): void
 }
 
 export function providerHandlers(services: ProviderServices): Handlers<'providers'> {
@@ -93,7 +95,7 @@ async function askModel(
  * An agent to which we have given the entry gets its own settings back first; where that fails, the entry stays. What the
  * user has written there himself is his own, also when an entry was made of it.
  */
-function deleteProvider({ store, providerSwitch }: ProviderServices, id: string) {
+function deleteProvider({ store, providerSwitch, forgetKeys }: ProviderServices, id: string) {
   const entry = store.providerGet(id)
   if (!entry) return { ok: false, error: '供应商不存在' }
   const { cli } = entry
@@ -101,7 +103,10 @@ function deleteProvider({ store, providerSwitch }: ProviderServices, id: string)
     const restored = providerSwitch.applyProvider(null, { cli })
     if (!restored.ok) return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
   }
-  return store.providerRemove(id)
+  const { apiKey = '' } = store.providerGetDecrypted(id) ?? {}
+  const removed = store.providerRemove(id)
+  if (removed.ok && apiKey) forgetKeys(apiKey)
+  return removed
 }
 
 function revealKey(store: CliProviderStore, id: string): { ok: boolean; apiKey?: string; error?: string } {

@@ -1,4 +1,4 @@
-import { messageOf, normalizeUrl, sameHost } from '@kelvaron/shared'
+import { keyFits, messageOf, normalizeUrl } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { CcSwitchImport } from './cc-switch-import.ts'
 import { fetchProviderBalance } from './cli-provider-balance.ts'
@@ -22,7 +22,7 @@ export function providerToolHandlers(tools: ProviderTools): Handlers<'providerTo
 
   /** The typed key, or the stored one where the field was left empty and the address is still its own. */
   const keyOf = ({ apiKeyPlain = '', id = '', baseUrl }: { apiKeyPlain?: string; id?: string; baseUrl: string }) => {
-    const stored = sameHost(store.providerGet(id)?.baseUrl, baseUrl) ? store.providerGetDecrypted(id)?.apiKey : ''
+    const stored = keyFits(store.providerGet(id)?.baseUrl, baseUrl) ? store.providerGetDecrypted(id)?.apiKey : ''
     return apiKeyPlain.trim() || stored || ''
   }
 

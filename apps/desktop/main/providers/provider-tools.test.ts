@@ -134,7 +134,7 @@ describe('with a vendor', () => {
     expect(await activate(addProvider(providers, 'claude', { baseUrl: vendor.url }))).not.toHaveProperty('preflight')
   })
 
-  test('an empty key field means the stored key, for its own host', async () => {
+  test('an empty key field means the stored key, for its own host and never without encryption', async () => {
     const id = addProvider(providers, 'codex', { baseUrl: `${vendor.url}/v1` })
     const endpoint = { cli: 'codex', baseUrl: vendor.url, model: 'm' } as const
     await providers.toolHandlers.cliProviderTest({ ...endpoint, id, apiKeyPlain: ' ' }, page)
@@ -142,7 +142,8 @@ describe('with a vendor', () => {
     const keys = new Set(vendor.asked.map(({ headers }) => headers.authorization))
     expect(keys).toEqual(new Set(['Bearer sk-deep', 'Bearer sk-typed']))
     const elsewhere = { ...endpoint, id: addProvider(providers, 'codex') }
-    for (const keyless of [endpoint, elsewhere]) {
+    const encrypted = { ...endpoint, id: addProvider(providers, 'codex', { baseUrl: vendor.url.replace(':', 's:') }) }
+    for (const keyless of [endpoint, elsewhere, encrypted]) {
       const { detail } = await providers.toolHandlers.cliProviderTest(keyless, page)
       expect(detail).toBe('没有 API Key 可测（编辑态留空且未存过 key 时无法测试）')
     }

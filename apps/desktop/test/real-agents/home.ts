@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { readStat } from '../../main/kit/process-tree.ts'
 import type { HomeOptions } from './agents.ts'
 import { type AgentProgram, linkProgram } from './programs.ts'
 
@@ -55,8 +56,7 @@ export async function endProgramsOf(home: string): Promise<void> {
 export function haltProgramsIn(folder: string): () => void {
   const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
   // the shell first: it would take its terminal back from a program that was stopped
-  const startOf = (pid: number) =>
-    Number(readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/.*\) /s, '').split(' ')[19])
+  const startOf = (pid: number) => Number(readStat(pid)[19])
   pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
   for (const pid of pids) process.kill(pid, 'SIGSTOP')
   return () => {

@@ -1,10 +1,10 @@
 import {
   type CliKind,
   factsOf,
+  keyFits,
   type ProviderListAnswer,
   type ProviderPublicView,
   type ProviderTestResult,
-  sameHost,
   splitModelDecl,
 } from '@kelvaron/shared'
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
@@ -70,7 +70,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
 
   const template = templates.find(({ key }) => key === form.templateKey)
   const endpoint = endpointOf(form, cli, entry?.id)
-  const isOwnHost = sameHost(entry?.baseUrl, form.baseUrl)
+  const isOwnKey = keyFits(entry?.baseUrl, form.baseUrl)
   const names = models !== 'running' && models?.ok ? models.models : []
   const { decl } = splitModelDecl(form.model)
 
@@ -189,9 +189,9 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             onText={(baseUrl) => changeEndpoint({ baseUrl })}
           />
           <KeyField
-            entry={isOwnHost ? entry : undefined}
+            entry={isOwnKey ? entry : undefined}
             template={template}
-            value={form.apiKey ?? (isOwnHost ? storedKey : '')}
+            value={form.apiKey ?? (isOwnKey ? storedKey : '')}
             canKeepKeys={canKeepKeys}
             onText={(apiKey) => changeEndpoint({ apiKey })}
             onReveal={(apiKey) => {
