@@ -156,8 +156,10 @@ export async function runReadySequence(run: Run): Promise<App> {
   cloud.deviceChanged.add(() => relay.reconnectBridge())
   cloud.auth.loginPageShown.add((page) => sendTo(windows.main.window, 'onLoginPage', page))
   cloud.session.identityChanged.add(({ token, userId, isOtherUser }) => {
-    audit.record(cloud.auth.isLoggedIn() ? 'login' : 'logout')
+    const isLogin = cloud.auth.isLoggedIn()
+    if (!isLogin) audit.record('logout')
     storeSync.setAuth(token, userId)
+    if (isLogin) audit.record('login')
     plans.userChanged()
     relay.reconnectBridge()
     const user = cloud.auth.getCurrentUser() ?? null

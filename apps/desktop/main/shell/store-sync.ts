@@ -24,5 +24,12 @@ export function startStoreSync(
   const sync = startCloudApiSync(store, base, serviceToken, logger)
   sync.setAuth(auth.getEffectiveToken(), auth.getEffectiveUserId())
   sync.start()
-  return { setAuth: (token, userId) => sync.setAuth(token, userId), dispose: () => sync.stop() }
+  return {
+    setAuth(token, userId) {
+      // a login at another cloud is none of this one's business
+      if (auth.getCloudApiBase() === base) sync.setAuth(token, userId)
+      else sync.stop()
+    },
+    dispose: () => sync.stop(),
+  }
 }
