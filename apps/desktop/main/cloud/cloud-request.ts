@@ -61,11 +61,24 @@ export function cloudUrl(base: string, path: string): string {
   return url.href
 }
 
-export function sendJson(url: string, { method = 'GET', body, headers, timeoutMs }: CloudCall): Promise<Response> {
-  return fetch(url, {
+export async function sendJson(
+  url: string,
+  { method = 'GET', body, headers, timeoutMs }: CloudCall,
+): Promise<Response> {
+  const response = await fetch(url, {
     method,
     headers: body === undefined ? { ...headers } : { 'Content-Type': 'application/json', ...headers },
     body: body === undefined ? undefined : JSON.stringify(body),
     signal: AbortSignal.timeout(timeoutMs),
   })
+  // a gateway on the way, such as a hotel's, takes whatever is sent and answers with its login page
+  if (response.ok && isPage(response.headers.get('content-type'))) {
+    await response.body?.cancel()
+    throw new SyntaxError('a page in the place of an answer')
+  }
+  return response
+}
+
+export function isPage(contentType: string | null | undefined): boolean {
+  return contentType?.includes('html') ?? false
 }

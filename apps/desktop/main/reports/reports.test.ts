@@ -1,4 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
@@ -28,6 +30,7 @@ const WHOLE = 'POST /api/v1/report/records'
 
 let folder: string
 let cloud: LocalCloud
+let base: string
 let user: string
 let isRecording: boolean
 let open: { dispose(): void }[]
@@ -36,6 +39,7 @@ beforeEach(async () => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   folder = mkdtempSync(join(tmpdir(), 'reports-'))
   cloud = await startLocalCloud()
+  base = cloud.url
   user = 'anna'
   isRecording = true
   open = []
@@ -67,7 +71,7 @@ function start() {
     dataFolder: folder,
     settings: { getSetting: () => isRecording as never },
     auth: {
-      getCloudApiBase: () => cloud.url,
+      getCloudApiBase: () => base,
       getEffectiveToken: () => (user === LOCAL_USER_ID ? '' : cloud.loginToken(user)),
       getEffectiveUserId: () => user,
     },
@@ -233,6 +237,24 @@ test('a terminal whose queue goes on in another one, as after a restart, alone t
       ['tsh_b', 't_2'],
     ])
   })
+})
+
+test('a gateway that says yes to everything with its own page has taken nothing', async () => {
+  const portal = createServer((_request, response) =>
+    response.setHeader('content-type', 'text/html').end('<h1>Welcome'),
+  )
+  await new Promise<void>((listening) => portal.listen(0, '127.0.0.1', listening))
+  base = `http://127.0.0.1:${(portal.address() as AddressInfo).port}`
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  desktop.round('tsh_a', 1, 'done in a hotel')
+  desktop.endTerminal('tsh_a')
+  const waiting = () => readFileSync(join(folder, 'report-records-pending.json'), 'utf8')
+  await eventually(() => expect(waiting()).toContain('done in a hotel'))
+  base = cloud.url
+  desktop.register()
+  await eventually(async () => expect(await answersInCloud()).toEqual(['done in a hotel']))
+  portal.close()
 })
 
 test('a week without the cloud, with a crash and a quit, loses and doubles nothing', async () => {

@@ -6,7 +6,7 @@ import { get as httpsGet } from 'node:https'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { MINUTE_MS } from '@kelvaron/shared'
-import type { CloudAccess } from '../cloud/cloud-request.ts'
+import { type CloudAccess, isPage } from '../cloud/cloud-request.ts'
 import { whenFree } from '../kit/atomic-write.ts'
 
 const DOWNLOAD_TIMEOUT_MS = 30 * MINUTE_MS
@@ -79,8 +79,10 @@ async function openDownload(
   // whoever reads it hears of an error; until then nobody does
   response.on('error', () => {})
   const { statusCode = 0 } = response
-  if (statusCode >= 200 && statusCode <= 299) return response
+  const isForeign = isPage(response.headers['content-type'])
+  if (statusCode >= 200 && statusCode <= 299 && !isForeign) return response
   response.destroy()
+  if (isForeign) throw new Error('收到的不是安装包，网络可能要先在浏览器里登录')
   const { location } = response.headers
   if (statusCode < 300 || statusCode > 399 || !location || redirects === 0) {
     throw new Error(`下载失败（HTTP ${statusCode}），请稍后重试`)

@@ -19,6 +19,7 @@ beforeEach(async () => {
     tokens.push(request.headers.authorization)
     if (request.url?.includes('latest')) response.end(JSON.stringify(published))
     else if (request.url?.includes('gone')) response.writeHead(410).end()
+    else if (request.url?.includes('hotel')) response.setHeader('content-type', 'text/html').end('<h1>Welcome')
     else response.end('package')
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -63,6 +64,10 @@ test.each([
   [
     { url: 'HERE/gone.apk', path: '/tmp/pelora-never.apk' },
     { ok: false, error: '下载失败（HTTP 410），请稍后重试' },
+  ],
+  [
+    { url: 'HERE/hotel.apk', path: '/tmp/pelora-never.apk' },
+    { ok: false, error: '收到的不是安装包，网络可能要先在浏览器里登录' },
   ],
 ])('%o answers %o', async (request, answer) => {
   const { handlers, window } = open()
