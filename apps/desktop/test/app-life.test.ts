@@ -141,6 +141,8 @@ describe.concurrent('the application', () => {
         sessionId,
       )
       const tasks = await showTasks(app, main, sessionId)
+      // until the agent asks, the list moves: the press could meet the first task, which can't be edited
+      await tasks.until(() => document.querySelector('.badge')?.textContent === '需确认')
       await tasks.click('li:last-child .task__more')
       await tasks.click('编辑')
       await tasks.until(() => document.activeElement?.matches('.task-edit'))
@@ -148,7 +150,6 @@ describe.concurrent('the application', () => {
       await tasks.type(words)
       await tasks.reload()
       await tasks.until((text) => document.querySelector('.task-edit')?.textContent === text, words)
-      await tasks.until(() => document.querySelector('.badge')?.textContent === '需确认')
       await main.evaluate((id) => window.kelvaron.shellStdin(id, '1'), sessionId)
       await waitsForEdit(main, sessionId)
       await app.kill()

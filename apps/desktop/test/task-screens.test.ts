@@ -480,12 +480,14 @@ test('a day report is made, read and cleared, and the statistics add up', async 
   await main.click('[aria-label="编程报告"]')
   await main.click('刷新生成今日日报')
   await main.until(() => document.querySelector('.legend__message')?.textContent?.includes('已生成'))
-  // an agent of the tests before may have ended a round meanwhile
   const { records, rounds } = await main.until(async () => {
     const records = (await window.kelvaron.reportRecords(1)) ?? []
     const rounds = records.flatMap((record) => record.rounds)
     const figures = `${new Date().toLocaleDateString('sv')}今天${records.length} 场会话 · ${rounds.length} 轮`
-    return document.querySelector('.report-row')?.textContent?.includes(figures) && { records, rounds }
+    if (document.querySelector('.report-row')?.textContent?.includes(figures)) return { records, rounds }
+    // an agent of the tests before has ended a round since the report was made
+    document.querySelector<HTMLButtonElement>('[aria-label="刷新生成今日日报"]:enabled')?.click()
+    return undefined
   })
   expect(await main.evaluate(() => document.querySelectorAll('.month__days button[tabindex="0"]').length)).toBe(1)
   await main.click('.report-row__text')

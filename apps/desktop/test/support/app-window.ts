@@ -124,18 +124,18 @@ export class AppWindow {
 
   /** Waits for the element: a selector, or the text that is written on it. */
   async click(target: string, { count = 1 }: { count?: number } = {}): Promise<void> {
-    let before: Point | undefined
+    let pointer: Point | undefined
     const point = await waitFor(
       async () => {
         const found = await this.evaluate(findPoint, target)
-        // what still moves would be elsewhere when it is pressed
-        const standsStill = found?.x === before?.x && found?.y === before?.y
-        before = found
-        return standsStill && found
+        // what still moves would be elsewhere when it is pressed, and something else in its place
+        if (!found || (found.x === pointer?.x && found.y === pointer.y)) return found
+        pointer = found
+        await this.#mouse('mouseMoved', found)
+        return undefined
       },
       () => `something to click: ${target}`,
     )
-    await this.#mouse('mouseMoved', point)
     for (let clickCount = 1; clickCount <= count; clickCount++) {
       await this.#mouse('mousePressed', { ...point, button: 'left', clickCount })
       await this.#mouse('mouseReleased', { ...point, button: 'left', clickCount })
