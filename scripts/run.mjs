@@ -5,6 +5,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import './end-with-parent.mjs'
 
 const NODE_MAJOR = 24
 
@@ -12,21 +13,12 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const modules = join(root, 'node_modules')
 const [name, ...args] = process.argv.slice(2)
 
-endWithParent()
 installPackages()
 if (Number.parseInt(process.versions.node, 10) >= NODE_MAJOR) {
   const { run } = await import(pathToFileURL(join(root, 'scripts', `${name}.ts`)).href)
   await run(args)
 } else {
   startAgain(findNode())
-}
-
-/** npm starts its scripts through a shell that keeps signals to itself: who ends `npm start` would end nothing. */
-function endWithParent() {
-  const parent = process.ppid
-  setInterval(() => {
-    if (process.ppid !== parent) process.kill(process.pid, 'SIGTERM')
-  }, 1000).unref()
 }
 
 function installPackages() {

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { APPLICATION_TESTS } from '../vitest.config.ts'
@@ -32,7 +32,10 @@ async function runTests(words: readonly string[]): Promise<boolean> {
   const folder = mkdtempSync(join(tmpdir(), 'pelora-'))
   const report = join(folder, 'report.json')
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const tests = spawn(process.execPath, [join(root, 'node_modules/vitest/vitest.mjs'), 'run', ...words, ...reporters], {
+  // a run that was ended would otherwise go on, beside the next one and with the same accounts
+  const withThis = ['--import', join(root, 'scripts/end-with-parent.mjs')]
+  const vitest = join(root, 'node_modules/vitest/vitest.mjs')
+  const tests = spawn(process.execPath, [...withThis, vitest, 'run', ...words, ...reporters], {
     cwd: root,
     env: { ...process.env, TMPDIR: folder },
     stdio: ['ignore', 'inherit', 'inherit'],
@@ -45,6 +48,7 @@ async function runTests(words: readonly string[]): Promise<boolean> {
 
 /** One plain line for whoever reads the log by machine. */
 function printCounts(report: string): void {
+  if (!existsSync(report)) return // the run was ended
   const counts = JSON.parse(readFileSync(report, 'utf8')) as Record<string, number>
   const skipped = (counts.numPendingTests ?? 0) + (counts.numTodoTests ?? 0)
   console.log(
