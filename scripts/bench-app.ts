@@ -24,7 +24,7 @@ const TICK_MS = 10
 const PAGE_SIZE = 4096
 const MEGABYTE = 1024 * 1024
 
-/** From the first instruction to a main window that takes clicks. */
+/** From the first instruction to a main window that takes clicks, beside a browser that shows an empty page. */
 export async function measureStart(folder: string): Promise<Result[]> {
   const times: number[] = []
   const bare: number[] = []
@@ -35,15 +35,20 @@ export async function measureStart(folder: string): Promise<Result[]> {
     await usableWindow(app)
     times.push(performance.now() - startedAt)
   }
-  const beside = `a bare browser answers after ${Math.min(...bare).toFixed(0)} ms`
-  return [{ name: 'Start to a usable window', value: Math.min(...times), unit: 'ms', limit: { below: 700 }, beside }]
+  const [time, bareTime] = [Math.min(...times), Math.min(...bare)]
+  const beside = `${time.toFixed(0)} ms beside ${bareTime.toFixed(0)} ms of a bare browser with an empty page`
+  return [{ name: 'Start to a usable window', value: time / bareTime, unit: 'times', limit: { below: 3 }, beside }]
 }
 
 async function startOfBareBrowser(folder: string): Promise<number> {
   const program = findBrowser() ?? ''
   const startedAt = performance.now()
   const browser = await BrowserProcess.start({ program, profileFolder: join(folder, 'browser'), headless: true })
-  await browser.devtools.send('Browser.getVersion')
+  const { devtools } = browser
+  const { targetId } = await devtools.send<{ targetId: string }>('Target.createTarget', { url: 'about:blank' })
+  const target = { targetId, flatten: true }
+  const { sessionId } = await devtools.send<{ sessionId: string }>('Target.attachToTarget', target)
+  await devtools.send('Runtime.evaluate', { expression: '0' }, sessionId)
   const time = performance.now() - startedAt
   await browser.stop(BROWSER_END_MS)
   return time
