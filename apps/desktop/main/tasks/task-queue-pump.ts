@@ -228,7 +228,9 @@ export class TaskPump {
     runtime.bootWaitSince = undefined
     // a shell that keeps printing would look busy for ever
     if (this.#sensing.looksLikeBareShell(sessionId)) return refuseGone()
-    if (agent === 'busy') return this.#markBlocked(state, 'work')
+    // whatever else an agent draws before it was ever ready belongs to its start
+    const hasBegun = runtime.wasReady || this.#sensing.hasWorkedSince(sessionId, 0)
+    if (agent === 'busy') return this.#markBlocked(state, hasBegun ? 'work' : 'start')
     if (this.#sensing.isAgentLeaving(sessionId)) return false
     if (now < runtime.settleUntil) return false
     // some shell prompts look like an agent's input box
@@ -268,6 +270,8 @@ export class TaskPump {
   #stopWith(state: TaskQueueState, task: TaskItem, reason: string): void {
     const aborted: TaskItem = { ...task, status: 'aborted', finishedAt: Date.now(), result: reason }
     const next = { ...replaceTask(state, aborted), currentTaskId: undefined, blockedReason: undefined }
+    // its agent may have ended, and is then started once more
+    this.#table.runtime(state.sessionId).wasReady = false
     this.#table.emit({ ...next, status: 'stopped' })
     if (reason !== STOPPED && reason !== TERMINAL_CLOSED) this.#reportEnd(next, aborted)
   }

@@ -97,7 +97,14 @@ describe('feeding', () => {
     ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission', 'answer'],
     ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission', 'answer'],
     ['the user’s panel', { isMenuOpen: true, isPanelOpen: true }, { isMenuOpen: false }, 'permission', 'panel'],
-    ['a busy agent', { agent: 'busy' as const }, { agent: 'idle' as const }, 'cli_busy', 'work'],
+    ['a busy agent', { agent: 'busy' as const, hasWorked: true }, { agent: 'idle' as const }, 'cli_busy', 'work'],
+    [
+      'an agent that still draws its start',
+      { agent: 'busy' as const },
+      { agent: 'idle' as const },
+      'cli_busy',
+      'start',
+    ],
     ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
     [
@@ -480,6 +487,17 @@ describe('Enter', () => {
     terminal(T, { hasUnsentInput: true, types: true })
     await vi.advanceTimersByTimeAsync(30_000)
     expect(written.slice(1)).toEqual([ENTER])
+  })
+
+  test('ends the task of an agent that refuses it at once, with its reason', async () => {
+    const { queue, terminal, looksFinished, list } = started('a', 'b')
+    terminal(T, { hasWorked: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { failure: 'nobody is logged in' })
+    await vi.advanceTimersByTimeAsync(5000)
+    looksFinished(T)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).items[0]?.result).toContain('nobody is logged in')
   })
 
   test('an idle screen does not end a task whose text was never sent', async () => {

@@ -20,10 +20,13 @@ const LOOK_MS = 200
 
 /**
  * For a moment after a paste some agents take Enter for a part of it. That moment is as long as they are slow, so Enter
- * comes after the text has stood in the box for as long as it took to get there.
+ * comes after the text has stood in the box for longer than it took to get there.
  */
-const SHORTEST_STAND_MS = 400
+const SHORTEST_STAND_MS = 600
 const LONGEST_STAND_MS = 5000
+
+/** An Enter that hasn't been taken for so long may be lost, which its user can see. */
+const SLOW_ENTER_MS = 30_000
 
 /** An agent that has taken a prompt shows it by then. */
 const ENTER_CHECK_MS = 3500
@@ -79,6 +82,7 @@ export type SubmissionSensing = Pick<
   | 'hasEmptyInput'
   | 'hasWorkedSince'
   | 'hasDrawnSince'
+  | 'getCliFailure'
   | 'looksLikeBareShell'
   | 'getCliIdleState'
 >
@@ -97,8 +101,12 @@ interface Submission {
   freeSince: number
   /** When it was first seen there. */
   stoodAt?: number
-  /** What stood in the box when Enter was pressed. */
+  /** When Enter was pressed. */
+  sentAt: number
+  /** What stood in the box then. */
   sentLines: readonly string[]
+  /** Why the agent's turn before had failed. */
+  oldFailure?: string | undefined
   /** How many such texts were on the screen before. */
   readonly echoes: number
   /** What the user had typed before. */
@@ -229,13 +237,14 @@ export class TaskSubmissions {
   heldBy(sessionId: string): 'panel' | 'letters' | 'start' | 'enter' | undefined {
     const submission = this.#open.get(sessionId)
     if (!submission || submission.stage === 'stopping') return undefined
-    const isSlow = steadyNow() - submission.startedAt > SLOW_READER_MS
+    const now = steadyNow()
     if (submission.stage === 'entered') {
-      return isSlow && this.isUnsent(sessionId, submission.taskId) ? 'enter' : undefined
+      const isLost = now - submission.sentAt > SLOW_ENTER_MS && this.isUnsent(sessionId, submission.taskId)
+      return isLost ? 'enter' : undefined
     }
     if (this.#sensing.isPanelOpen(sessionId)) return 'panel'
     if (this.#hasLetters(sessionId, submission)) return 'letters'
-    return isSlow && !this.#stands(sessionId, submission) ? 'start' : undefined
+    return now - submission.startedAt > SLOW_READER_MS && !this.#stands(sessionId, submission) ? 'start' : undefined
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -320,6 +329,7 @@ export class TaskSubmissions {
       freeSince: now,
       stage,
       wasAsked: false,
+      sentAt: now,
       sentLines: [],
       echoes: this.#echoes(sessionId),
       typedText: this.#terminals.shellStreamTypedText(sessionId),
@@ -352,7 +362,7 @@ export class TaskSubmissions {
     const now = steadyNow()
     submission.stoodAt ??= now
     const tookMs = submission.stoodAt - submission.freeSince
-    const standMs = Math.min(LONGEST_STAND_MS, Math.max(SHORTEST_STAND_MS, tookMs))
+    const standMs = Math.min(LONGEST_STAND_MS, Math.max(SHORTEST_STAND_MS, 2 * tookMs))
     if (now - submission.stoodAt < standMs) {
       this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
       return
@@ -362,7 +372,9 @@ export class TaskSubmissions {
   }
 
   #press(sessionId: string, submission: Submission, reason: string): void {
+    submission.sentAt = steadyNow()
     submission.sentLines = this.#sensing.getInputLines(sessionId)
+    submission.oldFailure = this.#sensing.getCliFailure(sessionId)
     this.#onEnter(sessionId, submission.taskId)
     this.#terminals.shellStreamStdin(sessionId, ENTER, reason)
     this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
@@ -409,8 +421,11 @@ export class TaskSubmissions {
       return
     }
     const isLate = steadyNow() - submission.startedAt > NO_READER_MS
+    const failure = this.#sensing.getCliFailure(sessionId)
+    const hasFailed = failure !== undefined && failure !== submission.oldFailure
+    const isOver = hasWorked === undefined || hasFailed || isLate
     // it has the text, and may only be slow to show that it works
-    if (!this.#sensing.hasUnsentInput(sessionId) && (hasWorked === undefined || isLate)) this.forget(sessionId)
+    if (isOver && !this.#sensing.hasUnsentInput(sessionId)) this.forget(sessionId)
     else this.#later(sessionId, submission, ENTER_CHECK_MS, check)
   }
 
