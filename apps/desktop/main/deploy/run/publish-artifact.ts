@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
-import { basename, isAbsolute, join, posix, relative } from 'node:path'
-import { clockText, dayKeyOf, isInside, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
+import { basename, isAbsolute, join, relative } from 'node:path'
+import { clockText, dayKeyOf, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
@@ -14,7 +14,8 @@ import {
 import { profileSummary } from '../project/project.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
 import { lastLines } from '../remote/text.ts'
-import { CODE_HISTORY, exposedSettings, keptNames, uploadedNames } from '../remote/transfer.ts'
+import { CODE_HISTORY, exposedSettings, keptNames } from '../remote/transfer.ts'
+import { findBare, saveBare } from './overwritten.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
@@ -177,15 +178,17 @@ export interface Upload {
   readonly destination: string | undefined
   /** `none`: this run makes no backups, as the user was told before it began. */
   readonly copy: 'made' | 'none' | 'found nothing'
-  /** The folders that were backed up before. A card of free commands doesn't say which: then it is empty. */
-  readonly saved?: readonly string[]
-  /** For whoever has to decide after a failure. */
-  readonly wayBack?: string
+  readonly backup?: {
+    readonly restores: readonly string[]
+    addRestore(restore: string): void
+    /** For whoever has to decide after a failure. */
+    readonly wayBack: string
+  }
 }
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
 export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
-  const { key, artifact, destination, copy, saved = [], wayBack = '' } = upload
+  const { key, artifact, destination, copy, backup } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
@@ -205,10 +208,19 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
-  const willLose = async () =>
-    !(copy === 'made' && (await isSaved(tools, saved, remotePath))) &&
-    (await willOverwrite(tools, artifact, remotePath))
-  const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，已直接覆盖，找不回来`, '旧文件没有备份')
+  const willLose = async () => {
+    const restores = backup?.restores ?? []
+    // what lies in an archive only its user knows
+    if (copy === 'made' && restores.length === 0) return false
+    const bare = await findBare(tools, restores, artifact, remotePath)
+    if (bare.names.length === 0) return false
+    const restore = await saveBare(tools, restores, bare)
+    if (!restore) return true
+    backup?.addRestore(restore)
+    say(`（上传还会覆盖 ${bare.names.slice(0, 3).join('、')}${bare.names.length > 3 ? ' 等' : ''}：也备份好了）`)
+    return false
+  }
+  const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, '旧文件没有备份')
   let isBare = await willLose()
   while (isBare && copy === 'found nothing') {
     const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而这次没有备份到任何内容（「云端备份」选的是不是别的目录？）\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
@@ -270,7 +282,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       : ''
     const answer = await ask(
       '上传失败',
-      `${await fullDisk(tools, remotePath)}${sent.error ?? ''}${refused}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${wayBack}`,
+      `${await fullDisk(tools, remotePath)}${sent.error ?? ''}${refused}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backup?.wayBack ?? ''}`,
       { canSkip: true },
     )
     if (answer.action === 'abort') return false
@@ -299,27 +311,4 @@ async function fullDisk({ run, server, transport }: RunTools, remotePath: string
   const { output } = await transport.sshOnce(run, server, `df -P ${shellPath(remotePath)} 2>/dev/null | tail -n 1`)
   const [, used, place] = /\s(\d+)%\s+(\S.*)$/.exec(output.trim()) ?? []
   return Number(used) >= 99 ? `服务器的磁盘满了（${place}，已用 ${used}%），先在那里腾出空间\n` : ''
-}
-
-/** Does one of these folders hold the place? Only the server knows which are one, as behind a link. */
-async function isSaved(tools: RunTools, folders: readonly string[], remotePath: string): Promise<boolean> {
-  if (folders.some((folder) => !folder || isInside(remotePath, folder, '~'))) return true
-  const { run, server, transport } = tools
-  const place = shellPath(remotePath)
-  const looks = folders.map((folder) => `case $p/ in "$(cd ${shellPath(folder)} && pwd -P)"/*) echo saved;; esac`)
-  const look = `p=$(cd ${place} 2>/dev/null || cd "$(dirname ${place})"; pwd -P); ${looks.join('; ')}; echo looked`
-  const { output } = await transport.sshOnce(run, server, look)
-  endIfStopped(tools)
-  return !/^looked$/m.test(output) || /^saved$/m.test(output)
-}
-
-/** Is anything there that the upload will take the place of? */
-async function willOverwrite(tools: RunTools, { path, kind }: ArtifactLocation, remotePath: string): Promise<boolean> {
-  const { run, server, transport } = tools
-  const place = shellPath(remotePath)
-  const list = kind === 'dir' ? `find ${place}/ -mindepth 1 -maxdepth 1` : `find ${place} -maxdepth 1`
-  const { output } = await transport.sshOnce(run, server, `${list} 2>/dev/null`)
-  endIfStopped(tools)
-  const names = kind === 'dir' ? uploadedNames(path) : [basename(path), posix.basename(remotePath)]
-  return output.split('\n').some((line) => names.includes(posix.basename(line.trim())))
 }

@@ -132,14 +132,12 @@ async function runUploadStep(
     return
   }
   loop.artifact ??= await collectArtifact(tools, profile, undefined)
-  const before = target.steps.slice(0, target.steps.indexOf(step))
   const isSent = await uploadArtifact(tools, {
     key: step.id,
     artifact: loop.artifact,
     destination: step.uploadPath?.trim() || target.uploadPath,
     copy: copyMade(target, loop),
-    saved: before.filter(isBackup).map(({ params }) => params?.srcDir?.trim() ?? ''),
-    wayBack: loop.wayBack,
+    backup: loop,
   })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)

@@ -277,6 +277,14 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
   return copy && !/[*?[]/.test(path) ? { folder, path: path.replace(/\/\.$/, '') } : undefined
 }
 
+/** What a recorded command brings back, from where, as words for the shell in that folder. */
+export function pathsIn(recorded: string) {
+  const [, place = '', command = ''] = RESTORE.exec(recorded) ?? []
+  const [, , copy, live = ''] = COPY.exec(command) ?? []
+  const folder = place.slice(0, place.length - rightsIn(place).length)
+  return copy ? { folder, copy, live, isSingle: !isWholeFolder(copy) } : undefined
+}
+
 /**
  * Is it there? Is it a folder of its own? Is the second in the way of the first? `cp` puts no file in the place of a
  * folder, and where the new version has a link it would write into whatever that leads to.

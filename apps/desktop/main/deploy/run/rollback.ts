@@ -72,7 +72,10 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
   for (const restore of restores) {
     const copy = copyIn(restore)
     if (!copy) continue
-    const { ok, output } = await runAgainIfLost(session, `${copy.folder}test -e ${copy.path} || echo gone`)
+    const { ok, output } = await runAgainIfLost(
+      session,
+      `${copy.folder}test -e ${copy.path} || test -L ${copy.path} || echo gone`,
+    )
     endIfStopped(tools)
     // `sudo` may have asked for a password before
     if (!ok || !/^gone$/m.test(output)) continue

@@ -31,16 +31,16 @@ export class RunReport {
   /** What a stop could not end. */
   goesOn: string | undefined
   readonly #run: Pick<DeployRunContext, 'emit'>
-  readonly #stamp: string
+  readonly stamp: string
   #open: string | undefined
 
   constructor(run: Pick<DeployRunContext, 'emit'>, stamp: string) {
     this.#run = run
-    this.#stamp = stamp
+    this.stamp = stamp
   }
 
   plan(steps: readonly { readonly key: string; readonly label: string }[]): void {
-    this.#run.emit({ type: 'plan', steps, stamp: this.#stamp })
+    this.#run.emit({ type: 'plan', steps, stamp: this.stamp })
   }
 
   running(key: string): void {

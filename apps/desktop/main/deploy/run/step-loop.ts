@@ -92,6 +92,10 @@ export class StepLoop {
     return [...this.#restores.values()]
   }
 
+  addRestore(restore: string): void {
+    this.#noteRestore(restore, restore, '')
+  }
+
   async runStep(step: DeployStep): Promise<void> {
     const { report } = this.#tools
     endIfStopped(this.#tools)

@@ -8,6 +8,7 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -278,6 +279,38 @@ test.concurrent.for([
   }
   expect([readdirSync(onServer('shop')), lost()]).toEqual([['index.html'], []])
 })
+
+test.concurrent.for([
+  [
+    'card',
+    card('backup', { srcDir: '~/site', backupRoot: '~/backups', scope: 'files', files: 'index.html', mode: 'copy' }),
+  ],
+  [
+    'typed',
+    { ...card('backup', {}), params: undefined, commands: ['cd ~/site', 'cp index.html ~/backups/index.html'] },
+  ],
+  ['of a link', { ...card('backup', {}), params: undefined, commands: ['cp -a ~/link ~/backups/link'] }],
+] as const)(
+  'a copy of less than the upload replaces is made whole, and the way back as well: %s',
+  async ([, backup], context) => {
+    const { stage, account, onServer, project, publish, goBack, lost } = await scene(context)
+    symlinkSync('site', onServer('link'))
+    write(onServer('site'), { "css/it's a.css": 'old', 'css/customer.css': 'old' })
+    execFileSync('chown', ['-hR', `${account.user}:`, account.home])
+    const old = textsIn(onServer('site'))
+    write(project, { 'dist/index.html': 'new', "dist/css/it's a.css": 'new', 'dist/own.html': 'new' })
+    const target = { localArtifactDir: project, steps: [backup, card('upload', { dest: '~/link' })] }
+    const published = await publish(target)
+    expect([published.ok, published.warnings, readFileSync(onServer('site/index.html'), 'utf8')]).toEqual([
+      true,
+      undefined,
+      'new',
+    ])
+    expect(await goBack(target, published)).toMatchObject({ ok: true })
+    rmSync(onServer('site/own.html'))
+    expect([textsIn(onServer('site')), lost(), stage.questions()]).toEqual([old, [], []])
+  },
+)
 
 test.concurrent('a site that its user may not write comes back with the command that is proposed', async (context) => {
   const { stage, account, onServer, project, publish, goBack } = await scene(context)
