@@ -95,6 +95,19 @@ test('whoever logs in meanwhile gets nothing of what another one’s phone has a
   expect(JSON.stringify(cloud.relay.frames)).not.toContain('secret')
 })
 
+test('what a phone has asked while the computer slept is not done when it wakes up', async () => {
+  await connected()
+  const type = vi.fn()
+  relay.onRequest('type', anything, type)
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 60_000)
+  for (const requestId of ['r1', 'r2']) await cloud.relay.send({ type: 'request', requestId, method: 'type' })
+  await vi.waitFor(() => expect(cloud.relay.registrations).toHaveLength(2))
+  expect(type).not.toHaveBeenCalled()
+  await cloud.relay.request('type')
+  expect(type).toHaveBeenCalledTimes(1)
+})
+
 test('an answer that would break the connection is replaced by an error', async () => {
   await connected()
   relay.onRequest('big', anything, () => 'x'.repeat(1_000_000 - 2))

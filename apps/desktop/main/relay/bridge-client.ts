@@ -18,6 +18,9 @@ const LONGEST_RECONNECT_DELAY_MS = 15_000
 const RECONNECT_DELAY_4XX_MS = 60_000
 const HANDSHAKE_TIMEOUT_MS = 20_000
 const PING_INTERVAL_MS = 30_000
+/** The cloud tells a phone after 30 s that nobody has answered. */
+const STANDSTILL_MS = 25_000
+const WATCH_MS = 5000
 /** The cloud cuts the connection at a message above 1 MiB. */
 const WS_MAX_FRAME_BYTES = 900 * 1024
 /** More than this waits to be sent: whoever has much to tell should wait as well, or leave something out. */
@@ -65,6 +68,8 @@ export class BridgeClient {
   #isStarted = false
   #connection: { readonly socket: WebSocket; liveness: BridgeLiveness; isRegistered: boolean } | undefined
   #heartbeat: NodeJS.Timeout | undefined
+  #watch: NodeJS.Timeout | undefined
+  #awakeAt = 0
   #reconnectTimer: NodeJS.Timeout | undefined
   #failuresInRow = 0
   /** The cloud may be away for days: until the next registration, nothing is said twice. */
@@ -249,12 +254,31 @@ export class BridgeClient {
     this.#connection.liveness = new BridgeLiveness(steadyNow())
     this.#log('Connected, registering...')
     this.#register()
+    this.#awakeAt = Date.now()
+    this.#watch = setInterval(() => this.#wasAwake(), WATCH_MS).unref()
     let ticks = 0
     this.#heartbeat = setInterval(() => {
       ticks++
       this.#beat(ticks % 2 === 0)
     }, PING_INTERVAL_MS)
     this.#heartbeat.unref()
+  }
+
+  /**
+   * After a standstill, as while the computer slept, everything comes in that a phone has asked meanwhile. It was told that
+   * nobody answers, and may have asked again: all that goes with the old connection.
+   */
+  #wasAwake(): boolean {
+    // only the wall clock goes on while a computer sleeps
+    const stoodMs = Date.now() - this.#awakeAt
+    this.#awakeAt = Date.now()
+    if (stoodMs < STANDSTILL_MS) return true
+    this.#log(`Stood still for ${seconds(stoodMs)}s — connecting anew`)
+    const socket = this.#connection?.socket
+    this.#forgetConnection()
+    socket?.terminate()
+    this.#connect()
+    return false
   }
 
   #beat(registerAgain: boolean): void {
@@ -290,6 +314,7 @@ export class BridgeClient {
   }
 
   #received(text: string): void {
+    if (!this.#wasAwake()) return
     this.#connection?.liveness.inbound(steadyNow())
     if (text.length > BIG_MESSAGE_LENGTH) this.#log(`Inbound message ${Math.round(text.length / 1024)}KB`)
     try {
@@ -365,6 +390,7 @@ export class BridgeClient {
     this.#caughtUp()
     clearInterval(this.#heartbeat)
     this.#heartbeat = undefined
+    clearInterval(this.#watch)
   }
 
   #nextDelay(): number {
