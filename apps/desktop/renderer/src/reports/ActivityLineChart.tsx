@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
 import { classNames } from '../widgets/class-names.ts'
 import { labelsThatFit } from './chart-labels.ts'
-import { axisDurationText, durationText } from './stats-shared.ts'
+import { activeText, axisDurationText } from './stats-shared.ts'
 import { highestOf, type Series } from './trend-series.ts'
 
 /** Where the highest value and 0 lie in the drawing, which is 120 pixels high and as wide as there is room. */
@@ -129,7 +129,7 @@ export function ActivityLineChart({ label, series }: ActivityLineChartProps) {
 }
 
 function valueText(point: Series['points'][number] | undefined): string {
-  return point ? `${point.title} — ${point.ms > 0 ? durationText(point.ms) : '无活跃'}` : ''
+  return point ? `${point.title} — ${point.ms > 0 ? activeText(point.ms) : '无活跃'}` : ''
 }
 
 function useWidth(box: React.RefObject<HTMLElement | null>): number {

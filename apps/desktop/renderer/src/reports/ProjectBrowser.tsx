@@ -1,6 +1,6 @@
 import { MenuButton, MenuItem } from '../widgets/Menu.tsx'
 import type { Project, ProjectGroup } from './projects.ts'
-import { durationText } from './stats-shared.ts'
+import { activeText } from './stats-shared.ts'
 
 interface ProjectBrowserProps {
   readonly groups: readonly ProjectGroup[]
@@ -41,7 +41,7 @@ export function ProjectBrowser({ groups, chosenKey, hasSessions, onChoose, onCle
                   <span className="hint cut">{project.label || '最近会话暂无记录'}</span>
                 ) : null}
                 <span className="hint num cut">
-                  {project.days} 天 · {project.unit.sessionCount} 场 · {durationText(project.unit.totalActiveMs)}
+                  {project.days} 天 · {project.unit.sessionCount} 场 · {activeText(project.unit.totalActiveMs)}
                 </span>
               </button>
               <MenuButton icon="more" label={`${project.name}：更多操作`} title="更多操作">

@@ -41,7 +41,11 @@ test('each ranking shows its own figure of a project', () => {
   })
   const shown = METRICS.map((metric) => metric.format(metric.valueOf(unit)))
   expect(shown).toEqual(['1 小时 30 分', '3 场', '1.0k', '1000.0k', '1.5 MB'])
-  expect(METRICS[0].format(20_000)).toBe('不到 1 分钟')
+  const little = unitOf({ totalActiveMs: 20_000, totalOutputBytes: 30_000 })
+  expect([METRICS[0], METRICS[4]].map((metric) => metric.format(metric.valueOf(little)))).toEqual([
+    '不到 1 分钟',
+    '不到 0.1 MB',
+  ])
 })
 
 const hours = Array.from({ length: 24 }, (_, hour) => `${hour}时`)

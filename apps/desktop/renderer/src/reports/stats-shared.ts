@@ -27,6 +27,11 @@ export function durationText(ms: number): string {
   return `${Math.floor(minutes / 60)} 小时${minutes % 60 ? ` ${minutes % 60} 分` : ''}`
 }
 
+/** For time that was worked: a rounded 0 would deny it. */
+export function activeText(ms: number): string {
+  return ms < MINUTE_MS / 2 ? '不到 1 分钟' : durationText(ms)
+}
+
 /** As short as the axis of a chart wants it, and exact enough that its middle is half of its end. */
 export function axisDurationText(ms: number): string {
   const minutes = ms / MINUTE_MS
@@ -46,14 +51,13 @@ export function tableCount(count: number): string {
   return count >= 1000 ? `${(count / 1000).toFixed(1).replace(/\.0$/, '')}K` : String(count)
 }
 
-/** By what projects are ranked. */
+/** By what projects are ranked. Each figure stands beside a bar, so it is never a rounded 0. */
 export const METRICS = [
   {
     key: 'active',
     label: '活跃时长',
     valueOf: (unit: UnitTotals) => unit.totalActiveMs,
-    // beside a bar, a rounded 0 would be a contradiction
-    format: (ms: number) => (ms < MINUTE_MS / 2 ? '不到 1 分钟' : durationText(ms)),
+    format: activeText,
   },
   {
     key: 'sessions',
@@ -67,7 +71,7 @@ export const METRICS = [
     key: 'mb',
     label: '输出 MB',
     valueOf: (unit: UnitTotals) => unit.totalOutputBytes / MEGABYTE,
-    format: (megabytes: number) => `${megabytes.toFixed(1)} MB`,
+    format: (megabytes: number) => (megabytes < 0.05 ? '不到 0.1 MB' : `${megabytes.toFixed(1)} MB`),
   },
 ] as const
 
@@ -84,7 +88,7 @@ export function dayFiguresText({ sessionCount, roundCount, activeMs }: DayFigure
   return [
     sessionCount > 0 && `${sessionCount} 场会话`,
     roundCount > 0 && `${roundCount} 轮`,
-    activeMs > 0 && `活跃 ${durationText(activeMs)}`,
+    activeMs > 0 && `活跃 ${activeText(activeMs)}`,
   ]
     .filter(Boolean)
     .join(' · ')

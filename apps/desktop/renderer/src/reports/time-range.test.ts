@@ -28,6 +28,11 @@ test('a range that follows the clock ends now, and says so', () => {
   expect(rangeLabel(range)).toBe('07-13 09:00 ~ 现在')
 })
 
+test('a range over New Year says which year', () => {
+  expect(rangeLabel(custom('2026-12-24 18:00', '2026-12-31 23:00'))).toBe('12-24 18:00 ~ 12-31 23:00')
+  expect(rangeLabel(custom('2026-01-02 00:00', '2027-01-01 05:07'))).toBe('2026-01-02 00:00 ~ 2027-01-01 05:07')
+})
+
 test.each([
   ['2026-07-13', '09:00', '2026-07-13 09:00'],
   ['2026/7/3', '9:05', '2026-07-03 09:05'],

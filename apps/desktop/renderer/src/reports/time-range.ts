@@ -83,6 +83,7 @@ export function boundsOf(range: TimeRange, now: number): Bounds | undefined {
 
 export function rangeLabel(range: TimeRange): string {
   if (typeof range === 'string') return PRESETS.find(({ key }) => key === range)?.label ?? ''
-  const text = (time: number) => `${dayKeyOf(time).slice(5)} ${clockText(time)}`
+  const isOneYear = new Date(range.start).getFullYear() === new Date(range.end).getFullYear()
+  const text = (time: number) => `${dayKeyOf(time).slice(isOneYear ? 5 : 0)} ${clockText(time)}`
   return `${text(range.start)} ~ ${range.isFollowing ? '现在' : text(range.end)}`
 }
