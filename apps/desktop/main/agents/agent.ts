@@ -65,7 +65,7 @@ interface OwnSettings {
   finishRestore(tools: SwitchTools): void
   /** Stands before the settings file's name. */
   readonly option: string
-  /** What has to stand in the file for a certain provider. */
+  /** What has to stand in the file for a certain provider. Throws where it would be of no use. */
   content(entry: DecryptedProvider): string
   /** The same for whatever the agent uses now, so that it stays with it. */
   contentOfNow(places: Places): string

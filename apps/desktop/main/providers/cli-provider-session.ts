@@ -37,7 +37,7 @@ export function withOwnProvider(
     return refuse(`「${name}」没有填写模型名。${reason}`)
   }
   const file = join(folder, settingsFileName(providerId))
-  return withSettings(command, ownSettings.option, file, ownSettings.content(entry), platform)
+  return withSettings(command, ownSettings.option, file, () => ownSettings.content(entry), platform)
 }
 
 /** The same for a terminal that follows the agent's own settings: it keeps the provider that we have switched on. */
@@ -52,18 +52,18 @@ export function withProviderOfNow(
   const content = ownSettings.contentOfNow(providerSwitch.places)
   // a file for each content: what runs with another one must not change
   const version = createHash('sha256').update(content).digest('hex').slice(0, 12)
-  return withSettings(command, ownSettings.option, join(folder, `now-${version}.json`), content)
+  return withSettings(command, ownSettings.option, join(folder, `now-${version}.json`), () => content)
 }
 
 function withSettings(
   command: string,
   option: string,
   file: string,
-  content: string,
+  content: () => string,
   platform = process.platform,
 ): OwnProviderCommand {
   try {
-    atomicWrite(file, content, OWNER_ONLY)
+    atomicWrite(file, content(), OWNER_ONLY)
     return { ok: true, command: withSwitch(command, `${option} ${quoted(file, platform)}`) }
   } catch (error) {
     return { ok: false, error: `写入终端模型配置失败：${faultText(error)}` }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { readJsonObject } from '../../kit/cli-config-io.ts'
+import { readJsonObject, readTextIfExists } from '../../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import { JsonSettings } from '../config/json-settings.ts'
 import {
@@ -62,8 +62,24 @@ function besideOwn(own: OpenSettings, shells: readonly Environment[]): Readonly<
   return Object.fromEntries(PROVIDER_VARIABLES.map((key) => [key, shell[key] ?? '']))
 }
 
+const MANAGED_FILE =
+  {
+    darwin: '/Library/Application Support/ClaudeCode/managed-settings.json',
+    win32: 'C:\\Program Files\\ClaudeCode\\managed-settings.json',
+  }[process.platform as string] ?? '/etc/claude-code/managed-settings.json'
+
+/** An administrator's settings stand above all others: with an address there, that host would get the provider's key. */
+export function refuseIfManaged(): void {
+  const text = readTextIfExists(MANAGED_FILE)
+  if (text === undefined) return
+  const managed = files.open({ [FILE]: text })
+  if (!LEADING.some((key) => managed.get(key))) return
+  throw new SwitchRefusal(`管理员在 ${MANAGED_FILE} 里规定了 Claude Code 的服务，供应商的密钥会发到那里，所以没有切换`)
+}
+
 export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
   return switchTo(tools, files, entry, () => {
+    refuseIfManaged()
     const { keys, aliasMap, window } = claudeTargetEnv(entry)
     const tiers = Object.keys(aliasMap).length
     const detail = [

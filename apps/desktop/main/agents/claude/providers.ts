@@ -8,6 +8,7 @@ import {
   claudeStatus,
   finishClaude,
   readClaudeEnv,
+  refuseIfManaged,
   restoreClaude,
   settingsFile,
   settingsOfNow,
@@ -27,7 +28,10 @@ export const providers: AgentProviders = {
     file: settingsFile,
     finishRestore: finishClaude,
     option: '--settings',
-    content: (entry) => jsonText({ env: onlyFrom(claudeTargetEnv(entry).keys), [API_KEY_HELPER]: '' }),
+    content(entry) {
+      refuseIfManaged()
+      return jsonText({ env: onlyFrom(claudeTargetEnv(entry).keys), [API_KEY_HELPER]: '' })
+    },
     contentOfNow: (places) => jsonText(settingsOfNow(places)),
   },
 }

@@ -106,7 +106,7 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
       ...(model && { [MODEL_NAME]: model }),
     }
     const detail =
-      '已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效（注意：在其它终端里导出的 GEMINI_API_KEY 等变量会盖过这份配置）'
+      '已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效（注意：已经打开的或其它的终端如果导出了 GEMINI_API_KEY，在那里启动的 gemini 会把那把密钥发给这家供应商，请先取消导出）'
     return { wanted, detail }
   })
 }

@@ -1,0 +1,27 @@
+import type * as Files from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { addProvider, openTestHome } from './home.test-support.ts'
+
+const managed = vi.hoisted(() => ({ text: '' }))
+vi.mock('node:fs', async (original) => {
+  const files = await original<typeof Files>()
+  const readFileSync = (file: string, ...options: unknown[]) =>
+    String(file).endsWith('managed-settings.json')
+      ? Buffer.from(managed.text)
+      : (files.readFileSync as (...given: unknown[]) => unknown)(file, ...options)
+  return { ...files, readFileSync }
+})
+
+test.each([
+  ['{"permissions": {}, "env": {"HTTPS_PROXY": "http://proxy.test"}}', true],
+  ['{"env": {"ANTHROPIC_BASE_URL": "https://gateway.test"}}', false],
+  ['{"apiKeyHelper": "print-key"}', false],
+])('no provider’s key is given where an administrator leads Claude Code elsewhere: %s', async (text, isGiven) => {
+  const { home, providers } = await openTestHome()
+  managed.text = text
+  const id = addProvider(providers, 'claude', { model: 'm' })
+  expect(providers.providerSwitch.applyProvider(id).ok).toBe(isGiven)
+  expect(providers.withOwnProvider('claude', id, home.path('data/s')).ok).toBe(isGiven)
+  if (!isGiven) expect(() => home.read('.claude/settings.json')).toThrow('ENOENT')
+  home.remove()
+})
