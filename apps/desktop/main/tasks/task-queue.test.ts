@@ -382,7 +382,7 @@ describe('Enter', () => {
     const { queue, terminal, written, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(1000)
     queue.taskQueueSkipCurrent(T)
-    terminal(T, { hasUnsentInput: true })
+    terminal(T, { hasUnsentInput: true, inputText: '[Pasted text #1 +4 lines]' })
     await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(2)).toEqual([ESCAPE, '\x03'])
     terminal(T, { hasUnsentInput: false })
@@ -418,6 +418,16 @@ describe('Enter', () => {
     terminal(T, { foreground: 'claude', hasInputBox: true, isCovered: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])
+  })
+
+  test('leaves a text alone that neither its user has typed nor this application has pasted', async () => {
+    const { terminal, finish, written, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(2000)
+    terminal(T, { hasUnsentInput: true, inputText: 'and then the tests' })
+    finish(T)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(written).toHaveLength(2)
+    expect(list()).toEqual(['a:done', 'b:queued'])
   })
 
   test('does not send the half-written message of a user who is thinking', async () => {

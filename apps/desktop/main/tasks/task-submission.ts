@@ -174,12 +174,14 @@ export class TaskSubmissions {
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId)
     // whoever has stopped the agent has typed, but no text; otherwise he has fetched the old task himself
-    const isGivenBack = () =>
-      this.#sensing.wasStopped(sessionId) &&
-      this.#terminals.shellStreamTypedText(sessionId) === '' &&
+    const wasOnlyStopped = () =>
+      this.#sensing.wasStopped(sessionId) && this.#terminals.shellStreamTypedText(sessionId) === ''
+    const isGivenBack =
+      pastedAt !== undefined &&
+      (typedAt <= pastedAt || wasOnlyStopped()) &&
       isFromPrompt(this.#sensing.getInputText(sessionId))
-    if (pastedAt === undefined || (typedAt > pastedAt && !isGivenBack())) {
-      const isDraft = typedAt > 0 && this.#sensing.hasInputBox(sessionId)
+    if (!isGivenBack) {
+      const isDraft = Math.max(typedAt, pastedAt ?? 0) > 0 && this.#sensing.hasInputBox(sessionId)
       return isDraft || steadyNow() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
     }
     // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
