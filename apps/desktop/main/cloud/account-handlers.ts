@@ -14,6 +14,7 @@ interface AccountDeps {
   readonly auth: CloudAuth
   readonly session: AuthSession
   readonly device: DeviceIdentity
+  readonly beforeLogout: () => void
   /** The relay registers again, so that cloud and phone see the change at once. */
   readonly onDeviceChanged: () => void
   /** What the login page calls this computer. */
@@ -47,6 +48,7 @@ export function accountHandlers(deps: AccountDeps): Handlers<'account'> {
     },
 
     authLogout() {
+      deps.beforeLogout()
       session.clearAuthSession()
       return { ok: true }
     },

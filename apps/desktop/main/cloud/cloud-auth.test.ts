@@ -285,7 +285,14 @@ test('the device answers to its new name and number', () => {
   const onDeviceChanged = vi.fn()
   writeFileSync(join(home, 'device-name.json'), '{"color": "blue", "id": "  "}')
   const device = new DeviceIdentity(home, 'DESKTOP-AB_12.local')
-  const pages = accountHandlers({ auth, session: newSession(auth), device, onDeviceChanged, hostName: 'pc' })
+  const pages = accountHandlers({
+    auth,
+    session: newSession(auth),
+    device,
+    beforeLogout() {},
+    onDeviceChanged,
+    hostName: 'pc',
+  })
   const from = {} as never
   expect(pages.deviceGetInfo(from)).toEqual({
     deviceId: 'desktop-DESKTOP-AB-12-local',

@@ -32,7 +32,11 @@ export async function openCloud(options: {
     session,
     accountSettings,
     deviceChanged,
-    handlers: accountHandlers({ auth, session, device, hostName, onDeviceChanged: () => deviceChanged.emit() }),
+    handlers: accountHandlers({
+      ...{ auth, session, device, hostName },
+      beforeLogout: () => accountSettings.sendNow(),
+      onDeviceChanged: () => deviceChanged.emit(),
+    }),
     dispose: () => accountSettings.dispose(),
   }
 }

@@ -169,6 +169,20 @@ test("a change that waits while another user logs in doesn't reach that user's a
   expect(puts()).toHaveLength(1)
 })
 
+test('what somebody has chosen just before he leaves is there when he comes back', async () => {
+  const { settings, sync, start, logIn } = computer({ 'ui.theme': 'paper' })
+  await start()
+  settings['ui.theme'] = 'light'
+  sync.onAccountSettingChanged('ui.theme')
+  sync.sendNow()
+  logIn('hong')
+  await sync.compareWithCloud()
+  expect(settings['ui.theme']).toBe('')
+  logIn('ming')
+  await sync.compareWithCloud()
+  expect(settings['ui.theme']).toBe('light')
+})
+
 test('a change that waits while the application quits never empties the cloud copy', async () => {
   const { settings, sync, start } = computer({ 'ui.theme': 'paper' })
   await start()

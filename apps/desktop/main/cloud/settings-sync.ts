@@ -117,10 +117,17 @@ export class AccountSettingsSync {
     const userId = this.#auth.getEffectiveUserId()
     this.#pushTimer = setTimeout(() => {
       // a user who has left meanwhile doesn't leave these settings to the next one
-      const isSameUser = userId === this.#auth.getEffectiveUserId()
-      if (this.#settings && isSameUser) void this.#push(this.#syncedAt(this.#settings))
+      if (userId === this.#auth.getEffectiveUserId()) this.sendNow()
     }, PUSH_DELAY_MS)
     this.#pushTimer.unref()
+  }
+
+  /** What still waits, before its user leaves: the next one's choices take its place here. */
+  sendNow(): void {
+    clearTimeout(this.#pushTimer)
+    const settings = this.#settings
+    const isOwn = settings?.getSetting(SYNCED_USER_KEY) === this.#auth.getEffectiveUserId()
+    if (settings && isOwn && this.#unsent(settings).length > 0) void this.#push(this.#syncedAt(settings))
   }
 
   /** Before the settings store closes: a closed store looks empty, and the cloud must not take that for the truth. */
