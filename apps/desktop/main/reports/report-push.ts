@@ -141,7 +141,7 @@ export class ReportPush {
   }
 
   async handleSessionEnd(snapshot: TerminalEndSnapshot): Promise<void> {
-    const { recorder, records, running, screens, isEnabled } = this.#deps
+    const { recorder, records, running, pending, screens, isEnabled } = this.#deps
     const { sessionId, lastTaskSummary } = snapshot
     const isWanted = isEnabled() && snapshot.kind === 'cli'
     // both are gone soon: the screen after this turn, the tasks when another terminal goes on with them
@@ -149,6 +149,10 @@ export class ReportPush {
     const tasks = records.tasksOf(snapshot)
     const begun = isWanted ? records.sharesOf(snapshot, tasks).filter(({ record }) => isWorthReporting(record)) : []
     if (begun.length === 0) {
+      // who records nothing himself throws away nothing of the user before him
+      const userId = recorder.currentUserId()
+      const left = running.list().filter(({ record }) => terminalOf(record.sessionId) === sessionId)
+      pending.putMissing(left.filter((owned) => owned.userId !== userId))
       this.#forget(sessionId)
       return
     }

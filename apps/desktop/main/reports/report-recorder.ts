@@ -158,8 +158,10 @@ export class ReportRecorder {
 
   /** A task is its writer's; of anything else, the one's who was logged in when it was first seen. */
   #ownerOf(session: RecordedSession, id: string): Owner {
+    const known = session.owners.get(id)
+    if (known) return known
     const writer = session.tasks.find((task) => task.id === id)?.userId
-    const owner = session.owners.get(id) ?? (writer ? { userId: writer } : this.#owners.current())
+    const owner = writer ? { userId: writer } : this.#owners.current()
     session.owners.set(id, owner)
     return owner
   }

@@ -370,6 +370,21 @@ test('what somebody has begun stays his when it ends under another login, also t
   expect(JSON.stringify(record)).not.toContain('bert')
 })
 
+test('who records nothing himself loses nothing of the user before him', async () => {
+  const desktop = start()
+  const comeBack = takeCloudAway()
+  desktop.openTerminal('tsh_a')
+  desktop.round('tsh_a', 1, 'anna’s answer')
+  await eventually(() => expect(pushes(PARTS)).toHaveLength(1))
+  user = 'bert'
+  isRecording = false
+  desktop.endTerminal('tsh_a')
+  comeBack()
+  user = 'anna'
+  desktop.register()
+  await eventually(async () => expect(await answersInCloud('anna')).toEqual(['anna’s answer']))
+})
+
 test('what was nobody’s stays with the one who logged in next, also through a crash', async () => {
   user = LOCAL_USER_ID
   const first = start()
