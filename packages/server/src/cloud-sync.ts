@@ -51,6 +51,7 @@ export function startCloudApiSync(
         headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${sender.token}` },
         body: JSON.stringify({ userId: sender.userId, deviceId: store.deviceId, entries }),
         signal: AbortSignal.timeout(TIMEOUT_MS),
+        redirect: 'error',
       })
       await answer.body?.cancel()
       if (answer.status !== 404) return

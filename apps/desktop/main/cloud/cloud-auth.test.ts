@@ -11,7 +11,7 @@ import { accountHandlers } from './account-handlers.ts'
 import { AuthSession, type IdentityChange } from './auth-session.ts'
 import { CloudApiConfig } from './cloud-api-config.ts'
 import { CloudAuth, netErrText } from './cloud-auth.ts'
-import { cloudUrl } from './cloud-request.ts'
+import { cloudUrl, sendJson } from './cloud-request.ts'
 import { DeviceIdentity } from './device-identity.ts'
 
 type Answer = { status?: number; body?: unknown; type?: string } | 'cut'
@@ -335,4 +335,15 @@ test('the token never leaves for another server, whatever path the cloud names',
   for (const path of ['@other.test/x', '.other.test/x', ':81/x', 'https://other.test/']) {
     expect(() => cloudUrl('http://cloud.test', path)).toThrow('不是云服务的地址')
   }
+})
+
+test('what the cloud is told goes to no other server, whoever sends it there', async () => {
+  answers['/elsewhere'] = [{ body: {} }]
+  const gateway = createServer((_request, response) => response.writeHead(307, { location: `${base}/elsewhere` }).end())
+  await new Promise<void>((listening) => gateway.listen(0, '127.0.0.1', listening))
+  const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}/api/v1/report/records`
+  const sent = sendJson(url, { method: 'POST', body: { detail: 'secret' }, timeoutMs: 5000 })
+  expect(netErrText(await sent.catch((error: unknown) => error))).toContain('网络可能要先在浏览器里登录')
+  expect(asked).toEqual([])
+  gateway.close()
 })

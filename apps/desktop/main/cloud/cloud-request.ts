@@ -70,9 +70,12 @@ export async function sendJson(
     headers: body === undefined ? { ...headers } : { 'Content-Type': 'application/json', ...headers },
     body: body === undefined ? undefined : JSON.stringify(body),
     signal: AbortSignal.timeout(timeoutMs),
+    // the cloud sends nobody elsewhere, and what is told it is for no other server
+    redirect: 'manual',
   })
   // a gateway on the way, such as a hotel's, takes whatever is sent and answers with its login page
-  if (response.ok && isPage(response.headers.get('content-type'))) {
+  const isElsewhere = response.status >= 300 && response.status <= 399
+  if (isElsewhere || (response.ok && isPage(response.headers.get('content-type')))) {
     await response.body?.cancel()
     throw new SyntaxError('a page in the place of an answer')
   }
