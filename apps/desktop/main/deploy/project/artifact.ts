@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, statsOf } from '../../kit/folder-look.ts'
-import { hasIndexHtml, mayHoldPackages, siteFolders } from './project-folder.ts'
+import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
 export interface ArtifactLocation {
@@ -15,7 +15,7 @@ type Candidate = ArtifactLocation & { readonly at: number }
 const FILE_DIRS = ['target', 'dist', 'build', 'out']
 const ARTIFACT_FILE = /\.(?:jar|war|zip|tgz|tar|tar\.gz|7z|rar)$/i
 /** What a build leaves beside the package that runs. */
-const BY_PRODUCT = /original|sources|javadoc|-plain\.[jw]ar$/i
+const BY_PRODUCT = /original|sources|javadoc|-(?:plain|tests?)\.[jw]ar$/i
 
 const NO_PACKAGE = /^(?:node_modules|frontend|backend|src|venv|temp|tmp)$/i
 const PACKAGE_NAME = /^(?:deploy|release|dist|build|out|package|pkg)(?:[_-]|$)|\d{8}[-_]\d{4}/i
@@ -41,7 +41,7 @@ export function findArtifact(projectDir: string, profile: ProjectProfile): Artif
   const packages = () => newest(packagesIn(root))
   const versions = () => newest(versionsIn(siteDirs))
   // beside the sources of what has to be built, that page is only their template
-  const isBuilt = artifactKind === 'dir' || (kind !== 'unknown' && buildCmd !== undefined)
+  const isBuilt = artifactKind === 'dir' || (kind !== 'unknown' && buildCmd !== undefined) || hasSources(root)
   const ownFolder = () => (isBuilt ? undefined : newest(sitesIn([root])))
   const order =
     artifactKind === 'dir'
@@ -104,6 +104,42 @@ function versionsIn(folders: readonly string[]): Candidate[] {
       .filter(({ name, isFolder }) => isFolder && VERSION_NAME.test(name) && !SITE_PART.test(name))
       .flatMap(({ name }) => candidate(join(folder, name), 'dir')),
   )
+}
+
+const WRITTEN_DEPTH = 6
+const OUTPUT = /^(?:dist|build|out|output|_site|target|release|www)$/
+/** Pages for developers that a build writes as well. */
+const REPORTS = /report|coverage|docs?$|test|storybook/i
+
+/**
+ * What a build has written since, however deep: in a part of the project, or below a folder with the project's name. Several
+ * sites or packages may be there, and only the user knows which one is meant.
+ */
+export function findWritten(projectDir: string, { kind }: ProjectProfile, since: number): ArtifactLocation[] {
+  const sites: ArtifactLocation[] = []
+  const files: ArtifactLocation[] = []
+  const isNew = (path: string) => (statsOf(path)?.mtimeMs ?? 0) >= since
+  const look = (folder: string, depth: number, isOutput: boolean) => {
+    if (isOutput && hasIndexHtml(folder)) {
+      if (isNew(join(folder, 'index.html'))) sites.push({ path: folder, kind: 'dir' })
+      return
+    }
+    for (const { name, isFolder, isFile } of entriesOf(folder)) {
+      const path = join(folder, name)
+      if (isFile && isOutput && ARTIFACT_FILE.test(name) && !BY_PRODUCT.test(name) && isNew(path)) {
+        files.push({ path, kind: 'file' })
+      }
+      const isSkipped = name === 'node_modules' || (name.startsWith('.') && !/^\.(?:output|vite|vue)/.test(name))
+      if (!isFolder || depth === 0 || isSkipped || (isOutput && REPORTS.test(name))) continue
+      look(path, depth - 1, isOutput || OUTPUT.test(name))
+    }
+  }
+  if (projectDir.trim()) look(projectDir.trim(), WRITTEN_DEPTH, false)
+  // of several modules, the one that was packed to run has left its first form beside it
+  const programs = files.filter(({ path }) => exists(`${path}.original`))
+  const packages = programs.length === 1 ? programs : files
+  // a Java service has its pages in it
+  return /^(?:maven|gradle)$/.test(kind) || sites.length === 0 ? packages : sites
 }
 
 const LOG_LINES = 300

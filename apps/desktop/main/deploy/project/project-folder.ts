@@ -1,11 +1,15 @@
 import { join } from 'node:path'
 import { maybe, openRecord, read, tableOf, text } from '@kelvaron/shared'
-import { isFile, readJsonFile } from '../../kit/folder-look.ts'
+import { exists, isFile, readJsonFile } from '../../kit/folder-look.ts'
 
 /** A folder with a start page is a site that can be uploaded as it is. */
 export function hasIndexHtml(folder: string): boolean {
   return isFile(join(folder, 'index.html'))
 }
+
+/** Of what is compiled, or made into pages: a start page beside them is their template. */
+const SOURCES = ['go.mod', 'Cargo.toml', '_config.yml', 'hugo.toml', 'mkdocs.yml', 'CMakeLists.txt']
+export const hasSources = (root: string) => SOURCES.some((name) => exists(join(root, name)))
 
 /** In a built site, an archive is there for its visitors. */
 export const mayHoldPackages = (folder: string) => !hasIndexHtml(folder)
@@ -23,7 +27,7 @@ export const FRAMEWORKS = [
 ] as const
 
 /** Folders of a project that may hold a built static site, the likeliest first. */
-const SITE_FOLDERS = ['dist', 'build', 'out', '.output/public'] as const
+const SITE_FOLDERS = ['dist', 'build', 'out', '.output/public', '_site'] as const
 
 const manifest = openRecord({
   main: maybe(text),

@@ -19,6 +19,7 @@ import { backupRestoreOf, COPY_ERROR_RE, keepReplaced, safeRestore } from '../ru
 import {
   findArtifact,
   findArtifactFromBuildLog,
+  findWritten,
   projectListing,
   readBuildScript,
   resolveArtifactPattern,
@@ -112,6 +113,9 @@ describe('the artefact', () => {
     ['is not what a front end is built from', [manifest(vite), 'index.html', 'src/keys.json'], undefined],
     ['is not the template of a front end', [manifest(vite), 'public/index.html'], undefined],
     ['is not the sources of a service', ['pom.xml', 'index.html'], undefined],
+    ['is not the template of a compiled service', ['go.mod', 'index.html'], undefined],
+    ['is what was made of the pages', ['_config.yml', 'index.html', '_site/index.html'], '_site'],
+    ['is not the jar of the tests', ['pom.xml', 'target/shop.jar', 'target/shop-tests.jar'], 'target/shop.jar'],
     ['is the newest one', ['pom.xml', 'target/b.jar', 'target/a.jar'], 'target/a.jar'],
     ['is the site of a front end', [manifest({ dependencies: { vite: '8' } }), 'dist/index.html', 'out/a.jar'], 'dist'],
     ['is the whole plain site', ['index.html', 'public/index.html'], ''],
@@ -122,6 +126,31 @@ describe('the artefact', () => {
   ] as const)('%s', (_what, files, path) => {
     project(...files)
     expect(found()).toBe(path)
+  })
+
+  test.each([
+    [
+      'in a part of the project',
+      [manifest({}), 'packages/web/index.html', 'packages/web/dist/index.html'],
+      ['packages/web/dist'],
+    ],
+    [
+      'below its name',
+      [manifest({}), 'dist/shop/browser/index.html', 'dist/coverage/index.html'],
+      ['dist/shop/browser'],
+    ],
+    [
+      'as the one module that runs',
+      ['pom.xml', 'app/target/a.jar', 'app/target/a.jar.original', 'lib/target/b.jar'],
+      ['app/target/a.jar'],
+    ],
+    ['more than once', [manifest({}), 'a/dist/index.html', 'b/dist/index.html'], ['a/dist', 'b/dist']],
+    ['nowhere', [manifest({}), 'web/index.html', 'node_modules/a/dist/index.html'], []],
+  ] as const)('was written by the build %s', (_what, files, paths) => {
+    project(...files)
+    const written = (since: number) =>
+      findWritten(root, detectProjectProfile(root), since).map(({ path }) => inRoot(path))
+    expect([written(0).toSorted(), written(Date.now())]).toEqual([paths, []])
   })
 
   test('is what the build itself named, the deepest path first', () => {

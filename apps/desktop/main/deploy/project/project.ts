@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { BuildCmdOption, ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
-import { hasIndexHtml, mayHoldPackages, siteFolders } from './project-folder.ts'
+import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** Where builds leave packages. */
 const PACKAGE_DIRS = ['dist', 'build', 'out', 'target']
@@ -45,7 +45,9 @@ function detectProjectProfileBase(root: string): ProjectProfile {
   if (has('Dockerfile')) {
     return { kind: 'docker', label: 'Docker 镜像（服务器侧构建）', artifactKind: 'unknown', evidence: ['Dockerfile'] }
   }
-  return hasIndexHtml(root) ? { ...UNBUILT_SITE, evidence: ['根目录 index.html（纯静态站点）'] } : UNKNOWN
+  return hasIndexHtml(root) && !hasSources(root)
+    ? { ...UNBUILT_SITE, evidence: ['根目录 index.html（纯静态站点）'] }
+    : UNKNOWN
 }
 
 function findSite(root: string): string | undefined {

@@ -50,17 +50,17 @@ export async function findBare(
 }
 
 /**
- * Adds them to a copy that was made of single files, or the way back would bring a mixture. Answers how they come back;
- * nothing where there is no such copy, or no room.
+ * Adds them to a copy that was made of single files, or the way back would bring a mixture. Answers how they come back:
+ * empty where it has failed, and nothing where there is no such copy.
  */
 export async function saveBare(
   { run, report, server, transport }: RunTools,
   restores: readonly string[],
   { folder, names }: Bare,
 ): Promise<string | undefined> {
-  if (!folder) return undefined
   const single = restores.map((restore) => pathsIn(restore)).find((paths) => paths?.isSingle)
   if (!single) return undefined
+  if (!folder) return ''
   const { copy } = single
   const stamp = report.stamp.slice(1)
   const beside = copy.endsWith('/') ? copy : `"$(dirname ${copy})"/`
@@ -73,6 +73,6 @@ export async function saveBare(
   ]
   const { ok, output } = await transport.sshOnce(run, server, save.join(' && '), { limitMs: COPY_MS })
   endIfStopped({ run })
-  if (!ok || COPY_ERROR_RE.test(output) || !output.startsWith('/')) return undefined
+  if (!ok || COPY_ERROR_RE.test(output) || !output.startsWith('/')) return ''
   return `cp -af ${shellWord(output.trim())}/. ${shellWord(folder)}/`
 }

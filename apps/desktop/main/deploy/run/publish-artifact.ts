@@ -7,6 +7,7 @@ import {
   artifactAt,
   findArtifact,
   findArtifactFromBuildLog,
+  findWritten,
   projectListing,
   readBuildScript,
   resolveArtifactPattern,
@@ -40,6 +41,12 @@ function justWritten(projectDir: string, since: number): ArtifactLocation | unde
   return path ? { path, kind: 'dir' } : undefined
 }
 
+/** In the project's own folder only the start page tells: a build may leave anything else there. */
+function isFrom({ startedAt }: FinishedBuild, found: ArtifactLocation | undefined, projectDir: string): boolean {
+  if (!found) return false
+  return changedAt(found.path === projectDir ? { path: join(projectDir, 'index.html') } : found) >= startedAt
+}
+
 /** The home folder or one above it, picked in a hurry: it would be published with all its keys. */
 function holdsHome(folder: string): boolean {
   const way = relative(folder, homedir())
@@ -71,7 +78,13 @@ export async function collectArtifact(
       say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
     }
   }
-  if (!told) found ??= build && justWritten(projectDir, build.startedAt)
+  const written = told || !build ? [] : findWritten(projectDir, profile, build.startedAt)
+  if (build && !told && !isFrom(build, found, projectDir)) {
+    if (written.length > 0) found = written.length === 1 ? written[0] : undefined
+    // nothing says that this is more than the template of what was built
+    else if (found?.path === projectDir) found = undefined
+    else found ??= justWritten(projectDir, build.startedAt)
+  }
   if (found && build && changedAt(found) < build.startedAt) {
     // builds that found nothing to do are fine, those that write elsewhere are not
     report.warn(
@@ -80,14 +93,16 @@ export async function collectArtifact(
       '上传的不是这次编译写出的文件',
     )
   }
-  const analysis = !found && !told && projectDir ? await analyze(tools, profile, buildTail) : {}
+  const analysis = !found && !told && projectDir && written.length < 2 ? await analyze(tools, profile, buildTail) : {}
   found ??= analysis.found
   while (!found) {
     report.fail(KEY)
     const detail = [
       projectDir && holdsHome(projectDir) && `${projectDir} 里有你的密钥和个人文件，不能整个上传：请选项目自己的目录。`,
       told && `配置里的产物位置 ${told} 不存在。`,
-      `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
+      written.length > 1
+        ? `这次编译写出了几份，请选一份：${written.map(({ path }) => relative(projectDir, path)).join('、')}`
+        : `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
       '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
       profileSummary(profile),
       analysis.note,
@@ -208,6 +223,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
+  let mustAsk = copy === 'found nothing'
   const willLose = async () => {
     const restores = backup?.restores ?? []
     // what lies in an archive only its user knows
@@ -215,6 +231,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     const bare = await findBare(tools, restores, artifact, remotePath)
     if (bare.names.length === 0) return false
     const restore = await saveBare(tools, restores, bare)
+    mustAsk ||= restore === ''
     if (!restore) return true
     backup?.addRestore(restore)
     say(`（上传还会覆盖 ${bare.names.slice(0, 3).join('、')}${bare.names.length > 3 ? ' 等' : ''}：也备份好了）`)
@@ -222,8 +239,12 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   }
   const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, '旧文件没有备份')
   let isBare = await willLose()
-  while (isBare && copy === 'found nothing') {
-    const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而这次没有备份到任何内容（「云端备份」选的是不是别的目录？）\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
+  while (isBare && mustAsk) {
+    const reason =
+      copy === 'made'
+        ? '它们没能备份（磁盘可能满了，或连接断过）'
+        : '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）'
+    const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${reason}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
     const answer = await ask('要覆盖的文件没有备份', detail, { canSkip: true, takesPath: false })
     if (answer.action === 'abort') return false
     if (answer.action === 'skip') break

@@ -424,6 +424,20 @@ test('a publish that is stopped while its service is being looked at says so too
   expect(result).toMatchObject({ ok: false, error: '用户手动停止，做到一半', backup: { restores: { length: 1 } } })
 })
 
+test.each([
+  ['mkdir -p web/dist; echo built > web/dist/index.html', 'built'],
+  ['mkdir -p web/dist admin/dist; touch web/dist/index.html admin/dist/index.html', undefined],
+  ['echo nothing', undefined],
+])('the template of a site is not published in the place of what was built: %s', async (localBuildCmd, published) => {
+  write({ 'project/index.html': 'template' })
+  utimesSync(join(root, 'project/index.html'), 1000, 1000)
+  const www = join(root, 'www')
+  const fields = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: www, localBuildCmd }
+  const { ok } = await runner().deployExecute(order(fields))
+  expect(ok).toBe(published !== undefined)
+  if (published) expect(readFileSync(join(www, 'index.html'), 'utf8').trim()).toBe(published)
+})
+
 test('a build that writes elsewhere does not publish what lay there before', async () => {
   write({ 'project/dist/index.html': 'stale' })
   utimesSync(join(root, 'project/dist/index.html'), 1000, 1000)
