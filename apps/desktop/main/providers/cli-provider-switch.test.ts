@@ -273,6 +273,22 @@ test('what the user has for another provider is no business of this one, and com
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ theme: 'dark', ...JSON.parse(own) })
 })
 
+test('no provider is mixed with what a project has for a conversation that runs there', () => {
+  const id = addProvider(providers, 'claude')
+  const session = (pid: number, cwd: string) =>
+    home.write(`.claude/sessions/${pid}.json`, JSON.stringify({ pid, cwd: home.path(cwd) }))
+  home.write('team/.claude/settings.local.json', '{"env": {"ANTHROPIC_AUTH_TOKEN": ""}}')
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
+  session(1, 'team')
+  session(2, '.')
+  home.readers = [1, 2].map((pid) => ({ pid, environment: {} }))
+  expect(apply(id)).toMatchObject({ ok: false, detail: expect.stringContaining(home.path('team')) })
+  expect(home.read('.claude/settings.json')).toContain('sk-own')
+  // it has ended without a word
+  home.readers = [{ pid: 2, environment: {} }]
+  expect(apply(id).ok).toBe(true)
+})
+
 const GATEWAY = 'https://own.test'
 test.each<[own: Record<string, string>, shell: Record<string, string>, asks: string[]]>([
   [{ ANTHROPIC_API_KEY: 'sk-own' }, {}, ['', '', 'sk-own']],

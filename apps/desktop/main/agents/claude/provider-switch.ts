@@ -1,4 +1,6 @@
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { amount, readJson, record, text } from '@kelvaron/shared'
 import { readJsonObject, readTextIfExists } from '../../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import { JsonSettings } from '../config/json-settings.ts'
@@ -70,16 +72,45 @@ const MANAGED_FILE =
 
 /** An administrator's settings stand above all others: with an address there, that host would get the provider's key. */
 export function refuseIfManaged(): void {
-  const text = readTextIfExists(MANAGED_FILE)
-  if (text === undefined) return
-  const managed = files.open({ [FILE]: text })
-  if (!LEADING.some((key) => managed.get(key))) return
+  if (!namesService(MANAGED_FILE)) return
   throw new SwitchRefusal(`管理员在 ${MANAGED_FILE} 里规定了 Claude Code 的服务，供应商的密钥会发到那里，所以没有切换`)
+}
+
+const runningSession = record({ pid: amount, cwd: text })
+
+/** So do a project's own. Of the provider, a conversation that runs there would take only what they leave open. */
+function refuseIfMixed(tools: SwitchTools): void {
+  const notes = join(folder(tools), 'sessions')
+  const names = existsSync(notes) ? readdirSync(notes).filter((name) => name.endsWith('.json')) : []
+  const sessions = names.flatMap((name) => {
+    const session = readJson(runningSession, readTextIfExists(join(notes, name)) ?? '')
+    const own = session ? [FILE, 'settings.local.json'].map((file) => join(session.cwd, '.claude', file)) : []
+    return own.some((file) => file !== settingsFile(tools) && namesService(file)) ? [session!] : []
+  })
+  // to list what runs takes its time
+  const running = sessions.length > 0 ? tools.readersOf('claude') : []
+  const mixed = sessions.find((session) => running.some(({ pid }) => pid === session.pid))
+  if (!mixed) return
+  const where = `${mixed.cwd} 里正在运行的 Claude Code`
+  throw new SwitchRefusal(
+    `${where}用着项目自带的地址或密钥（.claude 文件夹），会和这家供应商的混用。请先退出它，再切换`,
+  )
+}
+
+function namesService(file: string): boolean {
+  try {
+    const settings = files.open({ [FILE]: readTextIfExists(file) })
+    return LEADING.some((key) => settings.get(key) !== null)
+  } catch {
+    // the agent can't read it either
+    return false
+  }
 }
 
 export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
   return switchTo(tools, files, entry, () => {
     refuseIfManaged()
+    refuseIfMixed(tools)
     const { keys, aliasMap, window } = claudeTargetEnv(entry)
     const tiers = Object.keys(aliasMap).length
     const detail = [
