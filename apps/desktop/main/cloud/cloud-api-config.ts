@@ -17,6 +17,6 @@ export class CloudApiConfig {
   }
 
   getCloudApiToken(): string {
-    return this.#readEnvValue(['KELVARON_CLOUD_API_TOKEN']) ?? ''
+    return this.#readEnvValue(['KELVARON_CLOUD_API_TOKEN'], ['KELVARON_CLOUD_API_URL']) ?? ''
   }
 }

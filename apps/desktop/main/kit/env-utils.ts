@@ -2,24 +2,34 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** `readEnvValue` bound to the application root, as the rooms get it. */
-export type EnvReader = (keys: readonly string[]) => string | undefined
+export type EnvReader = (keys: readonly string[], partners?: readonly string[]) => string | undefined
 
 const ENV_FILES = ['.env.local', '.env']
 
 /**
  * The first non-empty value: all keys in the environment, then all in `.env.local`, then all in `.env` of the
  * application root. Read afresh at each call, so that an edited file counts at once.
+ *
+ * An address and its secret go together. Each of `partners` is the other half of the key at its place: what stands beside
+ * another half than the one in use is passed over.
  */
 export function readEnvValue(
   root: string,
   keys: readonly string[],
   environment: NodeJS.ProcessEnv,
+  partners: readonly string[] = [],
 ): string | undefined {
-  const inEnvironment = firstValue(keys, (key) => environment[key])
+  const partner = partners.length > 0 ? readEnvValue(root, partners, environment) : undefined
+  const firstIn = (look: (key: string) => string | undefined) => {
+    const isForOther = (name = '') => Boolean(look(name)) && look(name) !== partner
+    const fitting = keys.filter((_, place) => !isForOther(partners[place]))
+    return firstValue(fitting, look)
+  }
+  const inEnvironment = firstIn((key) => environment[key])
   if (inEnvironment) return inEnvironment
   for (const name of ENV_FILES) {
     const values = parseEnvFile(join(root, name))
-    const inFile = firstValue(keys, (key) => values.get(key))
+    const inFile = firstIn((key) => values.get(key))
     if (inFile) return inFile
   }
   return undefined

@@ -50,6 +50,16 @@ test('an empty value hides nothing further down', () => {
 })
 
 test.each([
+  ['another key of the same name', { KEY: 'official' }, 'KEY=gateway\nURL=http://gateway', undefined],
+  ['another key of another name', { KEY: 'official', KEY2: 'gateway', URL2: 'http://gateway' }, '', undefined],
+  ['the key itself', { KEY: 'mine' }, 'KEY=mine\nURL=http://mine', 'http://mine'],
+  ['no key', { KEY: 'mine' }, 'URL2=http://mine', 'http://mine'],
+])('a key goes to an address that stands beside %s: %j, %j', (_, environment, file, address) => {
+  writeFileSync(join(root, '.env.local'), file)
+  expect(readEnvValue(root, ['URL', 'URL2'], environment, ['KEY', 'KEY2'])).toBe(address)
+})
+
+test.each([
   ['NAME="two  words"', 'two  words'],
   [`NAME="mixed'`, 'mixed'],
   ['NAME=value # stays', 'value # stays'],

@@ -13,6 +13,8 @@ import {
 
 const log = logOf('LlmChat')
 
+const KEYS = ['DASHSCOPE_API_KEY', 'QWEN_API_KEY']
+const ADDRESSES = ['DASHSCOPE_BASE_URL', 'QWEN_BASE_URL']
 const DEFAULT_BASE_URL = 'https://dashscope.aliyuncs.com/compatible-mode/v1'
 const DEFAULT_MODEL = 'qwen3-max'
 
@@ -52,9 +54,9 @@ export class LlmChat {
 
   /** Read afresh each time, so that a key counts as soon as it is there. */
   getQwenConfig(): QwenConfig {
-    const apiKey = this.#readEnv(['DASHSCOPE_API_KEY', 'QWEN_API_KEY'])
+    const apiKey = this.#readEnv(KEYS)
     if (!apiKey) throw new MissingKeyError('没有语言模型的密钥：请设置 DASHSCOPE_API_KEY 或 QWEN_API_KEY')
-    const baseUrl = this.#readEnv(['DASHSCOPE_BASE_URL', 'QWEN_BASE_URL']) ?? DEFAULT_BASE_URL
+    const baseUrl = this.#readEnv(ADDRESSES, KEYS) ?? DEFAULT_BASE_URL
     const model = this.#readEnv(['QWEN_VOICE_MODEL', 'KELVARON_QWEN_LLM_MODEL', 'KELVARON_VOICE_LLM_MODEL'])
     return { apiKey, baseUrl: baseUrl.replace(/\/+$/, ''), model: model ?? DEFAULT_MODEL }
   }

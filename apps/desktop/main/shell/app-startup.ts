@@ -41,7 +41,7 @@ export async function startApp(): Promise<void> {
   const logFile = join(picked.folder, 'pelora.log')
   keepLogIn(logFile)
   const kelvaronRoot = host.app.isPackaged ? host.app.resourcesFolder : dirname(dirname(appFolder))
-  const readEnv: EnvReader = (keys) => readEnvValue(kelvaronRoot, keys, environment)
+  const readEnv: EnvReader = (keys, partners) => readEnvValue(kelvaronRoot, keys, environment, partners)
 
   const runsBesideOthers = readEnv(['KELVARON_AGENT_BRIDGE_PORT']) !== undefined
   if (!runsBesideOthers && !(await host.app.takeInstanceLock())) {
