@@ -10,13 +10,11 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
   const cards: CliPermRequest[] = []
   const frames: Readonly<Record<string, unknown>>[] = []
   const expired: string[] = []
-  const redrawn: string[] = []
   const routing = new PromptRouting({
     terminals: {
       shellStreamList: () => [{ sessionId: 't1', label: 'api', kind: 'cli', cols: 120, rows: 30 }] as never,
       shellStreamGetPermMode: () => screen.mode,
       shellStreamLastUserStdinAt: () => screen.typedAt,
-      shellStreamRedraw: (id) => redrawn.push(id),
       shellStreamStdin: (_id, data) => {
         written.push(data)
         if (endsWith && written.join('').endsWith(endsWith)) screen.prompt = ''
@@ -37,7 +35,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     expireCard: (sessionId) => expired.push(sessionId),
   })
   const decide = (key: string, promptId?: string) => routing.resolveCliPerm({ sessionId: 't1', key, promptId })
-  return { screen, written, cards, frames, expired, redrawn, routing, decide }
+  return { screen, written, cards, frames, expired, routing, decide }
 }
 
 const ask = (promptId: string, changes: Partial<CliPermissionEvent> = {}): CliPermissionEvent => ({
@@ -79,7 +77,7 @@ describe('a menu whose cursor rests on its no', () => {
     const { routing, screen, written, cards } = openTerminal('auto')
     screen.isCursorAway = true
     routing.dispatch(ask('p1', { options }))
-    await vi.advanceTimersByTimeAsync(10_000)
+    await vi.advanceTimersByTimeAsync(20_000)
     expect(written).toEqual(['\x1b[B'])
     expect(cards).toHaveLength(1)
   })
@@ -114,12 +112,12 @@ test.each<[string, PermMode, string]>([
   ['a yes', 'confirm', '\r'],
   ['a no', 'confirm', '\x1b'],
   ['the way past a notice', 'off', '\r'],
-])('%s is a single key, which a busy agent may read late; then the agent is made to draw', async (_, mode, key) => {
-  const { routing, written, redrawn, cards, decide } = openTerminal(mode)
+])('%s is a single key, which a busy agent may read late', async (_, mode, key) => {
+  const { routing, written, cards, decide } = openTerminal(mode)
   routing.dispatch(ask('p1', { notice: mode === 'off' }))
   if (mode === 'confirm') decide(key, 'p1')
   await vi.advanceTimersByTimeAsync(10_000)
-  expect([written, redrawn]).toEqual([[key], ['t1', 't1']])
+  expect(written).toEqual([key])
   expect(cards).toHaveLength(mode === 'confirm' ? 1 : 0)
 })
 
@@ -201,17 +199,6 @@ describe('mode confirm', () => {
     expect(expired).toEqual([])
     routing.promptGone('t1', 'p1')
     expect([expired, frames.at(-1)?.type]).toEqual([['t1'], 'perm:cancel'])
-  })
-
-  test('an answer right behind a key in the terminal waits for what the key has done', async () => {
-    const { routing, written, screen, decide } = openTerminal('confirm')
-    routing.dispatch(ask('p1'))
-    screen.typedAt = Date.now()
-    decide('\r', 'p1')
-    await vi.advanceTimersByTimeAsync(300)
-    screen.prompt = 'p2'
-    await vi.advanceTimersByTimeAsync(6000)
-    expect(written).toEqual([])
   })
 
   test('yes means the first entry, wherever the user has left the cursor', async () => {

@@ -22,21 +22,16 @@ const CARD_EXPIRY_MS = 120_000
 const KEY_SETTLE_MS = 250
 
 /** A busy agent shows by then which entry an arrow key has chosen. */
-const CHOICE_SHOWS_MS = 3000
+const CHOICE_SHOWS_MS = 15_000
 
 /** In a low pane nobody can tell whether a prompt is still the last one. So many in such quick succession are one that takes no answer. */
 const SAME_PROMPTS = 5
 const SAME_WITHIN_MS = 3000
 
-/** Whoever has just typed in the terminal may have answered there; by then its screen shows it. */
-const TYPED_SETTLE_MS = 1000
-
 /** An agent has drawn its prompt anew by then, but for a pane whose size is still being changed. */
 const REDRAW_LOOK_MS = 1000
 const REDRAW_LOOKS = 5
 
-/** A busy agent may miss the first one. */
-const REDRAW_TIMES_MS = [600, 3200] as const
 const DUMP_AFTER_MS = 3400
 
 const ALREADY_ANSWERED = '这个请求已经处理过了'
@@ -44,11 +39,7 @@ const ALREADY_ANSWERED = '这个请求已经处理过了'
 export interface PromptRoutingDeps {
   readonly terminals: Pick<
     Terminals,
-    | 'shellStreamList'
-    | 'shellStreamGetPermMode'
-    | 'shellStreamLastUserStdinAt'
-    | 'shellStreamRedraw'
-    | 'shellStreamStdin'
+    'shellStreamList' | 'shellStreamGetPermMode' | 'shellStreamLastUserStdinAt' | 'shellStreamStdin'
   >
   readonly sensing: Pick<
     Sensing,
@@ -179,7 +170,7 @@ export class PromptRouting {
 
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */
   resolveCliPerm({ sessionId, key, promptId }: CliPermDecision): Outcome {
-    const { terminals, sensing } = this.#deps
+    const { sensing } = this.#deps
     const { event } = this.#asked.get(sessionId) ?? {}
     if (!event || (promptId && promptId !== event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
     if (!event.options.some((option) => option.key === key))
@@ -190,9 +181,7 @@ export class PromptRouting {
       this.#askAgain(event)
       return { ok: false, error: ALREADY_ANSWERED }
     }
-    const typedAgo = steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId)
-    if (typedAgo >= TYPED_SETTLE_MS) this.#answer(event, key, 'user')
-    else later(TYPED_SETTLE_MS - typedAgo, () => this.#answer(event, key, 'user'))
+    this.#answer(event, key, 'user')
     return { ok: true }
   }
 
@@ -254,16 +243,19 @@ export class PromptRouting {
     log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
     if (!this.#deps.sensing.isPromptOpen(sessionId, event.promptId)) return
     this.#deps.terminals.shellStreamStdin(sessionId, key, 'closes a notice')
-    this.#markAnswered(event)
+    this.#deps.sensing.markCliSessionAnswered(event.sessionId)
   }
 
-  /** A prompt can't be seen while its agent draws it anew, as for a pane of another size. If it still waits, so does its card. */
+  /**
+   * A prompt can't be seen while its agent draws it anew, as for a pane of another size, and takes no answer while one that
+   * was typed in the terminal may still be unread. If it waits after that, so does its card.
+   */
   #askAgain(event: CliPermissionEvent, looks = REDRAW_LOOKS): void {
     const { sessionId, promptId } = event
     later(REDRAW_LOOK_MS, () => {
       if (this.#asked.has(sessionId)) return
       if (this.#deps.sensing.isPromptOpen(sessionId, promptId)) this.presentCliPermRequest(event)
-      else if (looks > 1) this.#askAgain(event, looks - 1)
+      else if (looks > 1 || this.#deps.sensing.isCliPromptPending(sessionId)) this.#askAgain(event, looks - 1)
     })
   }
 
@@ -292,7 +284,7 @@ export class PromptRouting {
     // Enter means the first entry: another one may allow everything from then on
     const isElsewhere = key === '\r' && sensing.isPromptCursorAway(sessionId)
     terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : key, `answers a prompt (${by})`)
-    this.#markAnswered(event)
+    this.#deps.sensing.markCliSessionAnswered(event.sessionId)
   }
 
   /** Enter would refuse it until the screen shows that its yes is chosen. A second arrow key might lead back. */
@@ -306,25 +298,11 @@ export class PromptRouting {
       if (!isMeant()) return
       if (isChosen()) {
         terminals.shellStreamStdin(sessionId, '\r', `answers a prompt (${by})`)
-        this.#markAnswered(event)
+        this.#deps.sensing.markCliSessionAnswered(event.sessionId)
       } else if (steadyNow() < until) later(KEY_SETTLE_MS, confirm)
       else this.presentCliPermRequest(event)
     }
     later(KEY_SETTLE_MS, confirm)
-  }
-
-  /**
-   * A second key would answer the next prompt: a busy agent reads all of them at once, and the next one may look the same.
-   * So the agent is made to draw instead, and a prompt that still stands then is a new one.
-   */
-  #markAnswered({ sessionId }: CliPermissionEvent): void {
-    const { terminals, sensing } = this.#deps
-    sensing.markCliSessionAnswered(sessionId)
-    for (const delay of REDRAW_TIMES_MS) {
-      later(delay, () => {
-        if (sensing.isCliPromptPending(sessionId)) terminals.shellStreamRedraw(sessionId)
-      })
-    }
   }
 }
 

@@ -3,7 +3,9 @@ import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import type { ProgramActivity } from '../terminals/terminals.ts'
 import type { AgentReports } from './agent-reports.ts'
+import { KeyOnItsWay } from './key-on-its-way.ts'
 import type { ProgramInFront } from './program-in-front.ts'
 import {
   findPrompt,
@@ -22,8 +24,6 @@ const log = logOf('CliPerm')
 
 /** A prompt is complete when its terminal has been silent for this long. */
 const ANALYZE_DELAY_MS = 300
-/** What an agent draws later than this shows what its answer has done. */
-const ANSWER_SHOWS_MS = 500
 /** The echo of an automatic answer is no new prompt. */
 const REPORT_COOLDOWN_MS = 2000
 const ANSWER_COOLDOWN_MS = 1500
@@ -65,9 +65,10 @@ export class PromptWatch {
   #open: OpenPrompt | undefined
   #suppressedId = ''
   #answered = ''
-  #answeredAt = 0
-  /** The agent has drawn since, so it has read the answer. */
-  #isAnswerRead = false
+  /** Somebody's, which may answer the open prompt. */
+  readonly #key: KeyOnItsWay
+  /** The last key came after the last output: it may have answered a prompt that nobody has been told of. */
+  #isTypedLast = false
   #read: { revision: number; rules: ScreenRules; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
 
   constructor(options: {
@@ -76,6 +77,7 @@ export class PromptWatch {
     readonly reports: AgentReports
     readonly isAgentTerminal: boolean
     readonly inFront: ProgramInFront
+    readonly activity: () => ProgramActivity | undefined
     readonly onPrompt: (event: CliPermissionEvent) => void
     /** The reported prompt has left the screen, or another one has taken its place. */
     readonly onGone: (promptId: string) => void
@@ -87,17 +89,20 @@ export class PromptWatch {
     this.#inFront = options.inFront
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
+    // the prompt may still be there
+    this.#key = new KeyOnItsWay(options.activity, () => this.#screen.onceDrawn(() => this.#analyze()))
   }
 
   outputCame(noticesOnly: boolean): void {
     this.#noticesOnly = noticesOnly
-    this.#isAnswerRead ||= steadyNow() - this.#answeredAt > ANSWER_SHOWS_MS
+    this.#isTypedLast = false
     this.#analyzeIn(ANALYZE_DELAY_MS)
     if (this.#open || this.#answered) {
       this.#goneCheck ??= setTimeout(() => {
         this.#goneCheck = undefined
         this.#screen.onceDrawn(() => {
-          if (!this.#isRedrawn && this.#signature !== this.#open?.signature) this.#rearm()
+          // a slow agent draws piece by piece
+          if (!this.#key.isUnread && !this.#isRedrawn && this.#signature !== this.#open?.signature) this.#rearm()
         })
       }, GONE_CHECK_MS).unref()
     }
@@ -108,10 +113,11 @@ export class PromptWatch {
   }
 
   keyCame(key: string): void {
-    if (!this.#open || ARROW.test(key)) return
+    if (ARROW.test(key)) return
+    this.#isTypedLast = true
+    if (!this.#open) return
     this.#touch()
-    // it may still be there
-    this.#analyzeIn(ANALYZE_DELAY_MS)
+    this.#key.sent()
   }
 
   #touch(): void {
@@ -138,6 +144,11 @@ export class PromptWatch {
     return open.isFolded || isFolded(this.#textOf(hit)) || isShortened(signature, open.toldSignature)
   }
 
+  /** Until a key has arrived whatever looks like the prompt that it was meant for is that one. */
+  #mayBeOpenOne(signature: string, text: string): boolean {
+    return signature === this.#open?.signature || this.#open?.isResized === true || isFolded(text)
+  }
+
   #textOf(hit: PromptHit): string {
     return promptExcerpt(hit, this.#screen.size.cols, this.#reports.message)
   }
@@ -162,7 +173,7 @@ export class PromptWatch {
 
   /** That very prompt still waits for its answer, and an agent would get it. */
   isOpen(promptId: string): boolean {
-    if (this.#open?.id !== promptId) return false
+    if (this.#open?.id !== promptId || this.#key.isUnread) return false
     this.#inFront.forget()
     const hit = this.#find()
     return hit ? this.#isOpenOne(hit) : this.#isRedrawn
@@ -183,8 +194,7 @@ export class PromptWatch {
     const now = steadyNow()
     this.#touch()
     this.#answered = this.#signature || this.#open?.signature || ''
-    this.#answeredAt = now
-    this.#isAnswerRead = false
+    this.#key.sent()
     this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
   }
 
@@ -200,6 +210,7 @@ export class PromptWatch {
     clearTimeout(this.#analysis)
     clearTimeout(this.#askedAnalysis)
     clearTimeout(this.#goneCheck)
+    this.#key.forget()
     this.#close()
   }
 
@@ -228,6 +239,7 @@ export class PromptWatch {
 
   #rearm(): void {
     if (!this.#open && !this.#answered) return
+    this.#key.forget()
     this.#answered = ''
     log.info(`prompt cleared on ${this.#sessionId}, re-armed`)
     this.#close()
@@ -265,10 +277,16 @@ export class PromptWatch {
     const signature = promptSignature(hit)
     const promptText = this.#textOf(hit)
     const isAnswered = signature === this.#answered
-    if (isAnswered && !this.#isAnswerRead) {
+    if (this.#isTypedLast && !this.#open && !this.#key.isUnread) {
+      this.#isTypedLast = false
+      this.#key.sent()
+      return
+    }
+    if (this.#key.isUnread && (isAnswered || !this.#open || this.#mayBeOpenOne(signature, promptText))) {
       this.dump('answered-residual')
       return
     }
+    this.#key.forget()
     const open = !isAnswered && this.#isOpenOne(hit) ? this.#open : undefined
     if (open && (!open.isFolded || isFolded(promptText))) {
       this.#open = { ...open, signature, isResized: open.isResized && !open.isTouched, isTouched: false }

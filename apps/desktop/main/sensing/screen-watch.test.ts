@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ProgramActivity } from '../terminals/terminals.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 const TASK = 't_abcdefgh_1234'
@@ -13,6 +14,7 @@ const ASKS = '\x1b[2J\x1b[HDo you want to proceed?\r\n❯ 1. Yes\r\n  2. No'
 let watcher: ScreenWatcher
 let hasHooks: boolean
 let events: string[]
+let activity: ProgramActivity | undefined
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -23,7 +25,11 @@ beforeEach(() => {
     hasHooks: () => hasHooks,
     theme: () => 'dark',
   })
-  watcher.setAgentInFront(() => 'yes')
+  activity = { isAtRest: true, workMs: 0 }
+  watcher.setAgentInFront(
+    () => 'yes',
+    () => activity,
+  )
   watcher.onCliIdleStateChange((_, state) => events.push(state))
   watcher.onCliExecutionComplete(() => events.push('round'))
   watcher.onCliPermissionDetected(() => events.push('prompt'))
@@ -123,13 +129,51 @@ test.each([
   asks()
   await wait(4)
   watcher.markCliSessionAnswered('a')
-  // a silent agent may not have read the answer yet
+  // a busy agent draws without having read the answer
+  activity = { isAtRest: false, workMs: 100 }
   await wait(60)
-  expect(ids).toHaveLength(1)
   asks()
+  await wait(4)
+  expect(ids).toHaveLength(1)
+  activity = { isAtRest: true, workMs: 200 }
   await wait(4)
   expect(ids).toHaveLength(2)
   expect([0, 1].map((index) => watcher.isPromptOpen('a', ids[index] ?? ''))).toEqual([false, true])
+})
+
+test.each<[string, ProgramActivity | undefined, number]>([
+  ['has read it', { isAtRest: true, workMs: 0 }, 1],
+  ['has worked enough since to have read it', { isAtRest: false, workMs: 2000 }, 1],
+  ['can’t be looked at', undefined, 6],
+])(
+  'a prompt takes no answer while a key from the terminal is on its way, until its agent %s',
+  async (_, then, seconds) => {
+    const ids: string[] = []
+    watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))
+    const isOpen = () => watcher.isPromptOpen('a', ids.at(-1) ?? '')
+    print(`\x1b[2J\x1b[H${RULE}\r\n Bash command\r\n\r\n touch a\r\n\r\n ${MENU}`)
+    await wait(4)
+    expect(isOpen()).toBe(true)
+    activity = then && { isAtRest: false, workMs: 0 }
+    watcher.noteUserInput('a', '1')
+    await wait(then ? 60 : 4)
+    expect(isOpen()).toBe(false)
+    activity = then
+    await wait(seconds)
+    // the key was none that the agent takes
+    expect([isOpen(), ids.length]).toEqual([true, 1])
+  },
+)
+
+test('a prompt that was answered in the terminal before anybody could be told of it is told to nobody', async () => {
+  print(ASKS)
+  activity = { isAtRest: false, workMs: 0 }
+  watcher.noteUserInput('a', '1')
+  await wait(10)
+  print(IDLE)
+  activity = { isAtRest: true, workMs: 0 }
+  await wait(4)
+  expect(events).not.toContain('prompt')
 })
 
 test('an agent that nobody is logged in to has failed, and asks nothing', async () => {

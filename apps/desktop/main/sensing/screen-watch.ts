@@ -10,7 +10,7 @@ import { AGENT_OF } from '../agents/agents.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
-import type { AgentInFront } from '../terminals/terminals.ts'
+import type { AgentInFront, ProgramActivity } from '../terminals/terminals.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './agent-reports.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
@@ -61,6 +61,7 @@ export class ScreenWatcher implements Sensing {
   readonly #questionListeners = new Listeners<[sessionId: string, question: string]>('[CliIdle] question')
   #consumer: TaskConsumer | undefined
   #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
+  #activity: (sessionId: string) => ProgramActivity | undefined = () => undefined
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
@@ -183,9 +184,16 @@ export class ScreenWatcher implements Sensing {
     this.#consumer = consumer
   }
 
-  /** Who names the program in front of a terminal. Without an agent there, nothing on the screen is a question of one. */
-  setAgentInFront(ask: (sessionId: string) => AgentInFront): void {
+  /**
+   * Who names the program in front of a terminal, and tells what it does. Without an agent there, nothing on the screen is
+   * a question of one.
+   */
+  setAgentInFront(
+    ask: (sessionId: string) => AgentInFront,
+    activity: (sessionId: string) => ProgramActivity | undefined = () => undefined,
+  ): void {
     this.#agentInFront = ask
+    this.#activity = activity
   }
 
   onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void {
@@ -330,6 +338,7 @@ export class ScreenWatcher implements Sensing {
       reports,
       isAgentTerminal,
       inFront,
+      activity: () => this.#activity(sessionId),
       onPrompt,
       onGone,
     })

@@ -177,7 +177,10 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
   settings.onChosen('feishu.report.enabled', (enabled) => void reports.pushReportConfig({ enabled }))
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
-  screens.setAgentInFront((sessionId) => terminals.shellStreamAgentInFront(sessionId))
+  screens.setAgentInFront(
+    (sessionId) => terminals.shellStreamAgentInFront(sessionId),
+    (sessionId) => terminals.shellStreamActivityInFront(sessionId),
+  )
   screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))

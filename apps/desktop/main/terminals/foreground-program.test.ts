@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
-import { foregroundProgram, programsInFront, stoppedPrograms } from './foreground-program.ts'
+import { activityInFront, foregroundProgram, programsInFront, stoppedPrograms } from './foreground-program.ts'
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
@@ -27,8 +27,17 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       Object.defineProperty(process, 'platform', { value: system })
       const asleep = () => [...stoppedPrograms(terminal.pid)].map((command) => command.join(' ').trim())
       expect(asleep()).toContain('/bin/bash ./my agent')
+      expect(activityInFront(terminal.pid)?.isAtRest).toBe(true)
+    }
+    terminal.write('while :; do :; done\r')
+    for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
+      Object.defineProperty(process, 'platform', { value: system })
+      const { workMs = 0 } = activityInFront(terminal.pid) ?? {}
+      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.workMs).toBeGreaterThan(workMs), 10_000)
+      expect(activityInFront(terminal.pid)?.isAtRest).toBe(false)
     }
     Object.defineProperty(process, 'platform', { value: platform })
+    terminal.write('\x03')
     terminal.write('fg\r')
     await inFront(/^\.\/my agent$/)
     expect([...stoppedPrograms(terminal.pid)]).toEqual([])

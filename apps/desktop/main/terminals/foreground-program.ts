@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { readStat } from '../kit/process-tree.ts'
+import type { ProgramActivity } from './terminals.ts'
 
 /**
  * The program in front of a terminal, given the terminal's first process. A script counts by its own name, not as the
@@ -40,6 +41,46 @@ export function* stoppedPrograms(firstPid: number): Generator<readonly string[]>
   }
   const [[terminal = ''] = []] = ps('-o', 'tty=', '-p', String(firstPid))
   for (const [state, ...command] of ps('-t', terminal, '-o', 'state=,args=')) if (state?.startsWith('T')) yield command
+}
+
+/** Sleeping; for long, as macOS says; ended. */
+const AT_REST = /^[SIZ]/
+/** In which Linux counts a process's work, on every machine. */
+const TICK_MS = 10
+
+/** What the programs do that have a terminal's keyboard, given its first process. */
+export function activityInFront(firstPid: number): ProgramActivity | undefined {
+  try {
+    const all = [...(process.platform === 'linux' ? activityFromProc(firstPid) : activityFromPs(firstPid))]
+    return {
+      isAtRest: all.every(({ isAtRest }) => isAtRest),
+      workMs: all.reduce((sum, { workMs }) => sum + workMs, 0),
+    }
+  } catch {
+    // the terminal has just ended
+    return undefined
+  }
+}
+
+function* activityFromProc(firstPid: number): Generator<ProgramActivity> {
+  const group = readStat(firstPid)[5]!
+  for (const [pid, stat] of treeFromProc(firstPid)) {
+    if (stat[2] !== group) continue
+    const threads = readdirSync(`/proc/${pid}/task`).map((id) => readProc(pid, `task/${id}/stat`).split(') ').at(-1))
+    yield {
+      isAtRest: threads.every((state = '') => state === '' || AT_REST.test(state)),
+      workMs: (Number(stat[11]) + Number(stat[12])) * TICK_MS,
+    }
+  }
+}
+
+function* activityFromPs(firstPid: number): Generator<ProgramActivity> {
+  const [[group = ''] = []] = ps('-o', 'tpgid=', '-p', String(firstPid))
+  for (const [id, state = '', time = ''] of ps('-axo', 'pgid=,state=,time=')) {
+    if (id !== group) continue
+    const seconds = time.split(':').reduce((sum, part) => sum * 60 + Number(part), 0)
+    yield { isAtRest: AT_REST.test(state), workMs: seconds * 1000 }
+  }
 }
 
 function* groupFromProc(firstPid: number): Generator<string[]> {

@@ -358,19 +358,6 @@ test('an agent without a conversation is started anew, and only what it is told 
   expect(instructions).toEqual(['fix the login'])
 })
 
-test('a forced redraw changes the size and gives it back, unless somebody sets another one meanwhile', async () => {
-  const bridge = makeBridge()
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { cols: 80, rows: 24, shellBin: 'cat' })
-  const widths = () => sent.flatMap(({ event, value }) => (event === 'onShellResized' ? [value.cols] : []))
-  bridge.shellStreamRedraw(sessionId)
-  await until(() => expect(widths()).toEqual([81, 80]))
-  bridge.shellStreamRedraw(sessionId)
-  // the very size that the terminal has at this moment
-  bridge.shellStreamResize(sessionId, 81, 24)
-  await new Promise((resolve) => setTimeout(resolve, 500))
-  expect(widths()).toEqual([81, 80, 81])
-})
-
 test('a password never leaves the terminal that it was saved for', async () => {
   const bridge = makeBridge()
   const told: unknown[] = [sent]

@@ -25,7 +25,7 @@ import { agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { exitNotice } from './exit-notice.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
-import { foregroundProgram, isShell } from './foreground-program.ts'
+import { activityInFront, foregroundProgram, isShell } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
@@ -49,6 +49,7 @@ import type { TermTape } from './term-tape.ts'
 import type {
   AgentInFront,
   EndedTerminal,
+  ProgramActivity,
   ScreenWatch,
   SpawnOptions,
   TerminalEndSnapshot,
@@ -307,9 +308,9 @@ export class ShellBridge implements Terminals {
     this.#sessions.noteActivity(session)
     session.lastUserStdinAt = steadyNow()
     session.ssh?.userTyped()
-    if (session.kind !== 'cli') return
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
+    if (session.kind !== 'cli') return
     if (screens.isMenuOpen(session.id)) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
@@ -383,11 +384,6 @@ export class ShellBridge implements Terminals {
     if (!session || !isSize(cols) || !isSize(rows)) return false
     this.#redraws.forget(sessionId)
     return this.#resize(session, cols, rows)
-  }
-
-  shellStreamRedraw(sessionId: string): void {
-    const session = this.#sessions.get(sessionId)
-    if (session) this.#redraws.start(session)
   }
 
   #resize(session: Session, cols: number, rows: number): boolean {
@@ -490,6 +486,12 @@ export class ShellBridge implements Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront {
     const session = this.#sessions.get(sessionId)
     return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
+  }
+
+  shellStreamActivityInFront(sessionId: string): ProgramActivity | undefined {
+    const session = this.#sessions.get(sessionId)
+    const isSeen = session && this.shellStreamAgentInFront(sessionId) !== 'unknown'
+    return isSeen ? activityInFront(session.pty.pid) : undefined
   }
 
   shellStreamHasSleepingAgent(sessionId: string): boolean {

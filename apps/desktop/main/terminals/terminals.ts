@@ -45,6 +45,14 @@ export interface EndedTerminal extends TerminalProfile {
  */
 export type AgentInFront = CliKind | 'yes' | 'no' | 'unknown'
 
+/** What the programs do that have a terminal's keyboard. */
+export interface ProgramActivity {
+  /** None of them has anything to do, so what was written for them is read. */
+  readonly isAtRest: boolean
+  /** How long they have kept a processor busy since they were started. */
+  readonly workMs: number
+}
+
 /** The program is already chosen here; `resolveSpawnShell` does that for a request. */
 export interface SpawnOptions extends Omit<TerminalSpawnRequest, 'cwd' | 'sshPasswordEnc'> {
   readonly cols?: number
@@ -114,6 +122,8 @@ export interface Terminals {
   shellStreamForegroundProgram(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */
   shellStreamAgentInFront(sessionId: string): AgentInFront
+  /** Nothing where the system can't tell, as with an agent on another machine. */
+  shellStreamActivityInFront(sessionId: string): ProgramActivity | undefined
   /** Its user has put the agent to sleep with Ctrl+Z. */
   shellStreamHasSleepingAgent(sessionId: string): boolean
   /** The names of terminals with this agent that don't keep their provider. */
@@ -134,8 +144,6 @@ export interface Terminals {
   /** What the application itself writes; never counts as typing. `reason`: for the log of keys that nobody pressed. */
   shellStreamStdin(sessionId: string, data: string, reason: string): boolean
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean
-  /** Makes the terminal's program draw its screen again. */
-  shellStreamRedraw(sessionId: string): void
   shellStreamKill(sessionId: string): boolean
   shellStreamSummarizeInstruction(sessionId: string, text: string): boolean
   shellStreamSetTaskSummary(sessionId: string, summary: string): boolean

@@ -3,7 +3,7 @@ import { useLayoutEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { withoutTerminal, withRequest } from './cards.ts'
+import { withoutPrompt, withoutTerminal, withRequest } from './cards.ts'
 
 interface CardListProps {
   /** Which cards there are, whenever that changes. */
@@ -13,12 +13,17 @@ interface CardListProps {
 /** The prompts that wait for the user, one card for each terminal. */
 export function CliPermissionPrompt({ onCards }: CardListProps) {
   const [cards, setCards] = useState<readonly CliPermRequest[]>([])
-  const remove = (sessionId: string) => setCards((now) => withoutTerminal(now, sessionId))
   useBridgeEvent('onCliPermRequest', (request) => setCards((now) => withRequest(now, request)))
-  useBridgeEvent('onCliPermExpire', ({ sessionId }) => remove(sessionId))
+  useBridgeEvent('onCliPermExpire', ({ sessionId }) => setCards((now) => withoutTerminal(now, sessionId)))
   const ids = cards.map((card) => card.promptId).join(' ')
   useLayoutEffect(() => onCards(ids), [ids, onCards])
-  return cards.map((card) => <PermissionCard key={card.promptId} card={card} onDone={() => remove(card.sessionId)} />)
+  return cards.map((card) => (
+    <PermissionCard
+      key={card.promptId}
+      card={card}
+      onDone={() => setCards((now) => withoutPrompt(now, card.promptId))}
+    />
+  ))
 }
 
 function PermissionCard({ card, onDone }: { readonly card: CliPermRequest; readonly onDone: () => void }) {

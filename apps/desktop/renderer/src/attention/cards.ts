@@ -13,6 +13,11 @@ export function withoutTerminal(cards: readonly CliPermRequest[], sessionId: str
   return cards.filter((card) => card.sessionId !== sessionId)
 }
 
+/** The next one of its terminal may have come while it was pressed. */
+export function withoutPrompt(cards: readonly CliPermRequest[], promptId: string): CliPermRequest[] {
+  return cards.filter((card) => card.promptId !== promptId)
+}
+
 /** The oldest makes room. */
 export function withNotice(cards: readonly TaskDoneNotice[], notice: TaskDoneNotice): TaskDoneNotice[] {
   return [...cards.slice(1 - MOST_DONE_CARDS), notice]
