@@ -189,6 +189,9 @@ test('the excerpt says what is asked, within 400 characters', () => {
   const long = promptExcerpt(find(claude(`echo ${'x'.repeat(900)}; rm -rf ~`))!, 80)
   expect(long.length).toBeLessThanOrEqual(400)
   expect(long).toMatch(/echo x+\n…（省略 \d+ 字，完整内容请看终端）…\nx+; rm -rf ~/)
+  // nothing may hide below the edge of a card
+  const tall = promptExcerpt(find(claude(Array.from({ length: 20 }, (_, i) => `echo ${i}`).join('\n ')))!, 80)
+  expect(tall).toMatch(/^Bash command\necho 0\n.*echo 5\n…（省略 8 行，完整内容请看终端）…\necho 14\n.*proceed\?$/s)
   // these agents name nothing: the user has to look at the terminal
   const folded = find('Would you like to run the following command?\n[… 11 lines] ^a view all\n› 1. Yes, proceed (y)')!
   expect(promptExcerpt(folded, 35)).toMatch(/^（窗格太小/)

@@ -176,6 +176,7 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 }
 
 const EXCERPT_LENGTH = 400
+const MOST_LINES = 14
 const FOLDED_HINT = '（窗格太小，内容没有显示完整：放大终端就能看全）'
 const EXCERPT_LINES = 8
 export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
@@ -195,10 +196,18 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
   const wanted = /^approve (.+)/s.exec(stripControlSequences(wish))?.[1]?.trim() ?? ''
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
   const hints = isEndOnly || shown.some((line) => rules.folded?.test(line)) ? [FOLDED_HINT] : []
-  const text = inWrittenOrder([...hints, ...(isShown ? [] : [wanted]), ...shown].join('\n')).trim()
+  const text = inWrittenOrder(withoutMiddle([...hints, ...(isShown ? [] : [wanted]), ...shown]).join('\n')).trim()
   // whoever allows a command has to know that there is more of it, and how it ends
   const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`
   return cutMiddle(text, EXCERPT_LENGTH, noteOn) || '(权限确认)'
+}
+
+/** A card has room for all of it: whoever has to scroll would allow a line that he hasn't seen. */
+function withoutMiddle(lines: readonly string[]): readonly string[] {
+  const hidden = lines.length - MOST_LINES
+  if (hidden <= 0) return lines
+  const half = MOST_LINES / 2
+  return [...lines.slice(0, half), `…（省略 ${hidden} 行，完整内容请看终端）…`, ...lines.slice(-half)]
 }
 
 /** Of the text of a prompt: the screen shows only a part of it. */

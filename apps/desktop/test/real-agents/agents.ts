@@ -41,6 +41,8 @@ export interface RealAgent {
   readonly keyFiles?: Readonly<Record<string, string>>
   /** Its question about a new folder, and the keys that say yes. */
   readonly trust: { readonly question: RegExp; readonly yes: readonly string[] }
+  /** The key that allows a command once. */
+  readonly allowing: string
   /** A question with its answers that reads like the agent's own for a permission. */
   readonly likePermission: string
 }
@@ -80,6 +82,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     ownKey: KEY,
     keyFiles: { '.claude/settings.json': JSON.stringify({ env: { ANTHROPIC_API_KEY: KEY } }) },
     trust: { question: /❯ No, exit/, yes: [DOWN, '\r'] },
+    allowing: '1',
     likePermission: 'Do you want to proceed with this? Yes/No',
   },
   codex: {
@@ -111,6 +114,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     providerFiles: ['.codex/config.toml'],
     ownKey: '',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
+    allowing: 'y',
     likePermission: 'Would you like to delete the old data? Yes, proceed/No',
   },
   gemini: {
@@ -134,6 +138,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     ownKey: 'dummy',
     keyFiles: { '.gemini/.env': 'GEMINI_API_KEY=dummy\n' },
     trust: { question: /Do you trust the files in this folder\?/, yes: ['\r'] },
+    allowing: '1',
     likePermission: 'Apply this change? Allow once/Allow for this session',
   },
   kimi: {
@@ -167,6 +172,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     providerFiles: ['.kimi-code/config.toml'],
     ownKey: 'dummy',
     trust: { question: /Trust this folder\?/, yes: ['\r'] },
+    allowing: '1',
     likePermission: 'Run this command? Approve once/Approve for this session',
   },
 }

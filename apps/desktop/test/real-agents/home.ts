@@ -55,10 +55,13 @@ export async function endProgramsOf(home: string): Promise<void> {
 /** As on a machine that has no time for a terminal's programs, until the returned function is called. */
 export function haltProgramsIn(folder: string): () => void {
   const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
-  // the shell first: it would take its terminal back from a program that was stopped
+  // the shell first, and wholly: it would take its terminal back from a program that was stopped
   const startOf = (pid: number) => Number(readStat(pid)[19])
   pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
-  for (const pid of pids) process.kill(pid, 'SIGSTOP')
+  for (const pid of pids) {
+    process.kill(pid, 'SIGSTOP')
+    while (!/[TXZ]/.test(readStat(pid)[0] ?? 'X'));
+  }
   return () => {
     for (const pid of pids.toReversed()) process.kill(pid, 'SIGCONT')
   }

@@ -175,6 +175,28 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(answers, ['answers a prompt (user)'])
   },
 
+  /** Answered in the terminal of a busy agent, and then on the card, which still stands there: that was one question. */
+  async twofold(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.asking)
+    await terminal.add('建文件 [run touch 1.txt] [and touch 2.txt]')
+    const popup = await stage.app.window('/perm-popup')
+    const isAsked = () => popup.evaluate(() => document.querySelector('.popup__foot') !== null)
+    await waitFor(isAsked, 'the first question')
+    const goOn = haltProgramsIn(terminal.folder)
+    await terminal.press(stage.agent.allowing)
+    await wait(2000)
+    await popup.click('.popup__foot .btn:nth-child(2)')
+    await wait(5000)
+    goOn()
+    await waitFor(isAsked, 'the second question')
+    await wait(A_WHILE_MS)
+    equal(await isAsked(), true, 'the second question waits')
+    deepEqual(
+      stage.writtenKeys().filter((reason) => reason.startsWith('answers')),
+      [],
+    )
+  },
+
   /** A page that is loaded anew must answer nothing that the agent has asked its terminal long ago: it reads like keys. */
   async reload(stage) {
     const main = await stage.main()
