@@ -53,7 +53,9 @@ test('deleting: an entry in use gives the agent its own settings back first', as
   expect(providers.store.providerGet(used)).not.toBeNull()
 
   home.write('.claude/settings.json', settings)
-  expect(await handlers.cliProviderDelete(used, page)).toEqual({ ok: true })
+  providers.providerSwitch.setFollowers(() => ['写文档'])
+  const also = '；「写文档」里正在进行的对话仍用原来的供应商，重新打开后才恢复'
+  expect(await handlers.cliProviderDelete(used, page)).toEqual({ ok: true, also })
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({})
 })
 

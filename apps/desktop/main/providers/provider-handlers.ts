@@ -99,14 +99,15 @@ function deleteProvider({ store, providerSwitch, forgetKeys }: ProviderServices,
   const entry = store.providerGet(id)
   if (!entry) return { ok: false, error: '供应商不存在' }
   const { cli } = entry
-  if (store.readWriteState(cli)?.activeId === id) {
-    const restored = providerSwitch.applyProvider(null, { cli })
-    if (!restored.ok) return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
+  const isInUse = store.readWriteState(cli)?.activeId === id
+  const restored = isInUse ? providerSwitch.applyProvider(null, { cli }) : undefined
+  if (restored?.ok === false) {
+    return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
   }
   const { apiKey = '' } = store.providerGetDecrypted(id) ?? {}
   const removed = store.providerRemove(id)
   if (removed.ok && apiKey) forgetKeys(apiKey)
-  return removed
+  return removed.ok && restored?.also ? { ...removed, also: restored.also } : removed
 }
 
 function revealKey(store: CliProviderStore, id: string): { ok: boolean; apiKey?: string; error?: string } {

@@ -17,7 +17,7 @@ const UNREADABLE: Outcome = { ok: false, error: '参数不合法' }
 export const providerRows = {
   cliProviderList: request<ProviderListAnswer>()(),
   cliProviderSave: request<Outcome & { readonly id?: string }>({ ok: false, error: '未知的 CLI 类型' })(providerInput),
-  cliProviderDelete: request<Outcome>()(providerId),
+  cliProviderDelete: request<Outcome & Pick<ProviderSwitchAnswer, 'also'>>()(providerId),
   cliProviderDuplicate: request<Outcome & { readonly id?: string }>(UNREADABLE)(providerId),
   /** Without an id the agent gets its own settings back. */
   cliProviderActivate: request<ProviderSwitchAnswer>()(

@@ -60,7 +60,7 @@ export class ProviderActions {
   remove({ id, name }: ProviderPublicView): Promise<void> {
     return this.#store.press(async () => {
       const { answer, failure } = await askBridge('cliProviderDelete', id)
-      if (answer?.ok) this.#store.say({ tone: 'good', text: `已删除「${name}」` })
+      if (answer?.ok) this.#store.say({ tone: 'good', text: `已删除「${name}」${answer.also ?? ''}` })
       else if (answer) this.#store.say({ tone: 'bad', text: answer.error || '删除失败' })
       else console.warn('deleting a provider failed:', failure)
       await this.refresh()
