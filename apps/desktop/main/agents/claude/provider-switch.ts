@@ -58,9 +58,9 @@ const files: SettingsFiles = {
  * the user's own, of which a part may be exported in his shell. An agent that another one has started has its variables
  * from there, and so says nothing of the shell.
  */
-function besideOwn(own: OpenSettings, shells: readonly Environment[]): Readonly<Record<string, string>> {
+function besideOwn(own: OpenSettings, shells: () => readonly Environment[]): Readonly<Record<string, string>> {
   if (!LEADING.some((key) => own.get(key) !== null)) return {}
-  const shell = shells.find((values) => !values.CLAUDECODE && LEADING.some((key) => values[key])) ?? {}
+  const shell = shells().find((values) => !values.CLAUDECODE && LEADING.some((key) => values[key])) ?? {}
   return Object.fromEntries(PROVIDER_VARIABLES.map((key) => [key, shell[key] ?? '']))
 }
 

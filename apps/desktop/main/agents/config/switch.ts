@@ -85,7 +85,7 @@ export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
    * For an agent that reads its settings again while it runs, and keeps what they no longer name: what has to stand beside
    * the user's own ones for it. `shells` is what such agents were started with.
    */
-  readonly besideOwn?: (own: Open, shells: readonly Environment[]) => Readonly<Record<string, string>>
+  readonly besideOwn?: (own: Open, shells: () => readonly Environment[]) => Readonly<Record<string, string>>
   /** As the user knows it. */
   readonly nameOf?: (key: string) => string
   /** Stands before the names of what others have changed. */
@@ -193,7 +193,7 @@ function partingTexts<Open extends OpenSettings>(
   own: Texts,
 ) {
   const settings = agent.open(own)
-  const shells = tools.readersOf(agent.cli).map(({ environment }) => environment)
+  const shells = () => shellsOf(tools, agent.cli)
   const said = Object.entries(agent.besideOwn?.(settings, shells) ?? {}).filter(([key]) => settings.get(key) === null)
   if (said.length === 0) return undefined
   for (const [key, value] of said) settings.set(key, value)
@@ -221,6 +221,16 @@ function partingTexts<Open extends OpenSettings>(
       files,
       at: state.at,
     },
+  }
+}
+
+/** To list what runs takes its time, and may fail: our own environment is then the best guess at the user's. */
+function shellsOf(tools: SwitchTools, cli: CliKind): readonly Environment[] {
+  try {
+    return tools.readersOf(cli).map(({ environment }) => environment)
+  } catch (error) {
+    log.warn(`it is not known with which variables ${cli} runs:`, error)
+    return [tools.environment]
   }
 }
 
