@@ -159,6 +159,30 @@ test.each(['answers', 'is away'])(
   },
 )
 
+test('what the cloud has missed, or nobody got from it, is made up for once it is back', async () => {
+  const elsewhere = computer({ 'ui.theme': 'cyber' })
+  await elsewhere.start()
+  const back = ['GET', 'PUT'].map((method) => cloud.disturb(`${method} /api/v1/user-settings`, 'refuse'))
+  const { settings, sync, start } = computer()
+  await start()
+  for (const end of back.splice(0)) end()
+  await sync.catchUp()
+  expect(settings['ui.theme']).toBe('cyber')
+
+  const end = cloud.disturb('PUT /api/v1/user-settings', 'refuse')
+  settings['ui.theme'] = 'light'
+  sync.onAccountSettingChanged('ui.theme')
+  const before = puts().length
+  sync.sendNow()
+  await vi.waitFor(() => expect(puts()).toHaveLength(before + 1))
+  end()
+  await sync.catchUp()
+  expect(puts().at(-1)?.body).toMatchObject({ settings: { 'ui.theme': 'light' } })
+  const asked = cloud.requests.length
+  await sync.catchUp()
+  expect(cloud.requests).toHaveLength(asked)
+})
+
 test("a change that waits while another user logs in doesn't reach that user's account", async () => {
   const { sync, start, logIn } = computer({ 'ui.theme': 'paper' })
   await start()

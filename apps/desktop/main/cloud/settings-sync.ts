@@ -52,6 +52,8 @@ export class AccountSettingsSync {
   #settings: SettingTexts | undefined
   #apply: Apply = () => undefined
   #pushTimer: NodeJS.Timeout | undefined
+  /** Whose copy the cloud has answered since this start. */
+  #comparedUserId = ''
 
   constructor(auth: CloudAuth, device: DeviceIdentity) {
     this.#auth = auth
@@ -82,6 +84,7 @@ export class AccountSettingsSync {
     const answer = await this.#cloud.json(SETTINGS_PATH, cloudCopy, { timeoutMs: GET_TIMEOUT_MS })
     // the answer of an account that has been left meanwhile is nobody's business any more
     if (!answer || !isStillHere()) return
+    this.#comparedUserId = userId
 
     const { updatedAt } = answer
     const before = settings.getSetting(SYNCED_USER_KEY) ?? LOCAL_USER_ID
@@ -104,6 +107,12 @@ export class AccountSettingsSync {
     }
     const isFirst = updatedAt === 0 && Object.keys(snapshot(settings)).length > 0
     if (isFirst || unsent.length > 0) await this.#push(updatedAt, attempts)
+  }
+
+  /** The cloud can be reached again: it may have been away at the start, at the login or at the last choice. */
+  async catchUp(): Promise<void> {
+    const isBehind = this.#settings && this.#unsent(this.#settings).length > 0
+    if (isBehind || this.#comparedUserId !== this.#auth.getEffectiveUserId()) await this.compareWithCloud()
   }
 
   /** After every write of a setting. */

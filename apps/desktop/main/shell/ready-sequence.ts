@@ -32,6 +32,9 @@ import { showTaskStates } from './task-states.ts'
 import { terminalHandlers } from './terminal-handlers.ts'
 import { tellOfUnseenEdits } from './unseen-edits.ts'
 
+/** The comparison that comes with a login has ended by then. */
+const SETTINGS_DELAY_MS = 7000
+
 export interface App {
   /** The tray, the main window and the pet. The main window stays hidden until somebody wants it. */
   openWindows(options: { showMain: boolean }): void
@@ -208,6 +211,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   relay.onRegistered(({ isFirstOnConnection }) => {
     if (isFirstOnConnection) prompts.tellPhoneAgain()
   })
+  relay.afterRegistration(SETTINGS_DELAY_MS, () => void cloud.accountSettings.catchUp())
 
   // The pages: every request has its handler before the first window is there
   serveBridge(host, {
