@@ -94,6 +94,7 @@ export function openReports(options: ReportsOptions) {
   const transcripts = new TranscriptFolders({ home, environment })
   const api = new ReportApi({
     access: auth,
+    getUserId,
     getDeviceId,
     enrich: (found) => enrichReportRecords(found, { providers: providers.store.providerList(), transcripts }),
   })

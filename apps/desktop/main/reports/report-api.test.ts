@@ -5,14 +5,17 @@ import { ReportApi } from './report-api.ts'
 
 let cloud: LocalCloud
 let token: string
+let user: string
 let api: ReportApi
 
 beforeEach(async () => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   cloud = await startLocalCloud()
   token = cloud.loginToken()
+  user = 'anna'
   api = new ReportApi({
     access: { getCloudApiBase: () => cloud.url, getEffectiveToken: () => token },
+    getUserId: () => user,
     getDeviceId: () => 'desktop-here',
     enrich: async (records) => records,
   })
@@ -54,6 +57,13 @@ test('a day of work is counted, made into reports and deleted again', async () =
   expect(await api.deleteReportDays(days!.map(({ id }) => id))).toEqual({ ok: true, deleted: 1, failed: 0 })
   expect(await api.deleteReportProject(shop.cwd, 'codex')).toMatchObject({ ok: true, recordsDeleted: 1 })
   expect(await api.listReportProjects()).toMatchObject([{ ...shop, sessionCount: 2 }])
+})
+
+test('what one user has asked for isn’t shown to the next', async () => {
+  await record('tsh_a')
+  const asked = [api.listReportRecordsRange(1), api.requestDayHtml(shop.cwd, shop.cliCmd, dayKeyOf(Date.now()))]
+  user = 'bert'
+  expect(await Promise.all(asked)).toEqual([null, { ok: false, error: '登录的账号已更换，请重新操作' }])
 })
 
 const day = 'POST /api/v1/report/day-html'

@@ -87,6 +87,7 @@ interface Errand {
 
 interface ReportApiDeps {
   readonly access: CloudAccess
+  readonly getUserId: () => string
   readonly getDeviceId: () => string
   /** Fills in what older records don't say. */
   readonly enrich: (records: readonly ReportFigures[]) => Promise<readonly ReportFigures[]>
@@ -96,12 +97,14 @@ interface ReportApiDeps {
 export class ReportApi {
   readonly #access: CloudAccess
   readonly #cloud: CloudClient
+  readonly #getUserId: () => string
   readonly #getDeviceId: () => string
   readonly #enrich: ReportApiDeps['enrich']
 
-  constructor({ access, getDeviceId, enrich }: ReportApiDeps) {
+  constructor({ access, getUserId, getDeviceId, enrich }: ReportApiDeps) {
     this.#access = access
     this.#cloud = new CloudClient(access)
+    this.#getUserId = getUserId
     this.#getDeviceId = getDeviceId
     this.#enrich = enrich
   }
@@ -282,10 +285,15 @@ export class ReportApi {
     }
   }
 
-  /** Throws when nobody answers, or another than the cloud, such as the login page of a hotel's network. */
+  /**
+   * Throws when nobody answers, or another than the cloud, such as the login page of a hotel's network. Reports take
+   * minutes: whoever has logged in meanwhile doesn't get to see another one's.
+   */
   async #ask(path: string, call: CloudCall): Promise<{ isOk: boolean; status: number; body: unknown }> {
+    const userId = this.#getUserId()
     const response = await this.#cloud.send(BASE + path, call)
     const json = await response.text()
+    if (userId !== this.#getUserId()) throw new Error('登录的账号已更换，请重新操作')
     // a refusal may be a page, as gateways write them
     const body = response.ok ? JSON.parse(json || '{}') : readJson(anything, json)
     return { isOk: response.ok, status: response.status, body }

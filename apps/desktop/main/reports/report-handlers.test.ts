@@ -32,7 +32,12 @@ beforeEach(async () => {
   const access = { getCloudApiBase: () => cloud.url, getEffectiveToken: () => cloud.loginToken() }
   const stats = { cwd: '/code/shop', meta: { cmd: 'claude' } } as TerminalSessionStats
   handlers = reportHandlers({
-    api: new ReportApi({ access, getDeviceId: () => 'desktop-here', enrich: async (records) => records }),
+    api: new ReportApi({
+      access,
+      getUserId: () => 'anna',
+      getDeviceId: () => 'desktop-here',
+      enrich: async (records) => records,
+    }),
     pages: new ReportPages({ folder, host, fileOfAttachment: () => undefined, getUserId: () => 'anna' }),
     host,
     terminals: { shellStreamGetStats: (id) => (id === 'tsh_a' ? stats : null) },
