@@ -61,6 +61,8 @@ export class IdleWatch {
   /** When the agent was last seen at work. */
   #workedAt = 0
   #lastKeyAt = 0
+  /** When the user last pressed a key at a question or in a panel. */
+  #answeredAt = Number.NEGATIVE_INFINITY
   #boxAwaySince: number | undefined
   #lastTypedAt = 0
   #lastChangeAt: number
@@ -111,6 +113,10 @@ export class IdleWatch {
     return this.#reports.word ? false : undefined
   }
 
+  wasAnsweredSince(time: number): boolean {
+    return this.#answeredAt > time
+  }
+
   hasDrawnSince(time: number): boolean {
     return this.#lastDataAt > time
   }
@@ -150,6 +156,7 @@ export class IdleWatch {
   noteUserInput(data: string): void {
     const now = steadyNow()
     this.#lastKeyAt = now
+    if (this.agent.isAsking) this.#answeredAt = now
     if (data.includes('\r') && this.agent.hasInputBox) this.#isNew = false
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on

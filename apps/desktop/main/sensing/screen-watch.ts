@@ -308,6 +308,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.hasWorkedSince(time)
   }
 
+  wasAnsweredSince(sessionId: string, time: number): boolean {
+    return this.#idle(sessionId)?.wasAnsweredSince(time) ?? false
+  }
+
   hasDrawnSince(sessionId: string, time: number): boolean {
     return this.#idle(sessionId)?.hasDrawnSince(time) ?? false
   }

@@ -90,6 +90,8 @@ export interface Sensing extends ScreenWatch {
   hasEmptyInput(sessionId: string): boolean
   /** Whether the agent was seen at work after that time; no answer where that can't be told. */
   hasWorkedSince(sessionId: string, time: number): boolean | undefined
+  /** Whether its user has pressed a key at a question after that time, which it may have asked and forgotten since. */
+  wasAnsweredSince(sessionId: string, time: number): boolean
   /** Whether it has drawn anything after that time by itself. */
   hasDrawnSince(sessionId: string, time: number): boolean
 }

@@ -121,6 +121,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
     hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
+    wasAnsweredSince: () => false,
     hasDrawnSince: (sessionId) => !open.get(sessionId)?.isStill,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
     armCliTask: (sessionId, taskId) => void armed.set(sessionId, taskId),

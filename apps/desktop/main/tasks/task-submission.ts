@@ -82,6 +82,7 @@ export type SubmissionSensing = Pick<
   | 'hasEmptyInput'
   | 'hasWorkedSince'
   | 'hasDrawnSince'
+  | 'wasAnsweredSince'
   | 'getCliFailure'
   | 'looksLikeBareShell'
   | 'getCliIdleState'
@@ -351,7 +352,7 @@ export class TaskSubmissions {
       return
     }
     const isAsked = isAsking(this.#sensing, sessionId)
-    submission.wasAsked ||= isAsked
+    submission.wasAsked ||= isAsked || this.#sensing.wasAnsweredSince(sessionId, submission.startedAt)
     const mustWait = isAsleep || isAsked || this.#sensing.isAgentLeaving(sessionId)
     if (mustWait || this.#isTyping(sessionId, submission)) {
       this.#postpone(sessionId, submission)
