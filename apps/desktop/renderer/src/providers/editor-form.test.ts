@@ -79,10 +79,16 @@ it('follows a change of vendor only where the user has written nothing', () => {
   const named = { ...first, name: 'a · 我的' }
   expect(withTemplate(named, vendor('b', { baseUrl: '', kimiType: 'kimi' }))).toMatchObject({
     name: 'a · 我的',
-    baseUrl: 'https://a.example',
+    baseUrl: '',
     model: 'b-1',
     kimiType: 'kimi',
   })
+  const typed = { ...named, baseUrl: 'https://own.example', apiKey: 'sk-own' }
+  expect(withTemplate(typed, vendor('b', { baseUrl: '' }))).toMatchObject({ baseUrl: typed.baseUrl, apiKey: 'sk-own' })
+  expect(withTemplate(typed, vendor('b')).apiKey, 'another vendor gets no key that was typed for this one').toBe(
+    undefined,
+  )
+  expect(withTemplate({ ...typed, baseUrl: '' }, vendor('b')).apiKey, 'the key was typed first').toBe('sk-own')
 })
 
 it('begins a remark with a blank', () => {

@@ -2,6 +2,7 @@ import {
   type CliKind,
   factsOf,
   isUsableAddress,
+  keyFits,
   modelNameFor,
   type ProviderInput,
   type ProviderPublicView,
@@ -41,7 +42,7 @@ export interface EditorForm {
   /** The chosen vendor; empty: none of those we know. */
   readonly templateKey: string
   /** What the last choice has filled in, and the next one may replace. */
-  readonly filled: Pick<ProviderTemplate, 'label' | 'model'> | undefined
+  readonly filled: Pick<ProviderTemplate, 'label' | 'baseUrl' | 'model'> | undefined
 }
 
 const modelKey = (tier: ClaudeTier) => `ANTHROPIC_DEFAULT_${tier}_MODEL`
@@ -68,19 +69,21 @@ export function formOf(entry: ProviderPublicView | undefined, templates: readonl
   }
 }
 
-/** Fills in what the vendor needs, and leaves alone what the user has written. */
+/** Fills in what the vendor needs, and leaves alone what the user has written, but for a key typed for another host. */
 export function withTemplate(form: EditorForm, template: ProviderTemplate | undefined): EditorForm {
   if (!template) return { ...form, templateKey: '', filled: undefined }
   const { key, label, baseUrl, model, kimiType } = template
   const isFree = (value: string, filled: string | undefined) => value.trim() === '' || value === filled
+  const address = baseUrl || (isFree(form.baseUrl, form.filled?.baseUrl) ? '' : form.baseUrl)
   return {
     ...form,
+    apiKey: form.baseUrl.trim() === '' || keyFits(form.baseUrl, address) ? form.apiKey : undefined,
     name: isFree(form.name, form.filled?.label) ? label : form.name,
-    baseUrl: baseUrl || form.baseUrl,
+    baseUrl: address,
     model: isFree(form.model, form.filled?.model) ? model : form.model,
     kimiType: kimiType ?? form.kimiType,
     templateKey: key,
-    filled: { label, model },
+    filled: { label, baseUrl, model },
   }
 }
 
