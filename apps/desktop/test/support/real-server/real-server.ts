@@ -171,8 +171,8 @@ function writeSettings(folder: string, port: number): void {
   fs.writeFileSync(join(folder, 'login'), LOGIN, { mode: 0o755 })
 
   const [type, key] = fs.readFileSync(`${hostKey}.pub`, 'utf8').split(' ')
-  fs.writeFileSync(join(folder, 'known_hosts'), `server ${type} ${key}\n`)
-  const options = `-F /dev/null -o HostKeyAlias=server -o UserKnownHostsFile=${join(folder, 'known_hosts')} -o IdentityAgent=none`
+  fs.writeFileSync(join(folder, 'known_hosts'), `* ${type} ${key}\n`)
+  const options = `-F /dev/null -o UserKnownHostsFile=${join(folder, 'known_hosts')} -o IdentityAgent=none`
   for (const name of ['ssh', 'scp']) {
     fs.writeFileSync(join(folder, 'bin', name), `#!/bin/sh\nexec ${find(name)} ${options} "$@"\n`, { mode: 0o755 })
   }
