@@ -136,10 +136,16 @@ export class AppWindow {
       },
       () => `something to click: ${target}`,
     )
+    const events: Promise<void>[] = []
     for (let clickCount = 1; clickCount <= count; clickCount++) {
-      await this.#mouse('mousePressed', { ...point, button: 'left', clickCount })
-      await this.#mouse('mouseReleased', { ...point, button: 'left', clickCount })
+      for (const type of ['mousePressed', 'mouseReleased']) {
+        const event = this.#mouse(type, { ...point, button: 'left', clickCount })
+        // the presses of a double click follow each other quickly, however slow the page is
+        if (count === 1) await event
+        events.push(event)
+      }
     }
+    await Promise.all(events)
   }
 
   /** Presses at one point of the page, moves and lets go at another. */
