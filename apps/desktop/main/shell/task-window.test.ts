@@ -81,6 +81,27 @@ describe.each(['exact', 'late'] as const)('with bounds that settle %s', (bounds)
     expect(mainWindow().bounds()).toMatchObject(near({ x: 600, width: 1260 }))
   })
 
+  test('the page knows whether its window is maximised, whoever did it', async () => {
+    const { host, main, tasks, mainWindow } = openDesk({ bounds })
+    await settle()
+    const told = async () => {
+      await settle()
+      return host.windows()[0]?.sent.findLast(({ event }) => event === 'onWindowMaximized')?.value
+    }
+    mainWindow().maximize()
+    expect(await told()).toBe(true)
+    tasks.openTaskqWindow('t1')
+    expect(await told()).toBe(true)
+    main.maximize(tasks)
+    expect(await told()).toBe(false)
+    mainWindow().maximize()
+    expect(await told()).toBe(true)
+    tasks.closeTaskqWindow()
+    expect(await told()).toBe(true)
+    mainWindow().unmaximize()
+    expect(await told()).toBe(false)
+  })
+
   test('maximising twice near the edge leaves the panel on the screen', async () => {
     const { main, tasks, mainWindow, panel } = openDesk({ bounds })
     await settle()

@@ -82,6 +82,11 @@ export class TaskWindow {
     return this.#open && this.place.dock !== null && isAlive(this.#window) && !this.#window.isMinimized()
   }
 
+  /** Also beside the panel's strip. */
+  get isMainMaximized(): boolean {
+    return this.#mainPlace.isFull
+  }
+
   taskWindowState(): TaskWindowState {
     return { open: this.#open, sessionId: this.#sessionId, dock: this.place.dock }
   }
@@ -289,6 +294,10 @@ export class TaskWindow {
     }
     main.on('restore', reappear)
     main.on('show', reappear)
+    // it may be the desktop's keys, a double click on the title bar, or the panel
+    for (const event of ['maximize', 'unmaximize', 'resize'] as const) {
+      main.on(event, () => sendTo(main, 'onWindowMaximized', this.isMainMaximized))
+    }
     main.on('minimize', () => this.#followMinimize())
     main.on('hide', () => this.#followHide())
     main.on('closed', () => this.closeTaskqWindow())

@@ -25,7 +25,7 @@ export function windowHandlers({ main, pet, tasks }: HandledWindows): Handlers<'
     hideMainWindow: () => main.hideForPet(),
     maximizeMainWindow: () => main.maximize(tasks),
     closeMainWindow: () => main.close(),
-    mainVisibilityGet: () => ({ visible: main.isShown() }),
+    mainVisibilityGet: () => ({ visible: main.isShown(), isMaximized: tasks.isMainMaximized }),
     hasOpenForm(isOpen, from) {
       if (from === main.window) main.hasOpenForm = isOpen
     },

@@ -9,7 +9,7 @@ export const windowRows = {
   hideMainWindow: request<void>()(),
   maximizeMainWindow: request<{ isMaximized: boolean }>()(),
   closeMainWindow: request<void>()(),
-  mainVisibilityGet: request<{ visible: boolean }>()(),
+  mainVisibilityGet: request<{ visible: boolean; isMaximized: boolean }>()(),
   onMainVisibility: event<{ visible: boolean }>(),
   /** Whether a form in the window that says so holds what a quit would lose. */
   hasOpenForm: message(flag),

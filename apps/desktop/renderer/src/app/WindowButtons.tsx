@@ -59,6 +59,11 @@ export function WindowButtons() {
 /** The window has no title bar of the system's. */
 export function SystemButtons() {
   const [maximized, setMaximized] = useState(false)
+  useBridgeEvent('onWindowMaximized', setMaximized)
+  useEffect(() => {
+    // it stays so when this page starts anew
+    void callBridge('mainVisibilityGet').then((state) => state && setMaximized(state.isMaximized))
+  }, [])
 
   async function maximize() {
     const answer = await callBridge('maximizeMainWindow')

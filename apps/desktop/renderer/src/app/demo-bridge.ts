@@ -66,7 +66,7 @@ function demoAnswers(scene: URLSearchParams): DemoAnswers {
       maximized = !maximized
       return { isMaximized: maximized }
     },
-    mainVisibilityGet: () => ({ visible: true }),
+    mainVisibilityGet: () => ({ visible: true, isMaximized: false }),
     deployActiveGet: () => ({ count: 0, changed: false }),
     deployExecute: ({ target }) => runs.run(target),
     deployRestart: ({ target }) => runs.run(target),
