@@ -156,6 +156,25 @@ describe('the link to cloud and phone', () => {
     expect(await phone.ask('term:exec', { sessionId, command: '/compact' })).toMatchObject({ ok: false, output: '' })
   })
 
+  test('a command never joins a line that was begun in a shell, and never reaches an agent there', async () => {
+    const shell = await phone.ask<{ sessionId: string }>('term:create', { kind: 'local', cwd: app.home })
+    const { sessionId } = shell
+    const run = (command: string) => phone.ask('term:exec', { sessionId, command })
+    const shows = (text: string) => waitFor(() => phone.output(sessionId).includes(text), text)
+    await phone.ask('term:resize', { sessionId, cols: 80, rows: 30 })
+    expect(await run('echo $((40+1))')).toMatchObject({ ok: true })
+    await shows('41')
+    await phone.ask('term:input', { sessionId, data: 'touch ' })
+    expect(await run('joined')).toMatchObject({ ok: false, error: expect.stringContaining('还没发出') })
+    // what comes right behind it would be dropped as well
+    await phone.ask('term:input', { sessionId, data: '\x03' })
+    await shows('^C')
+    await phone.ask('term:input', { sessionId, data: 'claude\r' })
+    await shows('Claude')
+    expect(await run('/compact')).toMatchObject({ ok: false, error: expect.stringContaining('CLI') })
+    await phone.ask('term:kill', { sessionId })
+  })
+
   test('a phone that comes later sees what stands in a terminal once it has given its size', async () => {
     const later = await Phone.pair(cloud, token, (await cloud.relay.desktop()).pairCode)
     const { sessions } = await later.ask<{ sessions: { sessionId: string }[] }>('term:list')

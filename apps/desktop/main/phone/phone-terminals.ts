@@ -112,12 +112,19 @@ export async function runCommand(
     const { success: ok, output, error } = await shells.run(sessionId, command)
     return { ok, sessionId, output, ...(error !== undefined && { error }) }
   }
-  // a line for an agent must neither join what stands in its box nor answer a question
+  // a line must neither join what its user has begun nor answer an agent's question
   const outcome =
-    kind === 'cli'
-      ? await queue.taskQueueRunCommand(sessionId, command)
-      : { ok: terminals.shellStreamRunCommand(sessionId, command) }
+    kind === 'cli' ? await queue.taskQueueRunCommand(sessionId, command) : runLine(terminals, sessionId, command)
   return { ...outcome, sessionId, output: outcome.ok ? '命令已发送到桌面终端' : '' }
+}
+
+function runLine(terminals: Terminals, sessionId: string, command: string): Outcome {
+  const agent = terminals.shellStreamAgentInFront(sessionId)
+  if (agent !== 'no' && agent !== 'unknown') return { ok: false, error: '终端里开着 CLI，请直接在终端里输入' }
+  if (terminals.shellStreamHasBegunLine(sessionId)) {
+    return { ok: false, error: '终端里有一行还没发出，请先发出或清掉它' }
+  }
+  return { ok: terminals.shellStreamRunCommand(sessionId, command) }
 }
 
 async function createTerminal(

@@ -310,12 +310,11 @@ export class ShellBridge implements Terminals {
     session.ssh?.userTyped()
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
-    if (session.kind !== 'cli') return
     if (screens.isMenuOpen(session.id)) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
     const instruction = line.add(data)
-    if (instruction === undefined || !this.#isToldAgent(session)) return
+    if (session.kind !== 'cli' || instruction === undefined || !this.#isToldAgent(session)) return
     this.#labels.add(session.id, instruction)
     this.#instructionListeners.emit(session.id, instruction)
   }
@@ -466,6 +465,10 @@ export class ShellBridge implements Terminals {
 
   shellStreamTypedText(sessionId: string): string {
     return this.#typedLines.get(sessionId)?.text ?? ''
+  }
+
+  shellStreamHasBegunLine(sessionId: string): boolean {
+    return this.#typedLines.get(sessionId)?.isBegun ?? false
   }
 
   shellStreamForegroundProgram(sessionId: string): string | undefined {

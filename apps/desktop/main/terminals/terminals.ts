@@ -118,6 +118,8 @@ export interface Terminals {
   shellStreamLastUserStdinAt(sessionId: string): number
   /** What the user has typed since the last Enter, as far as letters and backspaces tell. */
   shellStreamTypedText(sessionId: string): string
+  /** The user has begun a line, typed or brought back with an arrow key, that isn't sent yet. */
+  shellStreamHasBegunLine(sessionId: string): boolean
   /** Linux and macOS name the program in front; elsewhere there is no answer. */
   shellStreamForegroundProgram(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */

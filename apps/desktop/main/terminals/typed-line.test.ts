@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import { TypedLine } from './typed-line.ts'
 
+test('a line is begun until it is sent or dropped, also one that an arrow key has brought back', () => {
+  const line = new TypedLine()
+  const begun = ['ls', '\x7f\x7f', '\x1b[A', '\r', 'rm', '\x03'].map((keys) => {
+    line.add(keys)
+    return line.isBegun
+  })
+  expect(begun).toEqual([true, false, true, false, true, false])
+})
+
 test.each([
   ['a typed line', ['fix the login bug', '\r'], 'fix the login bug'],
   ['a short answer', ['y', '\r'], undefined],

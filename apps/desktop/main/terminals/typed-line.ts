@@ -4,20 +4,29 @@ import { collapseSpace, NEW_LINE_KEY, stripControlSequences } from '@kelvaron/sh
 export const SHORTEST_INSTRUCTION = 4
 
 const PASTE_EDGE = /\x1b\[20([01])~/
+/** Bring back an earlier line. */
+const UP_OR_DOWN = /\x1b[[O][AB]/
 
 /** Follows what the user types, key by key or pasted, and finds the instructions in it. */
 export class TypedLine {
   #text = ''
   #isInPaste = false
+  #isRecalled = false
 
   /** The line that isn't finished yet. */
   get text(): string {
     return this.#text
   }
 
+  /** Whatever comes behind it now would be sent along with it. */
+  get isBegun(): boolean {
+    return this.#text !== '' || this.#isRecalled
+  }
+
   /** Answers the last line that was finished and long enough. */
   add(data: string): string | undefined {
     let instruction: string | undefined
+    this.#isRecalled ||= UP_OR_DOWN.test(data)
     // the digits between the pieces tell which edge it was
     data.split(PASTE_EDGE).forEach((piece, index) => {
       if (index % 2 === 1) this.#isInPaste = piece === '0'
@@ -34,8 +43,10 @@ export class TypedLine {
         const finished = collapseSpace(this.#text)
         if (finished.length >= SHORTEST_INSTRUCTION) instruction = finished
         this.#text = ''
+        this.#isRecalled = false
       } else if (unit === '\x03') {
         this.#text = ''
+        this.#isRecalled = false
         this.#isInPaste = false
       } else if (unit === '\x7f' || unit === '\b') this.#text = this.#text.slice(0, -1)
       else if (unit >= ' ') this.#text += unit
