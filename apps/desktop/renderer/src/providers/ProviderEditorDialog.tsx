@@ -79,7 +79,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
     setForm((current) => withTemplate(current, chosen))
     if (!chosen) return
     forgetTest()
-    if (chosen.baseUrl) forgetModels()
+    forgetModels()
   }
 
   function onNameKey(event: KeyboardEvent<HTMLInputElement>) {
