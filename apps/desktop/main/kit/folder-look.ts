@@ -1,21 +1,32 @@
-import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
+import { readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 
 interface FolderEntry {
   readonly name: string
   readonly isFolder: boolean
   readonly isFile: boolean
+  readonly isLink: boolean
 }
 
 /** One level of a folder; nothing where it can't be read. A link counts as what it points to. */
 export function entriesOf(folder: string): readonly FolderEntry[] {
   try {
     return readdirSync(folder, { withFileTypes: true }).map((entry) => {
-      const kind = entry.isSymbolicLink() ? statsOf(join(folder, entry.name)) : entry
-      return { name: entry.name, isFolder: kind?.isDirectory() ?? false, isFile: kind?.isFile() ?? false }
+      const isLink = entry.isSymbolicLink()
+      const kind = isLink ? statsOf(join(folder, entry.name)) : entry
+      return { name: entry.name, isFolder: kind?.isDirectory() ?? false, isFile: kind?.isFile() ?? false, isLink }
     })
   } catch {
     return []
+  }
+}
+
+/** Behind all links. Empty for what isn't there. */
+export function realPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return ''
   }
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { basename, isAbsolute, join } from 'node:path'
+import { basename, isAbsolute, join, sep } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
-import { entriesOf, exists, isFile, isFolder, statsOf } from '../../kit/folder-look.ts'
+import { entriesOf, exists, isFile, isFolder, realPath, statsOf } from '../../kit/folder-look.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
@@ -140,6 +140,22 @@ export function findWritten(projectDir: string, { kind }: ProjectProfile, since:
   const packages = programs.length === 1 ? programs : files
   // a Java service has its pages in it
   return /^(?:maven|gradle)$/.test(kind) || sites.length === 0 ? packages : sites
+}
+
+const LINK_DEPTH = 4
+
+/** An upload brings along what links in a folder lead to. Answers those that lead out of the project. */
+export function linksOut({ path: artifact }: ArtifactLocation, projectDir: string): { path: string; to: string }[] {
+  const own = [artifact, projectDir.trim()].filter(Boolean).map(realPath).filter(Boolean)
+  const look = (folder: string, depth: number): { path: string; to: string }[] =>
+    entriesOf(folder).flatMap(({ name, isFolder, isLink }) => {
+      const path = join(folder, name)
+      const to = isLink ? realPath(path) : ''
+      // a folder above its own never comes to an end
+      if (to && !own.some((place) => to.startsWith(`${place}${sep}`))) return [{ path, to }]
+      return isFolder && !isLink && depth > 0 && name !== 'node_modules' ? look(path, depth - 1) : []
+    })
+  return look(artifact, LINK_DEPTH)
 }
 
 const LOG_LINES = 300

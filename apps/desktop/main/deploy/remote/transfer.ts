@@ -196,8 +196,12 @@ async function copyNames(
 
 /** In the folder of a site anybody could fetch it. */
 export const CODE_HISTORY = '.git'
-/** Keys and settings, which belong to the computer that they lie on. To Windows and macOS `.ENV` is the same file. */
-const OWN_SETTINGS = /^\.env(?!\.(?:example|sample|template)$)(?:\.|$)/i
+/**
+ * Keys and settings, which belong to the computer that they lie on: editors also keep the passwords of servers and databases.
+ * To Windows and macOS `.ENV` is the same file.
+ */
+const OWN_SETTINGS = /^\.(?:env(?!\.(?:example|sample|template)$)(?:\.|$)|(?:vscode|idea|svn|hg|ssh|aws)$)/i
+const PRIVATE_KEY = /^id_(?:rsa|dsa|ecdsa|ed25519)$|\.(?:pem|key|p12|pfx|jks|keystore)$/i
 /** A site, or the code itself. What a build has made of it may bring settings along. */
 const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/i
 
@@ -208,13 +212,13 @@ export function keptNames(folder: string): string[] {
   return names.filter((name) => name === CODE_HISTORY || (keepsSettings && OWN_SETTINGS.test(name)))
 }
 
-/** Keys in the folders below a site go along, where anybody may fetch them. */
+/** These go along with a site, where anybody may fetch them. */
 export function exposedSettings(site: string, levels = 3, from = ''): string[] {
   return entriesOf(join(site, from)).flatMap(({ name, isFolder }) => {
     const path = from ? `${from}/${name}` : name
     if (isFolder)
       return levels > 0 && !/^(?:node_modules|\.git)$/.test(name) ? exposedSettings(site, levels - 1, path) : []
-    return from && OWN_SETTINGS.test(name) ? [path] : []
+    return PRIVATE_KEY.test(name) || (from && OWN_SETTINGS.test(name)) ? [path] : []
   })
 }
 

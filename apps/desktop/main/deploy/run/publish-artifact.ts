@@ -8,6 +8,7 @@ import {
   findArtifact,
   findArtifactFromBuildLog,
   findWritten,
+  linksOut,
   projectListing,
   readBuildScript,
   resolveArtifactPattern,
@@ -120,6 +121,17 @@ export async function collectArtifact(
     if (found.kind === 'dir') say('（按目录制品上传：整目录内容传到服务器）')
   }
 
+  for (let isAsked = true; isAsked && found.kind === 'dir'; ) {
+    const links = linksOut(found, projectDir)
+    if (links.length === 0) break
+    report.fail(KEY)
+    const names = links.slice(0, 3).map(({ path, to }) => `${path} → ${to}`)
+    const detail = `${names.join('\n')}\n上传会把链接指向的内容整个传到服务器。把链接删掉或换成真正的文件，再点「补充并重试」；跳过就一起上传`
+    const answer = await run.askUser({ text: '产物里有指向项目外面的链接', detail, canSkip: true, reply: 'choice' })
+    if (answer.action === 'abort') throw new RunEnd('用户中止：产物里有指向项目外面的链接。没有做任何改动')
+    isAsked = answer.action !== 'skip'
+    report.running(KEY)
+  }
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
   const entries = found.kind === 'dir' ? entriesOf(found.path) : []
   const kept = found.kind === 'dir' ? keptNames(found.path) : []

@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -116,7 +117,8 @@ const transport: DeployTransport = {
   },
   tidyUp: async () => {},
   runScp: async (_run, _server, { localPath, remotePath }) => {
-    cpSync(localPath, remotePath, { recursive: true })
+    // as the real client does it
+    cpSync(localPath, remotePath, { recursive: true, dereference: true })
     return { ok: true }
   },
   verifyDirUpload: async () => ({ ok: true, how: 'checked' }),
@@ -438,6 +440,24 @@ test.each([
   if (published) expect(readFileSync(join(www, 'index.html'), 'utf8').trim()).toBe(published)
 })
 
+test.each(['retry', 'skip', 'abort'] as const)(
+  'what a link in a site leads to goes along only if it is wanted: %s',
+  async (action) => {
+    write({ 'private/keys.txt': 'secret', 'project/dist/index.html': 'x', 'project/docs/a.html': 'own' })
+    symlinkSync('../../private', join(root, 'project/dist/data'))
+    symlinkSync('../docs', join(root, 'project/dist/docs'))
+    const www = join(root, 'www')
+    answer = () => {
+      if (action === 'retry') rmSync(join(root, 'project/dist/data'))
+      return { action }
+    }
+    const fields = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: www }
+    const { ok } = await runner().deployExecute(order(fields))
+    const there = ['docs/a.html', 'data/keys.txt'].map((name) => existsSync(join(www, name)))
+    expect([ok, ...there]).toEqual([action !== 'abort', action !== 'abort', action === 'skip'])
+  },
+)
+
 test('a build that writes elsewhere does not publish what lay there before', async () => {
   write({ 'project/dist/index.html': 'stale' })
   utimesSync(join(root, 'project/dist/index.html'), 1000, 1000)
@@ -492,7 +512,13 @@ test('what a small service uploads is asked once, and known from then on', async
 })
 
 test('keys that go along into the folder of a site are named', async () => {
-  write({ 'site/index.html': 'x', 'site/.env': 'key', 'site/api/.env': 'key', 'site/node_modules/a/.env': 'none' })
+  write({
+    'site/index.html': 'x',
+    'site/.vscode/sftp.json': 'key',
+    'site/.env': 'key',
+    'site/api/.env': 'key',
+    'site/node_modules/a/.env': 'none',
+  })
   const target = { source: 'local', localArtifactDir: join(root, 'site'), uploadPath: join(root, 'www') }
   const result = await runner().deployExecute(order({ ...target, steps: [card('up', 'upload', [])] }))
   expect(result.warnings).toEqual(['上传了密钥文件 api/.env'])
