@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 
-export interface RunningProgram {
+interface RunningProgram {
   readonly pid: number
   readonly command: readonly string[]
 }

@@ -6,7 +6,7 @@ import { logOf } from '../kit/log.ts'
 const log = logOf('Shell')
 
 /** What a pseudo-terminal takes at once on every system; Windows drops the tail of larger writes. */
-export const PTY_WRITE_CHUNK = 4096
+const PTY_WRITE_CHUNK = 4096
 const PTY_WRITE_DELAY_MS = 20
 
 /** A program that asks for the cursor's place without reading the answers gets no more of them above this. */

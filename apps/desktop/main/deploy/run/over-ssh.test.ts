@@ -274,7 +274,7 @@ test.concurrent.for([
     card('upload', { dest: '~/app' }),
     card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
   ]
-  const result = await publish({ localArtifactDir: project, localBuildCmd: 'sleep 0.3', steps })
+  const result = await publish({ localArtifactDir: project, localBuildCmd: 'sleep 0.3; touch index.html', steps })
   expect(result).toEqual({ ok: false, error: '用户手动停止' })
 })
 

@@ -386,7 +386,10 @@ test('services start where the commands before them have gone', async () => {
 
 test('a build that fails can be mended, and the page learns how', async () => {
   write({ 'project/index.html': 'x' })
-  answer = ({ detail }) => ({ action: detail.includes('no such module') ? 'retry' : 'abort', input: 'echo fine' })
+  answer = ({ detail }) => ({
+    action: detail.includes('no such module') ? 'retry' : 'abort',
+    input: 'touch index.html',
+  })
   const target = {
     source: 'local',
     localArtifactDir: join(root, 'project'),
@@ -394,7 +397,7 @@ test('a build that fails can be mended, and the page learns how', async () => {
     uploadPath: join(root, 'www'),
   }
   expect(await runner().deployExecute(order(target))).toMatchObject({ ok: true })
-  expect(learnt()).toMatchObject([{ stepId: 'build', index: -1, newCmd: 'echo fine' }])
+  expect(learnt()).toMatchObject([{ stepId: 'build', index: -1, newCmd: 'touch index.html' }])
   expect(existsSync(join(root, 'www/index.html'))).toBe(true)
 })
 
