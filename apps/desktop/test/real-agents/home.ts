@@ -58,12 +58,19 @@ export function haltProgramsIn(folder: string): () => void {
   // the shell first, and wholly: it would take its terminal back from a program that was stopped
   const startOf = (pid: number) => Number(readStat(pid)[19])
   pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
+  const signal = (pid: number, name: NodeJS.Signals) => {
+    try {
+      process.kill(pid, name)
+    } catch {
+      // agents start programs that end at once
+    }
+  }
   for (const pid of pids) {
-    process.kill(pid, 'SIGSTOP')
+    signal(pid, 'SIGSTOP')
     while (!/[TXZ]/.test(readStat(pid)[0] ?? 'X'));
   }
   return () => {
-    for (const pid of pids.toReversed()) process.kill(pid, 'SIGCONT')
+    for (const pid of pids.toReversed()) signal(pid, 'SIGCONT')
   }
 }
 
