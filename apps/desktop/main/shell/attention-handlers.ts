@@ -1,12 +1,17 @@
 import type { HookStateAnswer } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Handlers } from '../host/handlers.ts'
+import { steadyNow } from '../kit/clock.ts'
 import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
 import { type AgentPlace, agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
 import type { AppWindows } from './open-windows.ts'
 
+/** A busy agent shows by then what was typed into it, or that it works on it. */
+const TYPING_SHOWS_MS = 10_000
+
 interface AttentionHandlersDeps {
-  readonly terminals: WorkView['terminals'] & AgentPlace['terminals']
+  readonly terminals: WorkView['terminals'] & AgentPlace['terminals'] & Pick<Terminals, 'shellStreamLastUserStdinAt'>
   readonly queue: WorkView['queue']
   readonly screens: WorkView['screens'] & AgentPlace['screens'] & Pick<Sensing, 'isCliQuestionOpen' | 'hasUnsentInput'>
   readonly prompts: PromptRouting
@@ -24,7 +29,9 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
     cliIdleStateGet: (sessionId) => ({
       state: screens.getCliIdleState(sessionId),
       isAsking: screens.isCliPromptPending(sessionId) || screens.isCliQuestionOpen(sessionId),
-      hasDraft: screens.hasUnsentInput(sessionId),
+      hasDraft:
+        screens.hasUnsentInput(sessionId) ||
+        steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS,
       isGone: hasNoAgent(deps, sessionId),
     }),
     cliIdleStateAll: () => {

@@ -12,8 +12,9 @@ export const attentionRows = {
   /** The terminals whose agents would be cut off in the middle of their work. */
   agentsAtWork: request<readonly string[]>()(),
   /**
-   * `hasDraft`: a text that nobody has sent yet stands in the agent's input box. `isGone`: the agent has ended, or never
-   * started, and has left the terminal to its shell; nothing while its user has another program in front.
+   * `hasDraft`: a text that nobody has sent yet stands in the agent's input box, or its user has just typed. `isGone`: the
+   * agent has ended, or never started, and has left the terminal to its shell; nothing while its user has another program
+   * in front.
    */
   cliIdleStateGet: request<{
     state: CliIdleState

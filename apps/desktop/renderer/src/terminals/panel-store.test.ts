@@ -119,6 +119,8 @@ test('a changed provider restarts an agent only once it is idle, and no message 
   main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: true })
   main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
   await vi.advanceTimersByTimeAsync(10_000)
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: true, hasDraft: false })
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(tabs()).toEqual(['a', 'b', 'c', 'd', 'e'])
   main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: false })
   await vi.advanceTimersByTimeAsync(3000)

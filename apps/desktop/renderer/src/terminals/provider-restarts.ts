@@ -76,7 +76,7 @@ export class ProviderRestarts {
   async #restartWithoutDraft(sessionId: string): Promise<void> {
     const answer = await callBridge('cliIdleStateGet', sessionId)
     if (!this.#isIdle(sessionId)) return
-    if (answer?.hasDraft) return this.#lookAfter(DRAFT_MS)
+    if (answer?.hasDraft || answer?.isAsking) return this.#lookAfter(DRAFT_MS)
     this.#panel.set({ refreshing: without(this.#panel.state().refreshing, sessionId) })
     this.#terminals.restart(sessionId)
   }
