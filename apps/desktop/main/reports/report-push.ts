@@ -128,7 +128,7 @@ export class ReportPush {
     const outcome = await this.#slots.enqueueSessionPush(sessionId, 'full', async () => {
       const before = records.ofRunning(sessionId).at(-1)
       const session = recorder.session(sessionId)
-      const isShown = session && recorder.ownerOfScreen(session) === before?.userId
+      const isShown = session && recorder.ownerOfScreen(session).userId === before?.userId
       const tail = isShown ? screens.getCliOutputTail(sessionId) : ''
       const summary = before && (await this.#summaryOf(before, tail))
       // with the rounds that came meanwhile
@@ -163,7 +163,7 @@ export class ReportPush {
     await recorder.settled(sessionId)
     const summaries = new Map<string, string>()
     const session = recorder.session(sessionId)
-    const shownUserId = session && recorder.ownerOfScreen(session)
+    const shownUserId = session && recorder.ownerOfScreen(session).userId
     for (const owned of records.sharesOf(snapshot, tasks)) {
       const own = owned.userId === shownUserId ? { tail, lastTaskSummary } : { tail: '' }
       summaries.set(owned.record.sessionId + owned.userId, await this.#summaryOf(owned, own.tail, own.lastTaskSummary))

@@ -55,8 +55,17 @@ export interface RecordedSession {
   /** What the terminal had done by the beginning of each local day, and when it was last looked at. */
   readonly days: Map<string, Activity>
   activity: Activity
+  /** How much of each local day was whose. */
+  readonly parts: ActivityPart[]
   /** By the id of the round or task. */
   readonly owners: Map<string, Owner>
+}
+
+export interface ActivityPart {
+  readonly day: string
+  readonly owner: Owner
+  activeMs: number
+  outputBytes: number
 }
 
 export interface Activity {
@@ -110,6 +119,7 @@ export class ReportRecorder {
       provider: this.#deps.providerInfoOf(sessionId),
       days: new Map([[dayKeyOf(none.at), none]]),
       activity: none,
+      parts: [],
       owners: new Map(),
     }
     this.#sessions.set(sessionId, session)
@@ -151,9 +161,9 @@ export class ReportRecorder {
   }
 
   /** Whose work the screen shows. */
-  ownerOfScreen(session: RecordedSession): string {
+  ownerOfScreen(session: RecordedSession): Owner {
     const id = taskAtWork(session)?.id ?? session.rounds.at(-1)?.roundId
-    return id ? this.ownerOf(session, id) : this.currentUserId()
+    return id ? this.#ownerOf(session, id) : this.#owners.current()
   }
 
   /** A task is its writer's; of anything else, the one's who was logged in when it was first seen. */

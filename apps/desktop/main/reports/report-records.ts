@@ -1,6 +1,7 @@
 import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder, type TerminalSessionStats } from '@kelvaron/shared'
 import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
 import type { Entries } from './report-fingerprints.ts'
+import type { Owner } from './report-owner.ts'
 import type { Activity, RecordedSession, ReportRecorder } from './report-recorder.ts'
 import { tasksBetween } from './report-tasks.ts'
 
@@ -71,7 +72,7 @@ export class ReportRecords {
     const { recorder } = this.#deps
     const session = recorder.session(figures.sessionId)
     if (!session) return []
-    noteActivity(session, figures)
+    noteActivity(session, figures, recorder.ownerOfScreen(session))
     const today = dayKeyOf(session.activity.at)
     const { rounds } = session
     const ownerOf = (id: string) => recorder.ownerOf(session, id)
@@ -90,17 +91,20 @@ export class ReportRecords {
         const isEmpty = own.tasks.length === 0 && own.rounds.length === 0
         // somebody else was there on that day
         if (isEmpty && users.size > 1) return []
-        return [{ userId, record: this.#record(figures, session, day, own) }]
+        return [{ userId, record: this.#record(figures, session, day, own, userId) }]
       }),
     )
   }
 
-  #record(figures: Figures, session: RecordedSession, day: string, own: Entries): ReportRecord {
+  #record(figures: Figures, session: RecordedSession, day: string, own: Entries, userId: string): ReportRecord {
     const { sessionId, cwd, label, group, meta, createdAt } = figures
     const days = [...session.days]
     const place = days.findIndex(([other]) => other === day)
     const [, before = session.activity] = days[place] ?? []
     const [nextDay, after = session.activity] = days[place + 1] ?? []
+    const others = session.parts.filter((part) => part.day === day && part.owner.userId !== userId)
+    const ownPart = (what: 'activeMs' | 'outputBytes') =>
+      Math.max(0, after[what] - before[what] - others.reduce((sum, part) => sum + part[what], 0))
     const exitCode = 'exitCode' in figures ? figures.exitCode : NO_EXIT_CODE
     return {
       sessionId: place === 0 ? sessionId : `${sessionId}${DAY_MARK}${day}`,
@@ -114,8 +118,8 @@ export class ReportRecords {
       ...(nextDay
         ? { endedAt: startOfDay(nextDay) - 1, exitCode: NO_EXIT_CODE }
         : { endedAt: timeOf(figures), exitCode }),
-      activeMs: after.activeMs - before.activeMs,
-      outputBytes: after.outputBytes - before.outputBytes,
+      activeMs: ownPart('activeMs'),
+      outputBytes: ownPart('outputBytes'),
       summary: '',
       ...own,
     }
@@ -139,14 +143,19 @@ function timeOf(figures: Figures): number {
   return 'endedAt' in figures ? figures.endedAt : figures.now
 }
 
-/** How far the terminal is now, and by that where its day has begun. */
-function noteActivity(session: RecordedSession, figures: Figures): void {
+/** How far the terminal is now, and by that where its day has begun. What is new since the last look is `owner`’s. */
+function noteActivity(session: RecordedSession, figures: Figures, owner: Owner): void {
   const { activeMs, outputBytes } = figures
   const activity = { at: timeOf(figures), activeMs, outputBytes }
   const today = dayKeyOf(activity.at)
   const before = session.days.get(today) ?? nearest(startOfDay(today), session.activity, activity)
   // a pause counts as work until it has become too long for that
   session.days.set(today, { ...before, activeMs: Math.min(before.activeMs, activeMs) })
+  const known = session.parts.find((part) => part.day === today && part.owner.userId === owner.userId)
+  const part = known ?? { day: today, owner, activeMs: 0, outputBytes: 0 }
+  if (!known) session.parts.push(part)
+  part.activeMs += activeMs - session.activity.activeMs
+  part.outputBytes += outputBytes - session.activity.outputBytes
   session.activity = activity
 }
 

@@ -370,6 +370,22 @@ test('what somebody has begun stays his when it ends under another login, also t
   expect(JSON.stringify(record)).not.toContain('bert')
 })
 
+test('of a terminal that two have used, each has his own time', async () => {
+  const desktop = start()
+  desktop.openTerminal('tsh_a', 2 * MINUTE_MS)
+  desktop.round('tsh_a', 1, 'anna’s answer')
+  await eventually(async () => expect(await inCloud('anna')).toMatchObject([{ activeMs: 2 * MINUTE_MS }]))
+  user = 'bert'
+  desktop.works('tsh_a', 30 * MINUTE_MS)
+  desktop.round('tsh_a', 2, 'bert’s answer')
+  await eventually(async () => expect(await inCloud('bert')).toMatchObject([{ activeMs: 30 * MINUTE_MS }]))
+  user = 'anna'
+  desktop.works('tsh_a', 5 * MINUTE_MS)
+  desktop.round('tsh_a', 3, 'anna’s next answer')
+  desktop.endTerminal('tsh_a')
+  await eventually(async () => expect(await inCloud('anna')).toMatchObject([{ exitCode: 0, activeMs: 7 * MINUTE_MS }]))
+})
+
 test('who records nothing himself loses nothing of the user before him', async () => {
   const desktop = start()
   const comeBack = takeCloudAway()
