@@ -74,6 +74,7 @@ export class CliProviderSwitch {
    * tells them there stays until they have ended.
    */
   #finishRestores(): void {
+    clearTimeout(this.#checking)
     const isOpen = (cli: CliKind) => this.#store.readWriteState(cli)?.activeId === ''
     const open = CLI_KINDS.filter(isOpen)
     try {
@@ -85,7 +86,6 @@ export class CliProviderSwitch {
   }
 
   #checkReaders(open: readonly CliKind[]): void {
-    clearTimeout(this.#checking)
     this.#readers = this.#readers.filter(isAlive)
     if (this.#readers.length > 0) {
       this.#checking = setTimeout(() => this.#checkReaders(open), CHECK_READERS_MS).unref()
