@@ -195,6 +195,9 @@ test('the excerpt says what is asked, within 400 characters', () => {
   // these agents name nothing: the user has to look at the terminal
   const folded = find('Would you like to run the following command?\n[… 11 lines] ^a view all\n› 1. Yes, proceed (y)')!
   expect(promptExcerpt(folded, 35)).toMatch(/^（窗格太小/)
+  const cut =
+    '│ ... first 41 lines hidden (Ctrl+O to show) ... │\n│ echo 40 │\n│ Allow execution of [Shell]? │\n│ ● 1. Allow once │'
+  expect(promptExcerpt(find(`╭──╮\n${cut}`)!, 80)).toMatch(/^（窗格太小.+echo 40\n/s)
   const end = find(claude('x'.repeat(60)).replace(/^.*Bash command/s, `${'x'.repeat(60)}\n`.repeat(20)))!
   expect(promptExcerpt(end, 80, 'permission prompt')).toMatch(/^（窗格太小.+\nx+\n.*Do you want to proceed\?$/s)
 })

@@ -24,7 +24,7 @@ export const screen: ScreenRules = {
     // a small pane cuts the answers short and has no room for the question
     { cli: 'gemini', pattern: words('1[.)] all[a-z]*…?2[.)] all[a-z]*…?3[.)]'), options: ENTER_OR_ESCAPE },
   ],
-  folded: /\.\.\. \d+ hidden\b/,
+  folded: /\.\.\. (?:first |last )?\d+ (?:lines? )?hidden\b/,
   sent: /^ > \S/,
   // its advice on a failure begins like the notice that a request was cancelled
   message: /^(?:[✦✕] |ℹ (?=Request cancelled))/,
