@@ -32,18 +32,18 @@ export async function findBare(
   const look = [
     `${REAL} h=$( ${places.join('; ') || ':'})`,
     `if [ -d ${place} ]; then echo folder; d=${place}; else echo file; d=$(dirname ${place}); fi`,
-    'd=$(cd "$d" 2>/dev/null && pwd -P) && echo "$d" && a=$d',
-    'while [ "$a" != / ] && ! echo "$a" | grep -qxF -e "$h"; do a=$(dirname "$a"); done',
+    'd=$(cd "$d" 2>/dev/null && pwd -P); echo "$d"; a=$d',
+    'while [ "$a" ] && [ "$a" != / ] && ! echo "$a" | grep -qxF -e "$h"; do a=$(dirname "$a"); done',
     '[ "$a" != / ] || find "$d/" -mindepth 1 -maxdepth 1 2>/dev/null | grep -vxF -e "$h"',
   ]
   const ask = () => transport.sshOnce(run, server, look.join('; '))
-  const isTold = ({ output }: { readonly output: string }) => /^(?:folder|file)\n/.test(output)
+  const isTold = ({ output }: { readonly output: string }) => /^(?:folder|file)(?:\n|$)/.test(output)
   const first = await ask()
   const answer = isTold(first) ? first : await ask()
   endIfStopped({ run })
   const [type, folder = '', ...there] = answer.output.split('\n').map((line) => line.trim())
-  const own = type === 'file' ? posix.basename(remotePath) : basename(path)
-  const names = kind === 'dir' ? uploadedNames(path) : [own]
+  const intoFolder = kind === 'dir' ? uploadedNames(path) : [basename(path)]
+  const names = type === 'file' ? [posix.basename(remotePath)] : intoFolder
   // without an answer nothing is known to be saved
   if (!isTold(answer)) return { folder: '', names }
   return { folder, names: names.filter((name) => there.includes(posix.join(folder, name))) }

@@ -299,7 +299,8 @@ test.concurrent.for([
     execFileSync('chown', ['-hR', `${account.user}:`, account.home])
     const old = textsIn(onServer('site'))
     write(project, { 'dist/index.html': 'new', "dist/css/it's a.css": 'new', 'dist/own.html': 'new' })
-    const target = { localArtifactDir: project, steps: [backup, card('upload', { dest: '~/link' })] }
+    const uploads = ['~/link', '~/not/yet/there'].map((dest) => card('upload', { dest }))
+    const target = { localArtifactDir: project, steps: [backup, ...uploads] }
     const published = await publish(target)
     expect([published.ok, published.warnings, readFileSync(onServer('site/index.html'), 'utf8')]).toEqual([
       true,

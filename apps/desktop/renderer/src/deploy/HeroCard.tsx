@@ -67,7 +67,7 @@ export function HeroCard(props: HeroCardProps) {
             {isBroken ? (
               <span
                 className="badge badge--busy"
-                title="服务器上的文件可能不全，或新旧混在一起：可以重新发布，或回滚上一版"
+                title={`服务器上的文件可能不全，或新旧混在一起：${noWayBack ? '请重新发布' : '可以重新发布，或回滚上一版'}`}
               >
                 {version.note || '没有完成'}
               </span>
