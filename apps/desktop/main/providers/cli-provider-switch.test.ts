@@ -349,6 +349,47 @@ test.each<[own: Record<string, string>, shell: Record<string, string>, asks: str
   },
 )
 
+describe('another tool sets a provider while a conversation from before the way back still runs', () => {
+  const FILE = '.claude/settings.json'
+  const env = () => {
+    const entries = Object.entries(JSON.parse(home.read(FILE)).env as Record<string, string>)
+    return Object.fromEntries(entries.filter(([, value]) => value))
+  }
+  const other = { ANTHROPIC_BASE_URL: 'https://other.test', ANTHROPIC_AUTH_TOKEN: 'sk-other' }
+  const OWN = [
+    { ANTHROPIC_API_KEY: 'sk-own' },
+    { ANTHROPIC_AUTH_TOKEN: 'sk-own' },
+    { ANTHROPIC_AUTH_TOKEN: 'sk-own', ANTHROPIC_BASE_URL: GATEWAY },
+  ]
+  const start = (own: object) => {
+    home.write(FILE, JSON.stringify({ env: own }))
+    home.readers = [{ pid: process.pid, environment: {} }]
+    apply(addProvider(providers, 'claude'))
+    restore('claude')
+    const settings = JSON.parse(home.read(FILE))
+    home.write(FILE, JSON.stringify({ ...settings, theme: 'dark', env: { ...settings.env, ...other } }))
+  }
+
+  test.each(OWN)('the next way back takes only that away: %j', async (own) => {
+    start(own)
+    expect(restore('claude')).toMatchObject({ ok: true, status: 'off', detail: expect.stringContaining('已清掉') })
+    expect(env()).toEqual(own)
+    // what runs has read the other tool's address
+    expect(JSON.parse(home.read(FILE)).env).toMatchObject({ ANTHROPIC_BASE_URL: '', ...own })
+    providers.dispose()
+    home.readers = []
+    providers = await home.open()
+    expect(JSON.parse(home.read(FILE))).toEqual({ env: own, theme: 'dark' })
+  })
+
+  test.each(OWN)('a switch and its way back leave it whole: %j', async (own) => {
+    start(own)
+    apply(addProvider(providers, 'claude', { name: 'two' }))
+    restore('claude')
+    expect(env()).toEqual({ ...own, ...other })
+  })
+})
+
 test('the Gemini CLI goes on with the user’s own key, or else with the login', () => {
   const settings = '{ "ui": {} }'
   for (const [env, type] of [

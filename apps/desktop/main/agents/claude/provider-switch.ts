@@ -131,11 +131,17 @@ export function finishClaude(tools: SwitchTools): void {
   finishWayBack(tools, files)
 }
 
-/** Nothing of ours is known, but the file may still point to a provider that somebody set by hand. Else its key is the user's. */
-function cleanUp(settings: OpenSettings): string {
-  if (!settings.get(files.pointer)) return ''
-  const keys = [...PROVIDER_VARIABLES, API_KEY_HELPER].filter((key) => settings.get(key) !== null)
-  for (const key of keys) settings.set(key, null)
+/**
+ * No provider of ours is on, but the file may still point to one that somebody set by hand. Else its key is the user's, as
+ * is what stood there before that one came.
+ */
+function cleanUp(settings: OpenSettings, own: OpenSettings | undefined): string {
+  const provider = settings.get(files.pointer)
+  if (!provider) return ''
+  const kept = own?.get(files.pointer) === provider ? undefined : own
+  const ownValue = (key: string) => kept?.get(key) ?? null
+  const keys = [...PROVIDER_VARIABLES, API_KEY_HELPER].filter((key) => settings.get(key) !== ownValue(key))
+  for (const key of keys) settings.set(key, ownValue(key))
   return `已清掉 ~/.claude/settings.json 里的第三方端点设置（${keys.length} 个键；改动前已备份 .kelvaron-bak-*）`
 }
 

@@ -102,10 +102,11 @@ export function switchTo<Open extends OpenSettings>(
   const { cli, pointer } = agent
   const { store } = tools
   return attempt(cli, `${cli} 切换失败`, () => {
-    const previous = store.readWriteState(cli)
+    const state = store.readWriteState(cli)
+    const previous = state?.activeId ? state : null
     const files = agent.files(tools)
     const found = readAll(files)
-    const settings = agent.open(found)
+    const settings = agent.open(withoutParting(agent, state, found))
     if (!previous) removeLeftovers(settings, pointer)
     const own = settings.texts()
     const { wanted, detail } = write(settings, previous)
@@ -124,26 +125,26 @@ export function switchTo<Open extends OpenSettings>(
     try {
       writeAll(files, found, texts, now)
     } catch (error) {
-      if (isSame(readAll(files), found)) setRecord(tools, cli, previous)
+      if (isSame(readAll(files), found)) setRecord(tools, cli, state)
       throw error
     }
     if (!holdsAll(agent.open(readAll(files)), record.writtenKeys)) {
       const names = files.map((file) => basename(file)).join(' 与 ')
       throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
     }
-    if (previous) cleanCopies(agent, previous, files)
+    if (state) cleanCopies(agent, state, files)
     return { ok: true, detail, cli, status: 'active', isFollowed: true }
   })
 }
 
 /**
  * Gives the agent's files back. `cleanUp` is for a provider that somebody else has set there: it takes it away and says so
- * to the user.
+ * to the user. `own` is what he had before that, where it is known.
  */
 export function switchBack<Open extends OpenSettings>(
   tools: SwitchTools,
   agent: SettingsFiles<Open>,
-  cleanUp?: (settings: Open) => string,
+  cleanUp?: (settings: Open, own: Open | undefined) => string,
 ): ProviderSwitchResult {
   const { cli, pointer } = agent
   const { store } = tools
@@ -152,33 +153,47 @@ export function switchBack<Open extends OpenSettings>(
     const files = agent.files(tools)
     const found = readAll(files)
     if (!state?.activeId) {
-      const settings = agent.open(found)
-      if (state) takeBackWhatWasSaid(settings, state)
+      const settings = agent.open(withoutParting(agent, state, found))
       const before = settings.texts()
       removeLeftovers(settings, pointer)
-      const detail = cleanUp?.(settings) || restoredText()
+      const detail = cleanUp?.(settings, state ? ownSettings(agent, state) : undefined) || restoredText()
       const texts = settings.texts()
       if (isSame(texts, before)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
-      writeAll(files, found, texts)
-      if (state) setRecord(tools, cli, null)
-      return { ok: true, detail, cli, status: 'off', isFollowed: false }
+      return { ok: true, detail, cli, status: 'off', isFollowed: giveBack(tools, agent, state, found, texts) }
     }
 
     const { texts, way, stuck } = withoutProvider(agent, state, found)
-    const parting = way.kept ? undefined : partingTexts(tools, agent, state, found, texts)
-    const kept = way.kept ?? parting?.kept
-    if (kept) store.writeWriteState(cli, { ...state, ...kept })
-    writeAll(files, found, parting?.texts ?? texts)
-    cleanCopies(agent, state, files)
-    if (!way.kept) setRecord(tools, cli, parting?.rest ?? null)
     const names = [...way.skipped, ...stuck].map((key) => agent.nameOf?.(key) ?? key)
     const { skippedLabel = '跳过被外部修改' } = agent
     const skipped = names.length > 0 ? `（${skippedLabel}：${names.join(', ')}）` : ''
     const isGone = Object.values(texts).every((text) => text === undefined)
     const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
-    if (way.kept) return { ok: true, detail, cli, status: 'external' }
-    return { ok: true, detail, cli, status: 'off', isFollowed: parting !== undefined }
+    if (!way.kept)
+      return { ok: true, detail, cli, status: 'off', isFollowed: giveBack(tools, agent, state, found, texts) }
+    store.writeWriteState(cli, { ...state, ...way.kept })
+    writeAll(files, found, texts)
+    cleanCopies(agent, state, files)
+    return { ok: true, detail, cli, status: 'external' }
   })
+}
+
+/** Writes the user's own settings, and answers whether an agent that runs goes along. */
+function giveBack<Open extends OpenSettings>(
+  tools: SwitchTools,
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState | null,
+  found: Texts,
+  own: Texts,
+): boolean {
+  const files = agent.files(tools)
+  const parting = state && partingTexts(tools, agent, state, found, own)
+  if (parting) tools.store.writeWriteState(agent.cli, { ...state, ...parting.kept })
+  writeAll(files, found, parting?.texts ?? own)
+  if (state) {
+    cleanCopies(agent, state, files)
+    setRecord(tools, agent.cli, parting?.rest ?? null)
+  }
+  return Boolean(parting)
 }
 
 /**
@@ -240,19 +255,32 @@ export function finishWayBack<Open extends OpenSettings>(tools: SwitchTools, age
   if (state?.activeId !== '') return
   const files = agent.files(tools)
   const found = readAll(files)
-  const settings = agent.open(found)
-  takeBackWhatWasSaid(settings, state)
-  const texts = Object.entries(settings.texts()).map(([name, text]) => [
-    name,
-    text === undefined ? text : (originalOf(state, name, found[name]) ?? text),
-  ])
-  writeAll(files, found, Object.fromEntries(texts))
+  writeAll(files, found, withoutParting(agent, state, found))
   cleanCopies(agent, state, files)
   setRecord(tools, agent.cli, null)
 }
 
-function takeBackWhatWasSaid(settings: OpenSettings, { writtenKeys }: ProviderWriteState): void {
-  for (const [key, said] of Object.entries(writtenKeys)) if (settings.get(key) === said) settings.set(key, null)
+/** The texts as they are without what the way back still says there to agents that run. */
+function withoutParting<Open extends OpenSettings>(
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState | null,
+  found: Texts,
+): Texts {
+  if (state?.activeId !== '') return found
+  const settings = agent.open(found)
+  for (const [key, said] of Object.entries(state.writtenKeys)) if (settings.get(key) === said) settings.set(key, null)
+  return Object.fromEntries(
+    Object.entries(settings.texts()).map(([name, text]) => [
+      name,
+      text === undefined ? text : (originalOf(state, name, found[name]) ?? text),
+    ]),
+  )
+}
+
+/** What the way back gave to the user. */
+function ownSettings<Open extends OpenSettings>(agent: SettingsFiles<Open>, { files = {} }: ProviderWriteState) {
+  const texts = Object.entries(files).flatMap(([name, { text }]) => (typeof text === 'string' ? [[name, text]] : []))
+  return agent.open(Object.fromEntries(texts))
 }
 
 /** What is the user's own of these texts, and what of ours has to stay. */
