@@ -318,7 +318,8 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
 
   async letters(stage) {
     const terminal = await stage.open()
-    await waitFor(() => terminal.isIdle(), 'the agent at its input box', A_LONG_START_MS)
+    await terminal.shows(stage.agent.ready)
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
     const goOn = haltProgramsIn(terminal.folder)
     await terminal.add('整理笔记')
     await terminal.reach('整理笔记: executing')
@@ -335,7 +336,8 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
   /** Each key waits for the agent: a text gets one Enter, however late the agent reads either of them. */
   async halted(stage) {
     const terminal = await stage.open()
-    await waitFor(() => terminal.isIdle(), 'the agent at its input box', A_LONG_START_MS)
+    await terminal.shows(stage.agent.ready)
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
     const keys = () => stage.writtenKeys().length
     let goOn = haltProgramsIn(terminal.folder)
     await terminal.add('任务一', '任务二')
