@@ -63,7 +63,7 @@ test.concurrent('a move that ended just before the connection was lost is not do
   const session = stage.transport.openMainSession(stage.run, stage.server)
   await session.sshExec('mkdir -p a/b/c && cd a/b/c')
   const moved = session.sshExec('cd ..')
-  await waitFor(() => stage.host.typed.includes('pl_save 2'), 'the note of it')
+  await waitFor(() => stage.host.typed.includes('cd ..'), 'the note of it')
   stage.host.drop()
   await moved
   expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'a/b') })

@@ -1,4 +1,4 @@
-import { type DeployServer, type DeployStepKind, takesAway } from '@kelvaron/shared'
+import { type DeployServer, type DeployStepKind, randomTail, takesAway } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { commandOf, startService } from './ready.ts'
@@ -69,6 +69,7 @@ export class DeployMainSession implements MainSession {
     if (session.isIdle) await this.#state.keep(session, command)
     // a plain `exit`
     else if (session.isGone && result.ok) this.#state.drop()
+    else if (session.isGone && !isOurs) return (await this.#endOfLost(command, options, result)) ?? result
     return result
   }
 
@@ -77,8 +78,11 @@ export class DeployMainSession implements MainSession {
       const session = await this.#readySession(start.onLine)
       if (!session) return { ok: false, how: STOPPED, output: '' }
       const inFolder = { ...start, folder: this.folder ? '' : start.folder }
+      const mark = randomTail(8)
+      await session.run(` export pl_start=${mark}`, COMMAND_MS)
+      if (!session.isIdle) continue
       this.#begin(session, commandOf(inFolder), 'restart', 'service')
-      const result = await startService(this.#ssh, this.#run, session, inFolder, this.#server)
+      const result = await startService(this.#ssh, this.#run, session, { ...inFolder, mark }, this.#server)
       if (session.isIdle) await this.#state.keep(session, start.command)
       if (result) return result
       this.#state.drop()
@@ -125,7 +129,7 @@ export class DeployMainSession implements MainSession {
     session.isService = kind === 'restart'
     this.#command = command
     this.#kind = kind
-    this.#state.begins(command, role)
+    this.#state.begins(session, command, role)
   }
 
   /** Answers nothing when the run is stopped, or ends here since no login can go on where it stood. */
@@ -155,6 +159,42 @@ export class DeployMainSession implements MainSession {
       session.dispose()
     }
     return undefined
+  }
+
+  /** The connection was lost, not the command: its shell may see it to its end. */
+  async #endOfLost(
+    command: string,
+    options: CommandOptions,
+    { output }: CommandResult,
+  ): Promise<CommandResult | undefined> {
+    const { onLine } = options
+    const [endLine, awaitEnd] = this.#state.awaitEnd
+    if (!endLine || !awaitEnd) return undefined
+    onLine?.('（连接断了：重新登录，看这条命令执行得怎样…）')
+    while (!this.#run.signal.aborted) {
+      const session = await this.#login()
+      await session?.run(endLine, COMMAND_MS)
+      const end = await session?.run(awaitEnd, WAIT_AGAIN_MS)
+      session?.dispose()
+      if (!end || end.state === 'gone') continue
+      const status = this.#state.endIn(end.output)
+      if (status === undefined) return undefined
+      if (status === 'never begun') {
+        this.#state.drop()
+        return this.sshExec(command, options)
+      }
+      onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
+      // of several commands in a line the status tells only about the last
+      const isClear = status !== 0 || !/[;|&]/.test(command.replaceAll('&&', ''))
+      if (isClear) return ended({ state: 'free', status, output }, command)
+      return {
+        ok: false,
+        output,
+        note: '连接断过：命令已经执行完，但看不到后面的输出，不能确定每一步都成功',
+        isRunning: false,
+      }
+    }
+    return stopped(output)
   }
 
   /** Nothing: it has failed, and the user has been asked. */
@@ -215,7 +255,6 @@ export class DeployMainSession implements MainSession {
         until = steadyNow() + (end.state === 'late' ? 0 : limitMs)
         continue
       }
-      if (end.sign === 'silent') return unheard
       const leftMs = until - steadyNow()
       const waitedMs = steadyNow() - startedAt
       if (leftMs > 0) {
@@ -224,9 +263,11 @@ export class DeployMainSession implements MainSession {
         continue
       }
       if (options.limitMs !== undefined) return stillRuns(end, limitMs)
-      const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService: kind !== 'backup' })
+      // what has shown nothing yet, not even itself, may not have arrived
+      const mayBeService = kind !== 'backup' && end.sign !== 'silent'
+      const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService })
       if (answer.isLeft) {
-        this.#state.begins(command, 'service')
+        this.#state.begins(session, command, 'service')
         return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
       }
       until = steadyNow() + WAIT_AGAIN_MS
@@ -252,14 +293,6 @@ function lost(output: string, command: string): CommandResult {
     note: 'SSH 会话已结束（连接中断）：命令可能没有执行完，也可能还在服务器上继续',
     isRunning: true,
   }
-}
-
-/** An idle shell shows at once what is typed. */
-const unheard: CommandResult = {
-  ok: false,
-  output: '',
-  note: '服务器没有反应，连接可能已断——不能确定命令有没有执行',
-  isRunning: true,
 }
 
 const incomplete = (output: string): CommandResult => ({

@@ -1,4 +1,4 @@
-import { type DeployServer, messageOf, randomTail, shellPath, shq } from '@kelvaron/shared'
+import { type DeployServer, messageOf, shellPath, shq } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
@@ -18,7 +18,7 @@ const QUOTED_LENGTH = 120
 const AFTER_FAILURE_MS = 20_000
 /** Many services fall over only when they have read their settings, or found their port taken. */
 const SETTLED_MS = 10_000
-const LOOK_MS = 15_000
+const LOOK_MS = 60_000
 /** After that the user is asked whether what runs is the service, where nothing else can tell. */
 const UNCLEAR_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
@@ -31,6 +31,9 @@ const IN_BACKGROUND = /(?<![&>])&(?![&>])/
 /** What these start belongs to another user or to a service manager, and nobody can see here whether it runs. */
 const ELSEWHERE =
   '(^|[^A-Za-z0-9_-])(sudo|su|runuser|systemctl|service|docker(-compose)?|podman|kubectl|pm2|supervisorctl) '
+
+/** Whatever the shell starts inherits the mark. */
+type MarkedStart = ServiceStart & { readonly mark: string }
 
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {
@@ -56,12 +59,7 @@ class Launch {
   readonly #session: SshSession
   readonly #command: string
 
-  constructor(
-    run: DeployRunContext,
-    session: SshSession,
-    command: string,
-    { limitMs, onLine, mark }: ServiceStart & { readonly mark: string },
-  ) {
+  constructor(run: DeployRunContext, session: SshSession, command: string, { limitMs, onLine, mark }: MarkedStart) {
     this.#run = run
     this.#mark = mark
     this.#session = session
@@ -208,7 +206,7 @@ export async function startService(
   ssh: DeploySsh,
   run: DeployRunContext,
   session: SshSession,
-  start: ServiceStart,
+  start: MarkedStart,
   server: DeployServer,
 ): Promise<ReadyResult | undefined> {
   const { target, artifact, folder, onLine } = start
@@ -224,9 +222,7 @@ export async function startService(
     if (session.isGone) return undefined
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
-    const mark = randomTail(8)
-    await session.run(` export pl_start=${mark}`, LOOK_MS)
-    launch = new Launch(run, session, command, { ...start, mark })
+    launch = new Launch(run, session, command, start)
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     launch.isUnclear = !canProbe
     return await pollReady(run, start, launch, canProbe ? probe : undefined, old)

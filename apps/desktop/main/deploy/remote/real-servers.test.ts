@@ -34,11 +34,11 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const { home, line } = stage.host
   const work = join(home, 'work')
-  writeFileSync(work, '#!/bin/sh\necho begun\nsleep 20\n', { mode: 0o755 })
-  /** The connection is lost in the middle of a command: a plain program, unless told otherwise. */
+  writeFileSync(work, '#!/bin/sh\necho begun\nsleep 2\n', { mode: 0o755 })
+  /** The connection is lost in the middle of a command: a plain program, unless told otherwise. Only bash sees it to its end. */
   async function cutDuring(command = work): Promise<void> {
-    const cut = session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
-    expect(await cut).toMatchObject({ ok: false, isRunning: true })
+    const result = await session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
+    expect(result.isRunning).toBe(!result.ok)
   }
   return {
     ...{ stage, session, home, cutDuring },
@@ -98,7 +98,7 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   const history = join(home, '.bash_history')
   // of all that was typed, only what the user was shown
   expect(await waitFor(() => existsSync(history) && readFileSync(history, 'utf8'), 'the history')).toBe(
-    'rm -rf ./$APP/*\n',
+    `${join(home, 'work')}\nrm -rf ./$APP/*\n`,
   )
 })
 
@@ -115,7 +115,6 @@ test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
 )
 
 test.concurrent.for([
-  ['bash', 'cd site && ~/work', '当时在执行「cd site && ~/work」'],
   ['zsh', 'APP=uploads; ~/work', '当时在执行「APP=uploads; ~/work」'],
   ['dash', 'go() { cd site; }', '「go() { cd site; }」定义的函数'],
 ] as const)(
@@ -133,8 +132,52 @@ test.concurrent.for([
   },
 )
 
+test.concurrent.for(
+  (['bash', 'zsh', 'dash', 'ash'] as const).flatMap((kind) => [20, 90, 160].map((ms) => [kind, ms] as const)),
+)(
+  '%s: no command runs twice, elsewhere, or without what was prepared, cut after %i ms',
+  async ([kind, ms], context) => {
+    const { stage, session, home, end } = await scene(kind, context)
+    const steps = [
+      'cd site',
+      'NAME=a',
+      'echo "$NAME $(basename "$PWD")" >> ../log',
+      'cd ..',
+      'mv log log2 && mv log2 log',
+    ]
+    const expected = ['', '', 'a site\n', 'a site\n', 'a site\n']
+    const cutAt = Math.floor(Math.random() * steps.length)
+    await session.open()
+    for (const [place, command] of steps.entries()) {
+      if (place === cutAt) setTimeout(() => stage.host.line.cut(), ms)
+      const { ok } = await session.sshExec(command, { onLine: () => {} })
+      const log = ['log', 'log2'].map((name) => join(home, name)).find(existsSync)
+      const found = log ? readFileSync(log, 'utf8') : ''
+      // where the server can't tell, the user is asked before anything else runs
+      expect({ cutAt, command, found }).toEqual({ cutAt, command, found: ok ? expected[place] : expect.any(String) })
+      if (!ok) expect([place, found]).toEqual([cutAt, expect.stringMatching(/^(?:a site\n)?$/)])
+      if (!ok) break
+    }
+    await end()
+  },
+)
+
+test('bash: a command goes on without its connection, and the run behind it', async (context) => {
+  const { stage, session, home, cutDuring, end } = await scene('bash', context)
+  await cutDuring('cd site && ~/work && APP=uploads')
+  expect(await session.sshExec('echo "$PWD/$APP"')).toMatchObject({ output: join(home, 'site/uploads') })
+  // an error in the middle of it would show only in its output
+  const open = session.sshExec('cd ..; ~/work; rm none; cd shop', {
+    onLine: (text) => text === 'begun' && stage.host.line.cut(),
+  })
+  expect(await open).toMatchObject({ ok: false, isRunning: false, note: expect.stringContaining('已经执行完') })
+  expect(await session.sshExec('pwd')).toMatchObject({ output: join(home, 'shop') })
+  expect(stage.questions()).toEqual([])
+  await end()
+})
+
 test('a command that a lost connection has cut off can be repeated, whatever it changes', async (context) => {
-  const { session, home, cutDuring, end } = await scene('bash', context)
+  const { session, home, cutDuring, end } = await scene('zsh', context)
   await cutDuring('cd site && ~/work')
   await session.interrupt()
   expect(await session.sshExec('cd site && pwd', { onLine: () => {} })).toMatchObject({ output: join(home, 'site') })

@@ -50,6 +50,8 @@ async function tryCommands(session: SshSession): Promise<void> {
     const end = await session.run(command, LIMIT_MS)
     expect({ command, ...end }).toMatchObject({ command, state: 'free', output, status })
   }
+  expect(await session.run('sleep 1', 100)).toMatchObject({ state: 'late' })
+  expect(await session.run('echo next', LIMIT_MS)).toMatchObject({ state: 'free', output: 'next' })
   // a job that ends while the next line is typed makes some shells draw their prompt once more
   await session.run('sleep 0.3 &', LIMIT_MS)
   await new Promise((resolve) => setTimeout(resolve, 280))

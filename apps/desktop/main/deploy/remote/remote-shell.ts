@@ -53,7 +53,18 @@ export type CommandEnd = {
   | { readonly state: 'stopped' }
 )
 
+/** Terminals show nothing of it. Between it and our prompt stands what others have put before that, such as `(venv)`. */
+const NOTE = /(?:\x1b\]pl;(\d+) (\d+) ([^\x07]*)\x07(?:(?!\x1b\]pl;)[\s\S])*?)?/
+
 type End = CommandEnd extends infer Each ? (Each extends unknown ? Omit<Each, 'output'> : never) : never
+
+/** What a shell has noted of itself before its prompt. */
+export interface Note {
+  /** Of the state that it has kept on the server; 0 when that was impossible. */
+  readonly serial: number
+  readonly processId: string
+  readonly folder: string
+}
 
 interface Prompt {
   readonly at: number
@@ -105,9 +116,11 @@ class Turn {
 export class RemoteShell {
   readonly #write: (keys: string) => boolean
   readonly #name = `pl-${randomTail(8)}`
-  readonly #prompt = new RegExp(`\\[${this.#name}:(\\d*):(\\d+)(-?)\\]\\$`, 'g')
+  readonly #prompt = new RegExp(`${NOTE.source}\\[${this.#name}:(\\d*):(\\d+)(-?)\\]\\$`, 'g')
   /** Stands in each prompt that was asked for, so that an older one can't be taken for it. */
   #serial = 0
+  /** Of the last prompt. Nothing: its shell hasn't learnt to note anything. */
+  note: Note | undefined
   /** The serial in the prompt of each shell, the inner ones last. */
   #levels: readonly number[] = []
   #state: 'busy' | 'free' | 'gone' = 'busy'
@@ -237,11 +250,13 @@ export class RemoteShell {
   #findPrompts(): void {
     const turn = this.#turn
     const { tail, length } = turn.output
-    for (const { 0: prompt, 1: serial, 2: status, 3: busybox, index } of tail.matchAll(this.#prompt)) {
+    for (const match of tail.matchAll(this.#prompt)) {
+      const { 0: prompt, 1: kept, 2: processId, 3: folder = '', 4: serial, 5: status, 6: busybox, index } = match
       const place = length - tail.length + index
       // a shell may draw its prompt anew while a line is typed, such as when a job in the background has ended
       if (place < turn.readTo || turn.output.start < 0 || place < turn.output.start) continue
       turn.readTo = place + prompt.length
+      this.note = processId ? { serial: Number(kept), processId, folder } : undefined
       this.#mostBytes = busybox ? MOST_BYTES_IN_BUSYBOX : MOST_BYTES
       // a shell that was only left the look of the prompt has no serial
       const level = serial ? Number(serial) : Number.POSITIVE_INFINITY

@@ -5,18 +5,19 @@ import type { SshSession } from './ssh.ts'
 import { lastLines } from './text.ts'
 import type { OtherRun } from './transport.ts'
 
-const LIMIT_MS = 30_000
+/** Slow servers take their time, and a dead line ends by itself. */
+const LIMIT_MS = 5 * 60_000
 
 /** The login's own shell, or one that `su` and the like have put in front of it. */
 interface Level {
   /** What was typed to get into it. */
   readonly opener: string | undefined
-  readonly processId: string
+  processId: string
   readonly kind: Kind
   /** Where the server keeps its state. */
   readonly store: string
   folder: string
-  /** Of the last state that the server has kept. */
+  /** Of the last state that the server has kept; 0 when it could keep none. */
   serial: number
   /** May have defined functions that the shell can't list. */
   definer?: string
@@ -24,11 +25,11 @@ interface Level {
 
 /** Variables that belong to one login, or are different each time, as those of many prompts: `__…`. */
 const OWN = [
-  '__.*|SSH_.*|XDG_SESSION_ID|TTY|PS[12]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
+  '__.*|SSH_.*|XDG_SESSION_ID|TTY|PS[0-2]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
   'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|HISTCONTROL|SHLVL|COLUMNS|LINES',
 ].join('|')
 /** Options that can't be set in a running shell, and one that would write what follows it into the user's history. */
-const FIXED = 'history|interactive|monitor|zle|stdin|restricted|privileged|login|single'
+const FIXED = 'errexit|history|interactive|monitor|zle|stdin|restricted|privileged|login|single'
 
 const ZSH_VARIABLES =
   `for pl in \${(ko)parameters}; do [[ $parameters[$pl] = *(readonly|hideval)* || ( $parameters[$pl] = *special* && ` +
@@ -50,35 +51,75 @@ type Kind = keyof typeof LISTS
 /** Nobody can write there. */
 const NO_STORE = '/proc/none'
 
-const ASK_KIND = ` echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}"`
-
-/**
- * Takes over the state that was kept. Tells its number, where the shell now stands, and what is different all the same: the
- * names only, values may be secret. All in one line, since the user's own prompt may change variables, and with no word of
- * a `cd` that lists the folder as well.
- */
-const TAKE_OVER = [
-  ' . "$pl_dir/state" >/dev/null 2>&1; pl_end=$?; ( pl_mask=$(umask); umask 077; pl_list "$pl_at" >|"$pl_dir/new"; ',
-  'echo "$pl_end $pl_at $$ $PWD"; cmp -s "$pl_dir/state" "$pl_dir/new" || { diff "$pl_dir/state" "$pl_dir/new" | ',
-  String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; } )`,
-].join('')
-
 /** When a process began. Its number may be another's by now. */
 const startOf = (processId: string) => `cut -d ' ' -f 22 /proc/${processId}/stat`
 
+const isStill = (processId: string, store: string) => `[ "$(${startOf(processId)})" = "$(cat ${store}/start)" ]`
+
+const field = (processId: string, number: number) => `$(cut -d ' ' -f ${number} /proc/${processId}/stat)`
+
 /**
- * Two lines: busybox takes none of more than 1,000 bytes. `pl_save` keeps the state in a file and prints the shell's
- * process and folder. What a full disk has cut off never replaces what is complete.
+ * A line that is dead here may come back to life there, with all that was typed into it: so it is ended there as well,
+ * unless it carries this login too. Whatever still runs goes on.
  */
-const definitionsOf = (kind: Kind, store = '') =>
+const endLine = ({ processId, store }: Level) =>
+  ` { ${isStill(processId, store)} && pl_line=${field(processId, 4)} && [ "$pl_line" != "$PPID" ] && ` +
+  'case $(cat "/proc/$pl_line/comm") in sshd*|dropbear) kill "$pl_line";; esac; } 2>/dev/null'
+
+/** Waits until nothing runs in a lost login any more, and prints what its shell has noted last. */
+const awaitEnd = ({ processId, store }: Level) =>
   [
-    ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; [ -O "$pl_dir" ] || ` +
-      `mkdir -m 700 "$pl_dir" 2>/dev/null || pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX") || pl_dir=${NO_STORE}; find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" ` +
-      `-user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; { ${startOf('$$')} >|"$pl_dir/start"; } 2>/dev/null; echo "$pl_dir"`,
-    ` pl_list() { echo "pl_at=$1 # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && set +o | grep -vE '${FIXED}' && ` +
-      `echo "umask $pl_mask" && echo 'cd "$PWD"'; }; pl_save() ( pl_mask=$(umask); umask 077; pl_list "$1" ` +
-      '>|"$pl_dir/new" && mv -f "$pl_dir/new" "$pl_dir/state"; pl_ok=$?; echo "$$ $PWD"; exit $pl_ok )',
-  ] as const
+    ` pl_file=${store}/${processId}; pl_time=0; pl_runs() { ${isStill(processId, store)}; }`,
+    `{ while pl_runs && { [ "${field(processId, 5)}" != "${field(processId, 8)}" ] || [ "$pl_time" -lt 3 ]; }`,
+    'do sleep 1; pl_time=$((pl_time+1)); done',
+    'head -n 1 "$pl_file.late" || head -n 1 "$pl_file"',
+    '[ -f "$pl_file.begun" ] && ! [ "$pl_file.begun" -nt "$pl_file" ] && ! pl_runs && echo idle; } 2>/dev/null',
+  ].join('; ')
+
+/**
+ * Takes over the state that a lost shell has kept. Tells how that went, its number,
+ * and what is different all the same: the names only, values may be secret. All in one line, since the user's own prompt
+ * may change variables, and with no word of a `cd` that lists the folder as well.
+ */
+const takeOver = (file: string) =>
+  [
+    ` pl_from=${file}; pl_end=0; . "$pl_from" >/dev/null 2>&1 || pl_end=$?; echo "$(echo "$pl_end $pl_at"`,
+    'pl_list $- >|"$pl_dir/new"',
+    'cmp -s "$pl_from" "$pl_dir/new" || { diff "$pl_from" "$pl_dir/new" | ' +
+      String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; })"`,
+  ].join('; ')
+
+/** Answers which kind of shell it is, and where it can keep its state. */
+const openStore = (store = '') =>
+  ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; [ -O "$pl_dir" ] || ` +
+  `mkdir -m 700 "$pl_dir" 2>/dev/null || pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX") || pl_dir=${NO_STORE}; ` +
+  `find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" -user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; ` +
+  `{ ${startOf('$$')} >|"$pl_dir/start"; } 2>/dev/null; echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}:$pl_dir"`
+
+/** Notes that a command begins, where a shell can tell. */
+const BEGIN = {
+  bash: `PS0='$(pl_begin)'; [ "$((BASH_VERSINFO[0]*100+BASH_VERSINFO[1]))" -ge 404 ] && pl_begin`,
+  zsh: 'preexec_functions+=(pl_begin); pl_begin',
+}
+
+/**
+ * `pl_save` keeps the state in a file before each prompt, and tells where the shell stands. What a full disk has cut off
+ * never replaces what is complete. Without its terminal only bash goes on to the end of a line.
+ */
+const noteWith = (kind: Kind) =>
+  [
+    // `$( )` has no `set -e` of its own
+    ` pl_list() { echo "pl_at=$pl_at pl_was=$pl_was # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && ` +
+      `set +o | grep -vE '${FIXED}' && case $1 in *e*) echo 'set -e';; esac && echo "umask $(umask)" && ` +
+      `echo 'cd "$PWD" && [ "$(stat -c %i .)" = '"'$(stat -c %i .)' ]"; }`,
+    `pl_save() { pl_was=$?; pl_file=$pl_dir/$$; read -r pl_at pl_x <"$pl_file"; pl_at=$((\${pl_at#*=}+1))`,
+    `[ -t 0 ] || ${kind === 'bash' ? 'pl_file=$pl_file.late' : 'return'}`,
+    'pl_list "$1" >|"$pl_file.new" && mv -f "$pl_file.new" "$pl_file" || pl_at=0',
+    `printf '\\033]pl;%s %s %s\\007' "$pl_at" "$$" "$PWD" >&3; return $pl_was; }`,
+    ...(kind === 'other' ? [] : ['pl_begin() { { : >|"$pl_dir/$$.begun"; } 2>/dev/null; }', BEGIN[kind]]),
+    'pl_at=0 pl_note=pl_save',
+  ].join('; ')
+
 /** Its name says all: whose state, which folder, which shell. A run is over when its state or its shell is gone. */
 const claimOf = (folder: string, oldMark: string) =>
   [
@@ -105,15 +146,13 @@ interface Open {
 export type Enter = (session: SshSession, opener: string) => Promise<CommandEnd>
 
 /**
- * Where a run stands: folder, user, variables, functions, aliases, options. The server's own shell writes it down after
- * each command, so that another login can stand there too, exactly or not at all.
+ * Where a run stands: folder, user, variables, functions, aliases, options. The server's own shell writes it down
+ * before each prompt, so that another login can stand there too, exactly or not at all.
  */
 export class ShellState {
   #levels: Level[] = []
   #hasMoved = false
-  /** Each state has a number. This is of the last one that a shell was told to write. */
-  #serial = 0
-  /** Typed, and its state isn't known to be kept. */
+  /** Typed, and its end isn't known. */
   #open: Open | undefined
   /** The folder that the run works in, and what says so on the server. */
   #site = ''
@@ -124,7 +163,7 @@ export class ShellState {
     return (this.#hasMoved && this.#levels.at(-1)?.folder) || ''
   }
 
-  /** The end of the last command hasn't been taken note of. */
+  /** The end of the last command isn't known. */
   get isOpen(): boolean {
     return this.#open !== undefined
   }
@@ -140,12 +179,26 @@ export class ShellState {
     return this.#levels[0] && this.#forget(this.#levels[0])
   }
 
+  /** For another login: what became of the command that was open when the connection was lost? It may take its time. */
+  get awaitEnd(): readonly string[] {
+    const [login, inner] = this.#levels
+    return login && !inner ? [endLine(login), awaitEnd(login)] : []
+  }
+
+  /** Reads the answer to that: its exit status, or that it never began. Nothing: the server doesn't know. */
+  endIn(answer: string): number | 'never begun' | undefined {
+    const [, serial, status] = /^pl_at=(\d+) pl_was=(\d+)/.exec(answer) ?? []
+    const known = this.#levels[0]?.serial
+    if (!known || !serial) return undefined
+    if (Number(serial) > known) return Number(status)
+    return /^idle$/m.test(answer) ? 'never begun' : undefined
+  }
+
   /** For another login: ends what runs in front in the terminal of this one, also where that has no ear for its keys. */
   get endOfForeground(): string {
     const { processId = '', store = NO_STORE } = this.#levels[0] ?? {}
     const shell = processId || 'none'
-    const isOurs = `[ "$(${startOf(shell)})" = "$(cat ${store}/start)" ]`
-    return `${isOurs} && pl_group=$(cut -d ' ' -f 8 /proc/${shell}/stat) && [ "$pl_group" -gt 1 ] && kill -TERM "-$pl_group"`
+    return `${isStill(shell, store)} && pl_group=$(cut -d ' ' -f 8 /proc/${shell}/stat) && [ "$pl_group" -gt 1 ] && kill -TERM "-$pl_group"`
   }
 
   #forget({ store }: Level): string {
@@ -164,10 +217,12 @@ export class ShellState {
     })
   }
 
-  /** Before a command is typed. */
-  begins(command: string, role: Role): void {
+  /** Right before a command is typed. */
+  begins({ note }: SshSession, command: string, role: Role): void {
     this.#open = { command, role }
     const level = this.#levels.at(-1)
+    // lines of our own may have come since the last one
+    if (level && note) Object.assign(level, note)
     if (level?.kind === 'other' && role !== 'ours' && MAY_DEFINE.test(command)) level.definer = command
   }
 
@@ -178,23 +233,22 @@ export class ShellState {
 
   /** After a command has ended. */
   async keep(session: SshSession, command: string): Promise<void> {
-    this.#serial += 1
-    const end = await ask(session, ` pl_save ${this.#serial}`)
-    const inner = end?.status === 127 ? await define(session, command) : undefined
-    if (!end || !session.isIdle) return
+    // a shell that knows nothing of all this was opened
+    const inner = session.note ? undefined : await define(session, command)
+    if (!session.isIdle) return
     this.#open = undefined
     if (inner) {
       this.#levels.push(inner)
       this.#hasMoved = true
       return
     }
-    const [, processId, folder = ''] = /^(\d+) (.*)$/m.exec(end.output) ?? []
+    const { note } = session
     // an inner shell was left
-    while (processId && this.#levels.length > 1 && this.#levels.at(-1)?.processId !== processId) this.#levels.pop()
+    while (note && this.#levels.length > 1 && this.#levels.at(-1)?.processId !== note.processId) this.#levels.pop()
     const level = this.#levels.at(-1)
-    if (!level) return
-    this.#hasMoved ||= folder !== '' && folder !== level.folder
-    Object.assign(level, { serial: this.#serial, folder: folder || level.folder })
+    if (!level || !note) return
+    this.#hasMoved ||= note.folder !== level.folder
+    Object.assign(level, note)
   }
 
   /**
@@ -213,6 +267,8 @@ export class ShellState {
     const levels: Level[] = []
     for (const old of this.#levels) {
       const { depth } = session
+      const isLast = old === this.#levels.at(-1)
+      if (!old.opener && !isBusy) await ask(session, endLine(old))
       if (old.opener) {
         const end = await enter(session, old.opener)
         if (end.state !== 'free' || session.depth <= depth) {
@@ -223,17 +279,20 @@ export class ShellState {
       const level = await define(session, old.opener, old)
       // for everybody else the run was over with its shell
       const [other] = this.#site && !old.opener ? await this.claim(session, this.#site) : []
-      const taken = await ask(session, TAKE_OVER)
+      const file = `"$pl_dir/${old.processId}"`
+      const late = isLast && (await ask(session, ` [ -f ${file}.late ]`))?.status === 0
+      const taken = await ask(session, takeOver(late ? `${file}.late` : file))
       if (!taken) return undefined
       const [place = '', ...different] = taken.output.split('\n')
-      const [, status, at, processId = '', folder = ''] = /^(\d+) (\d+) (\d+) (.*)$/.exec(place) ?? []
-      const serial = Number(at)
-      // the server has kept it, and the connection was lost before it could say so
-      const isNews = serial === this.#serial && serial > old.serial && old === this.#levels.at(-1)
-      if (serial !== old.serial && !isNews) return '服务器没有留下原来会话的状态（可能重启过，或磁盘满了）'
-      if (status !== '0') return `进不了原来的目录 ${old.folder}`
+      const [, failure, serial] = /^(\d+) (\d+)$/.exec(place) ?? []
+      // it has ended, and the connection was lost before the server could say so
+      const isNews = isLast && Number(serial) > old.serial
+      if (!old.serial || (Number(serial) !== old.serial && !isNews)) {
+        return '服务器没有留下原来会话的状态（可能重启过，或磁盘满了）'
+      }
+      if (failure !== '0') return `进不了原来的目录 ${old.folder}`
       if (isNews) this.#open = undefined
-      levels.push({ ...level, serial, processId, folder })
+      levels.push({ ...level, ...session.note })
       if (isBeside) continue
       if (other) return `${other.user} 也在往 ${this.#site} 发布，两边的文件会混在一起`
       if (old.definer) return `「${old.definer}」定义的函数带不到新的会话里`
@@ -244,8 +303,6 @@ export class ShellState {
     if (open && !(await this.#isBehind(open, session, isBeside))) {
       return `当时在执行「${open.command}」，它可能没有执行完，也可能还在服务器上继续`
     }
-    // what the lost shell may still write down must not be taken for a state of the new one
-    this.#serial += 1
     this.#hasMoved ||= levels.at(-1)?.folder !== this.#levels.at(-1)?.folder
     this.#levels = levels
     // that may have led on
@@ -287,13 +344,9 @@ async function isProgram(session: SshSession, command: string): Promise<boolean>
 
 /** Teaches a shell to keep its state, in the place of the one that it follows. */
 async function define(session: SshSession, opener: string | undefined, old?: Level): Promise<Level> {
-  const kind = ((await ask(session, ASK_KIND))?.output || 'other') as Kind
-  const [makeStore, defineSave] = definitionsOf(kind, old?.store)
-  const { output = '' } = (await ask(session, makeStore)) ?? {}
-  const store = /^\/[\w./-]+$/.test(output) ? output : NO_STORE
-  await ask(session, defineSave)
+  const { output = '' } = (await ask(session, openStore(old?.store))) ?? {}
+  const [, kind = '', store = NO_STORE] = /^(\w*):(\/[\w./-]+)$/.exec(output) ?? []
   if (opener) await ask(session, FORGET_ON_EXIT)
-  const kept = old ? undefined : await ask(session, ' pl_save 0')
-  const [, processId = '', folder = ''] = /^(\d+) (.*)$/m.exec(kept?.output ?? '') ?? []
-  return { opener, kind, store, processId, folder, serial: 0 }
+  await ask(session, noteWith((kind || 'other') as Kind))
+  return { opener, kind: (kind || 'other') as Kind, store, processId: '', folder: '', serial: 0, ...session.note }
 }

@@ -4,7 +4,7 @@ import { logOf } from '../../kit/log.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
 import { asksForPassphrase, loginFailure, mayWantPassword } from './login-failure.ts'
-import { type CommandEnd, RemoteShell } from './remote-shell.ts'
+import { type CommandEnd, type Note, RemoteShell } from './remote-shell.ts'
 import { CMD_ERR_RE } from './text.ts'
 import type { LineListener, OneShotResult } from './transport.ts'
 
@@ -79,12 +79,20 @@ export class SshSession {
     return this.#shell.depth
   }
 
+  /** Where the shell in front stands. */
+  get note(): Note | undefined {
+    return this.#shell.note
+  }
+
   /** Why the shell in front can't be given this command. */
   untypeable(command: string): string | undefined {
     return this.#shell.untypeable(command)
   }
 
-  run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
+  async run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
+    // on a slow server the line before it may still be at work
+    const last = this.#isIdle || this.#isGone ? undefined : await this.wait(limitMs)
+    if (last && last.state !== 'free') return { ...last, output: '' }
     this.#command = command
     return this.#follow(() => this.#shell.run(command, limitMs, onLine))
   }

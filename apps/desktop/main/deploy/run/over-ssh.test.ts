@@ -245,15 +245,17 @@ test.concurrent('a connection that is cut while files move never lets the upload
   write(onServer('app'), { 'index.html': 'old' })
   write(project, { 'index.html': 'new' })
   const steps = [
-    { ...card('backup', {}), params: undefined, commands: ['mkdir -p bak', 'sleep 30; mv app/* bak/'] },
+    { ...card('backup', {}), params: undefined, commands: ['mkdir -p bak', 'sleep 8; mv app/* bak/'] },
     card('upload', { dest: '~/app' }),
   ]
   const publishing = publish({ localArtifactDir: project, steps })
-  await waitFor(() => stage.host.typed.includes('sleep 30'), 'the backup')
+  await waitFor(() => stage.host.typed.includes('sleep 8'), 'the backup')
   stage.host.drop()
   expect(await publishing).toEqual({ ok: false, error: '用户中止：步骤「backup」失败' })
   expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
-  expect(readFileSync(onServer('app/index.html'), 'utf8')).toBe('old')
+  // the move goes on without its connection, and that is waited for
+  expect(readFileSync(onServer('bak/index.html'), 'utf8')).toBe('old')
+  expect(existsSync(onServer('app/index.html'))).toBe(false)
 })
 
 const isStep = (event: DeployProgressEvent, key: string) => event.type === 'step' && event.key === key
