@@ -60,10 +60,10 @@ const field = (processId: string, number: number) => `$(cut -d ' ' -f ${number} 
 
 /**
  * A line that is dead here may come back to life there, with all that was typed into it: so it is ended there as well,
- * unless it carries this login too. Whatever still runs goes on.
+ * unless it carries this login too, or is all that a container has. Whatever still runs goes on.
  */
 const endLine = ({ processId, store }: Level) =>
-  ` { ${isStill(processId, store)} && pl_line=${field(processId, 4)} && [ "$pl_line" != "$PPID" ] && ` +
+  ` { ${isStill(processId, store)} && pl_line=${field(processId, 4)} && [ "$pl_line" -gt 1 ] && [ "$pl_line" != "$PPID" ] && ` +
   'case $(cat "/proc/$pl_line/comm") in sshd*|dropbear) kill "$pl_line";; esac; } 2>/dev/null'
 
 /** Waits until nothing runs in a lost login any more, and prints what its shell has noted last. */
