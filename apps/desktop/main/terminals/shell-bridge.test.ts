@@ -325,6 +325,22 @@ test('the command that a terminal was opened for reaches no question of the shel
   expect(outputOf(impatient)).toMatch(/codex\s+welcome\s+$/)
 })
 
+test('what a program has read is no begun line of the shell; what was typed ahead is one', async () => {
+  const bridge = makeBridge({ environment: { PATH: process.env.PATH ?? '', HOME: home } })
+  writeFileSync(join(home, '.bashrc'), "PS1='» '\n")
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { shellBin: 'bash' })
+  const type = async (keys: string, shown: RegExp) => {
+    bridge.shellStreamUserInput(sessionId, keys)
+    await until(() => expect(outputOf(sessionId)).toMatch(shown))
+  }
+  await type('echo pager; read -rsn1; echo left\r', /pager\s+$/)
+  await type('q', /left\s+» $/)
+  expect(bridge.shellStreamHasBegunLine(sessionId)).toBe(false)
+  await type('echo slow; sleep 1\r', /slow\s+$/)
+  await type('echo ah', /» echo ah$/)
+  expect(bridge.shellStreamHasBegunLine(sessionId)).toBe(true)
+})
+
 test('a password that another program asks for is no instruction', async () => {
   const hasInputBox = vi.fn(() => false)
   const bridge = makeBridge({ screens: { ...noScreens, hasInputBox } })

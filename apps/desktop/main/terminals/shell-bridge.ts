@@ -198,7 +198,10 @@ export class ShellBridge implements Terminals {
     if (session.isKilled) return
     const noticesOnly = permMode === 'off'
     if (kind === 'cli' || (kind === 'local' && !noticesOnly)) screens.feed(id, data, { kind, cols, rows, noticesOnly })
-    if (kind !== 'cli') return
+    if (kind !== 'cli') {
+      this.#typedLines.get(id)?.printed(data)
+      return
+    }
     this.#fallbacks.feedCliResumeFallback(id, data)
     this.#watchdog.start()
   }

@@ -6,12 +6,17 @@ export const SHORTEST_INSTRUCTION = 4
 const PASTE_EDGE = /\x1b\[20([01])~/
 /** Bring back an earlier line. */
 const UP_OR_DOWN = /\x1b[[O][AB]/
+/** A shell prints this where it begins to read a new line. */
+const NEW_PROMPT = '\x1b[?2004h'
+const PROMPT_LENGTH = 1000
 
 /** Follows what the user types, key by key or pasted, and finds the instructions in it. */
 export class TypedLine {
   #text = ''
   #isInPaste = false
   #isRecalled = false
+  /** What a shell has printed from its new prompt on, as long as nobody has typed there. */
+  #prompt: string | undefined
 
   /** The line that isn't finished yet. */
   get text(): string {
@@ -20,12 +25,22 @@ export class TypedLine {
 
   /** Whatever comes behind it now would be sent along with it. */
   get isBegun(): boolean {
-    return this.#text !== '' || this.#isRecalled
+    if (this.#prompt === undefined) return this.#text !== '' || this.#isRecalled
+    // typed before: it went to another program, such as a pager, unless the shell shows it
+    return this.#text !== '' && stripControlSequences(this.#prompt).endsWith(this.#text)
+  }
+
+  /** What the terminal of a shell prints. */
+  printed(output: string): void {
+    const start = output.lastIndexOf(NEW_PROMPT)
+    const before = start >= 0 ? '' : this.#prompt
+    if (before !== undefined) this.#prompt = (before + output.slice(Math.max(0, start))).slice(-PROMPT_LENGTH)
   }
 
   /** Answers the last line that was finished and long enough. */
   add(data: string): string | undefined {
     let instruction: string | undefined
+    this.#prompt = undefined
     this.#isRecalled ||= UP_OR_DOWN.test(data)
     // the digits between the pieces tell which edge it was
     data.split(PASTE_EDGE).forEach((piece, index) => {
