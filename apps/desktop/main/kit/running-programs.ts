@@ -56,8 +56,8 @@ function run(program: string, ...args: readonly string[]): string {
   return execFileSync(program, args, { encoding: 'utf8', timeout: 5000, windowsHide: true, maxBuffer: 2 ** 26 })
 }
 
-/** Programs end at any time, and those of others don't tell everything. */
-function readProc(pid: number | string, file: string): string {
+/** What Linux says of a program. Empty where it has just ended, or is somebody else's and says nothing. */
+export function readProc(pid: number | string, file: string): string {
   try {
     return readFileSync(`/proc/${pid}/${file}`, 'utf8')
   } catch {

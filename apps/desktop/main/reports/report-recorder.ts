@@ -61,7 +61,7 @@ export interface RecordedSession {
   readonly owners: Map<string, Owner>
 }
 
-export interface ActivityPart {
+interface ActivityPart {
   readonly day: string
   readonly owner: Owner
   activeMs: number

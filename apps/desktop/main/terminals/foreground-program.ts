@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { readStat } from '../kit/process-tree.ts'
+import { readProc } from '../kit/running-programs.ts'
 import type { ProgramActivity } from './terminals.ts'
 
 /**
@@ -102,15 +103,6 @@ function* treeFromProc(firstPid: number): Generator<[pid: string, stat: string[]
 
 function commandOf(pid: string): string[] {
   return readProc(pid, 'cmdline').split('\0')
-}
-
-/** Programs end at any time, and then there is nothing to read. */
-function readProc(pid: string, file: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
-  } catch {
-    return ''
-  }
 }
 
 /** Asks for the first one alone: to list all processes takes many times as long, and everything else waits. */
