@@ -11,6 +11,11 @@ const log = logOf('cloud-auth')
 /** Who the cloud takes this desktop for while nobody is logged in. */
 export const LOCAL_USER_ID = 'local-default'
 
+/** What somebody has begun goes to his account only; what was begun before a login, to the next user's. */
+export function maySendAs(userId: string, owner: string): boolean {
+  return owner === userId || owner === LOCAL_USER_ID
+}
+
 const START_ATTEMPTS = 3
 const START_TIMEOUT_MS = 20_000
 const START_RETRY_MS = 700

@@ -1,5 +1,5 @@
-import { listOf, otherwise, type ReadBy, read, record, textOrEmpty } from '@kelvaron/shared'
-import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
+import { filledText, listOf, otherwise, type ReadBy, read, record } from '@kelvaron/shared'
+import { LOCAL_USER_ID, maySendAs } from '../cloud/cloud-auth.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { JsonStore, storedList } from '../kit/json-store.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
@@ -13,8 +13,8 @@ const REPLAYS_MS = [2000, 30_000, 70_000, 120_000]
 /** Nobody waits on the phone for what began longer ago. */
 const REPLAY_AGE_MS = 2 * 60 * 60_000
 
-/** With whoever was logged in when it began. */
-const ownedRun = record({ ...deployRunRecord.entries, userId: textOrEmpty })
+/** With whoever was logged in when it began. Earlier versions didn't say. */
+const ownedRun = record({ ...deployRunRecord.entries, userId: otherwise(filledText, LOCAL_USER_ID) })
 type OwnedRun = ReadBy<typeof ownedRun>
 
 const storedRuns = record({
@@ -117,14 +117,10 @@ export class RunHistory {
     return { ...run, userId }
   }
 
-  #isForUser({ userId }: OwnedRun): boolean {
-    return ['', LOCAL_USER_ID, this.#getUserId()].includes(userId)
-  }
-
   /** Answers whether the cloud has it now. */
   async #post(owned: OwnedRun): Promise<boolean> {
     const { userId: _, ...run } = owned
-    const isPosted = this.#isForUser(owned) && (await this.#cloud.postRun(run))
+    const isPosted = maySendAs(this.#getUserId(), owned.userId) && (await this.#cloud.postRun(run))
     if (isPosted) this.#forgetPending(run)
     return isPosted
   }
@@ -146,7 +142,8 @@ export class RunHistory {
     for (const delayMs of REPLAYS_MS) {
       const timer = setTimeout(() => {
         this.#replays.delete(timer)
-        if (this.#isForUser(run)) this.#tellPhone({ type: 'deploy:progress', runId: id, targetId, event })
+        if (maySendAs(this.#getUserId(), run.userId))
+          this.#tellPhone({ type: 'deploy:progress', runId: id, targetId, event })
       }, delayMs)
       timer.unref()
       this.#replays.add(timer)

@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { maybe, type ReadBy, type ReportConfig, read, record, reportConfig, text } from '@kelvaron/shared'
+import { maySendAs } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, CloudClient } from '../cloud/cloud-request.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
-import { maySendAs } from './report-owner.ts'
 
 const log = logOf('Report')
 

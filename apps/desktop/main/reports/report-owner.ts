@@ -23,7 +23,3 @@ export class Owners {
     return this.#current
   }
 }
-
-export function maySendAs(userId: string, owner: string): boolean {
-  return owner === userId || owner === LOCAL_USER_ID
-}

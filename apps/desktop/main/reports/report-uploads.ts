@@ -1,7 +1,7 @@
 import { messageOf, type ReportRecord } from '@kelvaron/shared'
+import { maySendAs } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, type CloudCall, CloudClient } from '../cloud/cloud-request.ts'
 import { logOf } from '../kit/log.ts'
-import { maySendAs } from './report-owner.ts'
 import type { OwnedRecord } from './report-records.ts'
 import type { PushOutcome } from './send-slots.ts'
 

@@ -1,6 +1,6 @@
 import { listOf, openRecord, read, reportRecord, textOrEmpty } from '@kelvaron/shared'
+import { maySendAs } from '../cloud/cloud-auth.ts'
 import { JsonStore } from '../kit/json-store.ts'
-import { maySendAs } from './report-owner.ts'
 import { type OwnedRecord, terminalOf } from './report-records.ts'
 
 /** More than a week of work; each may have a megabyte. */
