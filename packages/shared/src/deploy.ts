@@ -127,6 +127,8 @@ export type DeployTarget = ReadBy<typeof deployTarget>
 export const deployBackup = record({
   root: maybe(text),
   restores: otherwise(listOf(text), []),
+  /** How many files the copy behind each of them held when it was made. 0: nobody has counted. */
+  files: maybe(listOf(amount)),
   /** Somebody has deleted it on the server. */
   gone: maybe(flag),
 })

@@ -10,7 +10,7 @@ import {
   type ProjectProfile,
   type RemoteDirListing,
 } from '../deploy.ts'
-import { flag, listOf, maybe, openRecord, otherwise, record, text, textOrEmpty } from '../readers.ts'
+import { amount, flag, listOf, maybe, openRecord, otherwise, record, text, textOrEmpty } from '../readers.ts'
 import { event, type Outcome, request } from './rows.ts'
 
 export interface DeployActivity {
@@ -37,7 +37,10 @@ export const deployRows = {
   deployStatePut: request<Outcome>()(deployState),
   deployExecute: request<DeployRunEnd>()(record(run)),
   deployRollback: request<DeployRunEnd>()(
-    record({ ...run, version: record({ id: text, key: maybe(text), restores: listOf(text) }) }),
+    record({
+      ...run,
+      version: record({ id: text, key: maybe(text), restores: listOf(text), files: maybe(listOf(amount)) }),
+    }),
   ),
   deployRestart: request<DeployRunEnd>()(record(run)),
   /** The question's id, the decision, and a corrected command or path. */

@@ -207,7 +207,7 @@ export interface Upload {
   readonly copy: 'made' | 'none' | 'found nothing'
   readonly backup?: {
     readonly restores: readonly string[]
-    addRestore(restore: string): void
+    addRestore(restore: string): Promise<void>
     /** For whoever has to decide after a failure. */
     readonly wayBack: string
   }
@@ -245,7 +245,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     const restore = await saveBare(tools, restores, bare)
     mustAsk ||= restore === ''
     if (!restore) return true
-    backup?.addRestore(restore)
+    await backup?.addRestore(restore)
     say(`（上传还会覆盖 ${bare.names.slice(0, 3).join('、')}${bare.names.length > 3 ? ' 等' : ''}：也备份好了）`)
     return false
   }

@@ -42,7 +42,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
   const session = transport.openMainSession(run, server)
   const backup = (): DeployBackup => {
     const root = target.backupRoot?.trim()
-    return { ...(root && { root }), restores: [...loop.restores] }
+    return { ...(root && { root }), ...loop.backup }
   }
   const loop = new StepLoop(tools, session, stamp)
   try {

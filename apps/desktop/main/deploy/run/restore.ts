@@ -277,6 +277,14 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
   return copy && !/[*?[]/.test(path) ? { folder, path: path.replace(/\/\.$/, '') } : undefined
 }
 
+/**
+ * Prints how many files a copy holds. What tells which process runs may leave it: the service can still need that.
+ */
+export function countCopy(recorded: string): string | undefined {
+  const { folder, path } = copyIn(safeRestore(recorded)) ?? {}
+  return path && `(${folder}find ${path} -type f ! \\( ${NUMBERS} \\) | wc -l)`
+}
+
 /** What a recorded command brings back, from where, as words for the shell in that folder. */
 export function pathsIn(recorded: string) {
   const [, place = '', command = ''] = RESTORE.exec(recorded) ?? []

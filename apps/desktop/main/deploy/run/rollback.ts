@@ -19,7 +19,7 @@ import {
   withSudo,
 } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
-import { endIfStopped, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { endIfStopped, filesInCopy, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
@@ -48,9 +48,13 @@ export async function rollback(
     const restores = version.restores.map(safeRestore)
     await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
+    await askAboutLosses(tools, session, restores, version.files)
     await askAboutMixedCopies(tools, restores)
     const kept = await keepWhatGoes(tools, session, restores, stamp)
-    if (kept.length > 0) backup = backupOf(kept)
+    if (kept.length > 0) {
+      backup = await backupOf(session, kept)
+      run.emit({ type: 'backup', backup })
+    }
     await restoreBackups(tools, session, restores, stamp)
     for (const { processes } of kept) await runAgainIfLost(session, processes)
     for (const step of steps) await loop.runStep(step)
@@ -85,6 +89,33 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
   }
 }
 
+/** Somebody may have made room by hand. What is left would be mixed with the new version, and look like the old one. */
+async function askAboutLosses(
+  tools: RunTools,
+  session: MainSession,
+  restores: readonly string[],
+  files: readonly number[] = [],
+): Promise<void> {
+  const { run, report } = tools
+  for (const [place, restore] of restores.entries()) {
+    const had = files[place] ?? 0
+    for (;;) {
+      const has = had > 0 ? await filesInCopy(session, restore) : had
+      endIfStopped(tools)
+      if (has !== undefined && has >= had) break
+      report.fail('restore')
+      const now = has === undefined ? '现在没能数出来（连接可能断过）' : `现在只有 ${has} 个，可能有人删过`
+      const detail = `${copyIn(restore)?.path} 里原来有 ${had} 个文件，${now}\n中止就不做任何改动；把文件放回去之后点「补充并重试」；跳过就只还原剩下的，新旧文件会混在一起`
+      const answer = await run.askUser({ text: '这一版的备份可能不完整', detail, canSkip: true, reply: 'choice' })
+      if (answer.action === 'abort') throw new RunEnd('用户中止：这一版的备份可能不完整。没有做任何改动')
+      report.running('restore')
+      if (answer.action === 'retry') continue
+      report.warn('restore', '备份可能不完整，新旧文件可能混在一起')
+      break
+    }
+  }
+}
+
 /** Earlier versions saved several folders into one: each would get the files of all, and a site the keys of its service. */
 async function askAboutMixedCopies({ run, report }: RunTools, restores: readonly string[]): Promise<void> {
   const copies = [...new Set(restores)].flatMap((restore) => copyIn(restore)?.path ?? [])
@@ -108,7 +139,7 @@ async function keepWhatGoes(
   restores: readonly string[],
   stamp: string,
 ): Promise<readonly Keep[]> {
-  const { run, report } = tools
+  const { report } = tools
   const made: Keep[] = []
   report.line('restore', '（先另存将被覆盖的文件…）')
   for (const restore of restores) {
@@ -122,12 +153,16 @@ async function keepWhatGoes(
     }
   }
   if (made.length === 0) return made
-  run.emit({ type: 'backup', backup: backupOf(made) })
   report.line('restore', '（已另存一份，之后可以再换回来）')
   return made
 }
 
-const backupOf = (kept: readonly Keep[]): DeployBackup => ({ restores: kept.map(({ restore }) => restore) })
+async function backupOf(session: MainSession, kept: readonly Keep[]): Promise<DeployBackup> {
+  const restores = kept.map(({ restore }) => restore)
+  const files: number[] = []
+  for (const restore of restores) files.push((await filesInCopy(session, restore)) ?? 0)
+  return { restores, files }
+}
 
 async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Promise<'made' | 'none' | 'aborted'> {
   const { run, report } = tools

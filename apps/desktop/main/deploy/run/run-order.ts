@@ -1,4 +1,11 @@
-import type { DeployProgressEvent, DeployRunEnd, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import type {
+  DeployBackup,
+  DeployProgressEvent,
+  DeployRunEnd,
+  DeployServer,
+  DeployTarget,
+  DeployVersion,
+} from '@kelvaron/shared'
 
 /** What one run works on, and how it tells of it. */
 export interface RunOrder {
@@ -14,7 +21,7 @@ export interface RunOrder {
   readonly lastWhole?: readonly string[]
 }
 
-export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & { readonly restores: readonly string[] }
+export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files'>
 
 export interface DeployExecutors {
   deployExecute(order: RunOrder): Promise<DeployRunEnd>

@@ -1,6 +1,7 @@
 import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
 import type { DeployLlm } from '../advice/llm.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
+import { countCopy } from './restore.ts'
 
 /** Ends a run. Its message is what the user gets to read. */
 export class RunEnd extends Error {
@@ -84,6 +85,14 @@ export function endIfStopped({ run }: Pick<RunTools, 'run'>): void {
 /** A run is over when its login is closed: a stop ends the command on the server as well, if that obeys. */
 export async function leaveServer({ report }: RunTools, session: MainSession): Promise<void> {
   report.goesOn = await session.close()
+}
+
+export async function filesInCopy(session: MainSession, restore: string): Promise<number | undefined> {
+  const command = countCopy(restore)
+  const { ok, output } = command ? await runAgainIfLost(session, command) : { ok: false, output: '' }
+  // `sudo` may have asked for a password before
+  const [, count] = (ok && /^\s*(\d+)$/m.exec(output)) || []
+  return count === undefined ? undefined : Number(count)
 }
 
 /** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */

@@ -273,7 +273,7 @@ test('a backup that has nothing to save is told of, and one that fails is asked 
   answer = () => ({ action: 'skip' })
   const result = await runner().deployExecute(order({ steps }))
   const warnings = ['没有可备份的内容：none.jar 不存在', '没有完整的备份']
-  expect(result).toEqual({ ok: true, warnings, backup: { restores: [] } })
+  expect(result).toEqual({ ok: true, warnings, backup: { restores: [], files: [] } })
   expect(questions()).toEqual(['步骤「a」没有备份完整'])
   expect(lines('verify').filter((line) => line.startsWith('⚠'))).toEqual(warnings.map((text) => `⚠ ${text}`))
 })
@@ -408,7 +408,7 @@ test('a publish that ends half-way still says how to go back', async () => {
   const { ok, backup } = await runner().deployExecute(order({ steps }))
   expect({ ok, backup }).toEqual({
     ok: false,
-    backup: { restores: [expect.stringMatching(/^cp -pf saved-v\S+ app.jar$/)] },
+    backup: { restores: [expect.stringMatching(/^cp -pf saved-v\S+ app.jar$/)], files: [1] },
   })
   write({ 'home/app.jar': 'half' })
 
@@ -481,7 +481,7 @@ test('an address that leads on to a page without text is answered', async () => 
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   const steps = [card('health', 'health', [`curl -s -m 10 http://127.0.0.1:${port}/`])]
-  expect(await runner().deployExecute(order({ steps }))).toEqual({ ok: true, backup: { restores: [] } })
+  expect(await runner().deployExecute(order({ steps }))).toEqual({ ok: true, backup: { restores: [], files: [] } })
   server.close()
 })
 

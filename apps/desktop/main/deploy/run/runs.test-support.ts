@@ -56,7 +56,7 @@ export function runsOn<Host extends TestServer | Account>(
       andClose(runner.deployExecute({ ...order(fields), ...(lastWhole && { lastWhole }) })),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
     goBack: (fields: object, { backup }: DeployRunEnd) =>
-      andClose(runner.deployRollback(order(fields), { id: 'v', restores: backup?.restores ?? [] })),
+      andClose(runner.deployRollback(order(fields), { id: 'v', restores: [], ...backup })),
   }
 }
 

@@ -1,4 +1,4 @@
-import { type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
+import { type DeployBackup, type DeployStep, nameInPath, shellWord } from '@kelvaron/shared'
 import type { StepVerdict } from '../advice/llm.ts'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
@@ -34,7 +34,7 @@ import {
   sharesFolder,
   sourceOf,
 } from './restore.ts'
-import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { renewLastWhole } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'
 
@@ -74,7 +74,7 @@ export class StepLoop {
   /** Something was copied, if only into an archive, or the user goes on without that. */
   mayOverwrite = false
   /** By the commands that have saved something. */
-  readonly #restores = new Map<string, string>()
+  readonly #restores = new Map<string, { readonly restore: string; readonly files: number }>()
   /** They bring back what a running service needs of the files that were moved away. */
   #owed: readonly string[] = []
   readonly #tools: RunTools
@@ -89,11 +89,16 @@ export class StepLoop {
 
   /** How to undo what was backed up. */
   get restores(): readonly string[] {
-    return [...this.#restores.values()]
+    return this.backup.restores
   }
 
-  addRestore(restore: string): void {
-    this.#noteRestore(restore, restore, '')
+  get backup(): DeployBackup {
+    const made = [...this.#restores.values()]
+    return { restores: made.map(({ restore }) => restore), files: made.map(({ files }) => files) }
+  }
+
+  async addRestore(restore: string): Promise<void> {
+    this.#noteRestore(restore, restore, '', await filesInCopy(this.#session, restore))
   }
 
   async runStep(step: DeployStep): Promise<void> {
@@ -398,6 +403,7 @@ export class StepLoop {
     const replaced = artifact?.kind === 'dir' ? uploadedNames(artifact.path) : undefined
     const rest = completeBackup(command, replaced)
     if (rest) await this.#saveRest(step, rest)
+    this.#noteRestore(command, restore, folder, await filesInCopy(this.#session, enter(folder) + restore))
     const living = bringBackLiving(command)
     if (living) this.#owed = [...this.#owed, `(cd ~ && ${enter(folder)}${living})`]
     await this.#bringBackLiving(step)
@@ -433,8 +439,8 @@ export class StepLoop {
     }
   }
 
-  #noteRestore(command: string, restore: string, folder: string): void {
-    this.#restores.set(enter(folder) + command, enter(folder) + restore)
+  #noteRestore(command: string, restore: string, folder: string, files = 0): void {
+    this.#restores.set(enter(folder) + command, { restore: enter(folder) + restore, files })
     this.#tellRestores()
   }
 
@@ -443,7 +449,7 @@ export class StepLoop {
   }
 
   #tellRestores(): void {
-    this.#tools.run.emit({ type: 'backup', backup: { restores: this.restores } })
+    this.#tools.run.emit({ type: 'backup', backup: this.backup })
   }
 
   #warn(step: DeployStep, warning: string): void {

@@ -223,6 +223,25 @@ test.concurrent('a copy in which an earlier version has mixed a site with its se
   expect([textsIn(onServer('.')), stage.questions()]).toEqual([old, ['这一版的几个目录备份在了一起']])
 })
 
+test.concurrent.for(['copy', 'move'] as const)(
+  'a copy from which somebody has deleted files is asked about before anything is overwritten: %s',
+  async (mode, context) => {
+    const { stage, onServer, project, publish, goBack } = await scene(context)
+    write(project, { 'index.html': 'new', 'about.html': 'new' })
+    const backup = card('backup', { srcDir: '~/site', backupRoot: '~/backups', mode, scope: 'all', prefix: 'site' })
+    const published = await publish({ localArtifactDir: project, steps: [backup, card('upload', { dest: '~/site' })] })
+    const [copy = ''] = filesIn(onServer('backups'), 'site-')
+    rmSync(onServer(`backups/${copy}/index.html`))
+    const now = textsIn(onServer('.'))
+    expect(await goBack({}, published)).toMatchObject({ ok: false, error: expect.stringContaining('没有做任何改动') })
+    expect([textsIn(onServer('.')), stage.questions()]).toEqual([now, ['这一版的备份可能不完整']])
+
+    stage.answer = () => ({ action: 'skip' })
+    const warnings = ['备份可能不完整，新旧文件可能混在一起']
+    expect(await goBack({}, published)).toMatchObject({ ok: true, warnings })
+  },
+)
+
 test.concurrent('single files that were moved away come back, and so does what took their place', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
   const texts = () =>

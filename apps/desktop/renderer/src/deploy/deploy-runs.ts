@@ -12,6 +12,7 @@ import { parseWorkDirStep } from './cards.ts'
 import type { DeployCenter } from './deploy-center.ts'
 import { applyRunEvent, endRun, isRunning, type OpenQuestion, recallRun, startRun } from './run-views.ts'
 import {
+  copyOf,
   restoresOf,
   versionsOf,
   withChange,
@@ -79,15 +80,18 @@ export class DeployRuns {
   async rollback(target: DeployTarget, version: DeployVersion): Promise<void> {
     const server = this.#center.serverOf(target)
     if (!server) return refuse('该配置未选择有效服务器，先回编辑页选好')
-    const restores = restoresOf(this.#center.state().versions, version)
+    const { versions } = this.#center.state()
+    const restores = restoresOf(versions, version)
     if (restores.length === 0) {
       return refuse(
         '这一版没有可以还原的备份：发布时没有备份成功，或备份命令认不出来（只认 cp、mv）。需要时请在服务器上手动把备份换回去。',
       )
     }
     const { id, key } = version
+    const files = copyOf(versions, version)?.files
+    const order = { id, ...(key && { key }), restores, ...(files && { files }) }
     await this.#launch('rollback', target, version, () =>
-      askBridge('deployRollback', { target, server, version: { id, ...(key && { key }), restores } }),
+      askBridge('deployRollback', { target, server, version: order }),
     )
   }
 
