@@ -350,21 +350,22 @@ export class ShellBridge implements Terminals {
     this.#options.screens.noteUserInput(sessionId, command)
     const before = this.#options.screens.countOnScreen(sessionId, command)
     this.#writeInto(session, command, 'command that the user chose')
-    this.#sendCommand(session, { command, before, until: steadyNow() + SLOW_READER_MS })
+    this.#sendCommand(session, { command, before, at: session.lastUserStdinAt })
     return true
   }
 
   /** An Enter that the agent reads only later would answer whatever it asks until then. */
-  #sendCommand(session: Session, sent: { command: string; before: number; until: number }): void {
+  #sendCommand(session: Session, sent: { command: string; before: number; at: number }): void {
     setTimeout(() => {
       const { screens } = this.#options
-      if (screens.isMenuOpen(session.id)) return
+      // whoever types now has sent it himself, or would have his own text sent
+      if (screens.isMenuOpen(session.id) || session.lastUserStdinAt !== sent.at) return
       // a small pane may leave no room for the edges of the box
       const isRead = screens.hasInputBox(session.id)
         ? screens.getInputText(session.id) !== ''
         : screens.countOnScreen(session.id, sent.command) > sent.before
       if (isRead) this.#writeInto(session, '\r', 'sends the command')
-      else if (steadyNow() < sent.until) this.#sendCommand(session, sent)
+      else if (steadyNow() - sent.at < SLOW_READER_MS) this.#sendCommand(session, sent)
     }, AGENT_ENTER_DELAY_MS).unref()
   }
 
