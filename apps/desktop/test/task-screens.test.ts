@@ -92,6 +92,8 @@ test('waiting tasks change places by mouse and by keyboard', async () => {
   await tasks.until(
     () => document.querySelector('.badge--busy') !== null && document.querySelectorAll('.task').length === 4,
   )
+  // a notice may just have moved them
+  await tasks.until(() => getComputedStyle(document.querySelector('.task')!).pointerEvents !== 'none')
 
   const middleOf = (row: number) =>
     tasks.evaluate((at) => {
@@ -196,6 +198,25 @@ test('what the phone has written is replaced only by somebody who knows of it', 
   await tasks.click('保存')
   await tasks.until(() => document.querySelector('.task__form') === null)
   expect(await storedTitles()).toEqual(['忙 [slow 60]', '改夏令时，再测试'])
+})
+
+test('a press at the moment when a notice moves the rows hits none of them', async () => {
+  await main.evaluate(async (id) => {
+    await window.kelvaron.taskAddBulk(id, [{ title: '忙 [slow 60]' }, { title: '留着' }, { title: '删掉' }])
+  }, sessionId)
+  await tasks.until(() => document.querySelectorAll('.task').length === 3)
+  await tasks.click('li:last-child input')
+  const hits = await tasks.evaluate(async () => {
+    const { x, y } = document.querySelector('li:last-child .task__more')!.getBoundingClientRect()
+    const hit = () => document.elementFromPoint(x + 5, y + 5)?.closest<HTMLElement>('[data-task-id]')?.textContent ?? ''
+    const before = hit()
+    document.querySelector<HTMLElement>('[aria-label="删除勾选的 1 项任务"]')!.click()
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    const atOnce = hit()
+    await new Promise((resolve) => setTimeout(resolve, 400))
+    return [before, atOnce, hit()]
+  })
+  expect(hits).toEqual([expect.stringContaining('删掉'), '', expect.stringContaining('留着')])
 })
 
 test('in the narrowest window, menus and questions stay whole', async () => {

@@ -246,6 +246,7 @@ function findPoint(target: string): Point | undefined {
   const element = [...bySelector(), ...byText()].find(isShown)
   // a person waits for a control that takes no press yet
   if (!element || element.closest('[inert], :disabled')) return undefined
+  if (getComputedStyle(element).pointerEvents === 'none') return undefined
   element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   const { x, y, width, height } = element.getBoundingClientRect()
   const point = { x: x + width / 2, y: y + height / 2 }

@@ -59,6 +59,7 @@ import {
 } from './task-list.ts'
 import { useRowFocus } from './use-row-focus.ts'
 import { useScrollToEnd } from './use-scroll-to-end.ts'
+import { useSteadyPress } from './use-steady-press.ts'
 import { useTaskQueue } from './use-task-queue.ts'
 
 interface TaskQueuePanelProps {
@@ -92,6 +93,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
   const list = useRef<HTMLUListElement>(null)
   const compose = useRef<ComposeBoxHandle>(null)
   useEscape(true, onClose)
+  useSteadyPress(list)
 
   // A day that was picked from the calendar; without one the panel follows today past midnight.
   const today = useLocalDayKey()
