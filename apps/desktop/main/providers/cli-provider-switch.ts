@@ -18,7 +18,7 @@ const CHECK_READERS_MS = 10_000
 export class CliProviderSwitch {
   readonly #store: CliProviderStore
   readonly #tools: SwitchTools
-  #followersOf: (cli: CliKind) => readonly string[] = () => []
+  #followersOf: (cli: CliKind, keptId: string | null) => readonly string[] = () => []
   /** Agents that may have read a provider's settings which are gone from their files, by their processes. */
   #readers: readonly number[] = []
   #checking: NodeJS.Timeout | undefined
@@ -34,17 +34,18 @@ export class CliProviderSwitch {
     return this.#tools
   }
 
-  /** Who knows the names of terminals whose agent goes along with a switch. */
-  setFollowers(followersOf: (cli: CliKind) => readonly string[]): void {
+  /** Who knows the names of terminals whose agent goes along with a switch, or keeps the provider of before, `keptId`. */
+  setFollowers(followersOf: (cli: CliKind, keptId: string | null) => readonly string[]): void {
     this.#followersOf = followersOf
   }
 
   /** Null: the agent `cli` gets its own settings back. */
   applyProvider(id: string | null, options: { readonly cli?: CliKind | undefined } = {}): ProviderSwitchResult {
+    const before = (options.cli && this.#store.readWriteState(options.cli)?.activeId) || null
     const { isFollowed, ...result } = id === null ? this.#restore(options.cli) : this.#use(id)
     const { cli, detail } = result
     const isReadAgain = isFollowed !== undefined && cli && AGENT_OF[cli].providers.ownSettings
-    const followers = isReadAgain ? this.#followersOf(cli) : []
+    const followers = isReadAgain ? this.#followersOf(cli, isFollowed ? null : before) : []
     if (followers.length === 0) return result
     const what = isFollowed ? '也会跟着切换' : '仍用原来的供应商，重新打开后才恢复'
     const also = `；${followers.map((name) => `「${name}」`).join('')}里正在进行的对话${what}`

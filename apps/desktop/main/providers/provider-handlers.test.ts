@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { rawSectionValue } from '../agents/config/found.ts'
 import type { HostWindow } from '../host/host.ts'
 import { settingsFileName, withOwnProvider } from './cli-provider-session.ts'
@@ -53,9 +53,11 @@ test('deleting: an entry in use gives the agent its own settings back first', as
   expect(providers.store.providerGet(used)).not.toBeNull()
 
   home.write('.claude/settings.json', settings)
-  providers.providerSwitch.setFollowers(() => ['写文档'])
+  const kept = vi.fn(() => ['写文档'])
+  providers.providerSwitch.setFollowers(kept)
   const also = '；「写文档」里正在进行的对话仍用原来的供应商，重新打开后才恢复'
   expect(await handlers.cliProviderDelete(used, page)).toEqual({ ok: true, also })
+  expect(kept).toHaveBeenCalledWith('claude', used)
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({})
 })
 

@@ -191,7 +191,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   screens.onCliQuestion((sessionId, question) => prompts.tellOfQuestion(sessionId, question))
   screens.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
   providers.store.changed.add(() => sendTo(windows.main.window, 'onProvidersChanged', null))
-  providers.providerSwitch.setFollowers((cli) => terminals.shellStreamFollowersOf(cli))
+  providers.providerSwitch.setFollowers((cli, keptId) => terminals.shellStreamProviderSwitched(cli, keptId))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
   const showTaskState = showTaskStates(tasks.followers, windows, relay)

@@ -43,7 +43,9 @@ export interface Session {
   readonly hidden: boolean
   readonly createdAt: number
   readonly providerId: string | null
-  readonly effectiveProviderId: string | null
+  effectiveProviderId: string | null
+  /** Its agent has no provider of its own from the start: it goes along with whatever is switched on. */
+  readonly goesAlong: boolean
   label: string
   permMode: PermMode
   idleTimeoutMs: number

@@ -301,7 +301,12 @@ test('an agent starts without what the shell’s own files export, and its follo
   await until(() =>
     expect(ids.map((id) => /^<.*>/m.exec(outputOf(id))?.[0])).toEqual(['<1>', '<sk-own1>', '<sk-own1>']),
   )
-  expect(bridge.shellStreamFollowersOf('claude')).toEqual(['no 2'])
+  const inUse = () => bridge.shellStreamList().map(({ effectiveProviderId }) => effectiveProviderId)
+  const others = inUse().slice(0, 2)
+  expect(bridge.shellStreamProviderSwitched('claude', 'left')).toEqual(['no 2'])
+  expect(inUse()).toEqual([...others, 'left'])
+  expect(bridge.shellStreamProviderSwitched('claude', null)).toEqual(['no 2'])
+  expect(inUse()).toEqual([...others, null])
 })
 
 test('the command that a terminal was opened for reaches no question of the shell’s files, and no program of its user', async () => {

@@ -481,12 +481,13 @@ export class ShellBridge implements Terminals {
     return session && process.platform !== 'win32' ? foregroundProgram(session.pty.pid) : undefined
   }
 
-  shellStreamFollowersOf(cli: CliKind): string[] {
-    const followers = this.#sessions.live().filter(({ id, effectiveProviderId, meta }) => {
-      if (effectiveProviderId !== null) return false
+  shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[] {
+    const followers = this.#sessions.live().filter(({ id, goesAlong, meta }) => {
+      if (!goesAlong) return false
       const inFront = this.shellStreamAgentInFront(id)
       return inFront === cli || (inFront !== 'no' && cliKeyFromCommand(meta?.cmd ?? '') === cli)
     })
+    for (const session of followers) session.effectiveProviderId = keptId
     return followers.map(({ label }) => label)
   }
 

@@ -75,6 +75,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     createdAt: now,
     providerId,
     effectiveProviderId,
+    goesAlong: effectiveProviderId === null,
     label: defaultLabel(options, folder),
     permMode: options.permMode || 'confirm',
     idleTimeoutMs: normalIdleTimeout(options.idleTimeoutMs),

@@ -128,8 +128,8 @@ export interface Terminals {
   shellStreamActivityInFront(sessionId: string): ProgramActivity | undefined
   /** Its user has put the agent to sleep with Ctrl+Z. */
   shellStreamHasSleepingAgent(sessionId: string): boolean
-  /** The names of terminals with this agent that don't keep their provider. */
-  shellStreamFollowersOf(cli: CliKind): string[]
+  /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
+  shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[]
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean
   shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean

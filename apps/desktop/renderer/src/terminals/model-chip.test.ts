@@ -35,6 +35,7 @@ test.each([
   ['its own comes with the restart', answer('a'), 'b', 'a', '乙', '（当前仍为 甲）', true],
   ['its own replaces the official one', answer(null), 'b', null, '乙', '（当前仍为 原默认值）', true],
   ['its own was deleted', answer('a'), 'x', 'x', '供应商不可用', '已选供应商不可用', false],
+  ['the default was deleted', answer(null), null, 'x', '供应商不可用', '本终端仍在使用它', true],
   ['a foreign gateway', answer(null, 'https://gw.example:8443/v1'), null, null, 'gw.example:8443', 'gw.example', false],
 ])('%s', (_case, list, providerId, effectiveProviderId, text, tooltip, isPending) => {
   const view = describeChip(list, { cli: 'claude', providerId, effectiveProviderId, configPending: false })

@@ -57,7 +57,11 @@ export function describeChip(answer: ProviderListAnswer | undefined, source: Chi
     return { text: shown.name, tooltip: lines.filter(Boolean).join('\n'), isPending }
   }
   const text = !answer ? '模型' : (chosen ?? effective) ? '供应商不可用' : defaultLabel(answer, cli)
-  const tooltip = chosen ? '已选供应商不可用（可能被删除或密钥解不开）' : `本终端模型：${defaultLabel(answer, cli)}`
+  const tooltip = chosen
+    ? '已选供应商不可用（可能被删除或密钥解不开）'
+    : isDefaultStale
+      ? '供应商已删除；本终端仍在使用它，刷新后切换'
+      : `本终端模型：${defaultLabel(answer, cli)}`
   return { text, tooltip, isPending }
 }
 

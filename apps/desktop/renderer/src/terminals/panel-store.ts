@@ -89,6 +89,7 @@ export class PanelStore extends PageState<PanelState> {
       onBridgeEvent('onShellRenamed', ({ sessionId, label }) => this.#changePane(sessionId, { label })),
       onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.#changePane(sessionId, { summary })),
       onBridgeEvent('onShellPermChanged', ({ sessionId, permMode }) => this.#permModeChanged(sessionId, permMode)),
+      onBridgeEvent('onProvidersChanged', () => void this.#providersChanged()),
       onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#activity.setAgentState(sessionId, state)),
       onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#activity.setAsking(sessionId, asking)),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
@@ -336,6 +337,13 @@ export class PanelStore extends PageState<PanelState> {
       panes: listed.reduce(addPane, this.state().panes),
       ...(isSameWindow && { gridSize, selectedId, focusId: selectedId }),
     })
+  }
+
+  /** A switch may have left an agent that runs with the provider of before. */
+  async #providersChanged(): Promise<void> {
+    for (const { sessionId, effectiveProviderId } of (await callBridge('shellList'))?.sessions ?? []) {
+      this.#changePane(sessionId, { effectiveProviderId })
+    }
   }
 
   #created(info: TerminalCreated): void {
