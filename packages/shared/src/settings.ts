@@ -51,6 +51,8 @@ const settingTable = {
   'update:skipped': setting(text, ''),
   'update:lastCheck': setting(number, 0),
   'feishu.report.enabled': setting(offIfFalse, true, { isAccount: true }),
+  /** Who wants no record of his work, joined by blanks: it may go on here while somebody else is logged in. */
+  'feishu.report.offFor': setting(text, '', { pages: 'never' }),
   /** `HH:MM`; empty: never by itself. */
   'feishu.report.autoTime': setting(text, '', { isAccount: true }),
   /** Agents report to us by entries in their own configuration. */

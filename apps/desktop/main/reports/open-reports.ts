@@ -10,6 +10,7 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { TermSense } from '../sensing/term-sense.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import { RecordingWishes } from './recording-wishes.ts'
 import { ReportApi } from './report-api.ts'
 import { ReportConfigPush } from './report-config.ts'
 import { enrichReportRecords } from './report-enrich.ts'
@@ -30,7 +31,7 @@ const CONFIG_DELAY_MS = 6500
 interface ReportsOptions extends Places {
   readonly host: Pick<Host, 'openPath' | 'openExternal'>
   readonly dataFolder: string
-  readonly settings: Pick<SettingAccess, 'getSetting'>
+  readonly settings: SettingAccess
   readonly auth: Pick<CloudAuth, 'getCloudApiBase' | 'getEffectiveToken' | 'getEffectiveUserId'>
   readonly getDeviceId: () => string
   readonly relay: Pick<BridgeClient, 'afterRegistration'>
@@ -56,12 +57,13 @@ interface ReportsOptions extends Places {
 export function openReports(options: ReportsOptions) {
   const { host, home, environment, dataFolder, settings, auth, getDeviceId, relay, llm, providers } = options
   const { terminals, screens, rounds, queue } = options
-  const isEnabled = () => settings.getSetting('feishu.report.enabled')
   const getUserId = () => auth.getEffectiveUserId()
+  const wishes = new RecordingWishes(settings, getUserId)
+  const isRecorded = (userId: string) => wishes.isRecorded(userId)
   const providerInfoOf = providerInfos(terminals, providers)
 
   const recorder = new ReportRecorder({
-    ...{ terminals, queue, providerInfoOf, isEnabled, getUserId },
+    ...{ terminals, queue, providerInfoOf, isRecorded, getUserId },
     summaries: {
       summarizeRound: (answer) => llm.summarizeRoundCompletion(answer),
       distillRequirement: (question, context) => llm.distillRoundRequirement(question, context),
@@ -69,7 +71,7 @@ export function openReports(options: ReportsOptions) {
   })
   const records = new ReportRecords({ recorder, terminals })
   const push = new ReportPush({
-    ...{ recorder, records, terminals, screens, isEnabled },
+    ...{ recorder, records, terminals, screens },
     uploads: new ReportUploads({ access: auth, getUserId, getDeviceId }),
     running: new UnsentReports(join(dataFolder, 'report-records-running.json')),
     pending: new UnsentReports(join(dataFolder, 'report-records-pending.json')),
@@ -114,7 +116,11 @@ export function openReports(options: ReportsOptions) {
       roundsTodayFor: (cwd, cliCmd) => records.roundsTodayFor(cwd, cliCmd),
     }),
     queueChanged: (sessionId: string) => recorder.queueChanged(sessionId),
-    /** The user has chosen whether, or when, day reports are made. */
+    recordingChosen(isOn: boolean) {
+      wishes.note(isOn)
+      void config.pushReportConfig({ enabled: isOn })
+    },
+    /** The user has chosen when day reports are made. */
     pushReportConfig: config.pushReportConfig.bind(config),
     dispose: () => push.dispose(),
   }

@@ -29,7 +29,6 @@ interface ReportPushDeps {
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats' | 'shellStreamGetTaskSummary'>
   readonly screens: Pick<Sensing, 'getCliOutputTail'>
   readonly summarize: (material: string, plain: string) => Promise<string>
-  readonly isEnabled: () => boolean
 }
 
 /**
@@ -77,11 +76,11 @@ export class ReportPush {
 
   /** The terminals end with the application, and nobody will be there to tell of it. */
   dispose(): void {
-    const { records, running, pending, terminals, isEnabled } = this.#deps
+    const { records, running, pending, terminals } = this.#deps
     clearTimeout(this.#loop)
     for (const timer of this.#timers.values()) clearTimeout(timer)
     this.#timers.clear()
-    const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
+    const agents = terminals.shellStreamList().filter(({ kind }) => kind === 'cli')
     for (const { sessionId } of agents) {
       const stats = terminals.shellStreamGetStats(sessionId)
       if (stats) running.put(records.sharesOf(stats).filter(({ record }) => isWorthReporting(record)))
@@ -92,7 +91,6 @@ export class ReportPush {
 
   /** Soon, together with what else happens until then. */
   scheduleDeltaPush(sessionId: string, delayMs: number): void {
-    if (!this.#deps.isEnabled()) return
     clearTimeout(this.#timers.get(sessionId))
     const push = () => {
       this.#timers.delete(sessionId)
@@ -102,10 +100,10 @@ export class ReportPush {
   }
 
   async pushSessionDeltaNow(sessionId: string): Promise<PushOutcome> {
-    const { recorder, records, running, isEnabled } = this.#deps
-    if (!isEnabled() || recorder.isEnded(sessionId)) return 'skip'
+    const { recorder, records, running } = this.#deps
+    if (recorder.isEnded(sessionId)) return 'skip'
     return this.#slots.enqueueSessionPush(sessionId, 'delta', async () => {
-      const shares = isEnabled() ? records.sharesOfRunning(sessionId) : []
+      const shares = records.sharesOfRunning(sessionId)
       const userId = recorder.currentUserId()
       const days = shares.filter((owned) => owned.userId === userId)
       // what others have begun waits for them, also through a crash
@@ -141,13 +139,13 @@ export class ReportPush {
   }
 
   async handleSessionEnd(snapshot: TerminalEndSnapshot): Promise<void> {
-    const { recorder, records, running, pending, screens, isEnabled } = this.#deps
+    const { recorder, records, running, pending, screens } = this.#deps
     const { sessionId, lastTaskSummary } = snapshot
-    const isWanted = isEnabled() && snapshot.kind === 'cli'
+    const hasAgent = snapshot.kind === 'cli'
     // both are gone soon: the screen after this turn, the tasks when another terminal goes on with them
-    const tail = isWanted ? screens.getCliOutputTail(sessionId) : ''
+    const tail = hasAgent ? screens.getCliOutputTail(sessionId) : ''
     const tasks = records.tasksOf(snapshot)
-    const begun = isWanted ? records.sharesOf(snapshot, tasks).filter(({ record }) => isWorthReporting(record)) : []
+    const begun = hasAgent ? records.sharesOf(snapshot, tasks).filter(({ record }) => isWorthReporting(record)) : []
     if (begun.length === 0) {
       // who records nothing himself throws away nothing of the user before him
       const userId = recorder.currentUserId()
@@ -264,8 +262,8 @@ export class ReportPush {
 
   /** What the cloud doesn't have yet, one terminal after the other. */
   async pushAll(): Promise<void> {
-    const { recorder, records, terminals, isEnabled } = this.#deps
-    const agents = terminals.shellStreamList().filter(({ kind }) => isEnabled() && kind === 'cli')
+    const { recorder, records, terminals } = this.#deps
+    const agents = terminals.shellStreamList().filter(({ kind }) => kind === 'cli')
     // of all, also where nothing has happened: each look notes how far a terminal is, and so where its day begins
     const begun = agents.map(({ sessionId }) => records.ofRunning(sessionId))
     const today = dayKeyOf(Date.now())

@@ -86,7 +86,7 @@ interface RecorderDeps {
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly providerInfoOf: ProviderInfoOf
   readonly summaries: RoundSummaries
-  readonly isEnabled: () => boolean
+  readonly isRecorded: (userId: string) => boolean
   readonly getUserId: () => string
 }
 
@@ -99,7 +99,7 @@ export class ReportRecorder {
   readonly #sessions = new Map<string, RecordedSession>()
   /** When they ended. */
   readonly #ended = new Map<string, number>()
-  /** Tasks that were done while nothing was to be recorded. They stay in their queue, and never get into a record. */
+  /** Tasks that were done while their user wanted no record. They stay in their queue, and never get into one. */
   readonly #unrecorded = new Set<string>()
 
   constructor(deps: RecorderDeps) {
@@ -178,12 +178,17 @@ export class ReportRecorder {
 
   handleSenseRound(sensed: TerminalSenseRound): void {
     const { sessionId, roundId, at, tokens } = sensed
-    const session = this.#deps.isEnabled() ? this.session(sessionId) : undefined
+    const session = this.session(sessionId)
     const answer = answerOf(sensed.detail, sensed.source)
     const isTooShort = isFromScreen(sensed.source) && answer.length < MIN_ROUND_CHARS
     if (!session || answer === '' || isTooShort) return
 
     const typed = session.instructions.shift()
+    // whoever set the agent to work may have left by now
+    const task = this.#markedTask(sessionId, answer) ?? taskAtWork(session)
+    const owner = (task ? this.#ownerOf(session, task.id) : typed?.owner) ?? this.#owners.current()
+    if (!this.#deps.isRecorded(owner.userId)) return
+
     const { model, ...provider } = this.#deps.providerInfoOf(sessionId, session.provider)
     const round: HeldRound = {
       roundId,
@@ -197,10 +202,7 @@ export class ReportRecorder {
       tokens,
       source: read(reportSource, sensed.source)!,
     }
-    // whoever set the agent to work may have left by now
-    const task = taskAtWork(session)
-    const owner = task ? this.#ownerOf(session, task.id) : typed?.owner
-    session.owners.set(roundId, owner ?? this.#owners.current())
+    session.owners.set(roundId, owner)
     this.#linkTask(sessionId, session, round, answer)
     const previous = session.rounds.at(-1)
     session.rounds = [...session.rounds, round].slice(-MAX_ROUNDS)
@@ -217,7 +219,7 @@ export class ReportRecorder {
     const sessionId = roundId.slice(0, roundId.lastIndexOf(':'))
     const session = this.#sessions.get(sessionId)
     const round = session?.rounds.find((held) => held.roundId === roundId)
-    if (!session || !round || !this.#deps.isEnabled()) return
+    if (!session || !round || !this.#deps.isRecorded(this.ownerOf(session, roundId))) return
     const { question, detail, model, tokens, source = round.source } = patch
     const { summaries } = this.#deps
     if (detail !== undefined) {
@@ -239,7 +241,7 @@ export class ReportRecorder {
   }
 
   handleInstruction(sessionId: string, text: string): void {
-    const session = this.#deps.isEnabled() ? this.session(sessionId) : undefined
+    const session = this.session(sessionId)
     session?.instructions.push({ text: cutInstruction(text), owner: this.#owners.current() })
     if (session && session.instructions.length > MAX_ROUNDS) session.instructions.shift()
   }
@@ -247,33 +249,43 @@ export class ReportRecorder {
   queueChanged(sessionId: string): void {
     const session = this.session(sessionId)
     if (!session) return
-    if (!this.#deps.isEnabled()) {
-      const begun = this.#deps.queue.taskQueuePeek(sessionId)?.items.filter((task) => timeOfTask(task) > 0) ?? []
-      for (const { id } of begun) if (!session.owners.has(id)) this.#unrecorded.add(id)
-      return
+    session.tasks = this.#queueOf(sessionId)
+    for (const { id } of session.tasks.filter((task) => timeOfTask(task) > 0)) {
+      const isNew = !session.owners.has(id)
+      if (!this.#deps.isRecorded(this.ownerOf(session, id)) && isNew) this.#unrecorded.add(id)
     }
-    session.tasks = this.tasksOf(sessionId)
-    for (const task of session.tasks) if (timeOfTask(task) > 0) this.ownerOf(session, task.id)
     this.changed.emit(sessionId, QUEUE_CHANGE_DELAY_MS)
   }
 
   /** All that its queue holds, or held when another terminal went on with it. */
   tasksOf(sessionId: string): readonly TaskItem[] {
-    const items = this.#deps.queue.taskQueuePeek(sessionId)?.items ?? this.#sessions.get(sessionId)?.tasks ?? []
-    return items.filter(({ id }) => !this.#unrecorded.has(id))
+    return this.#queueOf(sessionId).filter(({ id }) => !this.#unrecorded.has(id))
+  }
+
+  isRecorded(userId: string): boolean {
+    return this.#deps.isRecorded(userId)
+  }
+
+  #queueOf(sessionId: string): readonly TaskItem[] {
+    return this.#deps.queue.taskQueuePeek(sessionId)?.items ?? this.#sessions.get(sessionId)?.tasks ?? []
+  }
+
+  /** An answer that closes with a task's marker belongs to that task, however long it is. */
+  #markedTask(sessionId: string, answer: string): TaskItem | undefined {
+    const taskId = extractSentinelTaskId(answer)
+    return taskId ? this.#queueOf(sessionId).find(({ id }) => id === taskId) : undefined
   }
 
   #taskLabel(sessionId: string): string | undefined {
     return this.#deps.terminals.shellStreamGetTaskSummary(sessionId)?.trim() || undefined
   }
 
-  /** An answer that closes with a task's marker belongs to that task, however long it is. */
   #linkTask(sessionId: string, session: RecordedSession, round: HeldRound, answer: string): void {
-    const taskId = extractSentinelTaskId(answer)
-    const task = taskId && this.tasksOf(sessionId).find(({ id }) => id === taskId)
+    const task = this.#markedTask(sessionId, answer)
     if (!task) return
-    round.taskId = task.id
     session.owners.set(round.roundId, this.#ownerOf(session, task.id))
+    if (this.#unrecorded.has(task.id)) return
+    round.taskId = task.id
     round.detail = shownAnswer(stripSentinelLine(answer))
     round.question = task.detail.trim() || task.title
     round.requirement = clipTitle(task.title) || round.requirement

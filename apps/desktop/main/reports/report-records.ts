@@ -66,7 +66,7 @@ export class ReportRecords {
   /**
    * Mostly one. A terminal that is open for days has a record for each of them, the latest at the end: reports and
    * figures go by the day on which a record begins. Where somebody else has logged in while it ran, everybody's rounds
-   * and tasks stand by themselves.
+   * and tasks stand by themselves, but for those of whoever wants no record.
    */
   sharesOf(figures: Figures, tasks = this.tasksOf(figures)): readonly OwnedRecord[] {
     const { recorder } = this.#deps
@@ -83,16 +83,18 @@ export class ReportRecords {
     const users = new Set([...tasks.map(({ id }) => ownerOf(id)), ...rounds.map(({ roundId }) => ownerOf(roundId))])
     if (users.size === 0) users.add(session.openedBy.userId)
     return [...session.days.keys()].flatMap((day) =>
-      [...users].flatMap((userId) => {
-        const own = {
-          tasks: tasks.filter((task) => ownerOf(task.id) === userId && isOfDay(task, day)),
-          rounds: rounds.filter(({ roundId, at }) => ownerOf(roundId) === userId && dayOf(at) === day),
-        }
-        const isEmpty = own.tasks.length === 0 && own.rounds.length === 0
-        // somebody else was there on that day
-        if (isEmpty && users.size > 1) return []
-        return [{ userId, record: this.#record(figures, session, day, own, userId) }]
-      }),
+      [...users]
+        .filter((userId) => recorder.isRecorded(userId))
+        .flatMap((userId) => {
+          const own = {
+            tasks: tasks.filter((task) => ownerOf(task.id) === userId && isOfDay(task, day)),
+            rounds: rounds.filter(({ roundId, at }) => ownerOf(roundId) === userId && dayOf(at) === day),
+          }
+          const isEmpty = own.tasks.length === 0 && own.rounds.length === 0
+          // somebody else was there on that day
+          if (isEmpty && users.size > 1) return []
+          return [{ userId, record: this.#record(figures, session, day, own, userId) }]
+        }),
     )
   }
 

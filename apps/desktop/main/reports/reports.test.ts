@@ -32,7 +32,7 @@ let folder: string
 let cloud: LocalCloud
 let base: string
 let user: string
-let isRecording: boolean
+let settings: Map<string, unknown>
 let open: { dispose(): void }[]
 
 beforeEach(async () => {
@@ -41,7 +41,7 @@ beforeEach(async () => {
   cloud = await startLocalCloud()
   base = cloud.url
   user = 'anna'
-  isRecording = true
+  settings = new Map<string, unknown>(Object.entries({ 'feishu.report.enabled': true, 'feishu.report.offFor': '' }))
   open = []
 })
 afterEach(async () => {
@@ -69,7 +69,10 @@ function start() {
     home: folder,
     environment: {},
     dataFolder: folder,
-    settings: { getSetting: () => isRecording as never },
+    settings: {
+      getSetting: (name) => settings.get(name) as never,
+      setSetting: (name, value) => settings.set(name, value),
+    },
     auth: {
       getCloudApiBase: () => base,
       getEffectiveToken: () => (user === LOCAL_USER_ID ? '' : cloud.loginToken(user)),
@@ -148,6 +151,12 @@ function start() {
       ended.emit(sessionId, { ...terminal, endedAt, providerId: null, effectiveProviderId: null, exitCode: 0 })
       meanwhile()
       for (const gone of [live, screens, queues]) gone.delete(sessionId)
+    },
+    /** Whoever is logged in wants a record, or none. */
+    record(isOn: boolean) {
+      settings.set('account.syncedUser', user)
+      settings.set('feishu.report.enabled', isOn)
+      reports.recordingChosen(isOn)
     },
     kill: (sessionId: string) => live.delete(sessionId),
     takeQueue: (sessionId: string) => queues.delete(sessionId),
@@ -393,12 +402,45 @@ test('who records nothing himself loses nothing of the user before him', async (
   desktop.round('tsh_a', 1, 'anna’s answer')
   await eventually(() => expect(pushes(PARTS)).toHaveLength(1))
   user = 'bert'
-  isRecording = false
+  desktop.record(false)
   desktop.endTerminal('tsh_a')
   comeBack()
   user = 'anna'
   desktop.register()
   await eventually(async () => expect(await answersInCloud('anna')).toEqual(['anna’s answer']))
+})
+
+test('who wants no record gets none, also while somebody else is logged in who does', async () => {
+  const desktop = start()
+  desktop.openTerminal('tsh_a')
+  desktop.record(false)
+  const annas = { id: 't_1', title: 'anna’s task', status: 'queued', userId: 'anna' } as const
+  desktop.setTasks('tsh_a', annas)
+  desktop.type('tsh_a', 'anna’s question')
+  user = 'bert'
+  desktop.record(true)
+  desktop.round('tsh_a', 1, 'an answer for anna')
+  desktop.setTasks('tsh_a', { ...annas, status: 'executing' })
+  desktop.round('tsh_a', 2, 'without a marker for anna')
+  desktop.setTasks('tsh_a', { ...annas, status: 'done', finishedAt: Date.now() })
+  desktop.round('tsh_a', 3, 'all is done for anna\nTASK_DONE_t_1')
+  desktop.round('tsh_a', 4, 'an answer for bert')
+  await eventually(async () => expect(await answersInCloud('bert')).toEqual(['an answer for bert']))
+  desktop.quit()
+  expect(readFileSync(join(folder, 'report-records-running.json'), 'utf8')).not.toContain('anna')
+
+  user = 'anna'
+  const next = start()
+  next.register()
+  next.openTerminal('tsh_b')
+  next.round('tsh_b', 1, 'anna’s next answer')
+  user = 'bert'
+  next.endTerminal('tsh_b')
+  user = 'anna'
+  next.register()
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(await inCloud('anna')).toEqual([])
+  expect(JSON.stringify(await inCloud('bert'))).not.toContain('anna')
 })
 
 test('what was nobody’s stays with the one who logged in next, also through a crash', async () => {
@@ -530,9 +572,9 @@ test('a terminal that is open for days has a record for each, and none of them h
   vi.setSystemTime(new Date(2026, 2, 4, 9))
   desktop.works('tsh_a', 30 * MINUTE_MS)
   desktop.round('tsh_a', 2, 'early on Wednesday')
-  isRecording = false
+  desktop.record(false)
   desktop.setTasks('tsh_a', { id: 't_1', title: 'on Tuesday', startedAt: 1 }, { id: 't_2', title: 'secret' })
-  isRecording = true
+  desktop.record(true)
   desktop.setTasks('tsh_a', { id: 't_2', title: 'secret' }, { id: 't_3', title: 'on Wednesday' })
   desktop.endTerminal('tsh_a')
   await eventually(async () => {

@@ -178,7 +178,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.written.add((name) => cloud.accountSettings.onAccountSettingChanged(name))
   settings.onChosen('ui.showFloatingPet', (isShown) => windows.pet.setEnabled(isShown))
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
-  settings.onChosen('feishu.report.enabled', (enabled) => void reports.pushReportConfig({ enabled }))
+  settings.onChosen('feishu.report.enabled', reports.recordingChosen)
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
   screens.setAgentInFront(
     (sessionId) => terminals.shellStreamAgentInFront(sessionId),
