@@ -216,6 +216,9 @@ describe('mode confirm', () => {
     await vi.advanceTimersByTimeAsync(120_000)
     expect([written, expired]).toEqual([[], ['t1']])
     expect(frames.at(-1)).toEqual({ type: 'perm:cancel', sessionId: 't1' })
+    // whoever opens the phone now can answer it there
+    routing.tellPhoneAgain()
+    expect(frames.at(-1)).toMatchObject({ type: 'perm:request', promptId: 'p1' })
     expect(decide('\r', 'p1').ok).toBe(true)
     expect(written).toEqual(['\r'])
   })

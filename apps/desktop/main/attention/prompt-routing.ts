@@ -155,9 +155,12 @@ export class PromptRouting {
     this.#sendToPhone(event)
   }
 
-  /** After a lost connection, and for a phone that comes later: what was asked before never reached it. */
+  /** After a lost connection, and for a phone that comes later, also when the card has expired: its prompt still waits. */
   tellPhoneAgain(): void {
-    for (const { event, isOnPhone } of this.#asked.values()) if (isOnPhone) this.#sendToPhone(event)
+    for (const asked of this.#asked.values()) {
+      asked.isOnPhone = true
+      this.#sendToPhone(asked.event)
+    }
   }
 
   /** Only the terminal can answer it, as its choices are the agent's own. */
