@@ -59,9 +59,9 @@ export interface AgentProviders {
 }
 
 interface OwnSettings {
-  /** Those that it reads again. */
+  /** The agent's settings file, which it reads again while it runs. */
   file(places: Places): string
-  /** Takes out of them what the way back still says there to agents that have read a provider's. */
+  /** The second step of the way back: no agent runs any more that has read the provider's settings. */
   finishRestore(tools: SwitchTools): void
   /** Stands before the settings file's name. */
   readonly option: string

@@ -10,8 +10,8 @@ const ENV_FILES = ['.env.local', '.env']
  * The first non-empty value: all keys in the environment, then all in `.env.local`, then all in `.env` of the
  * application root. Read afresh at each call, so that an edited file counts at once.
  *
- * An address and its secret go together. Each of `partners` is the other half of the key at its place: what stands beside
- * another half than the one in use is passed over.
+ * `partners` is for an address and its secret, which belong together: it names the other half of each key. Where that half
+ * stands beside the key with another value than the one in use, the key is for somebody else, and is passed over.
  */
 export function readEnvValue(
   root: string,

@@ -65,7 +65,7 @@ export class PromptWatch {
   #open: OpenPrompt | undefined
   #suppressedId = ''
   #answered = ''
-  /** Somebody's, which may answer the open prompt. */
+  /** The last key that was pressed at a prompt, by whomever: until the agent has read it, the screen may be out of date. */
   readonly #key: KeyOnItsWay
   /** The last key came after the last output: it may have answered a prompt that nobody has been told of. */
   #isTypedLast = false

@@ -54,12 +54,12 @@ const files: SettingsFiles = {
 }
 
 /**
- * Where nothing here leads to a service or opens one, what runs stays whole with its provider. Else it has to go whole to
- * the user's own, of which a part may be exported in his shell. An agent that another one has started has its variables
- * from there, and so says nothing of the shell.
+ * Without an address or a key among the user's own settings, what runs may keep all that it has of its provider. Otherwise
+ * it must forget all of it, and go by the user's settings and by what his shell exports.
  */
 function besideOwn(own: OpenSettings, shells: () => readonly Environment[]): Readonly<Record<string, string>> {
   if (!LEADING.some((key) => own.get(key) !== null)) return {}
+  // one that was started by another Claude Code has the variables of that, not those of the shell
   const shell = shells().find((values) => !values.CLAUDECODE && LEADING.some((key) => values[key])) ?? {}
   return Object.fromEntries(PROVIDER_VARIABLES.map((key) => [key, shell[key] ?? '']))
 }
@@ -78,7 +78,10 @@ export function refuseIfManaged(): void {
 
 const runningSession = record({ pid: amount, cwd: text })
 
-/** So do a project's own. Of the provider, a conversation that runs there would take only what they leave open. */
+/**
+ * A project's own settings stand above the user's too: a conversation that runs there would send the provider's key to the
+ * project's address, or the project's key to the provider.
+ */
 function refuseIfMixed(tools: SwitchTools): void {
   const notes = join(folder(tools), 'sessions')
   const names = existsSync(notes) ? readdirSync(notes).filter((name) => name.endsWith('.json')) : []

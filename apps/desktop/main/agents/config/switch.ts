@@ -82,8 +82,9 @@ export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
   /** What the agent needs on the way back where the user had nothing. */
   readonly defaultOf?: (settings: Open, key: string) => string | null
   /**
-   * For an agent that reads its settings again while it runs, and keeps what they no longer name: what has to stand beside
-   * the user's own ones for it. `shells` is what such agents were started with.
+   * For an agent that reads its settings again while it runs, and keeps whatever they no longer mention: what they have to
+   * say after the way back, besides the user's own, so that it forgets the provider. `shells`: the environments in which
+   * such agents were started.
    */
   readonly besideOwn?: (own: Open, shells: () => readonly Environment[]) => Readonly<Record<string, string>>
   /** As the user knows it. */
@@ -260,7 +261,7 @@ export function finishWayBack<Open extends OpenSettings>(tools: SwitchTools, age
   setRecord(tools, agent.cli, null)
 }
 
-/** The texts as they are without what the way back still says there to agents that run. */
+/** The texts without what stands there only for agents that still run (`besideOwn`). */
 function withoutParting<Open extends OpenSettings>(
   agent: SettingsFiles<Open>,
   state: ProviderWriteState | null,
@@ -277,7 +278,7 @@ function withoutParting<Open extends OpenSettings>(
   )
 }
 
-/** What the way back gave to the user. */
+/** The user's own settings, as the way back wrote them. */
 function ownSettings<Open extends OpenSettings>(agent: SettingsFiles<Open>, { files = {} }: ProviderWriteState) {
   const texts = Object.entries(files).flatMap(([name, { text }]) => (typeof text === 'string' ? [[name, text]] : []))
   return agent.open(Object.fromEntries(texts))
