@@ -274,6 +274,9 @@ export interface ProjectProfile {
   readonly scriptOptions?: readonly BuildCmdOption[]
 }
 
+/** Among a run's warnings: it has overwritten what no copy holds. */
+export const OLD_FILES_LOST = '旧文件没有备份'
+
 export interface PlanReviewItem {
   readonly ok: boolean
   readonly text: string

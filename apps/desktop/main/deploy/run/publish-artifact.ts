@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, relative } from 'node:path'
-import { clockText, dayKeyOf, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
+import { clockText, dayKeyOf, OLD_FILES_LOST, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
@@ -249,7 +249,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     say(`（上传还会覆盖 ${bare.names.slice(0, 3).join('、')}${bare.names.length > 3 ? ' 等' : ''}：也备份好了）`)
     return false
   }
-  const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, '旧文件没有备份')
+  const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, OLD_FILES_LOST)
   let isBare = await willLose()
   while (isBare && mustAsk) {
     const reason =

@@ -4,6 +4,7 @@ import {
   type DeployRunKind,
   type DeployTarget,
   type DeployVersion,
+  OLD_FILES_LOST,
   versionStamp,
 } from '@kelvaron/shared'
 import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
@@ -203,8 +204,8 @@ export class DeployRuns {
     const { kind, target, version, runId, stamp } = run
     const steps = this.#center.state().views.runs.get(targetId)?.steps ?? []
     const isReturn = kind === 'rollback'
-    const isToldBare = warnings?.some((warning) => warning.includes('没有备份'))
-    const published = backup?.restores.length === 0 && !isToldBare ? '发布前的内容不能自动还原' : ''
+    const isTold = warnings?.includes(OLD_FILES_LOST)
+    const published = backup?.restores.length === 0 && !isTold ? '发布前的内容不能自动还原' : ''
     const done = isReturn ? `回滚至 ${version?.id ?? ''}` : published
     const note = ok ? done : isReturn ? '回滚没有完成' : '发布没有完成'
     return {
