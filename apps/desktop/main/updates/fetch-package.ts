@@ -110,6 +110,8 @@ async function* counted(response: IncomingMessage, { total, limit, onData, onPro
     told = pct
     yield chunk
   }
+  // a gateway may leave out the length; then a connection that was cut looks like the end
+  if (received < limit) throw new Error('安装包没有下载完整，请重新下载')
 }
 
 /** In hexadecimal digits. The file may be larger than the memory. */

@@ -69,6 +69,10 @@ test.each([
     { url: 'HERE/hotel.apk', path: '/tmp/pelora-never.apk' },
     { ok: false, error: '收到的不是安装包，网络可能要先在浏览器里登录' },
   ],
+  [
+    { url: 'HERE/half.apk', path: '/tmp/pelora-never.apk', fileSize: 14 },
+    { ok: false, error: '安装包没有下载完整，请重新下载' },
+  ],
 ])('%o answers %o', async (request, answer) => {
   const { handlers, window } = open()
   const url = request.url.replace('HERE', base)
