@@ -100,6 +100,17 @@ describe('Claude Code', () => {
     expect(readdirSync(join(root, 'data', 'cli-hooks'))).toEqual(['state.json'])
   })
 
+  test('a hook that its user has put into our entry outlives a new data folder, and ours', () => {
+    installer({ dataFolder: join(root, 'earlier') }).installCliHooks()
+    const settings = JSON.parse(read(claudeFile))
+    const own = { type: 'command', command: 'say done' }
+    settings.hooks.Stop[0].hooks.push(own)
+    write(claudeFile, JSON.stringify(settings))
+    installer().installCliHooks()
+    installer().uninstallCliHooks()
+    expect(JSON.parse(read(claudeFile))).toEqual({ hooks: { Stop: [{ hooks: [own] }] } })
+  })
+
   test.each(['{"hooks": ', '[]'])('a file that holds no settings stays as it is: %s', (text) => {
     vi.spyOn(console, 'warn').mockReturnValue()
     write(claudeFile, text)

@@ -21,7 +21,7 @@ function install(place: HookPlace): void {
   const missing = CLAUDE_HOOK_EVENTS.filter((event) => !hasOurEntry(hooks[event], command))
   if (missing.length > 0) {
     for (const event of missing) {
-      const others = asList(hooks[event]).filter((entry) => !isOurs(entry))
+      const others = asList(hooks[event]).flatMap(withoutOurs)
       hooks[event] = [...others, { hooks: [{ type: 'command', command }] }]
     }
     settings.hooks = hooks
@@ -37,7 +37,7 @@ function remove(place: HookPlace): void {
   // without an entry of ours there is no reason to cost the user the comments in this file
   if (isJsonObject(hooks) && Object.values(hooks).some((entries) => hasOurEntry(entries))) {
     const kept = Object.entries(hooks)
-      .map(([event, entries]) => [event, Array.isArray(entries) ? entries.filter((entry) => !isOurs(entry)) : entries])
+      .map(([event, entries]) => [event, Array.isArray(entries) ? entries.flatMap(withoutOurs) : entries])
       .filter(([, entries]) => !Array.isArray(entries) || entries.length > 0)
     if (kept.length > 0) settings.hooks = Object.fromEntries(kept)
     else delete settings.hooks
@@ -64,9 +64,17 @@ function hasOurEntry(entries: unknown, command?: string): boolean {
   return asList(entries).some((entry) => isOurs(entry, command))
 }
 
-function isOurs(entry: unknown, command = CLAUDE_SHIM): boolean {
-  if (!isJsonObject(entry)) return false
-  return asList(entry.hooks).some(
-    (hook) => isJsonObject(hook) && typeof hook.command === 'string' && hook.command.includes(command),
-  )
+function isOurs(entry: unknown, command?: string): boolean {
+  return isJsonObject(entry) && asList(entry.hooks).some((hook) => isOurHook(hook, command))
+}
+
+function isOurHook(hook: unknown, command = CLAUDE_SHIM): boolean {
+  return isJsonObject(hook) && typeof hook.command === 'string' && hook.command.includes(command)
+}
+
+/** An entry may have got hooks of the user's beside ours: those stay. */
+function withoutOurs(entry: unknown): unknown[] {
+  if (!isJsonObject(entry) || !isOurs(entry)) return [entry]
+  const others = asList(entry.hooks).filter((hook) => !isOurHook(hook))
+  return others.length > 0 ? [{ ...entry, hooks: others }] : []
 }
