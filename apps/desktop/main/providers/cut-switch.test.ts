@@ -99,3 +99,28 @@ describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
     }
   })
 })
+
+test('a switch that is cut while an agent from before the way back still runs leaves nothing of that way back', async () => {
+  const [[file, own]] = Object.entries(OWN.claude) as [[string, string]]
+  for (let at = 0; ; at++) {
+    home.remove()
+    ;({ home, providers } = await openTestHome())
+    home.write(file, own)
+    home.readers = [{ pid: process.pid, environment: {} }]
+    const [a, b] = ['a', 'b'].map((name) => addProvider(providers, 'claude', { name }))
+    for (const id of [a!, null]) providers.providerSwitch.applyProvider(id, { cli: 'claude' })
+    expect(home.read(file)).toContain('"ANTHROPIC_BASE_URL": ""')
+    Object.assign(disk, { left: at, isCrash: true })
+    providers.providerSwitch.applyProvider(b!)
+    const isCut = disk.left <= 0
+    disk.left = Number.POSITIVE_INFINITY
+    home.readers = []
+    home.write(file, home.read(file).replace('{', '{"theme": "dark",'))
+    providers = await home.open()
+    providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+    const left = JSON.parse(home.read(file).replace('// mine', ''))
+    const env = { ANTHROPIC_API_KEY: 'sk-own', ANTHROPIC_MODEL: 'own' }
+    expect(left, `cut at operation ${at}`).toEqual({ theme: 'dark', apiKeyHelper: 'print-my-key', env })
+    if (!isCut) break
+  }
+})

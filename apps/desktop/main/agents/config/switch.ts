@@ -122,7 +122,8 @@ export function switchTo<Open extends OpenSettings>(
     const now = new Date()
     // before the agent's files: without it there would be no way back
     const at = now.toISOString()
-    store.writeWriteState(cli, { activeId: entry.id, ...record, files: Object.fromEntries(kept), at })
+    const replacedKeys = previous ? record.replacedKeys : state?.writtenKeys
+    store.writeWriteState(cli, { activeId: entry.id, ...record, replacedKeys, files: Object.fromEntries(kept), at })
     try {
       writeAll(files, found, texts, now)
     } catch (error) {
