@@ -3,11 +3,12 @@ export function shq(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`
 }
 
-/** A path on a server as one word. `~` stays outside the quotes, where it means the home folder. */
+/** A path on a server as one word. `~` and `~user` stay outside the quotes, where they mean a home folder. */
 export function shellPath(path: string): string {
   const trimmed = path.trim()
-  if (trimmed === '~') return trimmed
-  return trimmed.startsWith('~/') ? `~/${trimmed.length > 2 ? shq(trimmed.slice(2)) : ''}` : shq(trimmed)
+  const [home = ''] = /^~[\w.-]*(?:\/|$)/.exec(trimmed) ?? []
+  const rest = trimmed.slice(home.length)
+  return home && !rest ? home : home + shq(rest)
 }
 
 /** `~` and a variable at the start of a path are for the shell to fill in, so they stay outside the quotes. */

@@ -50,6 +50,15 @@ export function isFile(path: string): boolean {
   return statsOf(path)?.isFile() ?? false
 }
 
+/** Empty for what can't be read. */
+export function readText(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
 /** Undefined for what can't be read or is no JSON. */
 export function readJsonFile(file: string): unknown {
   try {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { maybe, openRecord, read, tableOf, text } from '@kelvaron/shared'
-import { exists, isFile, readJsonFile } from '../../kit/folder-look.ts'
+import { exists, isFile } from '../../kit/folder-look.ts'
+import { isProgram, manifestOf } from '../remote/kept-names.ts'
 
 /** A folder with a start page is a site that can be uploaded as it is. */
 export function hasIndexHtml(folder: string): boolean {
@@ -29,20 +29,12 @@ export const FRAMEWORKS = [
 /** Folders of a project that may hold a built static site, the likeliest first. */
 const SITE_FOLDERS = ['dist', 'build', 'out', '.output/public', '_site'] as const
 
-const manifest = openRecord({
-  main: maybe(text),
-  scripts: maybe(tableOf(text)),
-  dependencies: maybe(tableOf(text)),
-  devDependencies: maybe(tableOf(text)),
-})
-
 /**
  * What lies in `public` is a site of its own, or the part of a program that this shows to browsers, or the template that a
  * framework fills in. `npm start` runs a program: by a script, or `server.js` without one.
  */
 export function siteFolders(root: string): readonly string[] {
-  const { main, scripts, ...needs } = read(manifest, readJsonFile(join(root, 'package.json'))) ?? {}
-  const isProgram = Boolean(scripts?.start) || ['server.js', main].some((file) => file && isFile(join(root, file)))
+  const needs = manifestOf(root)
   const isTemplate = FRAMEWORKS.some(([name]) => needs.dependencies?.[name] || needs.devDependencies?.[name])
-  return isProgram || isTemplate ? SITE_FOLDERS : [...SITE_FOLDERS, 'public']
+  return isProgram(root) || isTemplate ? SITE_FOLDERS : [...SITE_FOLDERS, 'public']
 }

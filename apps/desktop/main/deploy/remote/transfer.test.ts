@@ -75,6 +75,9 @@ describe('to a real server', () => {
 
     expect(await copy(join(folder, 'index.html'), 'site.html', false)).toMatchObject({ ok: true })
     expect(readFileSync(join(home, 'site.html'), 'utf8')).toBe('new')
+    // not into the home folder of root
+    expect(await copy(join(folder, 'index.html'), '~/~root', false)).toMatchObject({ ok: true })
+    expect(readdirSync(home)).toContain('~root')
     expect(await copy(join(folder, 'index.html'), '/none/x', false)).toMatchObject({
       ok: false,
       error: expect.stringContaining('/none/x'),

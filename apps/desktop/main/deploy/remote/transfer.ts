@@ -1,9 +1,9 @@
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { messageOf, type Outcome, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
-import { entriesOf } from '../../kit/folder-look.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
+import { keptNames, uploadedNames } from './kept-names.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
 import { type DeploySsh, type ServerLogin, STOPPED } from './ssh.ts'
 import { clamp, lastLines } from './text.ts'
@@ -194,50 +194,14 @@ async function copyNames(
   }
 }
 
-/** In the folder of a site anybody could fetch it. */
-export const CODE_HISTORY = '.git'
-/**
- * Keys and settings, which belong to the computer that they lie on: editors also keep the passwords of servers and databases.
- * To Windows and macOS `.ENV` is the same file.
- */
-const OWN_SETTINGS = /^\.(?:env(?!\.(?:example|sample|template)$)(?:\.|$)|(?:vscode|idea|svn|hg|ssh|aws)$)/i
-const PRIVATE_KEY = /^id_(?:rsa|dsa|ecdsa|ed25519)$|\.(?:pem|key|p12|pfx|jks|keystore)$/i
-/** A site, or the code itself. What a build has made of it may bring settings along. */
-const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/i
-
-/** What of a folder stays on this computer when it is uploaded. */
-export function keptNames(folder: string): string[] {
-  const names = entriesOf(folder).map(({ name }) => name)
-  const keepsSettings = names.some((name) => IS_OPEN.test(name))
-  return names.filter((name) => name === CODE_HISTORY || (keepsSettings && OWN_SETTINGS.test(name)))
-}
-
-/** These go along with a site, where anybody may fetch them. */
-export function exposedSettings(site: string, levels = 3, from = ''): string[] {
-  return entriesOf(join(site, from)).flatMap(({ name, isFolder }) => {
-    const path = from ? `${from}/${name}` : name
-    if (isFolder)
-      return levels > 0 && !/^(?:node_modules|\.git)$/.test(name) ? exposedSettings(site, levels - 1, path) : []
-    return PRIVATE_KEY.test(name) || (from && OWN_SETTINGS.test(name)) ? [path] : []
-  })
-}
-
-/** What an upload of the folder brings to the server. */
-export function uploadedNames(folder: string): string[] {
-  const kept = keptNames(folder)
-  return entriesOf(folder)
-    .map(({ name }) => name)
-    .filter((name) => !kept.includes(name))
-}
-
 /** The folder itself stays here: only what is in it is copied. */
 function contentOf(folder: string): string[] {
   return keptNames(folder).length > 0 ? uploadedNames(folder) : ['.']
 }
 
-/** A path from the home folder on is a relative one: not every server knows what `~` means here. */
+/** A path from the home folder on is a relative one: not every server knows what `~` means here. `~name` would be a user. */
 function destination(server: ServerLogin, path: string): string {
   const host = server.host.includes(':') ? `[${server.host}]` : server.host
-  const remotePath = path.trim().replace(/^~(?:\/+|$)/, '') || '.'
+  const remotePath = path.trim().replace(/^~(?:\/+|$)/, './')
   return `${sshTarget({ ...server, host })}:${remotePath}`
 }

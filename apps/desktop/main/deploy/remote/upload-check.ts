@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shellPath } from '@kelvaron/shared'
+import { keptNames } from './kept-names.ts'
 import type { DeploySsh, ServerLogin } from './ssh.ts'
-import { keptNames } from './transfer.ts'
 import type { CheckResult } from './transport.ts'
 
 const MOST_LEVELS = 12

@@ -1,7 +1,7 @@
 import { basename, posix } from 'node:path'
 import { shellPath, shellWord, shq } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
-import { uploadedNames } from '../remote/transfer.ts'
+import { uploadedNames } from '../remote/kept-names.ts'
 import { COPY_ERROR_RE, pathsIn } from './restore.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 

@@ -15,8 +15,8 @@ import {
 } from '../project/artifact.ts'
 import { profileSummary } from '../project/project.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
+import { CODE_HISTORY, exposedSettings, keptNames, PACKAGES } from '../remote/kept-names.ts'
 import { lastLines } from '../remote/text.ts'
-import { CODE_HISTORY, exposedSettings, keptNames } from '../remote/transfer.ts'
 import { findBare, saveBare } from './overwritten.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
@@ -135,8 +135,9 @@ export async function collectArtifact(
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
   const entries = found.kind === 'dir' ? entriesOf(found.path) : []
   const kept = found.kind === 'dir' ? keptNames(found.path) : []
-  const settings = kept.filter((name) => name !== CODE_HISTORY)
+  const settings = kept.filter((name) => name !== CODE_HISTORY && name !== PACKAGES)
   if (kept.includes(CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
+  if (kept.includes(PACKAGES)) say('（目录里的 node_modules 只用来开发，网页没有引用它，不上传）')
   if (settings.length > 0) {
     say(`（${settings.join('、')} 里是这台电脑的设置和密钥，不上传；服务器上的保持原样，没有就要在那里放一份）`)
   }
@@ -301,18 +302,25 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       }
       continue
     }
-    const named = [...(sent.error ?? '').matchAll(/dest open "(.+)": Failure/g)].map(([, file = '']) => file)
+    const named = [...(sent.error ?? '').matchAll(/dest open "(.+)": (?:Failure|Permission denied)/g)].map(
+      ([, file = '']) => file,
+    )
     const unopened = named.filter((file) => !refusedFiles.has(file))
     for (const file of unopened) refusedFiles.add(file)
-    const freed = unopened.length > 0 && (await transport.sshOnce(run, server, freeRunning(unopened)))
+    const { output } = named.length > 0 ? await transport.sshOnce(run, server, freeRunning(named)) : { output: '' }
     endIfStopped(tools)
-    if (freed && /^freed$/m.test(freed.output)) {
+    if (unopened.length > 0 && /^freed$/m.test(output)) {
       say('（正在运行的程序不能直接覆盖：已在原处换成它的副本，旧进程不受影响，现在重传）')
       continue
     }
-    const refused = /Permission denied/.test(sent.error ?? '')
-      ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
-      : ''
+    const [, locked] = /^locked (.+)$/m.exec(output) ?? []
+    // there may be more than the client has named
+    const unlock = isFolder ? `chmod -R u+w ${shellPath(remotePath)}` : `chmod u+w ${shellPath(remotePath)}`
+    const refused = locked
+      ? `\n${locked} 属于这个账号，但设成了只读。要换成新的，先在服务器上执行 ${unlock}，再重试`
+      : /Permission denied/.test(sent.error ?? '')
+        ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
+        : ''
     const answer = await ask(
       '上传失败',
       `${await fullDisk(tools, remotePath)}${sent.error ?? ''}${refused}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backup?.wayBack ?? ''}`,
@@ -332,10 +340,13 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   }
 }
 
-/** Nobody can write into a program that runs, but into its copy in the same place. The client names it from the home folder on. */
+/**
+ * Nobody can write into a program that runs, but into its copy in the same place. What its owner has locked stays so: that
+ * is said. The client names both from the home folder on.
+ */
 const freeRunning = (files: readonly string[]) =>
   [
-    `cd; for f in ${files.map(shq).join(' ')}; do f=$(readlink -f "$f"); [ -f "$f" ] && [ -w "$f" ] && ! (: >>"$f") 2>/dev/null`,
+    `cd; for f in ${files.map(shq).join(' ')}; do f=$(readlink -f "$f"); [ -O "$f" ] && [ ! -w "$f" ] && echo "locked $f"; [ -f "$f" ] && [ -w "$f" ] && ! (: >>"$f") 2>/dev/null`,
     '{ cp -p "$f" "$f.$$" && mv -f "$f.$$" "$f" && echo freed || rm -f "$f.$$"; }; done',
   ].join(' && ')
 

@@ -2,9 +2,9 @@ import { type DeployBackup, type DeployStep, nameInPath, shellWord } from '@kelv
 import type { StepVerdict } from '../advice/llm.ts'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
+import { uploadedNames } from '../remote/kept-names.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
 import { CMD_ERR_RE, endOfCommand, lastLines, suggestMkdirFix } from '../remote/text.ts'
-import { uploadedNames } from '../remote/transfer.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import {
   hardenCommand,

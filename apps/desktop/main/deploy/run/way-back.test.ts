@@ -414,6 +414,20 @@ test.concurrent('whoever publishes to a folder or restarts its service is told o
   expect(await runsOn(other).publish({ ...fields, remoteDir: '~/site', steps })).toMatchObject({ ok: true })
 })
 
+test.concurrent('of a file that its owner has locked, the question says so and how to go on', async (context) => {
+  const { stage, onServer, project, publish } = await scene(context)
+  chmodSync(onServer('site/index.html'), 0o444)
+  stage.answer = ({ detail }) => {
+    if (detail.includes('chmod -R u+w ')) chmodSync(onServer('site/index.html'), 0o644)
+    return { action: stage.questions().length > 1 ? 'abort' : 'retry' }
+  }
+  write(project, { 'index.html': 'new' })
+  const copy = card('backup', { srcDir: '~/site', backupRoot: '~/backups', note: '复制备份，备份前缀：site' })
+  const steps = [copy, card('upload', { dest: '~/site' })]
+  expect(await publish({ localArtifactDir: project, steps })).toMatchObject({ ok: true })
+  expect([readFileSync(onServer('site/index.html'), 'utf8'), stage.questions()]).toEqual(['new', ['上传失败']])
+})
+
 test.concurrent('half an upload is replaced by the old file', async (context) => {
   const { stage, onServer, project, publish, goBack, account, lost } = await scene(context)
   write(project, { 'pom.xml': '', 'target/app.jar': 'x'.repeat(4_000_000) })
