@@ -66,6 +66,20 @@ export function killNow(pid: number | undefined): void {
   else for (const entry of descendantsOf(pid, listProcesses())) sendSignal(entry.pid, 'SIGKILL')
 }
 
+/** Whether anything below a process, but for one of them, was started that long after the program that started it. */
+export function hasLaterProgram(pid: number, exceptPid: number, afterMs: number): boolean {
+  const tree = descendantsOf(pid, listProcesses())
+  return tree.some((program) => {
+    const parent = tree.find((other) => other.pid === program.parent)
+    return parent !== undefined && program.pid !== exceptPid && startOf(program) - startOf(parent) > afterMs
+  })
+}
+
+/** In milliseconds from any beginning. Linux counts hundredths of a second. */
+function startOf({ startedAt }: ProcessEntry): number {
+  return process.platform === 'linux' ? Number(startedAt) * 10 : Date.parse(startedAt)
+}
+
 function killWindowsTree(pid: number): void {
   const killer = spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true })
   killer.on('error', () => undefined)
@@ -129,7 +143,8 @@ export function readStat(pid: number | string): string[] {
 
 function listFromPs(): ProcessEntry[] {
   try {
-    const output = execFileSync('ps', ['-axo', 'pid=,ppid=,lstart='], { encoding: 'utf8', timeout: 5000 })
+    const env = { ...process.env, LC_ALL: 'C' }
+    const output = execFileSync('ps', ['-axo', 'pid=,ppid=,lstart='], { encoding: 'utf8', timeout: 5000, env })
     return output.split('\n').flatMap((line) => {
       const match = /^\s*(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line)
       return match ? [{ pid: Number(match[1]), parent: Number(match[2]), startedAt: match[3]! }] : []

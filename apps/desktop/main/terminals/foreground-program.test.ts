@@ -3,7 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
-import { activityInFront, foregroundProgram, programsInFront, stoppedPrograms } from './foreground-program.ts'
+import {
+  activityInFront,
+  foregroundProgram,
+  programsInFront,
+  stoppedPrograms,
+  worksBehind,
+} from './foreground-program.ts'
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
@@ -47,5 +53,27 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()
     rmSync(folder, { recursive: true })
+  }
+})
+
+test.skipIf(process.platform === 'win32')('knows what was started later and left running behind', async () => {
+  const { platform } = process
+  const terminal = spawn('/bin/bash', ['--norc', '-i'], {})
+  const onEachSystem = (isWorking: boolean, helpersMs?: number) => {
+    for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
+      Object.defineProperty(process, 'platform', { value: system })
+      expect(worksBehind(terminal.pid, helpersMs)).toBe(isWorking)
+    }
+  }
+  try {
+    // `ps` tells whole seconds
+    terminal.write('sleep 2; sleep 30 &\r')
+    await vi.waitFor(() => onEachSystem(true, 500), 20_000)
+    onEachSystem(false, 60_000)
+    terminal.write('fg\r')
+    await vi.waitFor(() => onEachSystem(false, 500), 20_000)
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform })
+    terminal.kill()
   }
 })

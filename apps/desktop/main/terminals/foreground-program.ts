@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
-import { readStat } from '../kit/process-tree.ts'
+import { hasLaterProgram, readStat } from '../kit/process-tree.ts'
 import { readProc } from '../kit/running-programs.ts'
 import type { ProgramActivity } from './terminals.ts'
 
@@ -34,6 +34,26 @@ export function programsInFront(firstPid: number): Iterable<readonly string[]> {
   return process.platform === 'linux' ? groupFromProc(firstPid) : groupFromPs(firstPid)
 }
 
+/**
+ * Whether programs run behind the one in front, such as a server that an agent has left running, given the terminal's
+ * first process. What a program starts along with itself is a part of it.
+ */
+export function worksBehind(firstPid: number, helpersMs = OWN_HELPERS_MS): boolean {
+  if (process.platform === 'win32') return false
+  try {
+    return hasLaterProgram(firstPid, Number(groupInFront(firstPid)), helpersMs)
+  } catch {
+    // the terminal has just ended
+    return false
+  }
+}
+
+function groupInFront(firstPid: number): string {
+  if (process.platform === 'linux') return readStat(firstPid)[5]!
+  const [[group = ''] = []] = ps('-o', 'tpgid=', '-p', String(firstPid))
+  return group
+}
+
 /** The command lines of the programs that Ctrl+Z has stopped in a terminal, given its first process. */
 export function* stoppedPrograms(firstPid: number): Generator<readonly string[]> {
   if (process.platform === 'linux') {
@@ -43,6 +63,9 @@ export function* stoppedPrograms(firstPid: number): Generator<readonly string[]>
   const [[terminal = ''] = []] = ps('-o', 'tty=', '-p', String(firstPid))
   for (const [state, ...command] of ps('-t', terminal, '-o', 'state=,args=')) if (state?.startsWith('T')) yield command
 }
+
+/** An agent's tool servers are there by then. */
+const OWN_HELPERS_MS = 10_000
 
 /** Sleeping; for long, as macOS says; ended. */
 const AT_REST = /^[SIZ]/
@@ -64,7 +87,7 @@ export function activityInFront(firstPid: number): ProgramActivity | undefined {
 }
 
 function* activityFromProc(firstPid: number): Generator<ProgramActivity> {
-  const group = readStat(firstPid)[5]!
+  const group = groupInFront(firstPid)
   for (const [pid, stat] of treeFromProc(firstPid)) {
     if (stat[2] !== group) continue
     const threads = readdirSync(`/proc/${pid}/task`).map((id) => readProc(pid, `task/${id}/stat`).split(') ').at(-1))
@@ -76,7 +99,7 @@ function* activityFromProc(firstPid: number): Generator<ProgramActivity> {
 }
 
 function* activityFromPs(firstPid: number): Generator<ProgramActivity> {
-  const [[group = ''] = []] = ps('-o', 'tpgid=', '-p', String(firstPid))
+  const group = groupInFront(firstPid)
   for (const [id, state = '', time = ''] of ps('-axo', 'pgid=,state=,time=')) {
     if (id !== group) continue
     const seconds = time.split(':').reduce((sum, part) => sum * 60 + Number(part), 0)
@@ -85,7 +108,7 @@ function* activityFromPs(firstPid: number): Generator<ProgramActivity> {
 }
 
 function* groupFromProc(firstPid: number): Generator<string[]> {
-  const group = readStat(firstPid)[5]!
+  const group = groupInFront(firstPid)
   yield commandOf(group)
   for (const [pid, [, , itsGroup]] of treeFromProc(firstPid)) {
     if (itsGroup === group && pid !== group) yield commandOf(pid)
@@ -107,7 +130,7 @@ function commandOf(pid: string): string[] {
 
 /** Asks for the first one alone: to list all processes takes many times as long, and everything else waits. */
 function* groupFromPs(firstPid: number): Generator<string[]> {
-  const [[group = ''] = []] = ps('-o', 'tpgid=', '-p', String(firstPid))
+  const group = groupInFront(firstPid)
   yield leaderOf(group)
   for (const [pid, id, ...command] of ps('-axo', 'pid=,pgid=,args=')) {
     if (id === group && pid !== group) yield command

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PipeShells } from '../phone/pipe-shells.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
-import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
+import type { ScreenWatch, SpawnOptions, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 
 interface Sent {
   readonly event: string
@@ -214,6 +214,31 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   expect(bridge.shellStreamList().map((info) => info.sessionId)).toEqual([asking])
   expect([bridge.shellStreamKill(sessionId), bridge.shellStreamKill(sessionId)]).toEqual([true, false])
   expect(sent.at(-1)).toEqual({ event: 'onShellKilled', value: { sessionId } })
+})
+
+test('silence alone closes no terminal in which something still runs', async () => {
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const bridge = makeBridge()
+  const open = async (line: string, options: Partial<SpawnOptions> = {}) => {
+    const { sessionId } = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000, ...options })
+    await typed(bridge, sessionId, line)
+    return sessionId
+  }
+  const remote = { kind: 'ssh', shellBin: 'bash' } as const
+  const closed = [await open('sleep 0 &\r'), await open('true\r', remote)]
+  const kept = [await open('sleep 99 >log\r'), await open('sleep 99 >log\r', remote)]
+  // an agent's tool server is a part of it
+  writeFileSync(join(folder, 'codex'), 'sleep 99 & echo ready; wait')
+  closed.push(await open('bash ./codex\r', { meta: { cmd: 'codex' } }))
+  await until(() => expect(outputOf(closed[2]!)).toContain('ready'))
+  await until(() => expect(bridge.shellStreamForegroundProgram(kept[0]!)).toMatch(/sleep$/))
+  now += 31 * 60 * 1000
+  vi.advanceTimersByTime(5 * 60 * 1000)
+  vi.useRealTimers()
+  expect(bridge.shellStreamList().map(({ sessionId }) => sessionId)).toEqual(kept)
+  expect(bridge.shellStreamEndedList().map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining(closed))
 })
 
 test('what a terminal view answers by itself is not typing', async () => {

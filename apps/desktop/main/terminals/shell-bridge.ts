@@ -7,6 +7,7 @@ import {
   isTerminalAnswer,
   isTerminalReport,
   type PermMode,
+  stripControlSequences,
   type TerminalKind,
   type TerminalSessionInfo,
   type TerminalSessionStats,
@@ -25,7 +26,7 @@ import { agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { exitNotice } from './exit-notice.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
-import { activityInFront, foregroundProgram, isShell } from './foreground-program.ts'
+import { activityInFront, foregroundProgram, isShell, worksBehind } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
@@ -65,6 +66,9 @@ const log = logOf('Shell')
 const AGENT_ENTER_DELAY_MS = 150
 /** One that hasn't read a command by then has lost it. */
 const SLOW_READER_MS = 60_000
+
+/** What runs over there can't be seen from here, but a shell that waits says so at the end of its line. */
+const AT_PROMPT = /[$#%>❯][^\S\n]*$/
 
 export interface ShellBridgeOptions extends SessionSurroundings {
   readonly dataFolder: string
@@ -265,12 +269,24 @@ export class ShellBridge implements Terminals {
   }
 
   #closeIdle(session: Session): void {
-    // its agent can't go on before somebody answers, perhaps only the next morning
-    if (this.#options.screens.isMenuOpen(session.id)) return
+    if (this.#mayBeAtWork(session)) return
     session.exitReason = 'timeout'
     this.#ended.add(session)
     void this.#killSessionTree(session)
     this.#sessions.remove(session.id)
+  }
+
+  /** A silent one may write into a file, or serve others. Only a shell or an agent that rests, with nothing behind it, is idle. */
+  #mayBeAtWork(session: Session): boolean {
+    const { id, kind, hidden, pty } = session
+    const { screens, tapes } = this.#options
+    const state = screens.getCliIdleState(id)
+    // one that asks can't go on before somebody answers, perhaps only the next morning
+    if (screens.isMenuOpen(id) || state === 'busy') return true
+    if (kind === 'ssh') return !hidden && !AT_PROMPT.test(stripControlSequences(tapes.readTapeTail(id) ?? ''))
+    const agent = this.shellStreamAgentInFront(id)
+    const isAgentAtRest = agent === 'unknown' ? state === 'idle' : agent !== 'no'
+    return !(isAgentAtRest || this.#isAtShell(session)) || worksBehind(pty.pid)
   }
 
   /**
