@@ -14,7 +14,7 @@ export function storageNotices(tell: (notice: UserNotice) => void) {
     storesDamaged(files: readonly string[]) {
       if (files.length === 0) return
       const names = files.map((file) => basename(file)).join('、')
-      warn('部分数据已损坏', `${names} 没有载入，原文件会保留在 ${dirname(files[0]!)}`)
+      warn('部分数据已损坏', `${names} 没有完整载入，原文件会保留在 ${dirname(files[0]!)}`)
     },
     notSaved() {
       if (steadyNow() - lastNotSavedAt < PAUSE_MS) return

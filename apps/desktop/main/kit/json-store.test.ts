@@ -11,8 +11,9 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { listOf, record, text } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { JsonStore, savesFailing } from './json-store.ts'
+import { JsonStore, savesFailing, storedList } from './json-store.ts'
 
 let folder: string
 let file: string
@@ -114,6 +115,33 @@ test.each([
   expect(readdirSync(folder).sort()).toEqual(['names.json', `names.json.broken-${Date.now()}`])
   expect(readFileSync(`${path}.broken-${Date.now()}`, 'utf8')).toBe(content)
   expect(openStore(path).value).toEqual(['newer'])
+})
+
+test('an entry that only another version can read is in the file that is kept, also after a full disk', () => {
+  vi.useFakeTimers({ now: 1700000000000 })
+  const path = join(folder, 'names.json')
+  const content = JSON.stringify({ groups: [{ names: ['a', { newer: 'b' }] }] })
+  writeFileSync(path, content)
+  const group = record({ names: listOf(text) })
+  const store = new JsonStore({
+    file: path,
+    name: '[Names]',
+    parse: (stored) => storedList(stored, 'groups', group),
+    toFile: (groups) => ({ groups }),
+  })
+  expect(store.value).toEqual([{ names: ['a'] }])
+  store.flush()
+  expect(readdirSync(folder)).toEqual(['names.json'])
+
+  // nothing can be written in either place
+  const inTheWay = [`${path}.kelvaron-tmp`, `${path}.broken-${Date.now()}.kelvaron-tmp`]
+  for (const blocked of inTheWay) mkdirSync(blocked)
+  store.set([])
+  expect(store.flush()).toBe(false)
+  expect(readFileSync(path, 'utf8')).toBe(content)
+  for (const blocked of inTheWay) rmSync(blocked, { recursive: true })
+  expect(store.flush()).toBe(true)
+  expect(readFileSync(`${path}.broken-${Date.now()}`, 'utf8')).toBe(content)
 })
 
 test('set without a look at the old value still keeps a broken file', () => {

@@ -1,10 +1,10 @@
-import { renameSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { listOf, type ReadBy, type Reader, read } from '@kelvaron/shared'
-import { atomicWriteAll, atomicWriteSoon, type FileChange } from './atomic-write.ts'
-import { parseFault } from './json.ts'
+import { atomicWrite, atomicWriteAll, atomicWriteSoon, type FileChange, OWNER_ONLY, onceFree } from './atomic-write.ts'
+import { isJsonObject, parseFault } from './json.ts'
 import { Listeners } from './listeners.ts'
 import { logLine } from './log.ts'
-import { isMissing, readOwnFile } from './own-file.ts'
+import { readOwnFile } from './own-file.ts'
 
 /** A full disk has room again once its user has noticed. */
 const RETRY_MS = 10_000
@@ -38,8 +38,8 @@ interface JsonStoreOptions<Value> {
 }
 
 /**
- * One value in one JSON file. Read at the start, saved soon after each change, whole or not at all. A damaged file is
- * kept under a dated name before anything takes its place.
+ * One value in one JSON file. Read at the start, saved soon after each change, whole or not at all. A file that is damaged,
+ * or has entries that only another version can read, is kept under a dated name before anything takes its place.
  */
 export class JsonStore<Value> {
   readonly #options: JsonStoreOptions<Value>
@@ -147,42 +147,50 @@ export class JsonStore<Value> {
 
   #newFile(): FileChange {
     const { file, toFile, isCompact, mode } = this.#options
-    if (this.#isBroken) this.#moveAside()
+    if (this.#isBroken) this.#keepCopy()
     const content = toFile ? toFile(this.#value) : this.#value
     return { file, content: `${JSON.stringify(content, null, isCompact ? 0 : 2)}\n`, mode }
   }
 
   #load(): Value {
-    const { file, parse } = this.#options
+    const { file, parse, toFile } = this.#options
     const content = readOwnFile(file)
     if (!content) return parse(undefined)
     try {
-      return parse(JSON.parse(content.toString('utf8').replace(/^\uFEFF/, '')))
+      const stored: unknown = JSON.parse(content.toString('utf8').replace(/^\uFEFF/, ''))
+      const value = parse(stored)
+      if (hasLostEntries(stored, toFile ? toFile(value) : value)) this.#reportBroken('some entries can’t be read')
+      return value
     } catch (error) {
-      this.#reportBroken(error)
+      this.#reportBroken(parseFault(error))
       return parse(undefined)
     }
   }
 
-  #reportBroken(error: unknown): void {
+  #reportBroken(fault: unknown): void {
     this.#isBroken = true
-    logLine(
-      'warn',
-      `${this.#options.name} ${this.#options.file} is damaged; it is kept beside the next save:`,
-      parseFault(error),
-    )
+    logLine('warn', `${this.#options.name} ${this.#options.file} is damaged; it is kept beside the next save:`, fault)
     storeDamaged.emit(this.#options.file)
   }
 
-  #moveAside(): void {
+  /** The file itself stays until the new one is written: the disk may be full. */
+  #keepCopy(): void {
     const { file } = this.#options
-    try {
-      renameSync(file, `${file}.broken-${Date.now()}`)
-    } catch (error) {
-      if (!isMissing(error)) throw error
+    if (existsSync(file)) {
+      const content = onceFree(() => readFileSync(file))
+      atomicWrite(`${file}.broken-${Date.now()}`, content, OWNER_ONLY)
     }
     this.#isBroken = false
   }
+}
+
+/** Whether any list has become shorter by being read. */
+function hasLostEntries(stored: unknown, kept: unknown): boolean {
+  if (Array.isArray(stored) && Array.isArray(kept)) {
+    return kept.length < stored.length || stored.some((entry, index) => hasLostEntries(entry, kept[index]))
+  }
+  if (!isJsonObject(stored) || !isJsonObject(kept)) return false
+  return Object.entries(stored).some(([key, field]) => hasLostEntries(field, kept[key]))
 }
 
 /**
