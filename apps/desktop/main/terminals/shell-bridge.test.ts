@@ -375,15 +375,18 @@ test('what a program has read is no begun line of the shell; what was typed ahea
   const bridge = makeBridge({ environment: { PATH: process.env.PATH ?? '', HOME: home } })
   writeFileSync(join(home, '.bashrc'), "PS1='» '\n")
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { shellBin: 'bash' })
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 600))
   const type = async (keys: string, shown: RegExp) => {
     bridge.shellStreamUserInput(sessionId, keys)
     await until(() => expect(outputOf(sessionId)).toMatch(shown))
   }
   await type('echo pager; read -rsn1; echo left\r', /pager\s+$/)
   await type('q', /left\s+» $/)
+  await settled()
   expect(bridge.shellStreamHasBegunLine(sessionId)).toBe(false)
   await type('echo slow; sleep 1\r', /slow\s+$/)
   await type('echo ah', /» echo ah$/)
+  await settled()
   expect(bridge.shellStreamHasBegunLine(sessionId)).toBe(true)
 })
 

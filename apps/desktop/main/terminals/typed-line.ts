@@ -1,4 +1,5 @@
 import { collapseSpace, NEW_LINE_KEY, stripControlSequences } from '@kelvaron/shared'
+import { steadyNow } from '../kit/clock.ts'
 
 /** `y`, `no` and the like answer a question; they are no instruction. */
 export const SHORTEST_INSTRUCTION = 4
@@ -9,6 +10,8 @@ const UP_OR_DOWN = /\x1b[[O][AB]/
 /** A shell prints this where it begins to read a new line. */
 const NEW_PROMPT = '\x1b[?2004h'
 const PROMPT_LENGTH = 1000
+/** By then it shows behind its prompt what was typed ahead. */
+const PROMPT_SHOWS_MS = 500
 
 /** Follows what the user types, key by key or pasted, and finds the instructions in it. */
 export class TypedLine {
@@ -17,6 +20,7 @@ export class TypedLine {
   #isRecalled = false
   /** What a shell has printed from its new prompt on, as long as nobody has typed there. */
   #prompt: string | undefined
+  #printedAt = 0
 
   /** The line that isn't finished yet. */
   get text(): string {
@@ -25,13 +29,15 @@ export class TypedLine {
 
   /** Whatever comes behind it now would be sent along with it. */
   get isBegun(): boolean {
-    if (this.#prompt === undefined) return this.#text !== '' || this.#isRecalled
+    if (this.#text === '' && !this.#isRecalled) return false
+    if (this.#prompt === undefined || steadyNow() - this.#printedAt < PROMPT_SHOWS_MS) return true
     // typed before: it went to another program, such as a pager, unless the shell shows it
     return this.#text !== '' && stripControlSequences(this.#prompt).endsWith(this.#text)
   }
 
   /** What the terminal of a shell prints. */
   printed(output: string): void {
+    this.#printedAt = steadyNow()
     const start = output.lastIndexOf(NEW_PROMPT)
     const before = start >= 0 ? '' : this.#prompt
     if (before !== undefined) this.#prompt = (before + output.slice(Math.max(0, start))).slice(-PROMPT_LENGTH)
