@@ -93,3 +93,35 @@ test('what runs on after its user has left is recorded for him alone', async () 
   await expect.poll(missing).toEqual([])
   expect(await keptFor('local')).not.toContain('bert’s work')
 })
+
+test('what somebody has begun to write waits for him, and for nobody else', async () => {
+  const sessionId = await openAgent('notes')
+  const openForm = async () => {
+    await main.click('[data-view="schedule"]')
+    await main.click('新建任务')
+    await main.until(() => document.querySelector('.editor .block__text') !== null)
+    return main.evaluate(() => document.querySelector('.editor .block__text')?.textContent)
+  }
+  /** The words in the box of the terminal's own tasks. */
+  const openBox = async () => {
+    await main.evaluate((id) => window.kelvaron.openTaskWindow({ sessionId: id }), sessionId)
+    const tasks = await app.window('/taskq-window')
+    await tasks.until(() => document.querySelector('.compose__text') !== null)
+    return { tasks, text: () => tasks.evaluate(() => document.querySelector('.compose__text')?.textContent) }
+  }
+  await openForm()
+  await main.type('the first one’s plan')
+  await main.until(() => localStorage.getItem('kelvaron-plan-draft:new') !== null)
+  const box = await openBox()
+  await box.tasks.click('.compose__text')
+  await box.tasks.type('the first one’s words')
+
+  await change('bert')
+  expect(await openForm()).toBe('')
+  expect(await (await openBox()).text()).toBe('')
+  await main.type('bert’s plan')
+  await change('local')
+  expect(await openForm()).toBe('the first one’s plan')
+  const again = await openBox()
+  await expect.poll(again.text).toBe('the first one’s words')
+})

@@ -3,6 +3,8 @@ import { useEffect, useState } from 'react'
 import { useBridgeEvent } from '../base/bridge.ts'
 import { themeShellClass } from '../base/theme-manager.ts'
 import { useAppearance } from '../base/use-appearance.ts'
+import { useStableCallback } from '../base/use-stable-callback.ts'
+import { bringOwnDrafts } from '../compose/own-drafts.ts'
 import { UpdateOffers } from '../updates/update-offers.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
@@ -15,10 +17,14 @@ import { QuitQuestion } from './QuitQuestion.tsx'
 export function MainWindow() {
   const appearance = useAppearance()
   const [login, setLogin] = useState<AuthState | null>(null)
+  const showLogin = useStableCallback((login: AuthState) => {
+    if (login.user) bringOwnDrafts(login.user.id)
+    setLogin(login)
+  })
   const [offers] = useState(() => new UpdateOffers())
 
-  useEffect(() => void checkLogin(setLogin), [])
-  useBridgeEvent('onAuthState', setLogin)
+  useEffect(() => void checkLogin(showLogin), [showLogin])
+  useBridgeEvent('onAuthState', showLogin)
   useEffect(() => offers.start(), [offers])
 
   const { themeId, bgImage } = appearance
@@ -32,7 +38,7 @@ export function MainWindow() {
       ) : login.loggedIn ? (
         <Frame appearance={appearance} user={login.user} offers={offers} />
       ) : (
-        <LoginScreen onLoggedIn={() => void checkLogin(setLogin)} />
+        <LoginScreen onLoggedIn={() => void checkLogin(showLogin)} />
       )}
       <QuitQuestion />
     </div>

@@ -15,6 +15,7 @@ import {
 import { callBridge } from '../base/bridge.ts'
 import { listPageKeys, readPageJson, writePageValue } from '../base/page-storage.ts'
 import { journalDraft, readJournal } from './draft-journal.ts'
+import { draftsOwner } from './own-drafts.ts'
 import { type ComposeContent, canSend, composeSegment, NO_CONTENT, textOf } from './segments.ts'
 
 /** What is being written for a terminal, as the page remembers it. */
@@ -27,6 +28,8 @@ const taskComposeDraft = record({
   /** Names the terminal across its restarts, each of which gives it another id. */
   place: maybe(text),
   savedAt: maybe(amount),
+  /** Who has written it. */
+  userId: maybe(text),
 })
 type TaskComposeDraft = ReadBy<typeof taskComposeDraft>
 
@@ -45,7 +48,7 @@ export function cleanDraft(value: unknown): TaskComposeDraft {
 export function saveComposeDraft(sessionId: string, content: ComposeContent, place: string): void {
   const { segs, images, quotes } = content
   const draft: TaskComposeDraft | null = canSend(content)
-    ? { text: textOf(segs), images, segs, quote: quotes[0], place, savedAt: Date.now() }
+    ? { text: textOf(segs), images, segs, quote: quotes[0], place, savedAt: Date.now(), userId: draftsOwner() }
     : null
   // Where a long paste finds no room, an older draft must not pass for this one; the journal has more room.
   if (!writePageValue(KEY + sessionId, draft && JSON.stringify(draft))) writePageValue(KEY + sessionId, null)
@@ -85,6 +88,7 @@ async function readAllDrafts(): Promise<ReadonlyMap<string, TaskComposeDraft>> {
   const stored = readStoredDrafts()
   for (const [sessionId, value] of [...(await readJournal()), ...stored]) {
     const draft = cleanDraft(value)
+    if (draft.userId && draft.userId !== draftsOwner()) continue
     const known = newest.get(sessionId)
     if (!known || (draft.savedAt ?? 0) > (known.savedAt ?? 0)) newest.set(sessionId, draft)
   }

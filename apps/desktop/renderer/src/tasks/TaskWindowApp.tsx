@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { useWindowDrag } from '../base/use-window-drag.ts'
 import { useWindowTheme } from '../base/use-window-theme.ts'
+import { useDraftsOwner } from '../compose/own-drafts.ts'
 import { classNames } from '../widgets/class-names.ts'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { TaskQueuePanel } from './TaskQueuePanel.tsx'
@@ -12,6 +13,7 @@ import { TaskQueuePanel } from './TaskQueuePanel.tsx'
 export function TaskWindowApp() {
   useWindowTheme()
   const [session, setSession] = useState<TaskWindowSession>()
+  const user = useDraftsOwner()
   const [dock, setDock] = useState<TaskWindowState['dock']>('right')
   useBridgeEvent('onTaskWindowSession', (next) => {
     if (next.sessionId) setSession(next)
@@ -25,9 +27,9 @@ export function TaskWindowApp() {
     <div className="win">
       <div className="wall" />
       {session?.sessionId ? (
-        // Another terminal gets a panel of its own.
+        // Another terminal gets a panel of its own, and so does another user.
         <TaskQueuePanel
-          key={session.sessionId}
+          key={`${user} ${session.sessionId}`}
           sessionId={session.sessionId}
           paneInfo={session.paneInfo}
           group={session.group}
