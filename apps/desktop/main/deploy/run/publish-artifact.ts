@@ -318,9 +318,11 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     const unlock = isFolder ? `chmod -R u+w ${shellPath(remotePath)}` : `chmod u+w ${shellPath(remotePath)}`
     const refused = locked
       ? `\n${locked} 属于这个账号，但设成了只读。要换成新的，先在服务器上执行 ${unlock}，再重试`
-      : /Permission denied/.test(sent.error ?? '')
-        ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
-        : ''
+      : /message too long/.test(sent.error ?? '')
+        ? `\n账号 ${server.user} 的登录脚本（如 ~/.bashrc）会输出文字，文件因此传不过去：在它的第一行加上 case $- in *i*) ;; *) return;; esac，再重试`
+        : /Permission denied/.test(sent.error ?? '')
+          ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
+          : ''
     const answer = await ask(
       '上传失败',
       `${await fullDisk(tools, remotePath)}${sent.error ?? ''}${refused}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backup?.wayBack ?? ''}`,

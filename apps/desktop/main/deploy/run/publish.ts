@@ -70,7 +70,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
         if (isUpload(step)) await runUploadStep(tools, step, loop, profile)
         else await loop.runStep(step)
       }
-      if (cleanup) await cleanUpVersions(tools, session)
+      if (cleanup) await cleanUpVersions(tools, session, loop.restores)
     } finally {
       await leaveServer(tools, session)
     }

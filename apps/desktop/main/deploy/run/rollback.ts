@@ -19,7 +19,15 @@ import {
   withSudo,
 } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
-import { endIfStopped, filesInCopy, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import {
+  endIfStopped,
+  filesInCopy,
+  inPlainShell,
+  leaveServer,
+  RunEnd,
+  type RunTools,
+  runAgainIfLost,
+} from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
@@ -261,7 +269,7 @@ ${hint}；跳过就让没能还原的文件保持现在的样子`
 async function tellWhatStays(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
   for (const restore of restores) {
     const command = findAdded(restore)
-    const { ok, output } = command ? await session.sshExec(command) : { ok: false, output: '' }
+    const { ok, output } = command ? await session.sshExec(inPlainShell(command)) : { ok: false, output: '' }
     endIfStopped(tools)
     const files = ok && output ? output.split('\n') : []
     if (files.length === 0) continue

@@ -1,4 +1,4 @@
-import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
+import { type DeployBackup, type DeployServer, type DeployTarget, shq } from '@kelvaron/shared'
 import type { DeployLlm } from '../advice/llm.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
 import { countCopy } from './restore.ts'
@@ -95,8 +95,12 @@ export async function filesInCopy(session: MainSession, restore: string): Promis
   return count === undefined ? undefined : Number(count)
 }
 
+/** For a command of our own whose output is read. In their shells people have a `cd` that lists the folder, and the like. */
+export const inPlainShell = (command: string) => `sh -c ${shq(command)}`
+
 /** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */
 export async function runAgainIfLost(session: MainSession, command: string): Promise<CommandResult> {
-  const first = await session.sshExec(command, { kind: 'backup' })
-  return first.isRunning ? session.sshExec(command, { kind: 'backup' }) : first
+  const plain = inPlainShell(command)
+  const first = await session.sshExec(plain, { kind: 'backup' })
+  return first.isRunning ? session.sshExec(plain, { kind: 'backup' }) : first
 }

@@ -34,8 +34,8 @@ import {
   sharesFolder,
   sourceOf,
 } from './restore.ts'
-import { endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
-import { renewLastWhole } from './version-cleanup.ts'
+import { endIfStopped, filesInCopy, inPlainShell, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { renewCopies } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'
 
 interface StepCommands {
@@ -106,7 +106,7 @@ export class StepLoop {
     endIfStopped(this.#tools)
     report.running(step.id)
     await this.#bringBackLiving(step)
-    if (step.kind === 'gc') await renewLastWhole(this.#tools, this.#session)
+    if (step.kind === 'gc') await renewCopies(this.#tools, this.#session, this.restores)
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)
@@ -224,7 +224,7 @@ export class StepLoop {
 
   async #inOwnPlace(step: DeployStep, command: string): Promise<string> {
     const place = step.kind === 'backup' ? placeFor(command, this.#stamp.slice(1), this.#restores.size) : undefined
-    return place ? place.commandFor((await this.#session.sshExec(place.test)).output.trim()) : command
+    return place ? place.commandFor((await this.#session.sshExec(inPlainShell(place.test))).output.trim()) : command
   }
 
   async #startService(step: DeployStep, command: string): Promise<Attempt> {

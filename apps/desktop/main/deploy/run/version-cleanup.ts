@@ -1,8 +1,9 @@
+import { posix } from 'node:path'
 import { type DeployTarget, homeOf, isInside, readShellWords, shellPath, shq } from '@kelvaron/shared'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { copyIn, safeRestore } from './restore.ts'
-import { endIfStopped, type RunTools } from './run-tools.ts'
+import { endIfStopped, type RunTools, runAgainIfLost } from './run-tools.ts'
 
 const KEY = 'gc'
 const LIST_MS = 60_000
@@ -35,28 +36,39 @@ function ownBackups({ steps }: Pick<DeployTarget, 'steps'>): (name: string) => b
     )
 }
 
+const FROM_TOMORROW = `-mindepth 1 -maxdepth 1 -name '*-20[0-9][0-9][0-9][0-9][0-9][0-9]-[0-9][0-9][0-9][0-9]*' -mmin -0`
+
 /**
- * A clean-up keeps the newest copies. After some failed runs those are copies of ruins, so the one of the last whole
- * version is made the newest of all.
+ * A clean-up keeps the newest copies. While the server's clock was ahead it may have made some that look newer than those
+ * of this run. And after some failed runs the newest are copies of ruins, so the one of the last whole version is made the
+ * newest of all.
  */
-export async function renewLastWhole({ lastWhole }: RunTools, session: MainSession): Promise<void> {
-  for (const restore of lastWhole) {
+export async function renewCopies(
+  { lastWhole }: RunTools,
+  session: MainSession,
+  own: readonly string[],
+): Promise<void> {
+  for (const restore of [...own, ...lastWhole]) {
     const copy = copyIn(safeRestore(restore))
     const [path] = readShellWords(copy?.path ?? '') ?? []
     if (!copy || !path) continue
     const entry = /^.*-20\d{6}-\d{4}(?:-\d+)*(?=\/|$)/.exec(path.text)?.[0] ?? path.text
-    await session.sshExec(`(${copy.folder}touch -c ${shellPath(entry)})`)
+    const folder = shellPath(posix.dirname(entry))
+    await runAgainIfLost(
+      session,
+      `${copy.folder}find ${folder} ${FROM_TOMORROW} -exec touch -c {} +; ${copy.folder}touch -c ${shellPath(entry)}`,
+    )
   }
 }
 
 /** Deletes old entries of the backup folder by the names that the server has listed. */
-export async function cleanUpVersions(tools: RunTools, session: MainSession): Promise<void> {
+export async function cleanUpVersions(tools: RunTools, session: MainSession, own: readonly string[]): Promise<void> {
   const { report, target } = tools
   const { backupRoot = '', keepVersions = 0, keepDays = 0 } = target
   const root = backupRoot.trim()
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
-  await renewLastWhole(tools, session)
+  await renewCopies(tools, session, own)
   if (holdsLiveFolder(tools, root)) {
     report.warn(KEY, `备份目录 ${root} 包含部署目录，已跳过版本清理`)
     report.ok(KEY)

@@ -12,6 +12,7 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { connect, createServer } from 'node:net'
@@ -74,6 +75,7 @@ test.concurrent('files of another user stop the backup, and what had been moved 
 
 test.concurrent('what a service has written since comes along when one goes back and forward again', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
+  appendFileSync(onServer('.bashrc'), 'cd() { builtin cd "$@" && ls; }\n')
   write(project, { 'index.html': 'new', 'data.db': 'empty' })
   const target = siteWithBackup(project, 'shop')
   const published = await publish(target)
@@ -87,7 +89,7 @@ test.concurrent('what a service has written since comes along when one goes back
   expect(forward).toMatchObject({ ok: true, backup: { restores: [expect.stringContaining('/backups/shop-')] } })
   const texts = ['index.html', 'data.db'].map((name) => readFileSync(onServer(`shop/${name}`), 'utf8'))
   expect(texts).toEqual(['new', 'a week of orders'])
-  expect([stage.questions(), lost()]).toEqual([[], []])
+  expect([stage.questions(), lost()]).toEqual([[], ['.bashrc']])
 })
 
 test.concurrent.for(['copy', 'move'] as const)(
@@ -392,6 +394,19 @@ test.concurrent('a clean-up after failed runs leaves the copy of the last whole 
   expect(await publish(order, backup?.restores)).toMatchObject({ ok: true, removed: { length: 2 } })
   expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('new')
   expect(lost()).toEqual(['backups/shop-20260101-0900/index.html'])
+})
+
+test.concurrent('copies from while the clock was ahead are no newer than that of this run', async (context) => {
+  const { onServer, project, publish, goBack } = await scene(context)
+  const tomorrow = Date.now() / 1000 + 86_400
+  utimesSync(onServer('backups/shop-20260101-0900'), tomorrow, tomorrow)
+  write(project, { 'index.html': 'new' })
+  const target = siteWithBackup(project, 'shop')
+  const cleanUp = card('gc', { root: '~/backups', mode: 'count', count: 1, prefix: 'shop' })
+  const published = await publish({ ...target, steps: [...target.steps, cleanUp] })
+  expect(published).toMatchObject({ ok: true, removed: ['shop-20260101-0900'] })
+  expect(await goBack(target, published)).toMatchObject({ ok: true })
+  expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('shop, live\n')
 })
 
 test.concurrent('whoever publishes to a folder or restarts its service is told of another who publishes there', async (context) => {
