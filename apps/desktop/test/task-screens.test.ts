@@ -461,6 +461,7 @@ test('a closed terminal takes no tasks, and what was being written stays', async
     canSend: document.querySelector<HTMLButtonElement>('.compose .btn--primary')?.disabled === false,
   }))
   expect(box).toEqual({ text: '写到一半', canSend: false })
+  expect(await tasks.text()).not.toContain('按 Enter 交给终端')
   expect(await storedTitles()).toEqual([])
 })
 

@@ -351,7 +351,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is nothing but a place in the list
           <TaskRows key={at} rows={stretch} />
         ))}
-        {visible.length === 0 ? (
+        {queue && visible.length === 0 ? (
           <li>
             {dayTasks.length > 0 ? (
               <Empty icon="search" title={`没有匹配「${shownFilter.trim()}」的任务`} />
@@ -359,7 +359,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
               <Empty icon="tasks" title="这一天没有任务" />
             ) : (
               <Empty icon="tasks" title="今天还没有任务">
-                <p>在下面写下要做的事，按 Enter 交给终端里的 AI CLI。</p>
+                {isAlive ? <p>在下面写下要做的事，按 Enter 交给终端里的 AI CLI。</p> : null}
               </Empty>
             )}
           </li>
