@@ -174,12 +174,37 @@ const BRING_BACK_LIVING = [
  * place, or `later` as long as the folder itself is gone.
  */
 export function bringBackLiving(command: string): string | undefined {
-  const { place = '', rights = '', copy = '', source = '', target = '' } = readBackup(command) ?? {}
-  if (!copy.startsWith('mv')) return undefined
+  const { place = '', rights = '', from, to } = placesOfMove(command) ?? {}
+  return from && `${place}test -d ${from} && ${rights}sh -c '${BRING_BACK_LIVING}' sh ${from} ${to}`
+}
+
+const DROP_CUT_OFF = [
+  `n=$1 s=$2; shift 2; for f; do o=$s\${f#"$n"}; [ -e "$o" ] || continue`,
+  'cmp -s "$f" "$o"; [ $? = 1 ] && rm -f "$f"; done; :',
+].join('; ')
+
+/**
+ * Run behind a move that has failed, as on a full disk. What still lies in its old place may be cut off in the backup, and
+ * must not come back over it. Fails where that can't be told.
+ */
+export function dropCutOff(command: string): string | undefined {
+  const { place = '', rights = '', from, to } = placesOfMove(command) ?? {}
+  return (
+    from &&
+    `${place}command -v cmp >/dev/null && ${rights}find ${from} -type f -exec sh -c '${DROP_CUT_OFF}' sh ${from} ${to} {} +`
+  )
+}
+
+function placesOfMove(command: string) {
+  const made = readBackup(command)
+  if (!made?.copy.startsWith('mv')) return undefined
+  const { place, rights, source, target } = made
   const isWhole = isWholeFolder(source)
-  const from = isWhole || !target.endsWith('/') ? target : target + nameOf(source)
-  const to = isWhole ? source.slice(0, -1) || '.' : source
-  return `${place}test -d ${from} && ${rights}sh -c '${BRING_BACK_LIVING}' sh ${from} ${to}`
+  return {
+    ...{ place, rights },
+    from: isWhole || !target.endsWith('/') ? target : target + nameOf(source),
+    to: isWhole ? source.slice(0, -1) || '.' : source,
+  }
 }
 
 /** As it has to be typed. The shell fills in patterns, so they stay as they are. */

@@ -22,6 +22,7 @@ import {
   COPY_ERROR_RE,
   completeBackup,
   discardOfCopy,
+  dropCutOff,
   filledIn,
   fillIn,
   findUnsaved,
@@ -200,7 +201,9 @@ export class StepLoop {
       report.running(step.id)
       if (answer.action === 'skip') {
         this.mayOverwrite ||= step.kind === 'backup'
-        if (attempt.isPartOf) await this.#finishBackup(step, command, folder)
+        if (attempt.isPartOf && (attempt.isRunning || (await this.#isWholeInItsParts(command)))) {
+          await this.#finishBackup(step, command, folder)
+        }
         report.warn(step.id, `${attempt.skipped}：${command}`, attempt.skipped)
         return false
       }
@@ -386,6 +389,11 @@ export class StepLoop {
   /** Whoever stands before a service that is down wants to know it first. */
   get wayBack(): string {
     return this.#restores.size > 0 ? '\n中止之后点「还原」，就能回到发布前的内容' : ''
+  }
+
+  async #isWholeInItsParts(command: string): Promise<boolean> {
+    const drop = dropCutOff(command)
+    return !drop || (await runAgainIfLost(this.#session, drop)).ok
   }
 
   /** Remembers how to undo it. */

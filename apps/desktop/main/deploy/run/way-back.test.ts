@@ -6,6 +6,7 @@ import {
   copyFileSync,
   existsSync,
   lstatSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -381,6 +382,25 @@ test.concurrent('of a copy that is not complete, what is whole comes back, and w
   stage.answer = () => ({ action: 'skip' })
   await goBack(target, published)
   expect([readFileSync(onServer('site/index.html'), 'utf8'), lost()]).toEqual(['site, live\n', []])
+})
+
+test.concurrent('of a move that a full disk has cut short, no half file comes back', async (context) => {
+  const { stage, onServer, project, publish, goBack } = await scene(context)
+  stage.answer = () => ({ action: 'skip' })
+  // another disk: there a move is a copy
+  const backupRoot = mkdtempSync('/dev/shm/backups-')
+  context.onTestFinished(() => rmSync(backupRoot, { recursive: true }))
+  chmodSync(backupRoot, 0o777)
+  write(project, { 'index.html': 'new' })
+  writeFileSync(onServer('site/video'), 'x'.repeat(90_000))
+  const limit = { ...card('custom', {}), commands: ['ulimit -f 60'] }
+  const move = card('backup', { srcDir: '~/site', backupRoot, mode: 'move', scope: 'all', prefix: 'site' })
+  const target = { localArtifactDir: project, steps: [limit, move, card('upload', { dest: '~/site' })] }
+  const published = await publish(target)
+  expect(published).toMatchObject({ ok: true, warnings: expect.arrayContaining(['没有完整的备份']) })
+  await goBack({ ...target, steps: [] }, published)
+  const { size } = statSync(onServer('site/video'))
+  expect([size, readFileSync(onServer('site/index.html'), 'utf8')]).toEqual([90_000, 'site, live\n'])
 })
 
 test.concurrent('a clean-up after failed runs leaves the copy of the last whole version', async (context) => {
