@@ -95,12 +95,9 @@ test.concurrent('a fresh login has what was prepared in the lost one, or the run
   expect(stage.questions()).toEqual([])
 
   // nobody knows how far this one has got, and the next command may need it
-  const half = session.sshExec('sleep 50; APP=blog', { onLine: () => {} })
-  await waitFor(() => stage.host.typed.includes('sleep 50'), 'the command')
-  stage.host.drop()
-  await half
+  await session.sshExec('APP=blog; kill -KILL $$; APP=', { onLine: () => {} })
   expect(await session.sshExec('touch $APP')).toMatchObject({ ok: false })
-  expect(stage.run.signal.reason).toMatch(/连接断过.*当时在执行「sleep 50; APP=blog」/)
+  expect(stage.run.signal.reason).toMatch(/连接断过.*当时在执行「APP=blog; kill/)
   expect(stage.questions()).toEqual([])
   expect(existsSync(join(stage.host.home, 'shop'))).toBe(false)
   await session.close()
@@ -251,8 +248,8 @@ test.concurrent.for([
 ])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
-  const { output: store } = await session.sshExec('echo "$pl_dir"')
-  if (how.includes('another process')) writeFileSync(join(store, 'start'), '1')
+  const { output: start } = await session.sshExec('echo "$pl_dir/$$.start"')
+  if (how.includes('another process')) writeFileSync(start, '1')
   const command = `bash -c "trap '' ${signals}; touch begun; sleep 25; touch late"`
   const cut = session.sshExec(command)
   await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')

@@ -23,6 +23,7 @@ const WAIT_AGAIN_MS = 30 * 60_000
 /** Half a backup must not be taken for one, and a big one takes its time. */
 const BACKUP_MS = 15 * 60_000
 const WAITING_LINE_MS = 30_000
+const QUIET_MS = 1000
 /** A script that has started a service often says a few words more. */
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
@@ -35,12 +36,16 @@ export class DeployMainSession implements MainSession {
   readonly #server: DeployServer
   readonly #state = new ShellState()
   #session: SshSession | undefined
+  /** It has seen a lost command to its end, and nothing of the run has been typed there yet. */
+  #fresh: SshSession | undefined
   /** Something still runs in these, or may run. They stay open until the run has ended. */
   readonly #left: SshSession[] = []
   /** The last command typed, and of which step. */
   #command = ''
   #kind: DeployStepKind | undefined
   #isDisposed = false
+  /** When a command has ended last. */
+  #usedAt = 0
 
   constructor(ssh: DeploySsh, run: DeployRunContext, server: DeployServer) {
     this.#ssh = ssh
@@ -66,6 +71,7 @@ export class DeployMainSession implements MainSession {
     const isOurs = !options.onLine || options.limitMs !== undefined
     this.#begin(session, command, options.kind, isOurs ? 'ours' : 'step')
     const result = await this.#seeThrough(session, command, options)
+    this.#usedAt = steadyNow()
     if (session.isIdle) await this.#state.keep(session, command)
     // a plain `exit`
     else if (session.isGone && result.ok) this.#state.drop()
@@ -107,6 +113,7 @@ export class DeployMainSession implements MainSession {
     this.#isDisposed = true
     for (const session of this.#left) session.dispose()
     this.#left.length = 0
+    this.#fresh?.dispose()
     const session = this.#session
     this.#session = undefined
     // half of an update must not go on by itself after a stop; a service may
@@ -138,7 +145,13 @@ export class DeployMainSession implements MainSession {
     const old = this.#session
     if (old && !old.isIdle && !old.isGone) await old.wait(LAST_WORDS_MS)
     if (old?.isIdle && this.#state.isOpen) await this.#state.keep(old, this.#command)
-    if (old?.isIdle) return old
+    // a line may have died while nobody used it: better that this is lost there than a command of the user
+    else if (old?.isIdle && steadyNow() - this.#usedAt > QUIET_MS) await old.run(' :', COMMAND_MS)
+    if (old?.isIdle && this.#state.isIn(old)) return old
+    if (old?.isIdle) {
+      this.#run.stop('切换到的用户或容器自己退出了（可能闲置太久），后面的命令不能在外面执行，请重新开始')
+      return undefined
+    }
     if (old) {
       this.#left.push(old)
       this.#session = undefined
@@ -152,6 +165,7 @@ export class DeployMainSession implements MainSession {
       const problem = await this.#state.bring(session, isBusy, (inner, opener) => this.#enter(inner, opener))
       if (session.isIdle && !problem) {
         this.#session = session
+        this.#usedAt = steadyNow()
         return session
       }
       // a connection that is lost on the way says nothing
@@ -164,10 +178,9 @@ export class DeployMainSession implements MainSession {
   /** The connection was lost, not the command: its shell may see it to its end. */
   async #endOfLost(
     command: string,
-    options: CommandOptions,
+    { onLine }: CommandOptions,
     { output }: CommandResult,
   ): Promise<CommandResult | undefined> {
-    const { onLine } = options
     const [endLine, awaitEnd] = this.#state.awaitEnd
     if (!endLine || !awaitEnd) return undefined
     onLine?.('（连接断了：重新登录，看这条命令执行得怎样…）')
@@ -175,14 +188,11 @@ export class DeployMainSession implements MainSession {
       const session = await this.#login()
       await session?.run(endLine, COMMAND_MS)
       const end = await session?.run(awaitEnd, WAIT_AGAIN_MS)
-      session?.dispose()
+      if (end?.state === 'free') this.#fresh = session
+      else session?.dispose()
       if (!end || end.state === 'gone') continue
       const status = this.#state.endIn(end.output)
       if (status === undefined) return undefined
-      if (status === 'never begun') {
-        this.#state.drop()
-        return this.sshExec(command, options)
-      }
       onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
       // of several commands in a line the status tells only about the last
       const isClear = status !== 0 || !/[;|&]/.test(command.replaceAll('&&', ''))
@@ -199,6 +209,9 @@ export class DeployMainSession implements MainSession {
 
   /** Nothing: it has failed, and the user has been asked. */
   async #login(): Promise<SshSession | undefined> {
+    const fresh = this.#fresh
+    this.#fresh = undefined
+    if (fresh?.isIdle) return fresh
     const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
     if (login.session || this.#run.signal.aborted) return login.session
     const { error, wantsPassword } = login

@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   existsSync,
   lstatSync,
   mkdtempSync,
@@ -11,6 +12,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { deployTarget, read } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -43,10 +45,11 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
   return {
     ...{ stage, session, home, cutDuring },
     /** Many systems empty their temporary folder when they start. */
-    async restart() {
+    async restart(keepsFiles: boolean) {
       const { output: store } = await session.sshExec('echo "$pl_dir"')
       await cutDuring()
-      rmSync(store, { recursive: true })
+      if (keepsFiles) writeFileSync(join(store, 'boot'), 'an earlier one\n')
+      else rmSync(store, { recursive: true })
     },
     /** No login can stand where the lost one stood: nothing runs any more, and nobody is asked. */
     async endsAt(command: string, reason: string) {
@@ -95,19 +98,27 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   expect(stage.questions()).toEqual([])
   await nothingKept(home)
   if (kind !== 'rhel') return
-  const history = join(home, '.bash_history')
+  const file = join(home, '.bash_history')
+  // each of both logins writes what it has seen
+  const history = await waitFor(() => {
+    const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
+    return text.includes('rm -rf') && text
+  }, 'the history')
   // of all that was typed, only what the user was shown
-  expect(await waitFor(() => existsSync(history) && readFileSync(history, 'utf8'), 'the history')).toBe(
-    `${join(home, 'work')}\nrm -rf ./$APP/*\n`,
-  )
+  expect(history).toBe(`${join(home, 'work')}\nrm -rf ./$APP/*\n`)
 })
 
-test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
-  '%s: a run ends with a restart of the server, before anything hits another folder',
-  async (kind, context) => {
+test.concurrent.for([
+  ['bash', false],
+  ['zsh', true],
+  ['dash', true],
+  ['ash', false],
+] as const)(
+  '%s: a run ends with a restart of the server, before anything hits another folder, files are kept: %s',
+  async ([kind, keepsFiles], context) => {
     const { session, home, restart, endsAt, end } = await scene(kind, context)
     for (const line of ['cd site', 'APP=uploads']) await session.sshExec(line, { onLine: () => {} })
-    await restart()
+    await restart(keepsFiles)
     await endsAt('rm -rf ./$APP/*', '服务器没有留下原来会话的状态')
     await end()
     await nothingKept(home)
@@ -173,6 +184,40 @@ test('bash: a command goes on without its connection, and the run behind it', as
   expect(await open).toMatchObject({ ok: false, isRunning: false, note: expect.stringContaining('已经执行完') })
   expect(await session.sshExec('pwd')).toMatchObject({ output: join(home, 'shop') })
   expect(stage.questions()).toEqual([])
+  await end()
+})
+
+test.concurrent('nothing goes on outside when an inner shell has ended by itself', async (context) => {
+  const { session, endsAt, end } = await scene('bash', context)
+  for (const line of ['bash', 'cd site', 'TMOUT=1']) await session.sshExec(line)
+  await pause(3000)
+  await endsAt('rm -rf ./*', '自己退出了')
+  await end()
+})
+
+test.concurrent.for(['bash', 'zsh', 'dash'] as const)(
+  '%s: a shell that shows each command is followed by one that does so too',
+  async (kind, context) => {
+    const { stage, session, cutDuring, end } = await scene(kind, context)
+    await session.sshExec('set -x')
+    await cutDuring()
+    expect(await session.sshExec('echo on')).toMatchObject({
+      ok: true,
+      output: expect.stringMatching(/^\+.* echo on/m),
+    })
+    expect(stage.questions()).toEqual([])
+    await end()
+  },
+)
+
+test.concurrent('zsh: a prompt with a clock is no sign that a command has ended', async (context) => {
+  const { session, home, end } = await scene('zsh', context)
+  appendFileSync(join(home, '.zshrc'), 'TMOUT=1; TRAPALRM() { zle reset-prompt }\n')
+  const serial = async () => Number((await session.sshExec('sed -n "s/^pl_at=//; s/ .*//; 1p" "$pl_dir/$$"')).output)
+  const before = await serial()
+  await pause(3000)
+  // one of its own, and one that looks whether the line still lives
+  expect(await serial()).toBe(before + 2)
   await end()
 })
 

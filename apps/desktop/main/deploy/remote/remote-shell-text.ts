@@ -101,8 +101,9 @@ export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
 export function promptRequest(name: string, serial: number): string {
   const zsh =
     'setopt promptsubst nopromptcr nopromptsp rmstarsilent histignorespace; ' +
-    'pl_ps() { PS1=$pl_ps RPS1=; }; precmd_functions+=(pl_ps)'
-  const hook = `eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}`
+    'pl_ps() { { PS1=$pl_ps RPS1= pl_turn=$((pl_turn+1)); } 2>/dev/null; }; precmd_functions+=(pl_ps)'
+  // after `set -x` it would show itself
+  const hook = `{ eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}; } 2>/dev/null`
   // unless the user keeps such lines out as well, this one is in the history by now
   const history = `case $(history 1) in *${name}*) history -d -1;; esac 2>/dev/null; HISTCONTROL=ignorespace:\${HISTCONTROL-}`
   // a shell inside may have inherited it, and must not call it from itself

@@ -54,7 +54,8 @@ const NO_STORE = '/proc/none'
 /** When a process began. Its number may be another's by now. */
 const startOf = (processId: string) => `cut -d ' ' -f 22 /proc/${processId}/stat`
 
-const isStill = (processId: string, store: string) => `[ "$(${startOf(processId)})" = "$(cat ${store}/start)" ]`
+const isStill = (processId: string, store: string) =>
+  `[ "$(${startOf(processId)})" = "$(cat ${store}/${processId}.start)" ]`
 
 const field = (processId: string, number: number) => `$(cut -d ' ' -f ${number} /proc/${processId}/stat)`
 
@@ -69,11 +70,10 @@ const endLine = ({ processId, store }: Level) =>
 /** Waits until nothing runs in a lost login any more, and prints what its shell has noted last. */
 const awaitEnd = ({ processId, store }: Level) =>
   [
-    ` pl_file=${store}/${processId}; pl_time=0; pl_runs() { ${isStill(processId, store)}; }`,
-    `{ while pl_runs && { [ "${field(processId, 5)}" != "${field(processId, 8)}" ] || [ "$pl_time" -lt 3 ]; }`,
+    ` (pl_file=${store}/${processId}; pl_time=0; while ${isStill(processId, store)} && ` +
+      `{ [ "${field(processId, 5)}" != "${field(processId, 8)}" ] || [ "$pl_time" -lt 3 ]; }`,
     'do sleep 1; pl_time=$((pl_time+1)); done',
-    'head -n 1 "$pl_file.late" || head -n 1 "$pl_file"',
-    '[ -f "$pl_file.begun" ] && ! [ "$pl_file.begun" -nt "$pl_file" ] && ! pl_runs && echo idle; } 2>/dev/null',
+    'head -n 1 "$pl_file.late" || head -n 1 "$pl_file") 2>/dev/null',
   ].join('; ')
 
 /**
@@ -81,26 +81,30 @@ const awaitEnd = ({ processId, store }: Level) =>
  * and what is different all the same: the names only, values may be secret. All in one line, since the user's own prompt
  * may change variables, and with no word of a `cd` that lists the folder as well.
  */
-const takeOver = (file: string) =>
+const takeOver = (file: string, mayBeLate: boolean) =>
   [
-    ` pl_from=${file}; pl_end=0; . "$pl_from" >/dev/null 2>&1 || pl_end=$?; echo "$(echo "$pl_end $pl_at"`,
+    // `set -x` may come with it
+    ` { pl_from=${file}; ${mayBeLate ? '[ -f "$pl_from.late" ] && pl_from=$pl_from.late; ' : ''}pl_end=0`,
+    '. "$pl_from" >/dev/null || pl_end=$?; echo "$(echo "$pl_end $pl_at"',
     'pl_list $- >|"$pl_dir/new"',
     'cmp -s "$pl_from" "$pl_dir/new" || { diff "$pl_from" "$pl_dir/new" | ' +
-      String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; })"`,
+      String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; })"; } 2>/dev/null`,
   ].join('; ')
 
-/** Answers which kind of shell it is, and where it can keep its state. */
+/**
+ * Answers which kind of shell it is, and where it can keep its state. What was kept on another machine that shares the
+ * folder, or before a restart, is nothing to go on with, and after one its numbers come again.
+ */
 const openStore = (store = '') =>
-  ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; [ -O "$pl_dir" ] || ` +
+  ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; pl_boot=$(cat /proc/sys/kernel/random/boot_id 2>/dev/null); ` +
+  `{ [ "$(cat "$pl_dir/boot")" = "$pl_boot" ] && [ ! -e "$pl_dir/$$" ] || rm -rf "$pl_dir"; } 2>/dev/null; [ -O "$pl_dir" ] || ` +
   `mkdir -m 700 "$pl_dir" 2>/dev/null || pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX") || pl_dir=${NO_STORE}; ` +
   `find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" -user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; ` +
-  `{ ${startOf('$$')} >|"$pl_dir/start"; } 2>/dev/null; echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}:$pl_dir"`
+  `{ echo "$pl_boot" >|"$pl_dir/boot"; ${startOf('$$')} >|"$pl_dir/$$.start"; } 2>/dev/null; ` +
+  `echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}:$pl_dir"`
 
-/** Notes that a command begins, where a shell can tell. */
-const BEGIN = {
-  bash: `PS0='$(pl_begin)'; [ "$((BASH_VERSINFO[0]*100+BASH_VERSINFO[1]))" -ge 404 ] && pl_begin`,
-  zsh: 'preexec_functions+=(pl_begin); pl_begin',
-}
+/** Zsh may draw a prompt anew though no command has ended, such as one with a clock. */
+const COUNT = { zsh: 'pl_at=$pl_turn', other: `read -r pl_at pl_x <"$pl_file"; pl_at=$((\${pl_at#*=}+1))` }
 
 /**
  * `pl_save` keeps the state in a file before each prompt, and tells where the shell stands. What a full disk has cut off
@@ -112,11 +116,10 @@ const noteWith = (kind: Kind) =>
     ` pl_list() { echo "pl_at=$pl_at pl_was=$pl_was # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && ` +
       `set +o | grep -vE '${FIXED}' && case $1 in *e*) echo 'set -e';; esac && echo "umask $(umask)" && ` +
       `echo 'cd "$PWD" && [ "$(stat -c %i .)" = '"'$(stat -c %i .)' ]"; }`,
-    `pl_save() { pl_was=$?; pl_file=$pl_dir/$$; read -r pl_at pl_x <"$pl_file"; pl_at=$((\${pl_at#*=}+1))`,
+    `pl_save() { pl_was=$?; pl_file=$pl_dir/$$; ${COUNT[kind === 'zsh' ? kind : 'other']}`,
     `[ -t 0 ] || ${kind === 'bash' ? 'pl_file=$pl_file.late' : 'return'}`,
     'pl_list "$1" >|"$pl_file.new" && mv -f "$pl_file.new" "$pl_file" || pl_at=0',
     `printf '\\033]pl;%s %s %s\\007' "$pl_at" "$$" "$PWD" >&3; return $pl_was; }`,
-    ...(kind === 'other' ? [] : ['pl_begin() { { : >|"$pl_dir/$$.begun"; } 2>/dev/null; }', BEGIN[kind]]),
     'pl_at=0 pl_note=pl_save',
   ].join('; ')
 
@@ -185,13 +188,11 @@ export class ShellState {
     return login && !inner ? [endLine(login), awaitEnd(login)] : []
   }
 
-  /** Reads the answer to that: its exit status, or that it never began. Nothing: the server doesn't know. */
-  endIn(answer: string): number | 'never begun' | undefined {
+  /** Reads its exit status in the answer to that. Nothing: the server doesn't know. */
+  endIn(answer: string): number | undefined {
     const [, serial, status] = /^pl_at=(\d+) pl_was=(\d+)/.exec(answer) ?? []
     const known = this.#levels[0]?.serial
-    if (!known || !serial) return undefined
-    if (Number(serial) > known) return Number(status)
-    return /^idle$/m.test(answer) ? 'never begun' : undefined
+    return known && Number(serial) > known ? Number(status) : undefined
   }
 
   /** For another login: ends what runs in front in the terminal of this one, also where that has no ear for its keys. */
@@ -215,6 +216,11 @@ export class ShellState {
       const [, user, seconds] = /^(\S+) (\d+)$/.exec(line) ?? []
       return user ? [{ user, startedAt: Number(seconds) * 1000 }] : []
     })
+  }
+
+  /** Is this still the shell that the last command has left in front? An inner one may end by itself, idle for too long. */
+  isIn({ note }: SshSession): boolean {
+    return (note?.processId ?? '') === this.#levels.at(-1)?.processId
   }
 
   /** Right before a command is typed. */
@@ -279,9 +285,7 @@ export class ShellState {
       const level = await define(session, old.opener, old)
       // for everybody else the run was over with its shell
       const [other] = this.#site && !old.opener ? await this.claim(session, this.#site) : []
-      const file = `"$pl_dir/${old.processId}"`
-      const late = isLast && (await ask(session, ` [ -f ${file}.late ]`))?.status === 0
-      const taken = await ask(session, takeOver(late ? `${file}.late` : file))
+      const taken = await ask(session, takeOver(`"$pl_dir/${old.processId}"`, isLast))
       if (!taken) return undefined
       const [place = '', ...different] = taken.output.split('\n')
       const [, failure, serial] = /^(\d+) (\d+)$/.exec(place) ?? []
@@ -338,7 +342,7 @@ async function ask(session: SshSession, line: string) {
 async function isProgram(session: SshSession, command: string): Promise<boolean> {
   const [program] = readShellWords(command) ?? []
   if (!program?.isLiteral || /\$[({]/.test(command)) return false
-  const end = await ask(session, ` command -v ${shellPath(program.text)}`)
+  const end = await ask(session, ` { command -v ${shellPath(program.text)}; } 2>/dev/null`)
   return end?.status === 0 && /^[/.~]/.test(end.output)
 }
 
