@@ -44,7 +44,7 @@ export async function answerServer(
     run.stop()
     return { state: 'stopped', output: asked.output }
   }
-  session.press(`${answer.input ?? ''}\r`)
+  session.press(`${answer.input ?? ''}\r`, isSecret)
   return session.wait(limitMs)
 }
 

@@ -120,6 +120,21 @@ describe('without a server', () => {
     expect(await end).toEqual({ state: 'free', status: 0, output: 'Ready' })
   })
 
+  test('a password that a dying line no longer hides is shown to nobody', async () => {
+    const { shell } = await freeShell()
+    const lines: string[] = []
+    const asked = shell.run('su - app', LIMIT_MS, (line) => void lines.push(line))
+    shell.feed('su - app\r\nPassword: ')
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await asked).toMatchObject({ state: 'asks', question: 'password' })
+    shell.press('tulip\r', true)
+    const end = shell.wait(LIMIT_MS)
+    shell.feed('tulip\r\nConnection to web closed.\r\n')
+    shell.end()
+    expect(await end).toMatchObject({ state: 'gone', output: expect.stringContaining('closed') })
+    expect([...lines, (await end).output].join()).not.toContain('tulip')
+  })
+
   test('an answer that nobody has read is gone before the next command is typed', async () => {
     const { shell, typed, prompt } = await freeShell()
     const end = shell.run('check', LIMIT_MS)

@@ -126,6 +126,8 @@ export class RemoteShell {
   #state: 'busy' | 'free' | 'gone' = 'busy'
   #turn = new Turn('', undefined)
   #mostBytes = MOST_BYTES
+  /** A password for what runs now. A line that dies at that moment no longer hides it. */
+  #secret = ''
   /** When anything was typed or printed last. */
   #changedAt = 0
   /** Of whoever waits. */
@@ -170,9 +172,10 @@ export class RemoteShell {
   }
 
   /** For the command that still runs: an answer with its Enter, or Ctrl-C. */
-  press(keys: string): void {
+  press(keys: string, isSecret = false): void {
     const turn = this.#turn
     if (this.#state === 'free') return
+    if (isSecret) this.#secret = keys.trim()
     turn.hasTypedAhead = true
     turn.answeredTo = turn.output.length
     this.#type(keys)
@@ -192,7 +195,7 @@ export class RemoteShell {
   feed(chunk: string): void {
     const turn = this.#turn
     this.#changedAt = steadyNow()
-    const output = turn.output.add(chunk)
+    const output = turn.output.add(this.#secret ? chunk.replaceAll(`${this.#secret}\r`, '\r') : chunk)
     this.#findPrompts()
     // quick commands bring their output and the prompt at once
     const ownLength = Math.max(0, output.length - turn.output.lengthBehindEnd)
@@ -202,6 +205,7 @@ export class RemoteShell {
 
   #begin(command: string, onLine?: LineListener): void {
     this.#state = 'busy'
+    this.#secret = ''
     this.#turn = new Turn(command, onLine)
     this.#changedAt = steadyNow()
   }

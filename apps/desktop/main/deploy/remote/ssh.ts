@@ -109,8 +109,8 @@ export class SshSession {
     return end
   }
 
-  press(keys: string): void {
-    this.#shell.press(keys)
+  press(keys: string, isSecret: boolean): void {
+    this.#shell.press(keys, isSecret)
   }
 
   /** Also while nobody waits: long uploads outlive many a quiet connection. */
