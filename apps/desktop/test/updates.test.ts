@@ -64,7 +64,9 @@ test('a version is published, offered, fetched and installed, whatever goes wron
   for (const [fault, message] of [
     [503, '下载失败（HTTP 503），请稍后重试'],
     ['refuse', '网络连接失败'],
-    [{ status: 200, body: 'another file' }, '安装包未通过校验'],
+    [{ status: 200, body: 'a part' }, '安装包没有下载完整'],
+    // another file, as long as the right one with the quotes of JSON
+    [{ status: 200, body: 'x'.repeat(2_999_998) }, '安装包未通过校验'],
   ] as const) {
     const mend = cloud.disturb(DOWNLOAD, fault)
     await main.click('立即更新')
