@@ -7,7 +7,8 @@ const LATEST = 'GET /api/v1/app-versions/latest'
 const DOWNLOAD = 'GET /api/v1/app-versions/:id/download'
 const UPLOAD = 'POST /api/v1/app-versions'
 
-const PACKAGE = 'installer'
+/** With the quotes of JSON as long as the newest release says. */
+const PACKAGE = 'installer'.padEnd(59_081_998)
 const NOTES = `新增
 · 定时任务可以从任务清单里直接转过来
 · 发布前先列出将要执行的命令，确认后再开始
