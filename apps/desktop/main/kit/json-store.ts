@@ -185,7 +185,7 @@ export class JsonStore<Value> {
 }
 
 /** Whether any list has become shorter by being read. */
-function hasLostEntries(stored: unknown, kept: unknown): boolean {
+export function hasLostEntries(stored: unknown, kept: unknown): boolean {
   if (Array.isArray(stored) && Array.isArray(kept)) {
     return kept.length < stored.length || stored.some((entry, index) => hasLostEntries(entry, kept[index]))
   }

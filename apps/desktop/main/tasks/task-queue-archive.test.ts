@@ -396,6 +396,46 @@ test('stored tasks that are odd are mended or left out', () => {
   expect(state.items[1]).toHaveProperty('later', true)
 })
 
+test('tasks that only another version can read are told, and there for it when it comes back', () => {
+  const first = nextRun()
+  for (const id of ['tsh_a', 'tsh_b']) {
+    first.terminal(id, { presetId: id })
+    first.queue.taskQueueAdd(id, { title: 'one' })
+  }
+  first.queue.flushTaskQueue()
+  first.queue.dispose()
+  const rows = () => inStore((database) => database.prepare('SELECT * FROM task_queues ORDER BY 1').all())
+  inStore((database) => {
+    const add = 'UPDATE task_queues SET state = json_insert(state, \'$.items[#]\', json(\'{"uid":"later"}\'))'
+    database.exec(`${add} WHERE session_id = 'tsh_a'`)
+    database.exec("UPDATE task_queues SET state = replace(state, '\"id\"', '\"uid\"') WHERE session_id = 'tsh_b'")
+  })
+  const before = rows()
+  const told: string[] = []
+  const stop = storeDamaged.add((file) => told.push(file))
+  const second = nextRun()
+  stop()
+  expect(told).toEqual([store])
+  second.terminal('tsh_c', { presetId: 'tsh_a' })
+  expect(statuses(second.queue.taskQueueGet('tsh_c'))).toEqual(['one:queued'])
+  second.queue.taskQueueApplyPresetBinds({})
+  second.queue.flushTaskQueue()
+  second.queue.taskQueueAdd('tsh_c', { title: 'two' })
+  second.queue.flushTaskQueue()
+  second.queue.dispose()
+
+  const copies = readdirSync(join(folder, 'data')).filter((name) => name.includes('.broken-'))
+  expect(copies).toHaveLength(1)
+  const copy = new DatabaseSync(join(folder, 'data', copies[0]!), { readOnly: true })
+  expect(copy.prepare('SELECT * FROM task_queues ORDER BY 1').all()).toEqual(before)
+  copy.close()
+
+  inStore((database) => database.exec('UPDATE task_queues SET state = replace(state, \'"uid"\', \'"id"\')'))
+  const third = nextRun()
+  third.terminal('tsh_d', { presetId: 'tsh_b' })
+  expect(statuses(third.queue.taskQueueGet('tsh_d'))).toEqual(['one:queued'])
+})
+
 test('a store that vanished is written again, whole', () => {
   const { queue, terminal } = nextRun()
   terminal('tsh_a')

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { anything, read, readJson, type TaskQueueState, taskQueueState } from '@kelvaron/shared'
-import { storeDamaged } from '../kit/json-store.ts'
+import { hasLostEntries, storeDamaged } from '../kit/json-store.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
@@ -36,6 +36,8 @@ export class QueueArchive {
   readonly #onFailing: () => void
   #store: TaskQueueStore | undefined
   #isRead = false
+  /** The file has tasks that only another version can read, in queues that we may write. */
+  #hasUnreadTasks = false
   #timer: NodeJS.Timeout | undefined
   #dueAt = 0
   #saveDelay = SAVE_DELAY_MS
@@ -115,6 +117,8 @@ export class QueueArchive {
     if (!Object.values(changes).some((list) => list.length)) return true
 
     const startedAt = performance.now()
+    if (this.#hasUnreadTasks && !store.keepCopy(Date.now(), patienceMs)) return false
+    this.#hasUnreadTasks = false
     const outcome = store.save(changes, patienceMs)
     const pause = (performance.now() - startedAt) * PAUSE_PER_SAVE_TIME
     this.#saveDelay = Math.min(SAVE_DELAY_MAX_MS, Math.max(SAVE_DELAY_MS, pause))
@@ -166,18 +170,29 @@ export class QueueArchive {
     const stored = store.load(patienceMs)
     if (stored.condition === 'unreadable') return
     this.#isRead = true
+    const owners = new Map(stored.owners)
+    let isWhole = stored.condition === 'sound'
     for (const row of stored.rows) {
-      const raw = readQueueState(readJson(anything, row.state))
-      if (!raw || this.#table.peek(raw.sessionId)) continue
+      const content = readJson(anything, row.state)
+      const raw = readQueueState(content)
+      if (!raw) {
+        // it stays in the file, with its owner, for a version that can read it
+        owners.delete(row.sessionId)
+        isWhole &&= isEmptyQueue(content)
+        continue
+      }
+      if (this.#table.peek(raw.sessionId)) continue
+      if (hasLostEntries(content, raw)) {
+        this.#hasUnreadTasks = true
+        isWhole = false
+      }
       const state = this.#hydrate(raw)
       this.#table.addStored(state, stored.owners.get(raw.sessionId))
       this.#savedStates.set(row.sessionId, JSON.stringify(state) === JSON.stringify(raw) ? state : raw)
     }
-    this.#savedOwners = new Map(stored.owners)
-    if (stored.condition === 'damaged') {
-      storeDamaged.emit(store.path)
-      this.#setAside(store)
-    }
+    this.#savedOwners = owners
+    if (!isWhole) storeDamaged.emit(store.path)
+    if (stored.condition === 'damaged') this.#setAside(store)
     log.info(`loaded ${this.#table.states().length} queue(s) from ${store.path}`)
     this.#importLegacy(store)
   }

@@ -16,6 +16,7 @@ import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { amount, anything, otherwise, type ReadBy, readJson, record, tableOf, text } from '@kelvaron/shared'
+import { OWNER_ONLY, removeLeftover } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('TaskQueue')
@@ -203,9 +204,31 @@ export class TaskQueueStore {
     }
   }
 
+  /** For a file whose next save takes something away; false where there is no room. */
+  keepCopy(now: number, patienceMs: number): boolean {
+    if (!existsSync(this.path)) return true
+    const kept = this.#nameBeside(now)
+    try {
+      this.#database ??= openStore(this.path, patienceMs, 'NORMAL')
+      // SQLite would make a new file readable for everybody
+      closeSync(openSync(kept, 'w', OWNER_ONLY))
+      this.#database.prepare('VACUUM INTO ?').run(kept)
+      return true
+    } catch (error) {
+      this.#warn('copy failed:', error)
+      removeLeftover(kept)
+      this.close()
+      return false
+    }
+  }
+
+  #nameBeside(now: number): string {
+    return `${this.path}.broken-${new Date(now).toISOString().replaceAll(':', '-')}`
+  }
+
   /** Makes room for a new file; the damaged or foreign one stays beside it. */
   setAside(now: number): void {
-    const kept = `${this.path}.broken-${new Date(now).toISOString().replaceAll(':', '-')}`
+    const kept = this.#nameBeside(now)
     // closing writes our journal into a file that hasn't moved; Windows moves no open one
     if (process.platform === 'win32') this.close()
     for (const ending of this.#database ? [''] : ['', '-wal', '-shm']) {
