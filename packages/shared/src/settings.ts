@@ -63,8 +63,8 @@ const settingTable = {
   /** The time of the account's copy that this computer knows, and whose copy that is. */
   'account.syncedAt': setting(number, 0, { pages: 'read' }),
   'account.syncedUser': setting(text, '', { pages: 'read' }),
-  /** Names of account settings that were chosen on this computer and haven't reached the cloud yet. */
-  'account.unsent': setting(text, '', { pages: 'read' }),
+  /** Account settings that were chosen on this computer and haven't reached the cloud yet, by user, as JSON. */
+  'account.unsent': setting(text, '', { pages: 'never' }),
   'presets.deviceLocal.migrated': setting(text, '', { pages: 'read' }),
   'projects.derived.migrated': setting(text, '', { pages: 'read' }),
 } as const

@@ -207,6 +207,34 @@ test('what somebody has chosen just before he leaves is there when he comes back
   expect(settings['ui.theme']).toBe('light')
 })
 
+test('what somebody has chosen while the cloud was away comes back with him, and reaches no other account', async () => {
+  const { settings, sync, start, logIn } = computer({ 'ui.theme': 'paper', 'feishu.report.enabled': 'false' })
+  await start()
+  let end = cloud.disturb('PUT /api/v1/user-settings', 'refuse')
+  settings['ui.theme'] = 'light'
+  sync.onAccountSettingChanged('ui.theme')
+  sync.sendNow()
+  await vi.waitFor(() => expect(puts()).toHaveLength(2))
+  end()
+
+  // this one chooses before the cloud has told what is his
+  end = cloud.disturb('GET /api/v1/user-settings', 'refuse')
+  logIn('hong')
+  await sync.compareWithCloud()
+  settings['feishu.report.autoTime'] = '07:15'
+  sync.onAccountSettingChanged('feishu.report.autoTime')
+  end()
+  await sync.catchUp()
+  expect(puts().at(-1)?.body).toMatchObject({ settings: { 'feishu.report.autoTime': '07:15' } })
+  expect(settings).toMatchObject({ 'ui.theme': '', 'feishu.report.enabled': '', 'feishu.report.autoTime': '07:15' })
+
+  logIn('ming')
+  await sync.compareWithCloud()
+  const own = { 'ui.theme': 'light', 'feishu.report.enabled': 'false' }
+  expect(settings).toMatchObject({ ...own, 'feishu.report.autoTime': '' })
+  expect(puts().at(-1)?.body).toMatchObject({ settings: own })
+})
+
 test('a change that waits while the application quits never empties the cloud copy', async () => {
   const { settings, sync, start } = computer({ 'ui.theme': 'paper' })
   await start()
@@ -229,7 +257,7 @@ test('what was chosen here outlives a newer copy of another computer, also after
     sync.onAccountSettingChanged(key)
     vi.advanceTimersByTime(2000)
     vi.useRealTimers()
-    await vi.waitFor(() => expect(settings['account.unsent']).toBe(''))
+    await vi.waitFor(() => expect(settings['account.unsent']).toBe('{}'))
   }
   await choose(second, 'feishu.report.autoTime', '07:15')
   await choose(first, 'ui.theme', 'cyber')

@@ -5,7 +5,9 @@ import {
   flag,
   maybe,
   otherwise,
+  type ReadBy,
   read,
+  readJson,
   record,
   type SettingName,
   settingText,
@@ -21,11 +23,11 @@ import type { DeviceIdentity } from './device-identity.ts'
 
 const log = logOf('SettingsSync')
 
-/** Whom the other two notes are about. */
+/** Whose settings stand here. */
 const SYNCED_USER_KEY = 'account.syncedUser'
-/** When the cloud's copy was changed that this computer knows. */
+/** When his copy in the cloud was changed, as far as this computer knows. */
 const SYNCED_AT_KEY = 'account.syncedAt'
-/** What was chosen on this computer and hasn't reached the cloud yet, joined by blanks. */
+/** What each user has chosen on this computer that hasn't reached the cloud yet. It waits here until he is back. */
 const UNSENT_KEY = 'account.unsent'
 
 const SETTINGS_PATH = '/api/v1/user-settings'
@@ -40,6 +42,8 @@ const PUSH_DELAY_MS = 2000
 
 const cloudCopy = record({ settings: otherwise(tableOf(text), {}), updatedAt: amountOrZero })
 const pushed = record({ ok: maybe(flag), updatedAt: maybe(amount) })
+const choices = tableOf(text)
+type Choices = ReadBy<typeof choices>
 
 /** Runs the immediate effects of a setting that comes from the cloud. */
 type Apply = (name: SettingName, text: string) => unknown
@@ -87,15 +91,18 @@ export class AccountSettingsSync {
     this.#comparedUserId = userId
 
     const { updatedAt } = answer
-    const before = settings.getSetting(SYNCED_USER_KEY) ?? LOCAL_USER_ID
+    // earlier versions didn't note whose settings these are
+    const before = settings.getSetting(SYNCED_USER_KEY) || userId
     const isAfterOther = before !== userId && before !== LOCAL_USER_ID
-    this.#beginNotes(settings)
-    const unsent = this.#unsent(settings)
-    if (updatedAt > this.#syncedAt(settings) || isAfterOther) {
+    const unsent = this.#unsent(settings, userId)
+    settings.setSetting(SYNCED_USER_KEY, userId)
+    if (updatedAt > this.#syncedAt(settings) || before !== userId) {
       const news = accountSettings.flatMap((key) => {
+        const here = settings.getSetting(key)
+        if (unsent[key] !== undefined) return unsent[key] === (here ?? '') ? [] : [{ key, value: unsent[key] }]
         // what the user before him has chosen is no choice of his, such as to record nothing
-        const value = answer.settings[key] ?? (isAfterOther && settings.getSetting(key) ? '' : undefined)
-        return value === undefined || unsent.includes(key) ? [] : [{ key, value }]
+        const value = answer.settings[key] ?? (isAfterOther && here ? '' : undefined)
+        return value === undefined ? [] : [{ key, value }]
       })
       for (const { key, value } of news) settings.setSetting(key, value)
       settings.setSetting(SYNCED_AT_KEY, String(updatedAt))
@@ -106,24 +113,24 @@ export class AccountSettingsSync {
       if (!isStillHere()) return
     }
     const isFirst = updatedAt === 0 && Object.keys(snapshot(settings)).length > 0
-    if (isFirst || unsent.length > 0) await this.#push(updatedAt, attempts)
+    if (isFirst || Object.keys(unsent).length > 0) await this.#push(updatedAt, attempts)
   }
 
   /** The cloud can be reached again: it may have been away at the start, at the login or at the last choice. */
   async catchUp(): Promise<void> {
-    const isBehind = this.#settings && this.#unsent(this.#settings).length > 0
-    if (isBehind || this.#comparedUserId !== this.#auth.getEffectiveUserId()) await this.compareWithCloud()
+    const userId = this.#auth.getEffectiveUserId()
+    const isBehind = this.#settings && Object.keys(this.#unsent(this.#settings, userId)).length > 0
+    if (isBehind || this.#comparedUserId !== userId) await this.compareWithCloud()
   }
 
   /** After every write of a setting. */
   onAccountSettingChanged(key: string): void {
-    if (!isAccountKey(key)) return
-    if (this.#settings) {
-      this.#beginNotes(this.#settings)
-      this.#settings.setSetting(UNSENT_KEY, [...new Set([...this.#unsent(this.#settings), key])].join(' '))
-    }
-    clearTimeout(this.#pushTimer)
+    const settings = this.#settings
+    const name = accountSettings.find((accountName) => accountName === key)
+    if (!settings || !name) return
     const userId = this.#auth.getEffectiveUserId()
+    this.#noteUnsent(settings, userId, { ...this.#unsent(settings, userId), [name]: settings.getSetting(name) ?? '' })
+    clearTimeout(this.#pushTimer)
     this.#pushTimer = setTimeout(() => {
       // a user who has left meanwhile doesn't leave these settings to the next one
       if (userId === this.#auth.getEffectiveUserId()) this.sendNow()
@@ -135,8 +142,10 @@ export class AccountSettingsSync {
   sendNow(): void {
     clearTimeout(this.#pushTimer)
     const settings = this.#settings
-    const isOwn = settings?.getSetting(SYNCED_USER_KEY) === this.#auth.getEffectiveUserId()
-    if (settings && isOwn && this.#unsent(settings).length > 0) void this.#push(this.#syncedAt(settings))
+    const userId = this.#auth.getEffectiveUserId()
+    if (!settings || Object.keys(this.#unsent(settings, userId)).length === 0) return
+    const isOwn = settings.getSetting(SYNCED_USER_KEY) === userId
+    void (isOwn ? this.#push(this.#syncedAt(settings)) : this.compareWithCloud())
   }
 
   /** Before the settings store closes: a closed store looks empty, and the cloud must not take that for the truth. */
@@ -167,14 +176,14 @@ export class AccountSettingsSync {
     try {
       const response = await this.#cloud.send(SETTINGS_PATH, call)
       const answer = read(pushed, await response.json().catch(() => undefined))
-      if (this.#settings !== settings || userId !== this.#auth.getEffectiveUserId()) return
+      if (this.#settings !== settings) return
+      const isStillHere = userId === this.#auth.getEffectiveUserId()
       if (answer?.ok && answer.updatedAt !== undefined) {
-        settings.setSetting(SYNCED_AT_KEY, String(answer.updatedAt))
-        const stillUnsent = this.#unsent(settings).filter(
-          (key) => (settings.getSetting(key) ?? '') !== (sent[key] ?? ''),
-        )
-        settings.setSetting(UNSENT_KEY, stillUnsent.join(' '))
-      } else if (response.status === NEWER_COPY && attempts > 1) {
+        const unsent = Object.entries(this.#unsent(settings, userId))
+        const missed = unsent.filter(([key, value]) => value !== (sent[key] ?? ''))
+        this.#noteUnsent(settings, userId, Object.fromEntries(missed))
+        if (isStillHere) settings.setSetting(SYNCED_AT_KEY, String(answer.updatedAt))
+      } else if (isStillHere && response.status === NEWER_COPY && attempts > 1) {
         await this.compareWithCloud(attempts - 1)
       }
     } catch (error) {
@@ -183,29 +192,23 @@ export class AccountSettingsSync {
     }
   }
 
-  /** What is noted about another user says nothing of this one: his copy has a time of its own, his choices are his. */
-  #beginNotes(settings: SettingTexts): void {
-    const userId = this.#auth.getEffectiveUserId()
-    const noted = settings.getSetting(SYNCED_USER_KEY)
-    if (noted === userId) return
-    settings.setSetting(SYNCED_USER_KEY, userId)
-    // earlier versions didn't note whom they meant
-    if (!noted) return
-    settings.setSetting(SYNCED_AT_KEY, '')
-    settings.setSetting(UNSENT_KEY, '')
-  }
-
   #syncedAt(settings: SettingTexts): number {
     return Number(settings.getSetting(SYNCED_AT_KEY)) || 0
   }
 
-  #unsent(settings: SettingTexts): SettingName[] {
-    return settings.getSetting(UNSENT_KEY)?.split(' ').filter(isAccountKey) ?? []
+  #unsent(settings: SettingTexts, userId: string): Choices {
+    return this.#allUnsent(settings)[userId] ?? {}
   }
-}
 
-function isAccountKey(key: string): key is SettingName {
-  return accountSettings.some((accountKey) => accountKey === key)
+  #allUnsent(settings: SettingTexts): Readonly<Record<string, Choices>> {
+    return readJson(tableOf(choices), settings.getSetting(UNSENT_KEY) ?? '') ?? {}
+  }
+
+  #noteUnsent(settings: SettingTexts, userId: string, unsent: Choices): void {
+    const { [userId]: _, ...others } = this.#allUnsent(settings)
+    const isNothing = Object.keys(unsent).length === 0
+    settings.setSetting(UNSENT_KEY, JSON.stringify(isNothing ? others : { ...others, [userId]: unsent }))
+  }
 }
 
 /** The account settings that have a value. */
