@@ -12,7 +12,7 @@ const row = (appType: AppType, settings: object, endpoints: string[] = []) =>
   readRow({ id: '1', appType, name: 'A', notes: '', settings: JSON.stringify(settings), isCurrent: false, endpoints })
 const claude = (env: object, endpoints?: string[]) => row('claude', { env, hooks: {} }, endpoints)
 const to = (name: string, address: string) =>
-  `model_provider = "${name}"\n[model_providers.${name}]\nbase_url = "${address}"`
+  `model_provider = "${name}"\n[model_providers.${name}]\nrequires_openai_auth = true\nbase_url = "${address}"`
 const codex = (config: string, endpoints?: string[]) =>
   row('codex', { auth: { OPENAI_API_KEY: ' sk ' }, config }, endpoints)
 
@@ -29,7 +29,10 @@ describe('a row of the other tool', () => {
     // the official service, and another provider that isn't chosen
     [codex('[model_providers.b]\nbase_url = "https://b.test"\nexperimental_bearer_token = "sk-b"'), '找不到可用端点'],
     [codex(`${to('a', LOCAL)}\n[model_providers.b]\nbase_url = "https://b.test"`), '找不到可用端点'],
-    [codex(`${to('a', 'https://a.test')}\nenv_key = "A_KEY"`), '没有 API Key'],
+    // Codex sends the login's key to none of these
+    [codex(to('a', 'https://a.test').replace('true', 'false')), '没有 API Key（Codex 不会把登录用的密钥发给这个端点）'],
+    [codex(to('a', 'https://a.test').replace('requires_openai_auth = true', 'env_key = "A_KEY"')), '没有 API Key'],
+    [codex('model = "m"', ['https://c.test']), '找不到可用端点'],
   ])('%#: no entry, and why', (result, why) => expect(result).toContain(why))
 
   test.each([
@@ -48,7 +51,6 @@ describe('a row of the other tool', () => {
       { name: 'A', baseUrl: 'https://b.test', apiKeyPlain: 'sk' },
     ],
     [codex(`${to('b', 'https://b.test')}\nexperimental_bearer_token = "sk-b"`), { apiKeyPlain: 'sk-b' }],
-    [codex('model = "m"', ['https://c.test']), { name: 'A（端点已修正）', baseUrl: 'https://c.test' }],
   ])('%#: the provider itself instead of the tool’s relay', (result, expected) =>
     expect(result).toMatchObject(expected),
   )

@@ -1,6 +1,7 @@
 import { type CliKind, maybe, read, record, shorten, tableOf, text, trimmedText } from '@kelvaron/shared'
 import { CLAUDE_ALIASES } from '../agents/claude/target-env.ts'
-import { parseJsonLoose, splitLines, tomlGetSectionKey, tomlGetTopKey } from '../kit/cli-config-io.ts'
+import { codexProvider } from '../agents/codex/providers.ts'
+import { parseJsonLoose, splitLines } from '../kit/cli-config-io.ts'
 import { isJsonObject } from '../kit/json.ts'
 
 export type AppType = 'claude' | 'codex'
@@ -91,18 +92,16 @@ function readCodex({ settings, endpoints }: CcSwitchRow): Settings | string {
   const stored = parseJsonLoose(settings)
   if (!isJsonObject(stored)) return 'settings_config 解析失败'
   const { auth = {}, config = '' } = read(codexSettings, stored) ?? {}
-  const lines = splitLines(config)
-  const provider = tomlGetTopKey(lines, 'model_provider')?.value ?? ''
-  const inTable = (key: string) => (tomlGetSectionKey(lines, `model_providers.${provider}`, key) ?? '').trim()
-  // other tables may wait there for their turn: neither their addresses nor their keys are this row's
-  const own = realEndpoint([inTable('base_url')])
-  const usesLogin = !own || ['', 'OPENAI_API_KEY'].includes(inTable('env_key'))
-  const apiKeyPlain = (own && inTable('experimental_bearer_token')) || (usesLogin && auth.OPENAI_API_KEY)
-  if (!apiKeyPlain) return auth.auth_mode === 'chatgpt' ? '走 ChatGPT 登录（OAuth），没有 API Key' : '没有 API Key'
+  const { OPENAI_API_KEY: loginKey = '', auth_mode: mode } = auth
+  const provider = codexProvider(splitLines(config), () => loginKey)
+  if (!loginKey && !provider?.apiKeyPlain) {
+    return mode === 'chatgpt' ? '走 ChatGPT 登录（OAuth），没有 API Key' : '没有 API Key'
+  }
   if (config.trim() === '') return 'settings_config 里没有 config（TOML）文本'
-  const baseUrl = own ?? realEndpoint(endpoints)
+  const baseUrl = provider && (isLocalProxy(provider.baseUrl) ? realEndpoint(endpoints) : provider.baseUrl)
   if (!baseUrl) return '找不到可用端点（或只登记了 cc-switch 本地代理）'
-  return { baseUrl, isCorrected: !own, apiKeyPlain, model: (tomlGetTopKey(lines, 'model')?.value ?? '').trim() }
+  if (!provider.apiKeyPlain) return '没有 API Key（Codex 不会把登录用的密钥发给这个端点）'
+  return { ...provider, baseUrl, isCorrected: baseUrl !== provider.baseUrl }
 }
 
 function realEndpoint(addresses: readonly string[]): string | undefined {

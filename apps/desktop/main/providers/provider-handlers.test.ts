@@ -97,7 +97,7 @@ test.each<[CliKind, Record<string, string>, object]>([
     'codex',
     {
       '.codex/config.toml':
-        'model = "m"\nmodel_provider = "a"\n[model_providers.a]\nname = "x"\n[model_providers.b]\nbase_url = "http://b" # mine\nrequires_openai_auth = true\n',
+        'model = "m"\nmodel_provider = "b"\n[model_providers.a]\nbase_url = "http://a"\n[model_providers.b]\nbase_url = "http://b" # mine\nrequires_openai_auth = true\n',
       '.codex/auth.json': '{"OPENAI_API_KEY": " sk "}',
     },
     { name: 'b（本机配置）', baseUrl: 'http://b', apiKeyPlain: 'sk', model: 'm' },
@@ -106,7 +106,7 @@ test.each<[CliKind, Record<string, string>, object]>([
     'kimi',
     {
       '.kimi-code/config.toml':
-        'default_model = "p/m/1"\n[providers.p]\n[providers.q]\nbase_url = "https://api.moonshot.cn/v1"\napi_key = "a#b"\n[models."q/m/1"]\nmax_context_size = 200000\n',
+        'default_model = "q/m/1"\n[providers.p]\nbase_url = "http://p"\n[providers.q]\nbase_url = "https://api.moonshot.cn/v1"\napi_key = "a#b"\n[models."q/m/1"]\nmax_context_size = 200000\n',
     },
     { name: 'Kimi（本机配置）', apiKeyPlain: 'a#b', model: 'm/1', kimiType: 'openai', kimiMaxContext: 200_000 },
   ],
@@ -131,7 +131,7 @@ test.each<[CliKind, Record<string, string>, object]>([
 test('a provider that waits in Codex’s file is not in use', () => {
   const table = '[model_providers.x]\nbase_url = "https://deep.test/v1"\n'
   addProvider(providers, 'codex')
-  for (const chosen of ['', 'model_provider = "openai"\n']) {
+  for (const chosen of ['', 'model_provider = "openai"\n', 'model_provider = "ollama"\n']) {
     home.write('.codex/config.toml', chosen + table)
     expect(providers.localConfigs.detectLocalConfigs()).toEqual([])
     expect(providers.localConfigs.resolveLiveProviderId('codex')).toBeNull()

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { isUsableAddress, read, record, trimmedText } from '@kelvaron/shared'
 import { readJsonObject, readLinesIfExists, tomlFindTopKey, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
-import { type Found, rawSectionValue, rawValue, tablesUnder } from '../config/found.ts'
+import { type Found, rawSectionValue, rawValue } from '../config/found.ts'
 import {
   type DecryptedProvider,
   OUR_NAME,
@@ -56,22 +56,19 @@ function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitc
 const CODEX_OWN_PROVIDER = 'openai'
 
 function detectCodex(places: Places): Found | undefined {
-  const lines = readLinesIfExists(configFile(places))
-  const pointer = rawValue(tomlFindTopKey(lines, 'model_provider')) || CODEX_OWN_PROVIDER
-  // other tables may wait there for their turn
-  if (pointer === CODEX_OWN_PROVIDER) return undefined
-  for (const name of new Set([pointer, ...tablesUnder(lines, 'model_providers.')])) {
-    const section = `model_providers.${name}`
-    const baseUrl = rawSectionValue(lines, section, 'base_url')
-    if (!isUsableAddress(baseUrl)) continue
-    const ownKey = rawSectionValue(lines, section, 'experimental_bearer_token')
-    // the login's key goes to providers that ask for it, and is none of the others' business
-    const hasLoginKey = rawSectionValue(lines, section, 'requires_openai_auth') === 'true'
-    const apiKeyPlain = ownKey || (hasLoginKey ? codexLoginKey(places) : '')
-    const model = (tomlGetTopKey(lines, 'model')?.value ?? '').trim()
-    return { baseUrl, apiKeyPlain, model }
-  }
-  return undefined
+  return codexProvider(readLinesIfExists(configFile(places)), () => codexLoginKey(places))
+}
+
+/** The provider that a configuration names, with the key that Codex sends there. Other tables may wait for their turn. */
+export function codexProvider(lines: readonly string[], loginKey: () => string): Found | undefined {
+  const section = `model_providers.${rawValue(tomlFindTopKey(lines, 'model_provider')) || CODEX_OWN_PROVIDER}`
+  const baseUrl = rawSectionValue(lines, section, 'base_url')
+  if (section.endsWith(`.${CODEX_OWN_PROVIDER}`) || !isUsableAddress(baseUrl)) return undefined
+  const ownKey = rawSectionValue(lines, section, 'experimental_bearer_token')
+  // the login's key goes to providers that ask for it, and is none of the others' business
+  const hasLoginKey = rawSectionValue(lines, section, 'requires_openai_auth') === 'true'
+  const model = (tomlGetTopKey(lines, 'model')?.value ?? '').trim()
+  return { baseUrl, apiKeyPlain: ownKey || (hasLoginKey ? loginKey() : ''), model }
 }
 
 function codexLoginKey(places: Places): string {

@@ -1,5 +1,5 @@
 import type { CliKind } from '@kelvaron/shared'
-import { type TomlKeyLine, tomlFindSectionKey, tomlIndex, tomlUnescape } from '../../kit/cli-config-io.ts'
+import { type TomlKeyLine, tomlFindSectionKey, tomlUnescape } from '../../kit/cli-config-io.ts'
 
 /** The provider that an agent's own files point to, whoever wrote them. Holds a plain key: never for a page. */
 export interface LocalConfig {
@@ -15,12 +15,6 @@ export interface LocalConfig {
 }
 
 export type Found = Omit<LocalConfig, 'cli' | 'key' | 'name'>
-
-export function tablesUnder(lines: readonly string[], prefix: string): string[] {
-  return tomlIndex(lines)
-    .sections.filter((section) => !section.isArray && section.name.startsWith(prefix))
-    .map((section) => section.name.slice(prefix.length))
-}
 
 /** Reads more forms than an edit may touch: bare values, single quotes, comments behind the value. */
 export function rawSectionValue(lines: readonly string[], section: string, key: string): string {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isUsableAddress } from '@kelvaron/shared'
 import { readLinesIfExists, tomlFindSection, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
-import { type Found, rawSectionValue, tablesUnder } from '../config/found.ts'
+import { type Found, rawSectionValue } from '../config/found.ts'
 import {
   type DecryptedProvider,
   OUR_NAME,
@@ -84,21 +84,14 @@ function detectKimi(places: Places): Found | undefined {
   // a login is the vendor's own way in, and nothing of it would work elsewhere
   const login = `providers.${wanted}`
   if (tomlFindSection(lines, `${login}.oauth`) || rawSectionValue(lines, login, 'oauth')) return undefined
-  const names = tablesUnder(lines, 'providers.')
-  const ordered = names.includes(wanted) ? [...new Set([wanted, ...names])] : names
-  for (const name of ordered) {
-    const section = `providers.${name}`
-    const baseUrl = rawSectionValue(lines, section, 'base_url')
-    if (!isUsableAddress(baseUrl)) continue
-    const modelTable = `models.${name === wanted ? defaultModel : `${name}/${model}`}`
-    const context = Number(rawSectionValue(lines, modelTable, 'max_context_size'))
-    return {
-      baseUrl,
-      apiKeyPlain: rawSectionValue(lines, section, 'api_key').trim(),
-      model,
-      kimiType: typeOf(rawSectionValue(lines, section, 'type')),
-      ...(context > 0 && { kimiMaxContext: context }),
-    }
+  const baseUrl = rawSectionValue(lines, login, 'base_url')
+  if (!isUsableAddress(baseUrl)) return undefined
+  const context = Number(rawSectionValue(lines, `models.${defaultModel}`, 'max_context_size'))
+  return {
+    baseUrl,
+    apiKeyPlain: rawSectionValue(lines, login, 'api_key').trim(),
+    model,
+    kimiType: typeOf(rawSectionValue(lines, login, 'type')),
+    ...(context > 0 && { kimiMaxContext: context }),
   }
-  return undefined
 }
