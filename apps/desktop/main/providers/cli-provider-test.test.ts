@@ -164,6 +164,18 @@ describe('a connection test', () => {
     expect(JSON.stringify(results)).not.toMatch(/very|secret/)
   })
 
+  test.each<[string, (key: string) => string]>([
+    ['with slashes', (key) => key.replaceAll('/', '\\/')],
+    ['in code points', (key) => [...key].map((sign) => `\\u00${sign.charCodeAt(0).toString(16)}`).join('')],
+    ['for a web page', (key) => key.replaceAll('/', '&#x2F;').replaceAll('+', '&#43;')],
+    ['for an address within an address', (key) => encodeURIComponent(encodeURIComponent(key))],
+  ])('nor where the gateway writes it %s', async (_name, spell) => {
+    vendor.reply = () => ({ status: 401, body: `{"error": {"message": "bad key ${spell(KEY)}!"}}` })
+    const result = await ask()
+    expect(result.detail).toMatch(/bad key \*\*\*!$/)
+    expect(result.attempts[0]?.body).toContain('bad key ***!')
+  })
+
   test('a key that was copied badly is named, not the network', async () => {
     for (const apiKey of [`${KEY}\u200b`, `${KEY}\nsk-2`, '密钥：sk']) {
       expect((await ask({ apiKey })).detail).toMatch(/^API Key 里有中文、换行或看不见的字符/)
@@ -184,7 +196,7 @@ describe('a connection test', () => {
       vendor.reply = ({ path }) => (path === '/new' ? json(ANSWER) : { status: 307, location: '/new' })
       expect((await ask()).ok).toBe(true)
       vendor.reply = () => ({ status: 307, location: `${other.url}/steal` })
-      expect((await ask()).detail).toBe('端点返回 HTTP 307')
+      expect((await ask()).detail).toContain(`端点要转到 ${other.url}（HTTP 307），密钥没有发过去`)
       expect(other.asked).toEqual([])
     } finally {
       other.close()

@@ -28,7 +28,7 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
   const endpoint = { ...given, baseUrl: given.baseUrl.trim() }
   const refuse = (detail: string) => ({ ok: false, detail, attempts: [] })
   if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
-  if (endpoint.apiKey === '') return refuse('没有 API Key 可测（编辑态留空且未存过 key 时无法测试）')
+  if (endpoint.apiKey === '') return refuse('没有 API Key 可测，请先填写（换了地址时，已存的密钥不会发过去）')
   const fault = keyFault(endpoint.apiKey)
   if (fault) return refuse(fault)
 

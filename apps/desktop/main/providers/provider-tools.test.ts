@@ -145,7 +145,7 @@ describe('with a vendor', () => {
     const encrypted = { ...endpoint, id: addProvider(providers, 'codex', { baseUrl: vendor.url.replace(':', 's:') }) }
     for (const keyless of [endpoint, elsewhere, encrypted]) {
       const { detail } = await providers.toolHandlers.cliProviderTest(keyless, page)
-      expect(detail).toBe('没有 API Key 可测（编辑态留空且未存过 key 时无法测试）')
+      expect(detail).toBe('没有 API Key 可测，请先填写（换了地址时，已存的密钥不会发过去）')
     }
   })
 })

@@ -40,6 +40,10 @@ export function verdictOf(
   if (status === null) return { ok: false, detail: `连不上（网络层失败）：${error}` }
   const failure = gatewayFailure(status, body, model)
   if (failure) return failure
+  if (status >= 300 && status < 400 && attempt?.error) {
+    const advice = '如果那是它的新地址，请改 Base URL；也可能是网络要先登录'
+    return { ok: false, detail: `端点要转到 ${attempt.error}（HTTP ${status}），密钥没有发过去——${advice}` }
+  }
   const message = bodyMessage(body.slice(0, INSPECTED_CHARACTERS))
   return { ok: false, detail: statusText(status, model) + (message && `。对方的说明：${message}`) }
 }

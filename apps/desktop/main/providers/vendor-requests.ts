@@ -40,7 +40,12 @@ export class VendorRequests {
       const response = await follow(request, signal)
       const body = withoutKey(await readBody(response), apiKey)
       const snippet = cutText(collapseSpace(body), SNIPPET_CHARACTERS)
-      return { method, url, status: response.status, ms: ms(), ...(body && { snippet, body }) }
+      const elsewhere = redirectTarget(response, url)?.origin
+      return {
+        ...{ method, url, status: response.status, ms: ms() },
+        ...(body && { snippet, body }),
+        ...(elsewhere && { error: elsewhere }),
+      }
     } catch (error) {
       const reason = signal.aborted ? `超时（>${timeoutMs}ms）` : withoutKey(reasonOf(error), apiKey)
       return { method, url, status: null, ms: ms(), error: reason }
@@ -68,9 +73,13 @@ async function follow({ method, url, headers, body }: VendorRequest, signal: Abo
   }
 }
 
-function redirectWithin(response: Response, from: string): string | undefined {
+function redirectTarget(response: Response, from: string): URL | undefined {
   const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
-  const [old, next] = [URL.parse(from), location === null ? null : URL.parse(location, from)]
+  return location === null ? undefined : (URL.parse(location, from) ?? undefined)
+}
+
+function redirectWithin(response: Response, from: string): string | undefined {
+  const [old, next] = [URL.parse(from), redirectTarget(response, from)]
   if (!old || !next || next.host !== old.host) return undefined
   return old.protocol === 'https:' && next.protocol !== 'https:' ? undefined : next.href
 }
@@ -94,8 +103,17 @@ async function readBody(response: Response): Promise<string> {
 
 function withoutKey(text: string, apiKey: string): string {
   const masked = text.replace(/([?&]key=)[^&\s"']*/g, '$1***')
-  if (apiKey.length < SECRET_CHARACTERS) return masked
-  return masked.replaceAll(apiKey, '***').replaceAll(encodeURIComponent(apiKey), '***')
+  return apiKey.length < SECRET_CHARACTERS ? masked : masked.replace(spellingsOf(apiKey), '***')
+}
+
+/** JSON, an address and a web page each have ways of their own to write a sign, and whoever reads them undoes that. */
+function spellingsOf(secret: string): RegExp {
+  const signs = [...secret].map((sign) => {
+    const code = sign.charCodeAt(0)
+    const hex = code.toString(16).padStart(2, '0')
+    return `(?:\\\\*(?:\\u00${hex}|u00${hex})|%(?:25)*${hex}|&#(?:0*${code}|x0*${hex});)`
+  })
+  return new RegExp(signs.join(''), 'gi')
 }
 
 /** `fetch` wraps the system's own words. */
