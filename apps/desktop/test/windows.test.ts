@@ -88,7 +88,7 @@ test('the pet shows and hides the main window, and stays where it is dragged', a
   const { x, y } = await pet.bounds()
   // it is kept once the pet rests
   const kept = () => JSON.parse(readFileSync(join(app.dataFolder, 'window-state.json'), 'utf8'))
-  await vi.waitFor(() => expect(kept()).toMatchObject({ floating: { x, y } }), 10_000)
+  await vi.waitFor(() => expect(kept()).toMatchObject({ floating: { x, y } }))
 })
 
 test('nothing moves in a window that nobody sees', async () => {

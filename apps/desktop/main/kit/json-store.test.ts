@@ -57,13 +57,13 @@ test('several changes within the delay make one write with the last value, and m
 test('a busy file ends with the newest value, whatever comes while the disk is still at work', async () => {
   vi.useFakeTimers()
   const store = openStore(file, true)
-  const isOnDisk = (value: string) => vi.waitFor(() => expect(openStore().value).toEqual([value]), 10_000)
+  const isOnDisk = (value: string) => vi.waitFor(() => expect(openStore().value).toEqual([value]))
   store.set(['first'])
   vi.advanceTimersByTime(500)
   store.set(['at once'])
   store.flush()
   expect(openStore().value).toEqual(['at once'])
-  await vi.waitFor(() => expect(readdirSync(join(folder, 'deeper'))).toEqual(['names.json']), 10_000)
+  await vi.waitFor(() => expect(readdirSync(join(folder, 'deeper'))).toEqual(['names.json']))
   await isOnDisk('at once')
 
   store.set(['third'])

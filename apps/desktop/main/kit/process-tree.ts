@@ -66,9 +66,13 @@ export function killNow(pid: number | undefined): void {
   else for (const entry of descendantsOf(pid, listProcesses())) sendSignal(entry.pid, 'SIGKILL')
 }
 
-/** Whether anything below a process, but for one of them, was started that long after the program that started it. */
+/**
+ * Whether anything below a process, but for one of them, was started that long after the program that started it. Yes,
+ * too, while a busy machine doesn't tell what runs.
+ */
 export function hasLaterProgram(pid: number, exceptPid: number, afterMs: number): boolean {
   const tree = descendantsOf(pid, listProcesses())
+  if (tree.length === 0) return true
   return tree.some((program) => {
     const parent = tree.find((other) => other.pid === program.parent)
     return parent !== undefined && program.pid !== exceptPid && startOf(program) - startOf(parent) > afterMs

@@ -139,7 +139,7 @@ test('an interrupted task in a queue that has stopped since goes on when its use
   queue.taskQueueMoveTo('tsh_b', two.id, one.id, 'before')
   // the agent has ended
   terminal('tsh_b', { agent: 'idle', isBareShell: true })
-  await vi.waitFor(() => expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['two:aborted', 'one:queued']), 10_000)
+  await vi.waitFor(() => expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['two:aborted', 'one:queued']))
   expect(queue.taskQueueGet('tsh_b').status).toBe('stopped')
   terminal('tsh_b', { isBareShell: false })
   queue.taskQueueSetPaused('tsh_b', one.id, false)

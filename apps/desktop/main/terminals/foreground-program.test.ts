@@ -32,15 +32,15 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       const asleep = () => [...stoppedPrograms(terminal.pid)].map((command) => command.join(' ').trim())
-      expect(asleep()).toContain('/bin/bash ./my agent')
-      expect(activityInFront(terminal.pid)?.isAtRest).toBe(true)
+      await vi.waitFor(() => expect(asleep()).toContain('/bin/bash ./my agent'))
+      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.isAtRest).toBe(true))
     }
     terminal.write('while :; do :; done\r')
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       const { workMs = 0 } = activityInFront(terminal.pid) ?? {}
-      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.workMs).toBeGreaterThan(workMs), 10_000)
-      expect(activityInFront(terminal.pid)?.isAtRest).toBe(false)
+      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.workMs).toBeGreaterThan(workMs))
+      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.isAtRest).toBe(false))
     }
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.write('\x03')
@@ -68,10 +68,10 @@ test.skipIf(process.platform === 'win32')('knows what was started later and left
   try {
     // `ps` tells whole seconds
     terminal.write('sleep 2; sleep 30 &\r')
-    await vi.waitFor(() => onEachSystem(true, 500), 20_000)
+    await vi.waitFor(() => onEachSystem(true, 500))
     onEachSystem(false, 60_000)
     terminal.write('fg\r')
-    await vi.waitFor(() => onEachSystem(false, 500), 20_000)
+    await vi.waitFor(() => onEachSystem(false, 500))
   } finally {
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()

@@ -43,8 +43,8 @@ export function worksBehind(firstPid: number, helpersMs = OWN_HELPERS_MS): boole
   try {
     return hasLaterProgram(firstPid, Number(groupInFront(firstPid)), helpersMs)
   } catch {
-    // the terminal has just ended
-    return false
+    // the terminal has just ended, or the system didn't answer in time
+    return true
   }
 }
 

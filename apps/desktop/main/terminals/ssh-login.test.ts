@@ -175,10 +175,10 @@ test.skipIf(!hasSshClient())(
         output += data
         login.feed(data)
       })
-      await vi.waitFor(() => expect(output).toMatch(/root@localhost's password: $/), 10_000)
+      await vi.waitFor(() => expect(output).toMatch(/root@localhost's password: $/))
       await new Promise((resolve) => setTimeout(resolve, 1000))
       pty.write('other\r')
-      await vi.waitFor(() => expect(received.join('')).toBe('uptime\r'), 10_000)
+      await vi.waitFor(() => expect(received.join('')).toBe('uptime\r'))
       expect(tried).toEqual(['other', 'correct horse'])
       expect(output).not.toContain('correct horse')
     } finally {
