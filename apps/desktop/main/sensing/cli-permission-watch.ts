@@ -77,7 +77,7 @@ export class PromptWatch {
     readonly reports: AgentReports
     readonly isAgentTerminal: boolean
     readonly inFront: ProgramInFront
-    readonly activity: () => ProgramActivity | undefined
+    readonly activity: () => Promise<ProgramActivity | undefined>
     readonly onPrompt: (event: CliPermissionEvent) => void
     /** The reported prompt has left the screen, or another one has taken its place. */
     readonly onGone: (promptId: string) => void

@@ -28,7 +28,7 @@ beforeEach(() => {
   activity = { isAtRest: true, workMs: 0 }
   watcher.setAgentInFront(
     () => 'yes',
-    () => activity,
+    async () => activity,
   )
   watcher.onCliIdleStateChange((_, state) => events.push(state))
   watcher.onCliExecutionComplete(() => events.push('round'))

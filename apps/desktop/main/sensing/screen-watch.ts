@@ -61,7 +61,7 @@ export class ScreenWatcher implements Sensing {
   readonly #questionListeners = new Listeners<[sessionId: string, question: string]>('[CliIdle] question')
   #consumer: TaskConsumer | undefined
   #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
-  #activity: (sessionId: string) => ProgramActivity | undefined = () => undefined
+  #activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
@@ -190,7 +190,7 @@ export class ScreenWatcher implements Sensing {
    */
   setAgentInFront(
     ask: (sessionId: string) => AgentInFront,
-    activity: (sessionId: string) => ProgramActivity | undefined = () => undefined,
+    activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined,
   ): void {
     this.#agentInFront = ask
     this.#activity = activity

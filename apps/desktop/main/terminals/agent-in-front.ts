@@ -1,6 +1,6 @@
 import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
-import { programsInFront, stoppedPrograms } from './foreground-program.ts'
-import type { AgentInFront } from './terminals.ts'
+import { groupAtWork, programsInFront, stoppedPrograms } from './foreground-program.ts'
+import type { AgentInFront, ProgramActivity } from './terminals.ts'
 
 /** What runs behind these can't be seen from here. */
 const DOOR =
@@ -25,6 +25,23 @@ export function hasSleepingAgent(firstPid: number, startCommand = ''): boolean {
   } catch {
     // the terminal has just ended
     return false
+  }
+}
+
+/** What the programs do that have a terminal's keyboard. Nothing where what they do can't be seen from here. */
+export async function activityInFront(firstPid: number, startCommand = ''): Promise<ProgramActivity | undefined> {
+  if (process.platform === 'win32') return undefined
+  try {
+    const group = await groupAtWork(firstPid)
+    const commands = group.map(({ command }) => command)
+    if (judgeGroup(commands, startCommand) === 'unknown') return undefined
+    return {
+      isAtRest: group.every(({ isAtRest }) => isAtRest),
+      workMs: group.reduce((sum, { workMs }) => sum + workMs, 0),
+    }
+  } catch {
+    // the terminal has just ended
+    return undefined
   }
 }
 

@@ -3,13 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
-import {
-  activityInFront,
-  foregroundProgram,
-  programsInFront,
-  stoppedPrograms,
-  worksBehind,
-} from './foreground-program.ts'
+import { activityInFront } from './agent-in-front.ts'
+import { foregroundProgram, programsInFront, stoppedPrograms, worksBehind } from './foreground-program.ts'
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
@@ -33,14 +28,14 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       Object.defineProperty(process, 'platform', { value: system })
       const asleep = () => [...stoppedPrograms(terminal.pid)].map((command) => command.join(' ').trim())
       await vi.waitFor(() => expect(asleep()).toContain('/bin/bash ./my agent'))
-      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.isAtRest).toBe(true))
+      await vi.waitFor(async () => expect((await activityInFront(terminal.pid))?.isAtRest).toBe(true))
     }
     terminal.write('while :; do :; done\r')
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
-      const { workMs = 0 } = activityInFront(terminal.pid) ?? {}
-      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.workMs).toBeGreaterThan(workMs))
-      await vi.waitFor(() => expect(activityInFront(terminal.pid)?.isAtRest).toBe(false))
+      const { workMs = 0 } = (await activityInFront(terminal.pid)) ?? {}
+      await vi.waitFor(async () => expect((await activityInFront(terminal.pid))?.workMs).toBeGreaterThan(workMs))
+      await vi.waitFor(async () => expect((await activityInFront(terminal.pid))?.isAtRest).toBe(false))
     }
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.write('\x03')

@@ -1,5 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
+import { promisify } from 'node:util'
 import { hasLaterProgram, readStat } from '../kit/process-tree.ts'
 import { readProc } from '../kit/running-programs.ts'
 import type { ProgramActivity } from './terminals.ts'
@@ -72,39 +73,41 @@ const AT_REST = /^[SIZ]/
 /** In which Linux counts a process's work, on every machine. */
 const TICK_MS = 10
 
-/** What the programs do that have a terminal's keyboard, given its first process. */
-export function activityInFront(firstPid: number): ProgramActivity | undefined {
-  try {
-    const all = [...(process.platform === 'linux' ? activityFromProc(firstPid) : activityFromPs(firstPid))]
-    return {
-      isAtRest: all.every(({ isAtRest }) => isAtRest),
-      workMs: all.reduce((sum, { workMs }) => sum + workMs, 0),
-    }
-  } catch {
-    // the terminal has just ended
-    return undefined
-  }
+interface ProgramAtWork extends ProgramActivity {
+  readonly command: readonly string[]
 }
 
-function* activityFromProc(firstPid: number): Generator<ProgramActivity> {
+/** The programs that have a terminal's keyboard, given its first process, and what each of them does. */
+export async function groupAtWork(firstPid: number): Promise<ProgramAtWork[]> {
+  return process.platform === 'linux' ? [...groupAtWorkFromProc(firstPid)] : groupAtWorkFromPs(firstPid)
+}
+
+function* groupAtWorkFromProc(firstPid: number): Generator<ProgramAtWork> {
   const group = groupInFront(firstPid)
   for (const [pid, stat] of treeFromProc(firstPid)) {
     if (stat[2] !== group) continue
     const threads = readdirSync(`/proc/${pid}/task`).map((id) => readProc(pid, `task/${id}/stat`).split(') ').at(-1))
     yield {
+      command: commandOf(pid),
       isAtRest: threads.every((state = '') => state === '' || AT_REST.test(state)),
       workMs: (Number(stat[11]) + Number(stat[12])) * TICK_MS,
     }
   }
 }
 
-function* activityFromPs(firstPid: number): Generator<ProgramActivity> {
-  const group = groupInFront(firstPid)
-  for (const [id, state = '', time = ''] of ps('-axo', 'pgid=,state=,time=')) {
-    if (id !== group) continue
+/** In a single question, and without holding up everything else: it is asked again and again. */
+async function groupAtWorkFromPs(firstPid: number): Promise<ProgramAtWork[]> {
+  const { stdout } = await run('ps', ['-axo', 'pid=,pgid=,tpgid=,state=,time=,args='], {
+    ...PS_OPTIONS,
+    timeout: 30_000,
+  })
+  const rows = rowsOf(stdout)
+  const [, , inFront] = rows.find(([pid]) => pid === String(firstPid)) ?? []
+  return rows.flatMap(([, group, , state = '', time = '', ...command]) => {
+    if (group !== inFront) return []
     const seconds = time.split(':').reduce((sum, part) => sum * 60 + Number(part), 0)
-    yield { isAtRest: AT_REST.test(state), workMs: seconds * 1000 }
-  }
+    return [{ command, isAtRest: AT_REST.test(state), workMs: seconds * 1000 }]
+  })
 }
 
 function* groupFromProc(firstPid: number): Generator<string[]> {
@@ -145,8 +148,15 @@ function leaderOf(group: string): string[] {
   }
 }
 
+const run = promisify(execFile)
+/** Busy machines have some thousand programs, with long command lines. */
+const PS_OPTIONS = { encoding: 'utf8', timeout: 1000, maxBuffer: 2 ** 26 } as const
+
 function ps(...options: readonly string[]): string[][] {
-  const output = execFileSync('ps', options, { encoding: 'utf8', timeout: 1000 })
+  return rowsOf(execFileSync('ps', options, PS_OPTIONS))
+}
+
+function rowsOf(output: string): string[][] {
   return output
     .trim()
     .split('\n')

@@ -22,11 +22,11 @@ import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
-import { agentInFront, hasSleepingAgent } from './agent-in-front.ts'
+import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { exitNotice } from './exit-notice.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
-import { activityInFront, foregroundProgram, isShell, worksBehind } from './foreground-program.ts'
+import { foregroundProgram, isShell, worksBehind } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
@@ -512,10 +512,9 @@ export class ShellBridge implements Terminals {
     return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
   }
 
-  shellStreamActivityInFront(sessionId: string): ProgramActivity | undefined {
+  async shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined> {
     const session = this.#sessions.get(sessionId)
-    const isSeen = session && this.shellStreamAgentInFront(sessionId) !== 'unknown'
-    return isSeen ? activityInFront(session.pty.pid) : undefined
+    return session && activityInFront(session.pty.pid, session.meta?.cmd)
   }
 
   shellStreamHasSleepingAgent(sessionId: string): boolean {

@@ -125,7 +125,7 @@ export interface Terminals {
   /** Whether an agent gets the keys that are written now. */
   shellStreamAgentInFront(sessionId: string): AgentInFront
   /** Nothing where the system can't tell, as with an agent on another machine. */
-  shellStreamActivityInFront(sessionId: string): ProgramActivity | undefined
+  shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined>
   /** Its user has put the agent to sleep with Ctrl+Z. */
   shellStreamHasSleepingAgent(sessionId: string): boolean
   /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
