@@ -1,4 +1,4 @@
-import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 
 /** Programs get this long to end by themselves after the hang-up. */
@@ -51,8 +51,19 @@ export function endTreesNow(pids: readonly number[]): void {
   for (const { pid } of tree) sendSignal(pid, 'SIGKILL')
 }
 
+/**
+ * The id of a process that we have started, while it is its own. The system may give that of an ended one to somebody
+ * else's program, though what it has started may still hold its output open.
+ */
+export function runningId(
+  child: Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode'> | undefined,
+): number | undefined {
+  return child?.exitCode === null && child.signalCode === null ? child.pid : undefined
+}
+
 /** Ends everything that a process has started, but not the process itself. False: it is gone. */
-export function killChildren(pid: number | undefined): boolean {
+export function killChildren(child: ChildProcess | undefined): boolean {
+  const pid = runningId(child)
   if (pid === undefined) return false
   const [shell, ...children] = descendantsOf(pid, listProcesses())
   for (const child of children) sendSignal(child.pid, 'SIGKILL')
@@ -60,7 +71,8 @@ export function killChildren(pid: number | undefined): boolean {
 }
 
 /** Ends a process with everything that it started, at once. */
-export function killNow(pid: number | undefined): void {
+export function killNow(child: ChildProcess | undefined): void {
+  const pid = runningId(child)
   if (pid === undefined) return
   if (process.platform === 'win32') killWindowsTree(pid)
   else for (const entry of descendantsOf(pid, listProcesses())) sendSignal(entry.pid, 'SIGKILL')

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { messageOf } from '@kelvaron/shared'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { killNow } from '../kit/process-tree.ts'
@@ -17,7 +17,7 @@ interface CommandAnswer {
 /** Commands that run by themselves, each in a process of its own. */
 export class OneCommands {
   readonly #environment: NodeJS.ProcessEnv
-  readonly #running = new Set<number>()
+  readonly #running = new Set<ChildProcess>()
 
   constructor(environment: NodeJS.ProcessEnv) {
     this.#environment = environment
@@ -25,7 +25,7 @@ export class OneCommands {
 
   /** Ends what still runs, with all that it has started. */
   dispose(): void {
-    for (const pid of this.#running) killNow(pid)
+    for (const child of this.#running) killNow(child)
   }
 
   run(command: string): Promise<CommandAnswer> {
@@ -33,13 +33,13 @@ export class OneCommands {
     const isWindows = process.platform === 'win32'
     const [program, args] = isWindows ? windowsCommand(command) : withOwnHandles('/bin/sh', ['-c', command])
     const child = spawn(program, args, { ...AS_WRITTEN, env: this.#environment, stdio: ['ignore', 'pipe', 'pipe'] })
-    const { pid, stdout, stderr } = child
-    if (pid) this.#running.add(pid)
+    const { stdout, stderr } = child
+    this.#running.add(child)
 
     let fault: string | undefined
     const stop = (reason: string) => {
       fault ??= reason
-      killNow(pid)
+      killNow(child)
       // whoever has left the family of the command may hold these open for ever
       stdout.destroy()
       stderr.destroy()
@@ -61,7 +61,7 @@ export class OneCommands {
       })
       child.on('close', (code, signal) => {
         clearTimeout(timer)
-        if (pid) this.#running.delete(pid)
+        this.#running.delete(child)
         if (code !== 0) fault ??= `命令失败（${signal ?? `退出码 ${code}`}）`
         const texts = printed.map((chunks) => Buffer.concat(chunks).toString('utf8'))
         const output = texts.filter(Boolean).join('\n').trim()

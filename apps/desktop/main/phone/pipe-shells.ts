@@ -127,7 +127,7 @@ export class PipeShells {
     clearInterval(this.#sweeping)
     for (const shell of this.#shells.values()) {
       this.#finish(shell, '已中断当前命令')
-      killNow(shell.process?.pid)
+      killNow(shell.process)
       this.#cleanUp(shell, 'shutdown')
     }
   }
@@ -224,7 +224,7 @@ export class PipeShells {
    */
   async #recover(shell: PipeShell, output: CommandOutput): Promise<void> {
     if (IS_WINDOWS) {
-      killNow(shell.process?.pid)
+      killNow(shell.process)
       return
     }
     output.forget()
@@ -236,12 +236,12 @@ export class PipeShells {
         resolve(true)
       }
     })
-    const isReusable = killChildren(shell.process?.pid) && (await isBack)
+    const isReusable = killChildren(shell.process) && (await isBack)
     shell.listener = undefined
     if (isReusable || this.#shells.get(shell.id) !== shell) return
     const old = shell.process
     shell.process = this.#start(shell.id, existsSync(shell.cwd) ? shell.cwd : process.cwd())
-    killNow(old?.pid)
+    killNow(old)
   }
 
   #cleanUp(shell: PipeShell, reason: string): void {

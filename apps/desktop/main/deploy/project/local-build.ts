@@ -5,7 +5,7 @@ import { messageOf, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { environmentForBuild } from '../../kit/env-safety.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
-import { killTree } from '../../kit/process-tree.ts'
+import { killTree, runningId } from '../../kit/process-tree.ts'
 import { clamp } from '../remote/text.ts'
 import type { LineListener } from '../remote/transport.ts'
 
@@ -109,7 +109,8 @@ function followOutput(child: ChildProcessWithoutNullStreams, onLine: LineListene
   }
 }
 
-function endBuild({ pid }: ChildProcessWithoutNullStreams): void {
+function endBuild(child: ChildProcessWithoutNullStreams): void {
+  const pid = runningId(child)
   if (pid === undefined) return
   void killTree(pid, () => {
     try {
