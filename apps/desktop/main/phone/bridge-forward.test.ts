@@ -17,7 +17,7 @@ class Stage {
   readonly registered = new Listeners<[Registered]>('registered')
   readonly states = new Listeners<[sessionId: string, state: 'busy' | 'idle']>('states')
   readonly terminals = {
-    sseSubscribers: new Listeners<[string, string]>('output'),
+    sseSubscribers: new Listeners<[string, string, boolean?]>('output'),
     sessionEndSubscribers: new Listeners<[string, TerminalEndSnapshot]>('end'),
     sessionCreatedSubscribers: new Listeners<[typeof terminal]>('created'),
     resizeSubscribers: new Listeners<[string, number, number]>('resize'),
@@ -42,8 +42,8 @@ class Stage {
     tapes: { readTapeTail: () => undefined },
   })
 
-  print(data: string): void {
-    this.terminals.sseSubscribers.emit('t1', data)
+  print(data: string, isExitNotice?: boolean): void {
+    this.terminals.sseSubscribers.emit('t1', data, isExitNotice)
   }
 
   fill(): void {
@@ -84,13 +84,14 @@ test.each([
 })
 
 test('a terminal ends for the phone after its last words, and not when a program prints that it has ended', async () => {
-  stage.print('\r\n[进程已退出, code=0]')
+  const same = '\r\n[进程已退出, code=0]'
+  stage.print(same)
   stage.fill()
   stage.print('last words')
-  stage.print('\r\n[进程已退出, code=1073741510]')
+  stage.print('\r\n[进程已退出, code=1073741510]', true)
   stage.terminals.sessionEndSubscribers.emit('t1', { exitCode: 1073741510 } as TerminalEndSnapshot)
   await stage.drain()
-  expect(stage.shown).toEqual(['last words', 'term:exit 1073741510'])
+  expect(stage.shown).toEqual([same, 'last words', 'term:exit 1073741510'])
 })
 
 test('on a slow line output is left out, and the present screen takes its place', async () => {

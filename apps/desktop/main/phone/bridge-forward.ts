@@ -1,6 +1,5 @@
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { isExitNotice } from '../terminals/exit-notice.ts'
 import type { TermTape } from '../terminals/term-tape.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { splitByBytes } from './byte-pieces.ts'
@@ -49,7 +48,10 @@ export class BridgeForward {
       relay.onRegistered(({ isFirstOnConnection }) => {
         if (isFirstOnConnection) this.#showAll()
       }),
-      terminals.sseSubscribers.add((sessionId, data) => this.#printed(sessionId, data)),
+      terminals.sseSubscribers.add((sessionId, data, isExitNotice) => {
+        // the phone says in its own words that a terminal has ended
+        if (!isExitNotice) this.#printed(sessionId, data)
+      }),
       terminals.sessionEndSubscribers.add((sessionId, { exitCode }) => void this.#ended(sessionId, exitCode)),
       terminals.sessionCreatedSubscribers.add((created) => relay.sendBridgeEvent({ type: 'term:created', ...created })),
       terminals.resizeSubscribers.add((sessionId, cols, rows) =>
@@ -82,8 +84,7 @@ export class BridgeForward {
   }
 
   #printed(sessionId: string, data: string): void {
-    // the phone says in its own words that a terminal has ended
-    if (!isExitNotice(data) && this.#deps.relay.isBridgeConnected()) this.#feedOf(sessionId).add(data)
+    if (this.#deps.relay.isBridgeConnected()) this.#feedOf(sessionId).add(data)
   }
 
   /** The phone hears of it after the program's last words. */

@@ -24,7 +24,6 @@ import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
 import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
-import { exitNotice } from './exit-notice.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell, worksBehind } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
@@ -84,7 +83,7 @@ export interface ShellBridgeOptions extends SessionSurroundings {
 /** The live terminals and everything that is done with them. */
 export class ShellBridge implements Terminals {
   readonly outputSubscribers = new Listeners<[string, string]>('[Shell] output')
-  readonly sseSubscribers = new Listeners<[string, string]>('[Shell] output')
+  readonly sseSubscribers = new Listeners<[string, string, boolean?]>('[Shell] output')
   readonly sessionEndSubscribers = new Listeners<[string, TerminalEndSnapshot]>('[Shell] end')
   readonly sessionCreatedSubscribers = new Listeners<[{ sessionId: string; cwd: string; label: string }]>(
     '[Shell] created',
@@ -214,7 +213,7 @@ export class ShellBridge implements Terminals {
     if (this.#isOver) return
     const { id: sessionId } = session
     if (session.exitReason === 'timeout') this.#showIdleNotice(session)
-    this.sseSubscribers.emit(sessionId, exitNotice(code))
+    this.sseSubscribers.emit(sessionId, `\r\n[进程已退出, code=${code}]`, true)
     this.#options.tapes.tapeClose(sessionId)
     this.#sessions.noteActivity(session)
     // the listeners may still ask for the terminal's screen, so it is given up after them

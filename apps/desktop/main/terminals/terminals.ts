@@ -93,8 +93,8 @@ export interface ScreenWatch {
 /** The live terminals, as the rest of the main process sees them. The class `ShellBridge` is the real one. */
 export interface Terminals {
   readonly outputSubscribers: Listeners<[sessionId: string, data: string]>
-  /** Every output chunk, and once at the end the `exitNotice`. */
-  readonly sseSubscribers: Listeners<[sessionId: string, data: string]>
+  /** Every output chunk, and once at the end a notice of it. Programs may print the same words. */
+  readonly sseSubscribers: Listeners<[sessionId: string, data: string, isExitNotice?: boolean]>
   readonly sessionEndSubscribers: Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>
   readonly sessionCreatedSubscribers: Listeners<[{ sessionId: string; cwd: string; label: string }]>
   readonly resizeSubscribers: Listeners<[sessionId: string, cols: number, rows: number]>

@@ -1,5 +1,4 @@
 import type { DeployServer } from '@kelvaron/shared'
-import { isExitNotice } from '../../terminals/exit-notice.ts'
 import { findOpenSsh } from '../../terminals/spawn-shell.ts'
 import type { TerminalOwner, Terminals } from '../../terminals/terminals.ts'
 
@@ -58,8 +57,8 @@ export function clientOpener(
     })
     markMachine(sessionId)
     const listeners = [
-      terminals.sseSubscribers.add((id, data) => {
-        if (id === sessionId && !isExitNotice(data)) onOutput(data)
+      terminals.sseSubscribers.add((id, data, isExitNotice) => {
+        if (id === sessionId && !isExitNotice) onOutput(data)
       }),
       terminals.sessionEndSubscribers.add((id, { exitCode }) => {
         if (id !== sessionId) return
