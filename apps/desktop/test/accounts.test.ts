@@ -106,8 +106,10 @@ test('what somebody has begun to write waits for him, and for nobody else', asyn
   const openBox = async () => {
     await main.evaluate((id) => window.kelvaron.openTaskWindow({ sessionId: id }), sessionId)
     const tasks = await app.window('/taskq-window')
-    await tasks.until(() => document.querySelector('.compose__text') !== null)
-    return { tasks, text: () => tasks.evaluate(() => document.querySelector('.compose__text')?.textContent) }
+    await tasks.until(() => document.querySelector('.compose .compose__text:not(.task-edit)') !== null)
+    const text = () =>
+      tasks.evaluate(() => document.querySelector('.compose .compose__text:not(.task-edit)')?.textContent)
+    return { tasks, text }
   }
   await openForm()
   await main.type('the first one’s plan')
@@ -115,13 +117,27 @@ test('what somebody has begun to write waits for him, and for nobody else', asyn
   const box = await openBox()
   await box.tasks.click('.compose__text')
   await box.tasks.type('the first one’s words')
+  await addTasks(sessionId, 'first [run true]', 'second')
+  await box.tasks.until(() => document.querySelector('.badge')?.textContent === '需确认')
+  await box.tasks.click('li:last-child .task__more')
+  await box.tasks.click('编辑')
+  await box.tasks.until(() => document.activeElement?.matches('.task-edit'))
+  await box.tasks.type('its better words')
 
   await change('bert')
   expect(await openForm()).toBe('')
-  expect(await (await openBox()).text()).toBe('')
+  const other = await openBox()
+  expect(await other.text()).toBe('')
+  // the agent's question; then the task's turn comes
+  await main.evaluate((id) => window.kelvaron.shellStdin(id, '1'), sessionId)
+  await other.tasks.until(() =>
+    document.querySelector('.notice')?.textContent?.includes('在等另一位用户改完「second」'),
+  )
+  expect(await other.tasks.evaluate(() => document.querySelector('.task__form'))).toBeNull()
   await main.type('bert’s plan')
   await change('local')
   expect(await openForm()).toBe('the first one’s plan')
   const again = await openBox()
   await expect.poll(again.text).toBe('the first one’s words')
+  await again.tasks.until(() => document.querySelector('.task-edit')?.textContent === 'its better words')
 })

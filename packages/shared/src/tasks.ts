@@ -70,6 +70,8 @@ export const taskCorrection = record({
   ...taskPatch.entries,
   /** The `textMomentOf` the task when he began. */
   textAt: maybe(amount),
+  /** Who writes it. Whoever else is logged in leaves it alone. */
+  userId: maybe(text),
 })
 export type TaskCorrection = ReadBy<typeof taskCorrection>
 

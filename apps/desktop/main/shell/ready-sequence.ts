@@ -195,7 +195,10 @@ export async function runReadySequence(run: Run): Promise<App> {
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
   terminals.onCliInstruction((sessionId, text) => void queue.taskQueueLogCliInstruction(sessionId, text))
   const showTaskState = showTaskStates(tasks.followers, windows, relay)
-  const tellOfEdit = tellOfUnseenEdits({ taskWindow: windows.tasks, terminals, tell })
+  const tellOfEdit = tellOfUnseenEdits({
+    ...{ taskWindow: windows.tasks, terminals, tell },
+    getUserId: () => cloud.auth.getEffectiveUserId(),
+  })
   queue.setTaskQueueHandlers({
     onState: (sessionId, state) => {
       plans.queueChanged(sessionId, state)

@@ -16,6 +16,7 @@ test.each([
     taskWindow: { window, sessionId: shownId, turnedAway },
     terminals: { describeTermSession: () => '后端 · api' },
     tell: ({ title }) => told.push(title),
+    getUserId: () => 'ming',
   })
   const items = [{ title: '写测试', status: 'queued', correction: { title: '写' } }]
   const state = { sessionId: 'tsh_1', items, status: 'running' } as unknown as TaskQueueState

@@ -1,4 +1,4 @@
-import { shorten, type TaskQueueState, type UserNotice } from '@kelvaron/shared'
+import { shorten, type TaskItem, type TaskQueueState, type UserNotice } from '@kelvaron/shared'
 import { isShown } from '../host/window-common.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { TaskWindow } from './task-window.ts'
@@ -11,17 +11,20 @@ export function tellOfUnseenEdits(options: {
   readonly taskWindow: Pick<TaskWindow, 'window' | 'sessionId' | 'turnedAway'>
   readonly terminals: Pick<Terminals, 'describeTermSession'>
   readonly tell: (notice: UserNotice) => void
+  readonly getUserId: () => string
 }): (sessionId: string, state: TaskQueueState) => void {
-  const { taskWindow, terminals, tell } = options
+  const { taskWindow, terminals, tell, getUserId } = options
   /** By terminal. */
-  const waiting = new Map<string, { readonly task: string; isTold: boolean }>()
+  const waiting = new Map<string, { readonly task: TaskItem; isTold: boolean }>()
   const look = () => {
     for (const [sessionId, edit] of waiting) {
       if (edit.isTold || (taskWindow.sessionId === sessionId && isShown(taskWindow.window))) continue
       edit.isTold = true
+      const { title, correction } = edit.task
+      const isOwn = (correction?.userId ?? getUserId()) === getUserId()
       tell({
-        title: `${terminals.describeTermSession(sessionId)} 在等你改完任务`,
-        body: `「${shorten(edit.task, 20)}」的修改还没有保存：在编程任务里保存或取消，队列就会继续`,
+        title: `${terminals.describeTermSession(sessionId)} 在等${isOwn ? '你' : '另一位用户'}改完任务`,
+        body: `「${shorten(title, 20)}」的修改还没有保存：${isOwn ? '在编程任务里保存或取消，队列就会继续' : '在编程任务里暂停它，后面的就会先执行'}`,
         sessionId,
         kind: 'asking',
         // until he comes nothing goes on, maybe a whole night long
@@ -35,7 +38,7 @@ export function tellOfUnseenEdits(options: {
     if (status !== 'running' || blockedReason === undefined || waitsFor !== 'edit' || !next?.correction) {
       waiting.delete(sessionId)
     } else if (!waiting.has(sessionId)) {
-      waiting.set(sessionId, { task: next.title, isTold: false })
+      waiting.set(sessionId, { task: next, isTold: false })
       look()
     }
   }

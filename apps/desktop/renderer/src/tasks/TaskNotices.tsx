@@ -3,6 +3,7 @@ import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { useEscape, useWholeDoubleClick } from '../widgets/layers.ts'
+import { isOthersEdit } from './corrections.ts'
 import { WAITS_FOR_USER_TEXTS } from './task-labels.ts'
 import type { queueFacts } from './task-list.ts'
 
@@ -47,6 +48,13 @@ interface BlockedNoticeProps {
 
 export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, onEdit }: BlockedNoticeProps) {
   const next = items.find(({ status }) => status === 'queued')
+  if (waitsFor === 'edit' && next && isOthersEdit(next)) {
+    return (
+      <Notice icon="pencil">
+        队列在等另一位用户改完「{shorten(next.title, 20)}」，他登录后可以继续改。暂停这条任务，后面的就会先执行。
+      </Notice>
+    )
+  }
   if (waitsFor === 'edit') {
     return next ? (
       <Notice

@@ -104,10 +104,11 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
 
   const { drag, endsDrag, handlers: dragHandlers } = useRowDrag(list, moveTask)
   const items = queue?.items ?? NO_TASKS
-  // a task that was moved to another terminal meanwhile is edited there
-  const edited = items.find(({ id }) => id === chosenId) ?? items.find((task) => task.correction && !isFinished(task))
-  const editedId = edited?.id
   const [corrections] = useState(() => new Corrections(sessionId))
+  // a task that was moved to another terminal meanwhile is edited there
+  const edited =
+    items.find(({ id }) => id === chosenId) ?? items.find((task) => corrections.of(task) && !isFinished(task))
+  const editedId = edited?.id
   useEffect(() => {
     addEventListener('pagehide', corrections.send)
     return () => {

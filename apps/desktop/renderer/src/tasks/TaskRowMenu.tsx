@@ -7,6 +7,7 @@ import { Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { focusableIn, moveFocus } from '../widgets/layers.ts'
 import { Menu, MenuItem } from '../widgets/Menu.tsx'
+import { isOthersEdit } from './corrections.ts'
 import { isBusy, isFinished } from './task-list.ts'
 
 interface TaskRowMenuProps {
@@ -35,6 +36,7 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
   const isWaiting = status === 'queued' || status === 'paused'
   const isOpen = isWaiting || status === 'aborted'
   const canResume = status === 'paused' || props.isInterrupted
+  const noEdit = whyNoEdit(task)
   useScrollElsewhere(onClose)
 
   return (
@@ -65,12 +67,7 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
       >
         {canResume ? '继续执行' : '暂停'}
       </MenuItem>
-      <MenuItem
-        icon="pencil"
-        disabled={isBusy(task) || isFinished(task)}
-        title={isBusy(task) ? '执行中的任务不能编辑' : isFinished(task) ? '已完成的任务不能编辑（只能删除）' : '编辑'}
-        onSelect={props.onEdit}
-      >
+      <MenuItem icon="pencil" disabled={noEdit !== undefined} title={noEdit ?? '编辑'} onSelect={props.onEdit}>
         编辑
       </MenuItem>
       <MenuItem
@@ -86,6 +83,12 @@ export function TaskRowMenu(props: TaskRowMenuProps) {
       </MenuItem>
     </Menu>
   )
+}
+
+function whyNoEdit(task: TaskItem): string | undefined {
+  if (isBusy(task)) return '执行中的任务不能编辑'
+  if (isFinished(task)) return '已完成的任务不能编辑（只能删除）'
+  return isOthersEdit(task) ? '另一位用户还没改完这条任务' : undefined
 }
 
 /** The menu stands where its row was: who moves the list on is done with it. The page may move it by itself at any time. */

@@ -1,6 +1,12 @@
 import { type TaskCorrection, type TaskItem, type TaskPatch, textMomentOf } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { LONG_DRAFT, LONG_DRAFT_MS } from '../compose/composer.ts'
+import { draftsOwner } from '../compose/own-drafts.ts'
+
+/** Another user has begun to change it: his words wait until he is back, and so does the task. */
+export function isOthersEdit({ correction }: TaskItem): boolean {
+  return correction?.userId !== undefined && correction.userId !== draftsOwner()
+}
 
 /** What stands in the forms of one list and isn't saved yet. The main process keeps it as well: the page may go. */
 export class Corrections {
@@ -16,7 +22,7 @@ export class Corrections {
   }
 
   of(task: TaskItem): TaskCorrection | undefined {
-    return this.#written.get(task.id) ?? task.correction
+    return this.#written.get(task.id) ?? (isOthersEdit(task) ? undefined : task.correction)
   }
 
   /** Which of the task's texts its form began with. */
@@ -27,7 +33,7 @@ export class Corrections {
   write(task: TaskItem, patch: TaskPatch): void {
     // with the first change, the queue begins to wait
     const canWait = this.of(task) !== undefined && (patch.detail ?? '').length >= LONG_DRAFT
-    this.#written.set(task.id, { ...patch, textAt: this.textAt(task) })
+    this.#written.set(task.id, { ...patch, textAt: this.textAt(task), userId: draftsOwner() })
     this.#unsent.add(task.id)
     if (canWait) this.#sending ??= setTimeout(this.send, LONG_DRAFT_MS)
     else this.send()

@@ -11,12 +11,13 @@ import {
 } from '@kelvaron/shared'
 import type { SentTask } from '../compose/composer.ts'
 import { stripImageLines } from '../compose/file-kinds.ts'
+import { isOthersEdit } from './corrections.ts'
 import { taskRowTimeOf } from './row-time.ts'
 import { shownStatus, TASK_ORIGINS, taskOriginOf, taskStatusText } from './task-labels.ts'
 
 const isClosed = ({ status }: TaskItem) => status === 'done' || status === 'logged' || status === 'aborted'
 const isSettled = (task: TaskItem) => isClosed(task) || task.status === 'needs_review'
-const isConvertible = ({ status }: TaskItem) => status === 'queued' || status === 'paused'
+const isConvertible = (task: TaskItem) => ['queued', 'paused'].includes(task.status) && !isOthersEdit(task)
 
 /** At work, or stopped in the middle until the user has a look. */
 export const isBusy = ({ status }: TaskItem) => status === 'executing' || status === 'needs_review'
