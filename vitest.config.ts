@@ -12,8 +12,8 @@ process.env.TZ = `Etc/GMT${offset > 0 ? '-' : '+'}${Math.abs(offset)}`
 // Whoever starts programs may have to wait for a machine that is busy with others. What a test waits for has a limit of
 // its own; this one only ends what hangs.
 const patience = {
-  testTimeout: 300_000,
-  hookTimeout: 300_000,
+  testTimeout: 900_000,
+  hookTimeout: 900_000,
   expect: { poll: { timeout: PATIENCE_MS } },
   setupFiles: [join(import.meta.dirname, 'apps/desktop/test/support/patience.ts')],
 }

@@ -1,5 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
@@ -18,6 +17,7 @@ import { measureReports } from './bench-reports.ts'
 import { measureEcho, measureTaskList } from './bench-screens.ts'
 import { percentile, type Result, Stage, shareOfIdleTime, timeOf } from './bench-stage.ts'
 import { build } from './build.ts'
+import { useTemporaryFolder } from './temporary-folder.ts'
 import { provideBrowser } from './window-program.ts'
 
 const FLOOD_MEGABYTES = 100
@@ -33,7 +33,7 @@ const MEGABYTE = 1024 * 1024
 export async function run(): Promise<void> {
   provideBrowser()
   if (!(await build())) process.exit(1)
-  const folder = mkdtempSync(join(tmpdir(), 'pelora-bench-'))
+  const folder = useTemporaryFolder()
   const { log } = console
   const application = [measureStart, measureRest, measureMemory, measureReports, measureEcho, measureTaskList]
   try {
@@ -55,7 +55,6 @@ export async function run(): Promise<void> {
     }
   } finally {
     console.log = log
-    rmSync(folder, { recursive: true, force: true })
   }
   process.exit()
 }

@@ -14,6 +14,7 @@ import { addManyPlans, addReminders, shootSchedule, writePlans } from './shot-pl
 import { addProviders, shootModels } from './shot-providers.ts'
 import { shootReports } from './shot-reports.ts'
 import { shootUpdates } from './shot-updates.ts'
+import { useTemporaryFolder } from './temporary-folder.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -50,6 +51,7 @@ export async function run(): Promise<void> {
   const folder = join(root, 'shots')
   provideBrowser()
   if (!(await build())) process.exit(1)
+  useTemporaryFolder()
   rmSync(folder, { recursive: true, force: true })
   const photographer = new Photographer(folder)
   await takeTurns([...photographer.series(), ...SCREENS.map((screen) => () => shootDesktop(screen, folder))])

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
-import { existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { APPLICATION_TESTS } from '../vitest.config.ts'
 import { build } from './build.ts'
 import { check } from './check.ts'
+import { useTemporaryFolder } from './temporary-folder.ts'
 import { provideBrowser } from './window-program.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -28,21 +28,17 @@ function needsBuild(words: readonly string[]): boolean {
 }
 
 async function runTests(words: readonly string[]): Promise<boolean> {
-  // what tests leave behind goes with it
-  const folder = mkdtempSync(join(tmpdir(), 'pelora-'))
-  const report = join(folder, 'report.json')
+  const report = join(useTemporaryFolder(), 'report.json')
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   // a run that was ended would otherwise go on, beside the next one and with the same accounts
   const withThis = ['--import', join(root, 'scripts/end-with-parent.mjs')]
   const vitest = join(root, 'node_modules/vitest/vitest.mjs')
   const tests = spawn(process.execPath, [...withThis, vitest, 'run', ...words, ...reporters], {
     cwd: root,
-    env: { ...process.env, TMPDIR: folder },
     stdio: ['ignore', 'inherit', 'inherit'],
   })
   const code = await new Promise((resolve) => tests.on('exit', resolve))
   printCounts(report)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   return code === 0
 }
 

@@ -10,6 +10,7 @@ import {
 import { TRIAL_SCENES } from '../apps/desktop/test/real-agents/trial-scenes.ts'
 import { TrialStage } from '../apps/desktop/test/real-agents/trial-stage.ts'
 import { build } from './build.ts'
+import { useTemporaryFolder } from './temporary-folder.ts'
 import { provideBrowser } from './window-program.ts'
 
 const folder = join(import.meta.dirname, '../trials')
@@ -19,6 +20,7 @@ export async function run(words: readonly string[]): Promise<void> {
   refuseUnknown(words, Object.keys(TRIAL_SCENES))
   provideBrowser()
   if (!(await build())) process.exit(1)
+  useTemporaryFolder()
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder)
 

@@ -25,7 +25,7 @@ const rowsOf = (main: AppWindow) =>
     ]),
   )
 
-test('a night of plans, and what the user finds in the morning', { timeout: 240_000 }, async () => {
+test('a night of plans, and what the user finds in the morning', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'night-'))
   await using cleanup = new AsyncDisposableStack()
   cleanup.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }))

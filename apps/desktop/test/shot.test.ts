@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { Photographer, takeTurns } from '../../../scripts/shot.ts'
 
-test('every window and view can still be photographed', { timeout: 240_000 }, async () => {
+test('every window and view can still be photographed', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'shot-'))
   const photographer = new Photographer(folder, [{ name: 'dark', theme: 'dark' }], [{ width: 1260, height: 720 }])
   await takeTurns(photographer.series())

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
@@ -22,8 +22,6 @@ const END_MS = 30_000
 /** The only names that reach the application from whoever runs the tests. */
 const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'SHELL', 'USER', 'LOGNAME', 'TMPDIR', 'TERM', 'TZ', 'PELORA_BROWSER']
 
-const TEMPORARY = 'pelora-test-'
-
 export interface LaunchOptions {
   /** Home and data folder are temporary ones, and go with the run, unless they are given. */
   readonly home?: string
@@ -44,8 +42,7 @@ export interface LaunchOptions {
 export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
   const mainFile = options.mainFile ?? MAIN_FILE
   if (!existsSync(mainFile)) throw new Error('Pelora is not built yet: npm run build')
-  removeLeftovers()
-  const folder = mkdtempSync(join(tmpdir(), `${TEMPORARY}${process.pid}-`))
+  const folder = mkdtempSync(join(tmpdir(), 'pelora-test-'))
   const home = options.home ?? join(folder, 'home')
   const dataFolder = options.dataFolder ?? join(folder, 'data')
   for (const path of [home, dataFolder, join(folder, 'bin')]) mkdirSync(path, { recursive: true })
@@ -211,21 +208,4 @@ function logIn(dataFolder: string, cloud: LocalCloud): void {
   store.setSetting('cloud.auth.token', cloud.loginToken())
   store.setSetting('cloud.auth.user', JSON.stringify(cloud.user()))
   store.close()
-}
-
-/** Folders of runs that were ended before they could tidy up. */
-function removeLeftovers(): void {
-  for (const name of readdirSync(tmpdir())) {
-    const pid = Number(name.startsWith(TEMPORARY) && name.slice(TEMPORARY.length).split('-')[0])
-    if (pid && !isRunning(pid)) rmSync(join(tmpdir(), name), { recursive: true, force: true })
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }
