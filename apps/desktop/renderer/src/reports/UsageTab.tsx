@@ -36,7 +36,7 @@ export function UsageTab(props: UsageTabProps) {
   // The cloud's own sums go back further than the sessions that are loaded.
   const isOverall = !bounds && !isFiltered
   const totals = useMemo(() => (isOverall ? units : unitsOf(sessions)), [isOverall, units, sessions])
-  const series = useMemo(() => trendOf(sessions, range, bounds), [sessions, range, bounds])
+  const series = useMemo(() => trendOf(sessions, range, bounds, Date.now()), [sessions, range, bounds])
   const label = rangeLabel(range)
 
   return (

@@ -83,18 +83,19 @@ function trend(range: TimeRange, sessions: readonly [startedAt: string, minutes:
   const records = sessions.map(([startedAt, minutes]) => {
     return recordOf({ startedAt: at(startedAt), activeMs: minutes * 60_000 })
   })
-  const { points, tick } = trendOf(usageOf(records).sessions, range, boundsOf(range, NOW))
+  const { points, tick } = trendOf(usageOf(records).sessions, range, boundsOf(range, NOW), NOW)
   const worked = points.filter(({ ms }) => ms > 0).map(({ title, label, ms }) => [title, label, ms / 60_000])
   return { count: points.length, tick, worked, labels: points.map(({ label }) => label) }
 }
 
-test('the trend of a day has its 24 hours', () => {
+test('the trend of a day has its 24 hours, that of today those up to now', () => {
+  expect(trend('yesterday', [['2026-07-28 09:00', 60]]).count).toBe(24)
   const { count, tick, worked } = trend('today', [
     ['2026-07-29 09:59', 5],
     ['2026-07-29 09:00', 7],
     ['2026-07-28 09:00', 60],
   ])
-  expect({ count, tick, worked }).toEqual({ count: 24, tick: '24h', worked: [['2026-07-29 09:00', '9时', 12]] })
+  expect({ count, tick, worked }).toEqual({ count: 16, tick: '24h', worked: [['2026-07-29 09:00', '9时', 12]] })
 })
 
 test('the trend of everything goes month by month, through those without work', () => {
@@ -113,7 +114,7 @@ test('the trend of everything goes month by month, through those without work', 
 test.each([
   ['six hours', '2026-07-29 08:00', '2026-07-29 14:00', 36, '08:00'],
   ['a minute more', '2026-07-29 08:00', '2026-07-29 14:01', 7, '08时'],
-  ['the night when an hour comes twice', '2026-10-25 00:00', '2026-10-25 12:00', 12, '00时'],
+  ['the night when an hour comes twice', '2025-10-26 00:00', '2025-10-26 12:00', 12, '00时'],
   ['120 days', '2026-04-01 00:00', '2026-07-30 00:00', 120, '04-01'],
   ['a year', '2025-08-01 00:00', '2026-08-01 00:00', 12, '8月'],
 ])('the trend of %s', (_, start, end, count, label) => {
@@ -123,6 +124,6 @@ test.each([
 
 test('sessions of which only the end is known are shown there', () => {
   const records = [recordOf({ activeMs: 60_000, rounds: [roundOf({ at: at('2026-05-04 10:00') })] })]
-  const { points } = trendOf(usageOf(records).sessions, 'all', undefined)
+  const { points } = trendOf(usageOf(records).sessions, 'all', undefined, NOW)
   expect(points).toEqual([{ title: '2026-05', label: '5月', ms: 60_000 }])
 })

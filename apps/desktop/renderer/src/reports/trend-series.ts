@@ -54,12 +54,19 @@ const MONTH: Bucket = {
   next: (start) => new Date(start.getFullYear(), start.getMonth() + 1, 1),
 }
 
-/** The active time of the sessions in the range, each counted where it began. */
-export function trendOf(sessions: readonly Session[], range: TimeRange, bounds: Bounds | undefined): Series {
+/** The active time of the sessions in the range, each counted where it began. It ends now: nobody rests in the future. */
+export function trendOf(
+  sessions: readonly Session[],
+  range: TimeRange,
+  bounds: Bounds | undefined,
+  now: number,
+): Series {
+  const present = `${dayKeyOf(now)} ${clockText(now)}`
+  const upToNow = ({ points, tick }: Series) => ({ points: points.filter(({ title }) => title <= present), tick })
   const series = seriesOf(sessions, range, bounds, ({ startedAt }) => startedAt)
-  if (highestOf(series) > 0 || !sessions.some(({ activeMs }) => activeMs > 0)) return series
+  if (highestOf(series) > 0 || !sessions.some(({ activeMs }) => activeMs > 0)) return upToNow(series)
   // Sessions of which only the end is known.
-  return seriesOf(sessions, range, bounds, ({ latestAt }) => latestAt)
+  return upToNow(seriesOf(sessions, range, bounds, ({ latestAt }) => latestAt))
 }
 
 export function highestOf({ points }: Series): number {
