@@ -1,6 +1,7 @@
 import {
   type CliIdleState,
   type CliPermissionEvent,
+  PASTE_END,
   PASTE_START,
   type PermMode,
   type TaskQueueState,
@@ -92,9 +93,16 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)
-      pasted.set(sessionId, data.startsWith(PASTE_START) ? data : '')
+      pasted.delete(sessionId)
       return true
     },
+    shellStreamPaste: (sessionId, text) => {
+      if (!open.has(sessionId)) return false
+      written.push(PASTE_START + text + PASTE_END)
+      pasted.set(sessionId, text)
+      return true
+    },
+    shellStreamPasteRead: () => {},
     shellStreamRunCommand: (sessionId, command) => {
       written.push(command)
       return open.has(sessionId)

@@ -195,10 +195,9 @@ export class TaskPump {
     const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
     const kind = this.#terminals.shellStreamGetKind(sessionId)
+    const isAsleep = () => this.#terminals.shellStreamHasSleepingAgent(sessionId)
     const refuseGone = () =>
-      this.#terminals.shellStreamHasSleepingAgent(sessionId)
-        ? this.#markBlocked(state, 'sleep')
-        : this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+      isAsleep() ? this.#markBlocked(state, 'sleep') : this.#refuse(state, next, whyGone(this.#sensing, sessionId))
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (isAsking(this.#sensing, sessionId)) {
       runtime.bootWaitSince = undefined
@@ -235,6 +234,7 @@ export class TaskPump {
     if (now < runtime.settleUntil) return false
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
+    if (isAsleep()) return this.#markBlocked(state, 'sleep')
     if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'program')
     if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
     const box = this.#submissions.inputBox(sessionId)
@@ -308,7 +308,7 @@ export class TaskPump {
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
     if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(task))) return
     log.info(`inject failed, session ${sessionId} gone`)
-    this.#abandon(this.#table.getQueue(sessionId), task, TERMINAL_CLOSED)
+    this.#neverTaken(sessionId, task.id, whyGone(this.#sensing, sessionId))
   }
 
   #arm(sessionId: string, taskId: string): void {

@@ -1,4 +1,4 @@
-import { type Outcome, PASTE_END, PASTE_START } from '@kelvaron/shared'
+import type { Outcome } from '@kelvaron/shared'
 import { knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
@@ -58,6 +58,8 @@ export const USER_TYPE_GUARD_MS = 3000
 export type SubmissionTerminals = Pick<
   Terminals,
   | 'shellStreamStdin'
+  | 'shellStreamPaste'
+  | 'shellStreamPasteRead'
   | 'shellStreamRunCommand'
   | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
@@ -151,11 +153,11 @@ export class TaskSubmissions {
     this.#onEnter = options.onEnter
   }
 
-  /** False: the terminal is gone. */
+  /** False: the terminal is gone, or its agent. */
   paste(sessionId: string, taskId: string, prompt: string, pastesLeft = PASTES): boolean {
     this.forget(sessionId)
     const submission = this.#begin(sessionId, taskId, 'pasted')
-    if (!this.#terminals.shellStreamStdin(sessionId, PASTE_START + prompt + PASTE_END, `task ${taskId}`)) {
+    if (!this.#terminals.shellStreamPaste(sessionId, prompt, `task ${taskId}`)) {
       this.forget(sessionId)
       return false
     }
@@ -316,6 +318,7 @@ export class TaskSubmissions {
   }
 
   forget(sessionId: string): void {
+    this.#terminals.shellStreamPasteRead(sessionId)
     clearTimeout(this.#open.get(sessionId)?.timer)
     this.#open.delete(sessionId)
   }
@@ -371,6 +374,7 @@ export class TaskSubmissions {
       return
     }
     submission.stage = 'entered'
+    this.#terminals.shellStreamPasteRead(sessionId)
     this.#press(sessionId, submission, `sends task ${submission.taskId}`)
   }
 
@@ -468,11 +472,9 @@ export class TaskSubmissions {
     return PROMPT_ECHOES.reduce((sum, echo) => sum + this.#sensing.countOnScreen(sessionId, echo), 0)
   }
 
-  /** The text lies in its box until it wakes up, and the shell gets the keys. */
+  /** The text lies in its box until it wakes up, and a shell may get the keys. */
   #isAsleep(sessionId: string): boolean {
-    return (
-      isAgentGone(this.#terminals, this.#sensing, sessionId) && this.#terminals.shellStreamHasSleepingAgent(sessionId)
-    )
+    return this.#terminals.shellStreamHasSleepingAgent(sessionId)
   }
 
   #hasWorked(sessionId: string, submission: Submission): boolean | undefined {

@@ -1,5 +1,5 @@
 import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
-import { groupAtWork, programsInFront, stoppedPrograms } from './foreground-program.ts'
+import { groupAtWork, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront, ProgramActivity } from './terminals.ts'
 
 /** What runs behind these can't be seen from here. */
@@ -17,11 +17,16 @@ export function agentInFront(firstPid: number, startCommand = ''): AgentInFront 
   }
 }
 
-/** Its user has put the agent to sleep with Ctrl+Z: it stands behind its shell, and goes on after `fg`. */
+/**
+ * The agent reads nothing: its user has put it to sleep with Ctrl+Z, and it stands behind its shell until `fg`; or somebody
+ * has halted it where it is.
+ */
 export function hasSleepingAgent(firstPid: number, startCommand = ''): boolean {
   if (process.platform === 'win32') return false
   try {
-    return !['no', 'unknown'].includes(judgeGroup(stoppedPrograms(firstPid), startCommand))
+    if (!isAgent(judgeGroup(stoppedPrograms(firstPid), startCommand))) return false
+    // its user may have started another one since
+    return lineForKeys(firstPid)?.inFront === 'asleep' || !isAgent(agentInFront(firstPid, startCommand))
   } catch {
     // the terminal has just ended
     return false
@@ -43,6 +48,10 @@ export async function activityInFront(firstPid: number, startCommand = ''): Prom
     // the terminal has just ended
     return undefined
   }
+}
+
+function isAgent(program: AgentInFront): boolean {
+  return program !== 'no' && program !== 'unknown'
 }
 
 /** `group`: the command lines of the programs in front. */

@@ -4,13 +4,16 @@ import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
 import { activityInFront } from './agent-in-front.ts'
-import { foregroundProgram, programsInFront, stoppedPrograms, worksBehind } from './foreground-program.ts'
+import { foregroundProgram, lineForKeys, programsInFront, stoppedPrograms, worksBehind } from './foreground-program.ts'
+
+/** A busy machine may take seconds to list its programs. */
+const until = (check: () => unknown) => vi.waitFor(check, 20_000)
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
   const script = join(folder, 'my agent')
   writeFileSync(script, '#!/bin/bash\nsleep 30\ntrue\n', { mode: 0o755 })
-  const inFront = (program: RegExp) => vi.waitFor(() => expect(foregroundProgram(terminal.pid)).toMatch(program))
+  const inFront = (program: RegExp) => until(() => expect(foregroundProgram(terminal.pid)).toMatch(program))
   const { platform } = process
   const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
   try {
@@ -20,22 +23,23 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
-      await vi.waitFor(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 30']))
+      await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 30']))
+      await until(() => expect(lineForKeys(terminal.pid)).toMatchObject({ inFront: 'awake', behind: [terminal.pid] }))
     }
     terminal.write('\x1a')
     await inFront(/bash$/)
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       const asleep = () => [...stoppedPrograms(terminal.pid)].map((command) => command.join(' ').trim())
-      await vi.waitFor(() => expect(asleep()).toContain('/bin/bash ./my agent'))
-      await vi.waitFor(async () => expect((await activityInFront(terminal.pid))?.isAtRest).toBe(true))
+      await until(() => expect(asleep()).toContain('/bin/bash ./my agent'))
+      await until(async () => expect((await activityInFront(terminal.pid))?.isAtRest).toBe(true))
     }
     terminal.write('while :; do :; done\r')
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       const { workMs = 0 } = (await activityInFront(terminal.pid)) ?? {}
-      await vi.waitFor(async () => expect((await activityInFront(terminal.pid))?.workMs).toBeGreaterThan(workMs))
-      await vi.waitFor(async () => expect((await activityInFront(terminal.pid))?.isAtRest).toBe(false))
+      await until(async () => expect((await activityInFront(terminal.pid))?.workMs).toBeGreaterThan(workMs))
+      await until(async () => expect((await activityInFront(terminal.pid))?.isAtRest).toBe(false))
     }
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.write('\x03')

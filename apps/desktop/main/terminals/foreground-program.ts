@@ -65,6 +65,41 @@ export function* stoppedPrograms(firstPid: number): Generator<readonly string[]>
   for (const [state, ...command] of ps('-t', terminal, '-o', 'state=,args=')) if (state?.startsWith('T')) yield command
 }
 
+/** Who gets a terminal's keys now, and who gets them after that. */
+interface LineForKeys {
+  /** The programs in front, by the number that they share. */
+  readonly group: string
+  /** `asleep`: stopped, as by Ctrl+Z. */
+  readonly inFront: 'awake' | 'asleep' | 'gone'
+  /** The shells that these were started from, outermost first. */
+  readonly behind: readonly number[]
+}
+
+/** Nothing where the system doesn't tell, as on Windows, or where the terminal has just ended. */
+export function lineForKeys(firstPid: number): LineForKeys | undefined {
+  if (process.platform === 'win32') return undefined
+  try {
+    const group = groupInFront(firstPid)
+    const all = new Map(process.platform === 'linux' ? treeFromProc(firstPid) : terminalFromPs(firstPid))
+    const living = [...all.values()].filter(([state = 'Z', , itsGroup]) => itsGroup === group && !/^[ZX]/.test(state))
+    const behind = new Set<string>()
+    for (const [, parent = ''] of living) {
+      for (let pid = parent; all.has(pid); pid = all.get(pid)![1]!) if (all.get(pid)![2] !== group) behind.add(pid)
+    }
+    const isAsleep = living.every(([state = '']) => /^[Tt]/.test(state))
+    const inFront = living.length === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake'
+    return { group, inFront, behind: [...behind].reverse().map(Number) }
+  } catch {
+    return undefined
+  }
+}
+
+/** As `treeFromProc`, of all programs in the terminal. */
+function terminalFromPs(firstPid: number): [pid: string, stat: string[]][] {
+  const [[terminal = ''] = []] = ps('-o', 'tty=', '-p', String(firstPid))
+  return ps('-t', terminal, '-o', 'pid=,state=,ppid=,pgid=').map(([pid = '', ...stat]) => [pid, stat])
+}
+
 /** An agent's tool servers are there by then. */
 const OWN_HELPERS_MS = 10_000
 

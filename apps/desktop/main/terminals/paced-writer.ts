@@ -84,6 +84,13 @@ export class PacedWriter {
     }
   }
 
+  /** Whoever all this was meant for has gone. */
+  discard(): void {
+    this.#queue.length = 0
+    this.#unread.length = 0
+    this.#unreadBytes = 0
+  }
+
   close(): void {
     this.#isClosed = true
     this.#queue.length = 0

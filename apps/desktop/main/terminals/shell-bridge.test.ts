@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
@@ -473,4 +474,30 @@ test('a terminal is named after its preset group when it has none', () => {
   bridge.shellStreamSetGroup(sessionId, ' ')
   expect(bridge.sessionIdentity(sessionId)).toEqual({ group: '前端', name: 'api' })
   expect(bridge.describeTermSession('gone')).toBe('终端')
+})
+
+test('a text that an agent has not read when it ends or falls asleep is run by no shell', async () => {
+  const bridge = makeBridge()
+  const { sessionId } = bridge.shellStreamSpawn(owner, '~', { kind: 'cli', shellBin: '/bin/sh' })
+  const text = Array.from({ length: 500 }, (_, i) => `touch ran-${i}`).join('\n')
+  const isAtShell = () => until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).toBe('/bin/sh'))
+  for (const end of ['killed', 'asleep']) {
+    const agent = end === 'killed' ? 'sleep 701' : 'sleep 702'
+    bridge.shellStreamUserInput(sessionId, `sh -c 'stty -isig; exec ${agent}'\r`)
+    const pid = await until(() => {
+      const found = runningPrograms().find(({ command }) => command.join(' ').startsWith(agent))
+      expect(found).toBeDefined()
+      return found!.pid
+    })
+    expect(bridge.shellStreamPaste(sessionId, text, 'task')).toBe(true)
+    process.kill(pid, end === 'killed' ? 'SIGKILL' : 'SIGSTOP')
+    if (end === 'asleep') bridge.shellStreamUserInput(sessionId, '\x1a')
+    const after = `after-${end}`
+    await isAtShell()
+    bridge.shellStreamUserInput(sessionId, `\x15touch ${after}\r`)
+    await until(() => expect(existsSync(join(home, after))).toBe(true))
+    await isAtShell()
+    expect(bridge.shellStreamPaste(sessionId, text, 'task'), 'a shell gets none').toBe(false)
+  }
+  expect(readdirSync(home).filter((name) => name.startsWith('ran'))).toEqual([])
 })

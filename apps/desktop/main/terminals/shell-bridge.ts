@@ -6,6 +6,8 @@ import {
   type EventMethod,
   isTerminalAnswer,
   isTerminalReport,
+  PASTE_END,
+  PASTE_START,
   type PermMode,
   stripControlSequences,
   type TerminalKind,
@@ -26,6 +28,7 @@ import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-fron
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell, worksBehind } from './foreground-program.ts'
+import { HeldShells } from './held-shells.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
@@ -99,6 +102,7 @@ export class ShellBridge implements Terminals {
   readonly #reaper: IdleReaper
   readonly #watchdog: StallWatchdog
   readonly #redraws: ForcedRedraws
+  readonly #heldShells = new HeldShells()
   readonly #fallbacks: ResumeFallbacks
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
   /** Which preset each terminal came from, as the terminal page last said. */
@@ -125,6 +129,7 @@ export class ShellBridge implements Terminals {
     this.#reaper.dispose()
     this.#watchdog.dispose()
     this.#fallbacks.dispose()
+    this.#heldShells.dispose()
     this.#isOver = true
     const sessions = this.#sessions.live()
     for (const session of sessions) {
@@ -243,6 +248,7 @@ export class ShellBridge implements Terminals {
     this.#fallbacks.clearCliResumeFallback(session.id)
     this.#watchdog.forget(session.id)
     this.#redraws.forget(session.id)
+    this.#heldShells.discard(session.id)
   }
 
   shellStreamKill(sessionId: string): boolean {
@@ -326,6 +332,7 @@ export class ShellBridge implements Terminals {
     this.#sessions.noteActivity(session)
     session.lastUserStdinAt = steadyNow()
     session.ssh?.userTyped()
+    this.#heldShells.keyCame(session.id, data)
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
     if (screens.isMenuOpen(session.id)) return
@@ -390,6 +397,19 @@ export class ShellBridge implements Terminals {
     this.#sessions.noteActivity(session)
     this.#writeInto(session, data, reason)
     return true
+  }
+
+  shellStreamPaste(sessionId: string, text: string, reason: string): boolean {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return false
+    this.#heldShells.hold(session)
+    if (!this.#isAtShell(session)) return this.shellStreamStdin(sessionId, PASTE_START + text + PASTE_END, reason)
+    this.#heldShells.release(sessionId)
+    return false
+  }
+
+  shellStreamPasteRead(sessionId: string): void {
+    this.#heldShells.release(sessionId)
   }
 
   #writeInto(session: Session, data: string, reason: string): void {

@@ -126,7 +126,7 @@ export interface Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront
   /** Nothing where the system can't tell, as with an agent on another machine. */
   shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined>
-  /** Its user has put the agent to sleep with Ctrl+Z. */
+  /** The agent is stopped, mostly by its user's Ctrl+Z, and reads nothing. */
   shellStreamHasSleepingAgent(sessionId: string): boolean
   /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[]
@@ -145,6 +145,12 @@ export interface Terminals {
   shellStreamRunCommand(sessionId: string, command: string): boolean
   /** What the application itself writes; never counts as typing. `reason`: for the log of keys that nobody pressed. */
   shellStreamStdin(sessionId: string, data: string, reason: string): boolean
+  /**
+   * A text for the agent in front; false where there is none. Whoever sees it there says so with `shellStreamPasteRead`:
+   * until then no shell gets it, whatever becomes of the agent.
+   */
+  shellStreamPaste(sessionId: string, text: string, reason: string): boolean
+  shellStreamPasteRead(sessionId: string): void
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean
   shellStreamKill(sessionId: string): boolean
   shellStreamSummarizeInstruction(sessionId: string, text: string): boolean

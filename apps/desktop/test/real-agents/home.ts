@@ -56,18 +56,26 @@ export async function endProgramsOf(home: string): Promise<void> {
 export function haltProgramsIn(folder: string): () => void {
   const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
   // the shell first, and wholly: it would take its terminal back from a program that was stopped
-  const startOf = (pid: number) => Number(readStat(pid)[19])
+  // agents start programs that end at once
+  const statOf = (pid: number) => {
+    try {
+      return readStat(pid)
+    } catch {
+      return []
+    }
+  }
+  const startOf = (pid: number) => Number(statOf(pid)[19] ?? 0)
   pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
   const signal = (pid: number, name: NodeJS.Signals) => {
     try {
       process.kill(pid, name)
     } catch {
-      // agents start programs that end at once
+      // it has ended
     }
   }
   for (const pid of pids) {
     signal(pid, 'SIGSTOP')
-    while (!/[TXZ]/.test(readStat(pid)[0] ?? 'X'));
+    while (!/[TXZ]/.test(statOf(pid)[0] ?? 'X'));
   }
   return () => {
     for (const pid of pids.toReversed()) signal(pid, 'SIGCONT')

@@ -1,0 +1,105 @@
+import { closeSync, constants, openSync, readSync } from 'node:fs'
+import type { IPty } from '@lydell/node-pty'
+import { lineForKeys } from './foreground-program.ts'
+import { openFile } from './paced-writer.ts'
+import type { Session } from './session-table.ts'
+
+const CTRL_Z = '\x1a'
+
+const LOOK_MS = 300
+
+interface HeldText {
+  readonly session: Session
+  /** Which programs had the keyboard when it was written. */
+  readonly group: string
+  /** Outermost first. */
+  readonly shells: Set<number>
+  /** By the user's Ctrl+Z. A program that only stands still will read the text later. */
+  isSentToSleep: boolean
+  timer?: NodeJS.Timeout
+}
+
+/**
+ * What is written for an agent lies in its terminal until it is read. If the agent is killed before that, its shell gets
+ * the text, and many shells would run it line by line. So the shells behind an agent stand still until it has read a text.
+ */
+export class HeldShells {
+  readonly #held = new Map<string, HeldText>()
+
+  /** Call it right before the text is written. */
+  hold(session: Session): void {
+    this.release(session.id)
+    const line = lineForKeys(session.pty.pid)
+    if (!line) return
+    const held: HeldText = { session, group: line.group, shells: new Set(), isSentToSleep: false }
+    this.#held.set(session.id, held)
+    this.#look(held, line)
+  }
+
+  keyCame(sessionId: string, key: string): void {
+    const held = this.#held.get(sessionId)
+    if (held && key.includes(CTRL_Z)) held.isSentToSleep = true
+  }
+
+  /** The text is read. */
+  release(sessionId: string): void {
+    const held = this.#held.get(sessionId)
+    if (!held) return
+    this.#held.delete(sessionId)
+    clearTimeout(held.timer)
+    // a shell that sees the one inside it stand still would take the keyboard
+    for (const pid of [...held.shells].toReversed()) sendSignal(pid, 'SIGCONT')
+  }
+
+  /** Nobody will read the text any more. */
+  discard(sessionId: string): void {
+    const session = this.#held.get(sessionId)?.session
+    if (!session) return
+    session.writer.discard()
+    discardUnread(session.pty)
+    this.release(sessionId)
+  }
+
+  dispose(): void {
+    for (const sessionId of [...this.#held.keys()]) this.discard(sessionId)
+  }
+
+  #look(held: HeldText, line = lineForKeys(held.session.pty.pid)): void {
+    const inFront = line?.group === held.group ? line.inFront : 'gone'
+    if (inFront === 'gone' || (inFront === 'asleep' && held.isSentToSleep)) {
+      this.discard(held.session.id)
+      return
+    }
+    for (const pid of line?.behind ?? []) {
+      held.shells.add(pid)
+      sendSignal(pid, 'SIGSTOP')
+    }
+    held.timer = setTimeout(() => this.#look(held), LOOK_MS).unref()
+  }
+}
+
+/** Reads what was written into a terminal in the place of its programs. */
+function discardUnread(pty: IPty): void {
+  const { _pty: name } = pty as { _pty?: unknown }
+  // once it is closed, its name may be another terminal's
+  if (openFile(pty) === undefined || typeof name !== 'string') return
+  try {
+    const file = openSync(name, constants.O_RDONLY | constants.O_NOCTTY | constants.O_NONBLOCK)
+    try {
+      const bytes = Buffer.alloc(65_536)
+      while (readSync(file, bytes) > 0);
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    // nothing is left
+  }
+}
+
+function sendSignal(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal)
+  } catch {
+    // it has ended, or is another user's
+  }
+}
