@@ -53,9 +53,12 @@ export interface LocalCloud {
 
 /**
  * `refuse` cuts the connection at once, `hang` never answers, `drop` does what was asked and loses the answer. A
- * number, or a record with a body, is answered as that status.
+ * number, or a record with a body, is answered as that status; one with a page as a gateway on the way would.
  */
-export type Fault = 'refuse' | 'hang' | 'drop' | number | { readonly status: number; readonly body: unknown }
+export type Fault =
+  | ('refuse' | 'hang' | 'drop' | number)
+  | { readonly status: number; readonly body: unknown }
+  | { readonly status: number; readonly html: string }
 
 /** Reports carry whole conversations. */
 const MAX_BODY_BYTES = 32 * 1024 * 1024
@@ -150,7 +153,7 @@ export async function startLocalCloud({
     const isEarly = typeof fault === 'number' || typeof fault === 'object'
     if (hasFiles && isEarly) await finished(incoming.resume()).catch(() => {})
     if (typeof fault === 'number') return reply(response, failure(fault, `fault ${fault}`))
-    if (typeof fault === 'object') return reply(response, { status: fault.status, json: fault.body })
+    if (typeof fault === 'object') return reply(response, 'html' in fault ? fault : { ...fault, json: fault.body })
 
     const answer = (await address?.answer(request)) ?? failure(404, `${asked} is unknown`)
     if (fault === 'drop') return void incoming.socket.destroy()

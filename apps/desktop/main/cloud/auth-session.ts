@@ -5,7 +5,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { SettingAccess } from '../kit/setting-access.ts'
 import type { CloudAuth, LoginResult } from './cloud-auth.ts'
-import { CloudClient } from './cloud-request.ts'
+import { CloudClient, isOwnAnswer } from './cloud-request.ts'
 
 const log = logOf('Auth')
 
@@ -123,9 +123,7 @@ export class AuthSession {
     try {
       const response = await this.#cloud.send('/api/v1/auth/me', { timeoutMs: CHECK_TIMEOUT_MS })
       await response.body?.cancel()
-      // the cloud refuses in JSON: anything else comes from a gateway on the way, such as a hotel's, and passes
-      const isItsOwn = response.headers.get('content-type')?.includes('json') ?? false
-      return isItsOwn && (response.status === 401 || response.status === 403)
+      return isOwnAnswer(response) && (response.status === 401 || response.status === 403)
     } catch {
       return false
     }

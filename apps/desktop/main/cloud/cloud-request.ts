@@ -82,6 +82,11 @@ export async function sendJson(
   return response
 }
 
+/** The cloud refuses in JSON: anything else comes from a gateway on the way, such as a hotel's, and passes. */
+export function isOwnAnswer({ headers }: Response): boolean {
+  return headers.get('content-type')?.includes('json') ?? false
+}
+
 export function isPage(contentType: string | null | undefined): boolean {
   return contentType?.includes('html') ?? false
 }

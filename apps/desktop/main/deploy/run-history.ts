@@ -92,7 +92,11 @@ export class RunHistory {
   async add(run: DeployRunRecord): Promise<void> {
     const { recent, pending } = this.#store.value
     const waiting = this.#owned(run)
-    this.#save({ recent: [run, ...recent].slice(0, KEPT_RUNS), pending: [waiting, ...pending].slice(0, KEPT_RUNS) })
+    const byUser = Map.groupBy([waiting, ...pending], ({ userId }) => userId)
+    this.#save({
+      recent: [run, ...recent].slice(0, KEPT_RUNS),
+      pending: [...byUser.values()].flatMap((runs) => runs.slice(0, KEPT_RUNS)),
+    })
     this.#open.set(this.#open.value.filter(({ id }) => id !== run.id))
     this.#open.flush()
     this.#replayDone(waiting)

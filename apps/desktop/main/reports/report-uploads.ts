@@ -1,6 +1,6 @@
 import { messageOf, type ReportRecord } from '@kelvaron/shared'
 import { maySendAs } from '../cloud/cloud-auth.ts'
-import { type CloudAccess, type CloudCall, CloudClient } from '../cloud/cloud-request.ts'
+import { type CloudAccess, type CloudCall, CloudClient, isOwnAnswer } from '../cloud/cloud-request.ts'
 import { logOf } from '../kit/log.ts'
 import type { OwnedRecord } from './report-records.ts'
 import type { PushOutcome } from './send-slots.ts'
@@ -35,27 +35,25 @@ export class ReportUploads {
 
   /** The cloud puts it in the place of what it has of that terminal. */
   async pushRecord(owned: OwnedRecord): Promise<boolean> {
-    const status = await this.#post('', owned, 'push')
-    if (status && !isSuccess(status)) log.warn(`push failed: HTTP ${status}`)
-    return isSuccess(status)
+    const response = await this.#post('', owned, 'push')
+    return response?.ok ?? false
   }
 
   /** The cloud adds its tasks and rounds to what it has of that terminal. */
   async pushPartialRecord(owned: OwnedRecord): Promise<PushOutcome> {
     if (!this.#takesParts) return 'unsupported'
-    const status = await this.#post('/partial', owned, 'partial push')
-    if (isSuccess(status)) return 'ok'
-    if (status === 404 || status === 405) {
+    const response = await this.#post('/partial', owned, 'partial push')
+    if (response?.ok) return 'ok'
+    if (response && isOwnAnswer(response) && (response.status === 404 || response.status === 405)) {
       log.info('partial endpoint missing → fallback to full push')
       this.#takesParts = false
       return 'unsupported'
     }
-    if (status) log.warn(`partial push failed: HTTP ${status}`)
     return 'fail'
   }
 
-  /** The answer's status; nothing where there was none. */
-  async #post(path: string, owned: OwnedRecord, name: string): Promise<number | undefined> {
+  /** Nothing where there was no answer. */
+  async #post(path: string, owned: OwnedRecord, name: string): Promise<Response | undefined> {
     // nothing may come between this and the request: the login could change
     if (!this.maySend(owned)) return undefined
     const call: CloudCall & { body: ReportRecord } = { method: 'POST', body: owned.record, timeoutMs: TIMEOUT_MS }
@@ -63,14 +61,11 @@ export class ReportUploads {
     try {
       const response = await this.#cloud.send(`${RECORDS}${path}?deviceId=${deviceId}`, call)
       await response.body?.cancel()
-      return response.status
+      if (!response.ok) log.warn(`${name} failed: HTTP ${response.status}`)
+      return response
     } catch (error) {
       log.warn(`${name} error: ${messageOf(error)}`)
       return undefined
     }
   }
-}
-
-function isSuccess(status = 0): boolean {
-  return status >= 200 && status <= 299
 }

@@ -503,6 +503,18 @@ test('a cloud that takes whole records only gets those', async () => {
   expect(pushes(PARTS)).toHaveLength(1)
 })
 
+test('the page of a gateway says nothing of what the cloud takes', async () => {
+  const desktop = start()
+  const end = cloud.disturb(PARTS, { status: 405, html: '<h1>405 Not Allowed</h1>' })
+  desktop.openTerminal('tsh_a')
+  desktop.round('tsh_a', 1, 'one')
+  await eventually(() => expect(pushes(PARTS)).toHaveLength(1))
+  end()
+  desktop.round('tsh_a', 2, 'two')
+  await eventually(async () => expect(await answersInCloud()).toEqual(['one', 'two']))
+  expect(pushes(PARTS)).toHaveLength(2)
+})
+
 test.each([
   ['awake', 1, 0],
   ['asleep', 9 * 60, 30],

@@ -3,7 +3,7 @@ import { maySendAs } from '../cloud/cloud-auth.ts'
 import { JsonStore } from '../kit/json-store.ts'
 import { type OwnedRecord, terminalOf } from './report-records.ts'
 
-/** More than a week of work; each may have a megabyte. */
+/** Of each user. More than a week of work; each may have a megabyte. */
 const MOST_WAITING = 100
 
 const storedRecords = listOf(openRecord({ ...reportRecord.entries, userId: textOrEmpty }))
@@ -31,11 +31,15 @@ export class UnsentReports {
     return this.#store.value
   }
 
-  /** They take the place of what waits of the same terminals. The oldest go when there are too many. */
+  /**
+   * They take the place of what waits of the same terminals. The oldest go when there are too many, but for nobody else's
+   * work.
+   */
   put(records: readonly OwnedRecord[]): void {
     if (records.length === 0) return
     const others = this.#store.value.filter((waiting) => !records.some((record) => hasAllOf(record, waiting)))
-    this.#store.set([...others, ...records].slice(-MOST_WAITING))
+    const byUser = Map.groupBy([...others, ...records], ({ userId }) => userId)
+    this.#store.set([...byUser.values()].flatMap((waiting) => waiting.slice(-MOST_WAITING)))
   }
 
   /** Leaves what waits already as it is. */
