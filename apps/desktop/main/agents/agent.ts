@@ -43,8 +43,8 @@ interface OwnReports {
 export interface AgentProviders {
   readonly templates: readonly ProviderTemplate[]
   speaks(entry: { readonly kimiType?: string | undefined }): Protocol
-  apply(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult
-  restore(tools: SwitchTools): ProviderSwitchResult
+  apply(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult | Promise<ProviderSwitchResult>
+  restore(tools: SwitchTools): ProviderSwitchResult | Promise<ProviderSwitchResult>
   status(tools: SwitchTools): ProviderSwitchStatus
   find(places: Places): Found | undefined
   /** What keeps a switch from having any effect here, as the user is told. */
@@ -61,6 +61,8 @@ export interface AgentProviders {
 interface OwnSettings {
   /** The agent's settings file, which it reads again while it runs. */
   file(places: Places): string
+  /** As which processes the agent itself has noted that it runs, whatever its program is called. Some may have ended. */
+  notedProcesses(places: Places): ReadonlySet<number>
   /** The second step of the way back: no agent runs any more that has read the provider's settings. */
   finishRestore(tools: SwitchTools): void
   /** Stands before the settings file's name. */

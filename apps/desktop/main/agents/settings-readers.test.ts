@@ -12,6 +12,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllGlobals()
+  vi.unstubAllEnvs()
   for (const child of started.splice(0)) child.kill('SIGKILL')
   rmSync(folder, { recursive: true, force: true })
 })
@@ -42,11 +43,29 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'])(
     await start('claude', { HOME: other! })
     await start('codex', { HOME: own! })
     await start('claude', { HOME: own! }, '--', join(folder, SESSION_SETTINGS_FOLDER, 'now-1.json'))
+    // under another name, and as a part of an editor
+    const renamed = await start('assistant', { HOME: own! })
+    mkdirSync(join(own!, '.claude/sessions'))
+    writeFileSync(join(own!, `.claude/sessions/${renamed}.0123.key`), '')
+    const extension = await start('node', { HOME: own! }, '--', '/ext/vendor.claude-code-2.0.1/resources/cli.js')
 
     vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }))
-    const found = settingsReaders('claude', { home: own!, environment: {} })
-    expect(found.map(({ pid }) => pid).sort()).toEqual([wanted, moved].sort())
+    const found = await settingsReaders('claude', { home: own!, environment: {} })
+    expect(found.map(({ pid }) => pid).sort()).toEqual([wanted, moved, renamed, extension].sort())
     expect(found.find(({ pid }) => pid === wanted)?.environment).toMatchObject(shell)
-    expect(settingsReaders('codex', { home: own!, environment: {} })).toEqual([])
+    expect(await settingsReaders('codex', { home: own!, environment: {} })).toEqual([])
   },
 )
+
+test.runIf(process.platform === 'linux')('holds nothing up while Windows takes its time to list them', async () => {
+  const home = homeOf('own')
+  const wanted = await start('claude', { HOME: home })
+  const go = join(folder, 'go')
+  const list = `#!/bin/sh\nuntil [ -e '${go}' ]; do sleep 0.05; done\nprintf '%s' '${wanted} "C:\\Program Files\\claude.exe" -p'\n`
+  writeFileSync(join(folder, 'powershell'), list, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'win32' } }))
+  const found = settingsReaders('claude', { home, environment: { OWN: '1' } })
+  writeFileSync(go, '')
+  expect(await found).toEqual([{ pid: wanted, environment: { OWN: '1' } }])
+})

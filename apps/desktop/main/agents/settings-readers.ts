@@ -1,8 +1,9 @@
 import { statSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { CliKind } from '@kelvaron/shared'
 import { isMissing } from '../kit/own-file.ts'
-import { environmentOf, runningPrograms } from '../kit/running-programs.ts'
+import { isAlive } from '../kit/process-tree.ts'
+import { environmentOf, type RunningProgram, runningPrograms } from '../kit/running-programs.ts'
 import { agentOfCommand } from './agent-commands.ts'
 import { AGENT_OF } from './agents.ts'
 import type { SettingsReader } from './config/switch.ts'
@@ -13,19 +14,25 @@ export const SESSION_SETTINGS_FOLDER = 'cli-provider-sessions'
 
 /**
  * The agents that run now and go along with what changes in these settings, also in terminals that aren't Pelora's. Where
- * the system tells too little, there may be more than that. Throws where it tells nothing.
+ * the system tells too little, there may be more than that. Rejects where it tells nothing.
  */
-export function settingsReaders(cli: CliKind, places: Places): SettingsReader[] {
-  const { ownSettings } = AGENT_OF[cli].providers
+export async function settingsReaders(cli: CliKind, places: Places): Promise<SettingsReader[]> {
+  const { pkg, providers } = AGENT_OF[cli]
+  const { ownSettings } = providers
   if (!ownSettings) return []
   const own = ownSettings.file(places)
-  return runningPrograms().flatMap(({ pid, command }) => {
-    if (agentOfCommand(command) !== cli || hasOwnSettings(command)) return []
-    const environment = environmentOf(pid)
-    if (!environment) return [{ pid, environment: places.environment }]
+  const noted = ownSettings.notedProcesses(places)
+  const readerOf = async ({ pid, command }: RunningProgram): Promise<SettingsReader[]> => {
+    // a program may have any name, and an editor's extension or a script may have brought the agent along
+    const isNoted = noted.has(pid)
+    const isNamed = agentOfCommand(command) === cli || command.some((word) => word.includes(basename(pkg)))
+    if (!(isNoted || isNamed) || hasOwnSettings(command)) return []
+    const environment = await environmentOf(pid)
+    if (!environment) return isAlive(pid) ? [{ pid, environment: places.environment }] : []
     const read = ownSettings.file({ home: environment.HOME ?? '', environment })
-    return isSameFile(own, seenBy(pid, read)) ? [{ pid, environment }] : []
-  })
+    return isNoted || isSameFile(own, seenBy(pid, read)) ? [{ pid, environment }] : []
+  }
+  return (await Promise.all((await runningPrograms()).map(readerOf))).flat()
 }
 
 /** They stand above all others that it reads. */

@@ -1,14 +1,15 @@
-import { execFileSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import { promisify } from 'node:util'
 
-interface RunningProgram {
+export interface RunningProgram {
   readonly pid: number
   readonly command: readonly string[]
 }
 
-/** Every program of this machine with its arguments. Throws where they can't be listed. */
-export function runningPrograms(): RunningProgram[] {
-  const programs = process.platform === 'linux' ? listFromProc() : listFromSystem()
+/** Every program of this machine with its arguments. Rejects where they can't be listed. */
+export async function runningPrograms(): Promise<RunningProgram[]> {
+  const programs = process.platform === 'linux' ? listFromProc() : await listFromSystem()
   if (programs.length === 0) throw new Error('no running program was found, not even this one')
   return programs
 }
@@ -22,38 +23,41 @@ function listFromProc(): RunningProgram[] {
 
 const WINDOWS_LIST = 'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }'
 
-function listFromSystem(): RunningProgram[] {
+async function listFromSystem(): Promise<RunningProgram[]> {
   const isWindows = process.platform === 'win32'
   const rows = isWindows
-    ? run('powershell', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST).replaceAll('\\', '/')
-    : run('ps', '-axww', '-o', 'pid=,args=')
-  return [...rows.matchAll(/^ *(\d+) +(\S.*)$/gm)].map(([, pid, line = '']) => {
+    ? (await run('powershell', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST)).replaceAll('\\', '/')
+    : await run('ps', '-axww', '-o', 'pid=,args=')
+  // Windows names no command of an administrator's program
+  return [...rows.matchAll(/^ *(\d+)(?: +(.*))?$/gm)].map(([, pid, line = '']) => {
     const words = isWindows ? (line.match(/"[^"]*"|\S+/g) ?? []) : line.split(/\s+/)
     return { pid: Number(pid), command: words.map((word) => word.replace(/^"|"$/g, '')) }
   })
 }
 
 /** What a program was started with; nothing where the system keeps that to itself. */
-export function environmentOf(pid: number): Readonly<Record<string, string>> | undefined {
+export async function environmentOf(pid: number): Promise<Readonly<Record<string, string>> | undefined> {
   const pairs =
     process.platform === 'linux'
       ? readProc(pid, 'environ').matchAll(/([^=\0]+)=([^\0]*)/g)
-      : environmentFromPs(pid).matchAll(/(?<=\s)([A-Za-z_]\w*)=(.*?)(?=\s+[A-Za-z_]\w*=|\s*$)/gs)
+      : (await environmentFromPs(pid)).matchAll(/(?<=\s)([A-Za-z_]\w*)=(.*?)(?=\s+[A-Za-z_]\w*=|\s*$)/gs)
   const environment = Object.fromEntries([...pairs].map(([, name, value]) => [name, value]))
   return Object.keys(environment).length > 0 ? environment : undefined
 }
 
 /** Behind the program's arguments. */
-function environmentFromPs(pid: number): string {
+async function environmentFromPs(pid: number): Promise<string> {
   try {
-    return process.platform === 'win32' ? '' : run('ps', 'eww', '-o', 'args=', '-p', String(pid))
+    return process.platform === 'win32' ? '' : await run('ps', 'eww', '-o', 'args=', '-p', String(pid))
   } catch {
     return '' // it has just ended
   }
 }
 
-function run(program: string, ...args: readonly string[]): string {
-  return execFileSync(program, args, { encoding: 'utf8', timeout: 5000, windowsHide: true, maxBuffer: 2 ** 26 })
+async function run(program: string, ...args: readonly string[]): Promise<string> {
+  // PowerShell alone may need ten seconds to start on a busy machine
+  const options = { encoding: 'utf8', timeout: 60_000, windowsHide: true, maxBuffer: 2 ** 26 } as const
+  return (await promisify(execFile)(program, args, options)).stdout
 }
 
 /** What Linux says of a program. Empty where it has just ended, or is somebody else's and says nothing. */

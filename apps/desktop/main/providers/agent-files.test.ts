@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import * as dotenv from 'dotenv'
 import * as toml from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 let home: TestHome
@@ -72,51 +72,52 @@ const TEXTS: readonly (readonly [Cli, string, string])[] = [
   ['gemini', 'a key of several lines', 'GOOGLE_PEM="-----BEGIN-----\nA=b\n-----END-----"\nGEMINI_MODEL: `pro`\nB=1'],
 ]
 
-describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
+describe.each(TEXTS)('%s: %s', async (cli, _name, text) => {
   const forms: readonly (readonly [string, string])[] = [
     ['as it is', text],
     ['from Windows', text.replaceAll('\n', '\r\n')],
     ['with a byte order mark', `\uFEFF${text}`],
   ]
 
-  const switchTwiceAndBack = (meanwhile: () => void) => {
-    const { providerSwitch } = providers
+  const switchTwiceAndBack = async (meanwhile: () => void) => {
     const first = addProvider(providers, cli, { model: 'deep-1[1m]', apiKeyPlain: 'sk "1" \\' })
     const second = addProvider(providers, cli, { model: cli === 'kimi' ? 'deep-1' : '', baseUrl: 'https://b.test' })
-    expect(providerSwitch.applyProvider(first)).toMatchObject({ ok: true, status: 'active' })
+    expect(await switchProvider(providers, first)).toMatchObject({ ok: true, status: 'active' })
     expect(JSON.stringify(parseAs(cli, home.read(FILES[cli])))).toContain(JSON.stringify('sk "1" \\'))
-    expect(providerSwitch.applyProvider(second)).toMatchObject({ ok: true, status: 'active' })
+    expect(await switchProvider(providers, second)).toMatchObject({ ok: true, status: 'active' })
     meanwhile()
-    expect(providerSwitch.applyProvider(null, { cli }).detail).toBe('已恢复官方默认 —— 新打开的终端生效')
+    expect((await switchProvider(providers, null, { cli })).detail).toBe('已恢复官方默认 —— 新打开的终端生效')
   }
 
-  test.each(forms)('%s: comes back word for word', (_form, before) => {
+  test.each(forms)('%s: comes back word for word', async (_form, before) => {
     home.write(FILES[cli], before)
-    switchTwiceAndBack(() => {})
+    await switchTwiceAndBack(() => {})
     expect(home.read(FILES[cli])).toBe(before)
   })
 
   // JSON can't be added to at its end; it has a test of its own below
   if (cli === 'claude') return
-  test.each(forms)('%s: says the same, and keeps what came to it meanwhile', (_form, before) => {
+  test.each(forms)('%s: says the same, and keeps what came to it meanwhile', async (_form, before) => {
     home.write(FILES[cli], before)
-    switchTwiceAndBack(() => appendFileSync(home.path(FILES[cli]), cli === 'gemini' ? 'NEW=1\n' : '\n[new]\na = 1\n'))
+    await switchTwiceAndBack(() =>
+      appendFileSync(home.path(FILES[cli]), cli === 'gemini' ? 'NEW=1\n' : '\n[new]\na = 1\n'),
+    )
     const added = cli === 'gemini' ? { NEW: '1' } : { new: { a: 1 } }
     expect(parseAs(cli, home.read(FILES[cli]))).toEqual({ ...(parseAs(cli, before) as object), ...added })
   })
 })
 
-test('comments in JSON come back too, and hooks that came meanwhile stay', () => {
+test('comments in JSON come back too, and hooks that came meanwhile stay', async () => {
   const text = '{\n  // mine\n  "env": {"ANTHROPIC_MODEL": "own",}, /* end */\n}\n'
   home.write(FILES.claude, text)
   const id = addProvider(providers, 'claude')
-  providers.providerSwitch.applyProvider(id)
-  providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+  await switchProvider(providers, id)
+  await switchProvider(providers, null, { cli: 'claude' })
   expect(home.read(FILES.claude)).toBe(text)
 
-  providers.providerSwitch.applyProvider(id)
+  await switchProvider(providers, id)
   home.write(FILES.claude, JSON.stringify({ ...JSON.parse(home.read(FILES.claude)), hooks: { Stop: [] } }))
-  providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+  await switchProvider(providers, null, { cli: 'claude' })
   expect(JSON.parse(home.read(FILES.claude))).toEqual({ env: { ANTHROPIC_MODEL: 'own' }, hooks: { Stop: [] } })
 })
 
@@ -125,18 +126,18 @@ test.each<[Cli, string, string]>([
   ['codex', '[[model_providers]]\nname = "x"\n', 'model_providers 写成了 [[数组表]]'],
   ['kimi', 'providers = { p = { type = "kimi" } }\n', 'providers 写成了值'],
   ['kimi', '[providers.p]\n[[models]]\nname = "x"\n', 'models 写成了 [[数组表]]'],
-])('%s: %j is refused by name and stays', (cli, text, reason) => {
+])('%s: %j is refused by name and stays', async (cli, text, reason) => {
   home.write(FILES[cli], text)
-  const result = providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+  const result = await switchProvider(providers, addProvider(providers, cli, { model: 'm' }))
   expect(result).toMatchObject({ ok: false, detail: expect.stringContaining(reason) })
   expect(home.read(FILES[cli])).toBe(text)
 })
 
-test.each(Object.keys(FILES) as Cli[])('%s: another encoding than UTF-8 is refused and stays', (cli) => {
+test.each(Object.keys(FILES) as Cli[])('%s: another encoding than UTF-8 is refused and stays', async (cli) => {
   const bytes = Buffer.from([0x23, 0xd6, 0xd0, 0x0a]) // a comment in GBK
   home.write(FILES[cli], '')
   writeFileSync(home.path(FILES[cli]), bytes)
-  const result = providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+  const result = await switchProvider(providers, addProvider(providers, cli, { model: 'm' }))
   expect(result).toMatchObject({ ok: false, detail: expect.stringContaining('UTF-8') })
   expect(home.read(FILES[cli])).toBe(bytes.toString())
 })
@@ -151,37 +152,37 @@ describe('a switch that can’t be written', () => {
     ['gemini', FILES.gemini],
     ['gemini', '.gemini/settings.json'],
     ['kimi', FILES.kimi],
-  ])('%s: when %s stays, everything stays', (cli, blocked) => {
+  ])('%s: when %s stays, everything stays', async (cli, blocked) => {
     const old = cli === 'claude' ? '{"env": {}}' : cli === 'gemini' ? 'GEMINI_API_KEY=own\n' : 'a = 1\n'
     home.write(FILES[cli], old)
     block(blocked)
-    const result = providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+    const result = await switchProvider(providers, addProvider(providers, cli, { model: 'm' }))
     expect(result).toMatchObject({ ok: false, detail: expect.stringMatching(new RegExp(`^${cli} 切换失败：`)) })
     expect(result.detail).not.toContain('sk-')
     expect(home.read(FILES[cli])).toBe(old)
     expect(providers.store.readWriteState(cli)).toBeNull()
 
     rmSync(home.path(`${blocked}.kelvaron-tmp`), { recursive: true })
-    providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
-    providers.providerSwitch.applyProvider(null, { cli })
+    await switchProvider(providers, addProvider(providers, cli, { model: 'm' }))
+    await switchProvider(providers, null, { cli })
     expect(home.read(FILES[cli])).toBe(old)
   })
 
-  test('a line break in a value would make a second line in .env', () => {
+  test('a line break in a value would make a second line in .env', async () => {
     const id = addProvider(providers, 'gemini', { model: 'm\nGOOGLE_CLOUD_PROJECT=x' })
-    expect(providers.providerSwitch.applyProvider(id).detail).toMatch(/^gemini 切换失败：GEMINI_MODEL/)
+    expect((await switchProvider(providers, id)).detail).toMatch(/^gemini 切换失败：GEMINI_MODEL/)
   })
 })
 
-test.skipIf(process.platform === 'win32')('a link stays a link, and its file stays for the owner only', () => {
+test.skipIf(process.platform === 'win32')('a link stays a link, and its file stays for the owner only', async () => {
   for (const cli of Object.keys(FILES) as Cli[]) {
     home.write(`dotfiles/${cli}`, cli === 'claude' ? '{}' : '')
     chmodSync(home.path(`dotfiles/${cli}`), 0o600)
     mkdirSync(dirname(home.path(FILES[cli])), { recursive: true })
     symlinkSync(home.path(`dotfiles/${cli}`), home.path(FILES[cli]))
-    providers.providerSwitch.applyProvider(addProvider(providers, cli, { model: 'm' }))
+    await switchProvider(providers, addProvider(providers, cli, { model: 'm' }))
     expect(home.read(`dotfiles/${cli}`)).toContain('sk-deep')
-    providers.providerSwitch.applyProvider(null, { cli })
+    await switchProvider(providers, null, { cli })
     expect(lstatSync(home.path(FILES[cli])).isSymbolicLink()).toBe(true)
     expect(statSync(home.path(`dotfiles/${cli}`)).mode & 0o777).toBe(0o600)
   }

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 let home: TestHome
@@ -16,7 +16,7 @@ const names = () => providers.store.providerList().map((entry) => entry.name)
 test('keys and what a switch replaced survive a restart, and stand nowhere in plain text', async () => {
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_AUTH_TOKEN": "sk-earlier"}}')
   const id = addProvider(providers, 'claude', { apiKeyPlain: ' sk-deep \n' })
-  providers.providerSwitch.applyProvider(id)
+  await switchProvider(providers, id)
   expect(home.read('data/cli-providers.json')).not.toMatch(/sk-/)
   expect(statSync(home.path('data/cli-providers.json')).mode & 0o077).toBe(0)
 
@@ -32,7 +32,7 @@ test('keys and what a switch replaced survive a restart, and stand nowhere in pl
   providers = await home.open()
   expect(providers.store.providerGetDecrypted(id)).toBeNull()
   expect(providers.providerSwitch.detectStatus('claude')).toBe('external')
-  const restored = providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+  const restored = await switchProvider(providers, null, { cli: 'claude' })
   expect(restored.detail).toContain('ANTHROPIC_AUTH_TOKEN')
   expect(home.read('.claude/settings.json')).toContain('sk-deep')
 })

@@ -1,10 +1,11 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { HostWindow } from '../host/host.ts'
 import { backupFile } from '../kit/cli-config-io.ts'
-import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 let home: TestHome
@@ -14,8 +15,8 @@ beforeEach(async () => {
 })
 afterEach(() => home.remove())
 
-const apply = (id: string) => providers.providerSwitch.applyProvider(id)
-const restore = (cli: Cli) => providers.providerSwitch.applyProvider(null, { cli })
+const apply = (id: string) => switchProvider(providers, id)
+const restore = (cli: Cli) => switchProvider(providers, null, { cli })
 
 /** Each agent's files as a user has them, in the form in which they are written back. */
 const FILES = {
@@ -58,11 +59,11 @@ base_url = "http://127.0.0.1/v1"
 }
 type Cli = keyof typeof FILES
 
-describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
+describe.each(Object.keys(FILES) as Cli[])('%s', async (cli) => {
   const files: Readonly<Record<string, string>> = FILES[cli]
   const names = Object.keys(files)
 
-  test('one provider, another, and back: the files are as they were before the first', () => {
+  test('one provider, another, and back: the files are as they were before the first', async () => {
     for (const [name, text] of Object.entries(files)) home.write(name, text)
     const first = addProvider(providers, cli, { model: 'deep-1[1M]' })
     const second = addProvider(providers, cli, {
@@ -70,29 +71,29 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
       apiKeyPlain: 'sk "other" #1\\',
       model: cli === 'kimi' ? 'o.1' : '',
     })
-    expect(apply(first)).toMatchObject({ ok: true, cli, status: 'active' })
+    expect(await apply(first)).toMatchObject({ ok: true, cli, status: 'active' })
     expect(providers.localConfigs.resolveLiveProviderId(cli)).toBe(first)
-    expect(apply(second)).toMatchObject({ ok: true, status: 'active' })
+    expect(await apply(second)).toMatchObject({ ok: true, status: 'active' })
     expect(providers.localConfigs.detectLiveConfig(cli)?.baseUrl).toBe('https://other.test')
     for (const name of names) expect(home.read(name)).not.toContain('sk-deep')
 
-    expect(restore(cli)).toEqual({ ok: true, cli, status: 'off', detail: '已恢复官方默认 —— 新打开的终端生效' })
+    expect(await restore(cli)).toEqual({ ok: true, cli, status: 'off', detail: '已恢复官方默认 —— 新打开的终端生效' })
     for (const [name, text] of Object.entries(files)) expect(sortEnv(home.read(name))).toEqual(sortEnv(text))
   })
 
-  test('copies of the files keep what is the user’s own, and no key of a provider that is gone', () => {
+  test('copies of the files keep what is the user’s own, and no key of a provider that is gone', async () => {
     vi.useFakeTimers({ toFake: ['Date'] })
     const later = () => vi.advanceTimersByTime(2000)
     for (const [name, text] of Object.entries(files)) home.write(name, text)
     const ids = ['sk-one', 'sk-two'].map((apiKeyPlain) => addProvider(providers, cli, { model: 'm', apiKeyPlain }))
     for (const id of [...ids, ...ids]) {
       later()
-      expect(apply(id).ok).toBe(true)
+      expect((await apply(id)).ok).toBe(true)
     }
     later()
     for (const name of names) backupFile(home.path(name))
     later()
-    restore(cli)
+    await restore(cli)
     vi.useRealTimers()
     const copies = names.flatMap((name) => {
       const folder = dirname(name)
@@ -103,23 +104,23 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
     for (const { name, copy } of copies) expect(sortEnv(copy)).toEqual(sortEnv(files[name] ?? ''))
   })
 
-  test('starts from nothing, with files that only their owner can read', () => {
+  test('starts from nothing, with files that only their owner can read', async () => {
     const id = addProvider(providers, cli, { model: 'm' })
-    expect(apply(id).status).toBe('active')
+    expect((await apply(id)).status).toBe('active')
     const withKey = names[0]!
     expect(home.read(withKey)).toContain('sk-deep')
     if (process.platform !== 'win32') expect(statSync(home.path(withKey)).mode & 0o777).toBe(0o600)
-    expect(restore(cli).ok).toBe(true)
+    expect((await restore(cli)).ok).toBe(true)
     expect(home.read(withKey)).not.toMatch(/sk-deep|deep\.test/)
   })
 
-  test('what somebody else has changed since is theirs', () => {
-    apply(addProvider(providers, cli, { model: 'm' }))
+  test('what somebody else has changed since is theirs', async () => {
+    await apply(addProvider(providers, cli, { model: 'm' }))
     const pointer = { claude: 'm', codex: 'm', gemini: 'm', kimi: 'kelvaron' }[cli]
     const name = names[0]!
     home.write(name, home.read(name).replace(new RegExp(`((?:MODEL|model)"?(?:: |\\s*=\\s*)"?)${pointer}`), '$1theirs'))
     expect(providers.providerSwitch.detectStatus(cli)).toBe('external')
-    expect(restore(cli).detail).toMatch(/跳过被外部修改.*model/i)
+    expect((await restore(cli)).detail).toMatch(/跳过被外部修改.*model/i)
     expect(home.read(name)).toContain('theirs')
   })
 })
@@ -130,13 +131,13 @@ function sortEnv(text: string): unknown {
   return JSON.parse(text)
 }
 
-test('a provider set by hand is taken over and goes with the way back; only the copy from before keeps it', () => {
+test('a provider set by hand is taken over and goes with the way back; only the copy from before keeps it', async () => {
   const byHand = '{"env": {"ANTHROPIC_BASE_URL": "https://deep.test/v1", "ANTHROPIC_AUTH_TOKEN": "sk-deep", "X": "1"}}'
   home.write('.claude/settings.json', byHand)
   vi.useFakeTimers({ toFake: ['Date'] })
-  apply(addProvider(providers, 'claude'))
+  await apply(addProvider(providers, 'claude'))
   vi.advanceTimersByTime(2000)
-  restore('claude')
+  await restore('claude')
   vi.useRealTimers()
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ env: { X: '1' } })
   const copies = readdirSync(home.path('.claude')).filter((name) => name.includes('-bak-'))
@@ -149,55 +150,51 @@ test.each([
   // another account, or one that only its program knows
   [{ ANTHROPIC_API_KEY: 'sk-second' }, 'not'],
   [{}, 'not'],
-])('a provider set by hand with %j goes with the way back %s', (keys, goes) => {
+])('a provider set by hand with %j goes with the way back %s', async (keys, goes) => {
   const byHand = { apiKeyHelper: 'print-key', env: { ANTHROPIC_BASE_URL: 'https://deep.test/v1', ...keys } }
   const file = '.claude/settings.json'
   home.write(file, JSON.stringify(byHand))
-  apply(addProvider(providers, 'claude'))
-  restore('claude')
+  await apply(addProvider(providers, 'claude'))
+  await restore('claude')
   expect(JSON.parse(home.read(file))).toEqual(goes === 'whole' ? {} : byHand)
   // the second press is meant for it
-  restore('claude')
+  await restore('claude')
   expect(JSON.parse(home.read(file))).toEqual({})
 })
 
 test.each<[Cli, string]>([
   ['codex', '.codex/config.toml'],
   ['kimi', '.kimi-code/config.toml'],
-])('%s: what a crash has left behind is no setting of the user’s', (cli, file) => {
+])('%s: what a crash has left behind is no setting of the user’s', async (cli, file) => {
   const own = 'a = 1\n\n[providers.own]\ntype = "kimi"\n'
   home.write(file, own)
   const [first, second] = [1, 2].map((n) => addProvider(providers, cli, { model: 'm', apiKeyPlain: `sk-secret-${n}` }))
-  const crash = () => {
-    apply(first!)
+  const crash = async () => {
+    await apply(first!)
     providers.store.writeWriteState(cli, null)
   }
   const value = () => home.read(file).replace(/^model = .*\n/m, '')
-  crash()
-  expect(restore(cli).detail).toMatch(/^已恢复官方默认/)
+  await crash()
+  expect((await restore(cli)).detail).toMatch(/^已恢复官方默认/)
   expect(value()).toBe(own)
-  crash()
-  apply(second!)
+  await crash()
+  await apply(second!)
   expect(home.read(file)).not.toContain('sk-secret-1')
-  restore(cli)
+  await restore(cli)
   expect(value()).toBe(own)
 })
 
-test('conversations keep the provider’s name, so it is the same for every entry; names of earlier versions go', () => {
+test('conversations keep the provider’s name, so it is the same for every entry; names of earlier versions go', async () => {
   for (const [cli, pointer] of [
     ['codex', 'model_provider'],
     ['kimi', 'default_model'],
   ] as const) {
     const file = Object.keys(FILES[cli])[0]!
     home.write(file, 'a = 1\n[model_providers.kelvaron-p1]\nx = "sk-old"\n[models."kelvaron-p1/m"]\nx = "sk-old"\n')
-    const lines = ['one', 'two'].map((name) => {
-      apply(addProvider(providers, cli, { name, model: name }))
-      return home
-        .read(file)
-        .split('\n')
-        .find((line) => line.startsWith(pointer))
-    })
-    expect(lines).toEqual([`${pointer} = "kelvaron"`, `${pointer} = "kelvaron"`])
+    for (const name of ['one', 'two']) {
+      await apply(addProvider(providers, cli, { name, model: name }))
+      expect(home.read(file).split('\n')).toContain(`${pointer} = "kelvaron"`)
+    }
     expect(home.read(file)).not.toContain('sk-old')
   }
 })
@@ -221,72 +218,94 @@ test.each([false, true])(
     home.write('data/cli-providers.json', JSON.stringify({ providers: [], state: { codex: state } }))
     providers = await home.open()
     if (isSwitchedAgain) {
-      expect(apply(addProvider(providers, 'codex')).ok).toBe(true)
+      expect((await apply(addProvider(providers, 'codex'))).ok).toBe(true)
       expect(home.read('.codex/config.toml')).not.toContain('sk-old')
     }
-    expect(restore('codex').detail).toMatch(/^已恢复官方默认 /)
+    expect((await restore('codex')).detail).toMatch(/^已恢复官方默认 /)
     expect(home.read('.codex/config.toml').trim()).toBe(own.trim())
   },
 )
 
-test('a model of the user’s own comes back, although the provider’s has the same name', () => {
+test('a model of the user’s own comes back, although the provider’s has the same name', async () => {
   home.write('.codex/config.toml', 'model = "gpt-5" # the best one\n')
-  apply(addProvider(providers, 'codex', { model: 'gpt-5[1M]' }))
+  await apply(addProvider(providers, 'codex', { model: 'gpt-5[1M]' }))
   home.write('.codex/config.toml', `${home.read('.codex/config.toml')}\n[new]\na = 1\n`)
-  restore('codex')
+  await restore('codex')
   expect(home.read('.codex/config.toml')).toBe('model = "gpt-5" # the best one\n\n[new]\na = 1\n')
 })
 
-test('each key comes back to its own line, although the agent has written meanwhile', () => {
+test('each key comes back to its own line, although the agent has written meanwhile', async () => {
   const own = 'model_provider = "local"\nmodel = "own"\nnotify = ["say"]\n\n[tui]\nstarts = 1\n'
   home.write('.codex/config.toml', own)
-  for (const name of ['one', 'two']) apply(addProvider(providers, 'codex', { name, model: name }))
+  for (const name of ['one', 'two']) await apply(addProvider(providers, 'codex', { name, model: name }))
   home.write('.codex/config.toml', home.read('.codex/config.toml').replace('starts = 1', 'starts = 2'))
-  restore('codex')
+  await restore('codex')
   expect(home.read('.codex/config.toml')).toBe(own.replace('starts = 1', 'starts = 2'))
 })
 
-test('what the user adds to a provider’s table stays while that provider is on', () => {
+test('what the user adds to a provider’s table stays while that provider is on', async () => {
   const [first, second] = [1, 2].map(() => addProvider(providers, 'codex'))
-  apply(first!)
+  await apply(first!)
   const [, table = ''] = /^\[(.*)\]$/m.exec(home.read('.codex/config.toml')) ?? []
   home.write('.codex/config.toml', `${home.read('.codex/config.toml')}\n[${table}.http_headers]\nTeam = "a"\n`)
-  apply(first!)
+  await apply(first!)
   expect(home.read('.codex/config.toml')).toContain('Team = "a"')
-  apply(second!)
+  await apply(second!)
   expect(home.read('.codex/config.toml')).not.toContain('Team = "a"')
 })
 
-test('what the user has for another provider is no business of this one, and comes back', () => {
+test('what the user has for another provider is no business of this one, and comes back', async () => {
   const env = { ANTHROPIC_API_KEY: 'sk-mine', CLAUDE_CODE_USE_BEDROCK: '1', ANTHROPIC_DEFAULT_OPUS_MODEL: 'mine' }
   const own = JSON.stringify({ apiKeyHelper: 'print-my-key', env })
   home.write('.claude/settings.json', own)
   for (const name of ['first', 'second']) {
-    apply(addProvider(providers, 'claude', { name }))
+    await apply(addProvider(providers, 'claude', { name }))
     const settings = JSON.parse(home.read('.claude/settings.json'))
     expect(settings).not.toHaveProperty('apiKeyHelper')
     // empty and not absent: the shell may bring one too
     expect(settings.env).toMatchObject(Object.fromEntries(Object.keys(env).map((name) => [name, ''])))
   }
   home.write('.claude/settings.json', home.read('.claude/settings.json').replace('{', '{"theme": "dark",'))
-  restore('claude')
+  await restore('claude')
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ theme: 'dark', ...JSON.parse(own) })
 })
 
-test('no provider is mixed with what a project has for a conversation that runs there', () => {
+test('presses that come quickly count in their order, each with what the one before has left', async () => {
+  const file = '.claude/settings.json'
+  const own = '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}'
+  home.write(file, own)
+  const [a, b] = ['a', 'b'].map((name) => addProvider(providers, 'claude', { name, apiKeyPlain: `sk-${name}` }))
+  const page = {} as HostWindow
+  const answers = await Promise.all([
+    apply(a!),
+    restore('claude'),
+    apply(a!),
+    providers.handlers.cliProviderDelete(a!, page),
+    apply(a!),
+    apply(b!),
+  ])
+  expect(answers.map(({ ok }) => ok)).toEqual([true, true, true, true, false, true])
+  expect(JSON.parse(home.read(file)).env).toMatchObject({ ANTHROPIC_AUTH_TOKEN: 'sk-b', ANTHROPIC_API_KEY: '' })
+  await restore('claude')
+  expect(home.read(file)).toBe(own)
+})
+
+test('no provider is mixed with what a project has for a conversation that runs there', async () => {
   const id = addProvider(providers, 'claude')
-  const session = (pid: number, cwd: string) =>
-    home.write(`.claude/sessions/${pid}.json`, JSON.stringify({ pid, cwd: home.path(cwd) }))
+  const session = (pid: number, cwd: string, since = new Date()) => {
+    const note = `.claude/sessions/${pid}.json`
+    home.write(note, JSON.stringify({ pid, cwd: home.path(cwd) }))
+    utimesSync(home.path(note), since, since)
+  }
   home.write('team/.claude/settings.local.json', '{"env": {"ANTHROPIC_AUTH_TOKEN": ""}}')
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
-  session(1, 'team')
-  session(2, '.')
-  home.readers = [1, 2].map((pid) => ({ pid, environment: {} }))
-  expect(apply(id)).toMatchObject({ ok: false, detail: expect.stringContaining(home.path('team')) })
+  session(process.pid, 'team')
+  expect(await apply(id)).toMatchObject({ ok: false, detail: expect.stringContaining(home.path('team')) })
   expect(home.read('.claude/settings.json')).toContain('sk-own')
-  // it has ended without a word
-  home.readers = [{ pid: 2, environment: {} }]
-  expect(apply(id).ok).toBe(true)
+  // one has ended without a word, the other one ran before the computer was started
+  session(spawnSync(process.execPath, ['-e', '']).pid, 'team')
+  session(process.pid, 'team', new Date(0))
+  expect((await apply(id)).ok).toBe(true)
 })
 
 const GATEWAY = 'https://own.test'
@@ -322,14 +341,14 @@ test.each<[own: Record<string, string>, shell: Record<string, string>, asks: str
     }
     try {
       for (const name of ['one', 'two']) {
-        apply(addProvider(providers, 'claude', { name }))
+        await apply(addProvider(providers, 'claude', { name }))
         readAgain()
-        expect(restore('claude').status).toBe('off')
+        expect((await restore('claude')).status).toBe('off')
         expect(readAgain()).toEqual(asks)
       }
-      apply(addProvider(providers, 'claude'))
+      await apply(addProvider(providers, 'claude'))
       readAgain()
-      restore('claude')
+      await restore('claude')
       // it sleeps, while the application is started again
       vi.advanceTimersByTime(3_600_000)
       providers.dispose()
@@ -361,18 +380,22 @@ describe('another tool sets a provider while a conversation from before the way 
     { ANTHROPIC_AUTH_TOKEN: 'sk-own' },
     { ANTHROPIC_AUTH_TOKEN: 'sk-own', ANTHROPIC_BASE_URL: GATEWAY },
   ]
-  const start = (own: object) => {
+  const start = async (own: object) => {
     home.write(FILE, JSON.stringify({ env: own }))
     home.readers = [{ pid: process.pid, environment: {} }]
-    apply(addProvider(providers, 'claude'))
-    restore('claude')
+    await apply(addProvider(providers, 'claude'))
+    await restore('claude')
     const settings = JSON.parse(home.read(FILE))
     home.write(FILE, JSON.stringify({ ...settings, theme: 'dark', env: { ...settings.env, ...other } }))
   }
 
   test.each(OWN)('the next way back takes only that away: %j', async (own) => {
-    start(own)
-    expect(restore('claude')).toMatchObject({ ok: true, status: 'off', detail: expect.stringContaining('已清掉') })
+    await start(own)
+    expect(await restore('claude')).toMatchObject({
+      ok: true,
+      status: 'off',
+      detail: expect.stringContaining('已清掉'),
+    })
     expect(env()).toEqual(own)
     // what runs has read the other tool's address
     expect(JSON.parse(home.read(FILE)).env).toMatchObject({ ANTHROPIC_BASE_URL: '', ...own })
@@ -383,14 +406,14 @@ describe('another tool sets a provider while a conversation from before the way 
   })
 
   test.each(OWN)('a switch and its way back leave it whole: %j', async (own) => {
-    start(own)
-    apply(addProvider(providers, 'claude', { name: 'two' }))
-    restore('claude')
+    await start(own)
+    await apply(addProvider(providers, 'claude', { name: 'two' }))
+    await restore('claude')
     expect(env()).toEqual({ ...own, ...other })
   })
 })
 
-test('the Gemini CLI goes on with the user’s own key, or else with the login', () => {
+test('the Gemini CLI goes on with the user’s own key, or else with the login', async () => {
   const settings = '{ "ui": {} }'
   for (const [env, type] of [
     ['GEMINI_API_KEY=mine # own\nGEMINI_MODEL=\n', undefined],
@@ -399,9 +422,9 @@ test('the Gemini CLI goes on with the user’s own key, or else with the login',
     home.write('.gemini/.env', env ?? '')
     for (const isChanged of [false, true]) {
       home.write('.gemini/settings.json', settings)
-      apply(addProvider(providers, 'gemini', { model: 'm' }))
+      await apply(addProvider(providers, 'gemini', { model: 'm' }))
       if (isChanged) home.write('.gemini/settings.json', `${home.read('.gemini/settings.json')}\n`)
-      restore('gemini')
+      await restore('gemini')
       expect(home.read('.gemini/.env')).toBe(env)
       if (isChanged) expect(JSON.parse(home.read('.gemini/settings.json')).security?.auth.selectedType).toBe(type)
       else expect(home.read('.gemini/settings.json')).toBe(settings)
@@ -412,30 +435,30 @@ test('the Gemini CLI goes on with the user’s own key, or else with the login',
 test.each<[Cli, string]>([
   ['claude', '.claude/settings.json'],
   ['gemini', '.gemini/settings.json'],
-])('%s: an empty file is as good as none', (cli, file) => {
+])('%s: an empty file is as good as none', async (cli, file) => {
   home.write(file, '\n')
-  expect(apply(addProvider(providers, cli, { model: 'm' })).ok).toBe(true)
-  expect(restore(cli).ok).toBe(true)
+  expect((await apply(addProvider(providers, cli, { model: 'm' }))).ok).toBe(true)
+  expect((await restore(cli)).ok).toBe(true)
   expect(home.read(file)).toBe('\n')
 })
 
-test('Kimi gets nothing with which it wouldn’t start', () => {
-  apply(addProvider(providers, 'kimi', { model: 'm', kimiType: 'imported', kimiMaxContext: 1e30 }))
+test('Kimi gets nothing with which it wouldn’t start', async () => {
+  await apply(addProvider(providers, 'kimi', { model: 'm', kimiType: 'imported', kimiMaxContext: 1e30 }))
   expect(home.read('.kimi-code/config.toml')).toMatch(/type = "openai"[\s\S]*max_context_size = \d+$/m)
 })
 
-test('the Gemini CLI reads no project’s .env in place of the provider, and then as before', () => {
+test('the Gemini CLI reads no project’s .env in place of the provider, and then as before', async () => {
   home.write('.gemini/settings.json', '{"advanced": {"ignoreLocalEnv": false}}')
-  apply(addProvider(providers, 'gemini', { model: 'm' }))
+  await apply(addProvider(providers, 'gemini', { model: 'm' }))
   const settings = () => JSON.parse(home.read('.gemini/settings.json'))
   expect(settings().advanced).toEqual({ ignoreLocalEnv: true })
   home.write('.gemini/settings.json', JSON.stringify({ ...settings(), ui: {} }))
-  restore('gemini')
+  await restore('gemini')
   expect(settings()).toMatchObject({ advanced: { ignoreLocalEnv: false }, ui: {} })
 })
 
-test('a declared big window brings the tiers and a cap', () => {
-  const { detail } = apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
+test('a declared big window brings the tiers and a cap', async () => {
+  const { detail } = await apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
   expect(detail).toBe(
     '已写入 settings.json —— 新打开的终端生效，含分档模型 8 项，自动压缩上限 70 万（已清理其余模型别名键）',
   )
@@ -446,11 +469,11 @@ test('a declared big window brings the tiers and a cap', () => {
   })
 })
 
-test('without a switch of ours, the way back clears what another tool has set', () => {
+test('without a switch of ours, the way back clears what another tool has set', async () => {
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_BASE_URL": "x", "ANTHROPIC_API_KEY": "x"}, "hooks": {}}')
-  expect(restore('claude').detail).toContain('2 个键')
+  expect((await restore('claude')).detail).toContain('2 个键')
   expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ hooks: {} })
-  expect(restore('claude').detail).toBe('当前没有激活的供应商')
+  expect((await restore('claude')).detail).toBe('当前没有激活的供应商')
 })
 
 test.each<[Cli, string, string, string]>([
@@ -460,9 +483,9 @@ test.each<[Cli, string, string, string]>([
   ['codex', '.codex/config.toml', '"model_provider" = "quoted"\n', '顶层 model_provider 形态复杂'],
   ['kimi', '.kimi-code/config.toml', 'default_model = """\nx"""\n', '顶层 default_model 形态复杂'],
   ['gemini', '.gemini/settings.json', '[]', '.env 也未写'],
-])('%s: %s with %j is left alone', (cli, name, text, reason) => {
+])('%s: %s with %j is left alone', async (cli, name, text, reason) => {
   home.write(name, text)
-  const result = apply(addProvider(providers, cli, { model: 'm' }))
+  const result = await apply(addProvider(providers, cli, { model: 'm' }))
   expect(result).toEqual({ ok: false, cli, detail: expect.stringContaining(reason) })
   expect(home.read(name)).toBe(text)
   expect(readdirSync(home.path(name.split('/')[0]!))).toHaveLength(1)
@@ -474,23 +497,23 @@ test.each<[Cli, string, string]>([
   ['codex', 'CODEX_HOME', 'moved/config.toml'],
   ['gemini', 'GEMINI_CLI_HOME', 'moved/.gemini/.env'],
   ['kimi', 'KIMI_CODE_HOME', 'moved/config.toml'],
-])('%s is switched in the folder that %s names', (cli, variable, file) => {
+])('%s is switched in the folder that %s names', async (cli, variable, file) => {
   home.environment[variable] = home.path('moved')
-  apply(addProvider(providers, cli, { model: 'm' }))
+  await apply(addProvider(providers, cli, { model: 'm' }))
   expect(home.read(file)).toContain('sk-deep')
 })
 
-test('what can’t be applied at all', () => {
-  expect(apply('p-gone').detail).toMatch(/^供应商不存在/)
-  expect(apply(addProvider(providers, 'codex', { apiKeyPlain: '' })).detail).toMatch(/^该供应商未配置 API Key/)
-  expect(apply(addProvider(providers, 'kimi')).detail).toMatch(/^Kimi CLI 必须指定模型名/)
-  expect(providers.providerSwitch.applyProvider(null).ok).toBe(false)
+test('what can’t be applied at all', async () => {
+  expect((await apply('p-gone')).detail).toMatch(/^供应商不存在/)
+  expect((await apply(addProvider(providers, 'codex', { apiKeyPlain: '' }))).detail).toMatch(/^该供应商未配置 API Key/)
+  expect((await apply(addProvider(providers, 'kimi'))).detail).toMatch(/^Kimi CLI 必须指定模型名/)
+  expect((await switchProvider(providers, null)).ok).toBe(false)
   expect(existsSync(home.path('.codex'))).toBe(false)
 })
 
-test.skipIf(process.platform === 'win32')('a settings file keeps its own rights', () => {
+test.skipIf(process.platform === 'win32')('a settings file keeps its own rights', async () => {
   home.write('.claude/settings.json', '{}')
   chmodSync(home.path('.claude/settings.json'), 0o640)
-  apply(addProvider(providers, 'claude'))
+  await apply(addProvider(providers, 'claude'))
   expect(statSync(home.path('.claude/settings.json')).mode & 0o777).toBe(0o640)
 })

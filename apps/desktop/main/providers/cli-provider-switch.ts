@@ -11,6 +11,10 @@ const log = logOf('CliProviders')
 
 const CHECK_READERS_MS = 10_000
 
+interface ApplyOptions {
+  readonly cli?: CliKind | undefined
+}
+
 /**
  * Makes an agent use a provider by writing it into the agent's own files: the terminals' environment carries no keys.
  * Sessions that run already keep what they have read. Nothing is ever rewritten unasked.
@@ -19,15 +23,16 @@ export class CliProviderSwitch {
   readonly #store: CliProviderStore
   readonly #tools: SwitchTools
   #followersOf: (cli: CliKind, keptId: string | null) => readonly string[] = () => []
-  /** Agents that may have read a provider's settings which are gone from their files, by their processes. */
-  #readers: readonly number[] = []
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  /** Which agents run is asked anew after each way back, and an earlier answer then counts for nothing. */
+  #finishing = 0
   #checking: NodeJS.Timeout | undefined
 
   constructor(store: CliProviderStore, places: Places, readersOf = settingsReaders) {
     this.#store = store
     this.#tools = { store, ...places, readersOf: (cli) => readersOf(cli, places) }
     // the application may have ended before
-    this.#finishRestores()
+    void this.#finishRestores()
   }
 
   get places(): Places {
@@ -40,9 +45,20 @@ export class CliProviderSwitch {
   }
 
   /** Null: the agent `cli` gets its own settings back. */
-  applyProvider(id: string | null, options: { readonly cli?: CliKind | undefined } = {}): ProviderSwitchResult {
-    const before = (options.cli && this.#store.readWriteState(options.cli)?.activeId) || null
-    const { isFollowed, ...result } = id === null ? this.#restore(options.cli) : this.#use(id)
+  applyProvider(id: string | null, options: ApplyOptions = {}): Promise<ProviderSwitchResult> {
+    return this.inTurn((apply) => apply(id, options))
+  }
+
+  /** One change after the other, in the order of the user's presses. `apply` is `applyProvider` for whoever has the turn. */
+  inTurn<Result>(change: (apply: CliProviderSwitch['applyProvider']) => Promise<Result>): Promise<Result> {
+    const turn = this.#lastTurn.then(() => change((id, options) => this.#apply(id, options)))
+    this.#lastTurn = turn.catch(() => {})
+    return turn
+  }
+
+  async #apply(id: string | null, { cli: wanted }: ApplyOptions = {}): Promise<ProviderSwitchResult> {
+    const before = (wanted && this.#store.readWriteState(wanted)?.activeId) || null
+    const { isFollowed, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id))
     const { cli, detail } = result
     const isReadAgain = isFollowed !== undefined && cli && AGENT_OF[cli].providers.ownSettings
     const followers = isReadAgain ? this.#followersOf(cli, isFollowed ? null : before) : []
@@ -52,7 +68,7 @@ export class CliProviderSwitch {
     return { ...result, detail: detail + also, also }
   }
 
-  #use(id: string): ProviderSwitchResult {
+  async #use(id: string): Promise<ProviderSwitchResult> {
     const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
       const reason = '（这台电脑解不开保存的密钥，请重新填写 API Key）'
@@ -62,11 +78,11 @@ export class CliProviderSwitch {
     return AGENT_OF[entry.cli].providers.apply(this.#tools, entry)
   }
 
-  #restore(cli: CliKind | undefined): ProviderSwitchResult {
+  async #restore(cli: CliKind | undefined): Promise<ProviderSwitchResult> {
     if (!cli) return { ok: false, detail: '恢复官方默认需要指定 cli' }
     if (!CLI_KINDS.includes(cli)) return { ok: false, detail: `未知的 CLI 类型：${cli}` }
-    const result = AGENT_OF[cli].providers.restore(this.#tools)
-    this.#finishRestores()
+    const result = await AGENT_OF[cli].providers.restore(this.#tools)
+    void this.#finishRestores()
     return result
   }
 
@@ -74,22 +90,26 @@ export class CliProviderSwitch {
    * Some agents read their settings again while they run, at once or only when their computer wakes up. What the way back
    * tells them there stays until they have ended.
    */
-  #finishRestores(): void {
+  async #finishRestores(): Promise<void> {
     clearTimeout(this.#checking)
-    const isOpen = (cli: CliKind) => this.#store.readWriteState(cli)?.activeId === ''
-    const open = CLI_KINDS.filter(isOpen)
+    const turn = ++this.#finishing
+    const open = CLI_KINDS.filter((cli) => this.#store.readWriteState(cli)?.activeId === '')
     try {
-      this.#readers = open.flatMap((cli) => this.#tools.readersOf(cli)).map(({ pid }) => pid)
-      this.#checkReaders(open)
+      const readers = await Promise.all(open.map((cli) => this.#tools.readersOf(cli)))
+      if (turn === this.#finishing) {
+        const pids = readers.flat().map(({ pid }) => pid)
+        this.#finishAfter(pids, open)
+      }
     } catch (error) {
       log.warn('it is not known which agents run, so their settings wait for the next start:', error)
     }
   }
 
-  #checkReaders(open: readonly CliKind[]): void {
-    this.#readers = this.#readers.filter(isAlive)
-    if (this.#readers.length > 0) {
-      this.#checking = setTimeout(() => this.#checkReaders(open), CHECK_READERS_MS).unref()
+  /** `pids`: agents that may have read a provider's settings which are gone from their files. */
+  #finishAfter(pids: readonly number[], open: readonly CliKind[]): void {
+    const running = pids.filter(isAlive)
+    if (running.length > 0) {
+      this.#checking = setTimeout(() => this.#finishAfter(running, open), CHECK_READERS_MS).unref()
       return
     }
     for (const cli of open) {
@@ -103,6 +123,7 @@ export class CliProviderSwitch {
 
   dispose(): void {
     clearTimeout(this.#checking)
+    this.#finishing++
   }
 
   detectStatus(cli: CliKind): ProviderSwitchStatus {

@@ -1,6 +1,6 @@
 import type * as Files from 'node:fs'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 /** How many more file operations succeed. After a crash none does, on a full disk only the next one fails. */
@@ -57,9 +57,7 @@ afterEach(() => {
 
 describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
   const files = Object.entries(OWN[cli])
-  const use = (id: string | null) => {
-    providers.providerSwitch.applyProvider(id, { cli })
-  }
+  const use = (id: string | null) => switchProvider(providers, id, { cli })
 
   /** From the user's own settings to the first provider, to the second one, and back. */
   const STEPS = ['a', 'b', 'own'] as const
@@ -72,7 +70,7 @@ describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
       addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
     )
     const [run, ...before] = [...ids, null].slice(0, step + 1).reverse()
-    for (const id of before.reverse()) use(id!)
+    for (const id of before.reverse()) await use(id!)
     return () => use(run ?? null)
   }
 
@@ -86,13 +84,13 @@ describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
       for (let at = 0; ; at++) {
         const run = await begin(step)
         Object.assign(disk, { left: at, isCrash })
-        run()
+        await run()
         const isCut = disk.left <= 0 || (!isCrash && disk.left === Number.POSITIVE_INFINITY)
         disk.left = Number.POSITIVE_INFINITY
         providers = await home.open()
         const where = `to ${name}, cut at operation ${at}`
         expect(isWhole(), where).toBe(true)
-        use(null)
+        await use(null)
         expect(Object.fromEntries(files.map(([file]) => [file, home.read(file)])), where).toEqual(OWN[cli])
         if (!isCut) break
       }
@@ -108,16 +106,16 @@ test('a switch that is cut while an agent from before the way back still runs le
     home.write(file, own)
     home.readers = [{ pid: process.pid, environment: {} }]
     const [a, b] = ['a', 'b'].map((name) => addProvider(providers, 'claude', { name }))
-    for (const id of [a!, null]) providers.providerSwitch.applyProvider(id, { cli: 'claude' })
+    for (const id of [a!, null]) await switchProvider(providers, id, { cli: 'claude' })
     expect(home.read(file)).toContain('"ANTHROPIC_BASE_URL": ""')
     Object.assign(disk, { left: at, isCrash: true })
-    providers.providerSwitch.applyProvider(b!)
+    await switchProvider(providers, b!)
     const isCut = disk.left <= 0
     disk.left = Number.POSITIVE_INFINITY
     home.readers = []
     home.write(file, home.read(file).replace('{', '{"theme": "dark",'))
     providers = await home.open()
-    providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+    await switchProvider(providers, null, { cli: 'claude' })
     const left = JSON.parse(home.read(file).replace('// mine', ''))
     const env = { ANTHROPIC_API_KEY: 'sk-own', ANTHROPIC_MODEL: 'own' }
     expect(left, `cut at operation ${at}`).toEqual({ theme: 'dark', apiKeyHelper: 'print-my-key', env })

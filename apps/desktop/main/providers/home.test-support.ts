@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setImmediate as settled } from 'node:timers/promises'
 import { type CliKind, type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { vi } from 'vitest'
 import type { SettingsReader } from '../agents/config/switch.ts'
@@ -26,13 +27,13 @@ export class TestHome {
   /** Agents that run now. */
   readers: readonly SettingsReader[] = []
 
-  open(): Promise<Providers> {
-    return openProviders({
+  async open(): Promise<Providers> {
+    const providers = await openProviders({
       home: this.folder,
       dataFolder: this.path('data'),
       environment: this.environment,
       readEnv: (names) => names.map((name) => this.environment[name]).find(Boolean),
-      settingsReaders: () => [...this.readers],
+      settingsReaders: async () => [...this.readers],
       host: {
         openExternal: async (url) => void this.opened.push(url),
         dialogs: {
@@ -51,6 +52,8 @@ export class TestHome {
         },
       },
     })
+    await settled()
+    return providers
   }
 
   path(name: string): string {
@@ -78,4 +81,16 @@ export function addProvider({ store }: Providers, cli: CliKind, fields: Partial<
   const result = store.providerUpsert(read(providerInput, input)!)
   if (!result.ok) throw new Error(result.error)
   return result.entry.id
+}
+
+type Switch = Providers['providerSwitch']['applyProvider']
+
+/** Switches a provider on or off, with what follows by itself. */
+export async function switchProvider(
+  { providerSwitch }: Pick<Providers, 'providerSwitch'>,
+  ...args: Parameters<Switch>
+): ReturnType<Switch> {
+  const result = await providerSwitch.applyProvider(...args)
+  await settled()
+  return result
 }

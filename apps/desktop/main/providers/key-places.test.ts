@@ -1,7 +1,7 @@
 import type * as Files from 'node:fs'
 import { parse } from 'dotenv'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 // nothing here outlives the power, and waiting for the disk takes long
@@ -58,17 +58,15 @@ const STEPS = ['a', 'b', 'back', 'tool writes its address', 'tool writes its add
 
 test.each([...CASES, { ...CASES[0]!, own: {} }])(
   '$cli with $own: whoever writes what in between, each key stays with its address',
-  (agent) => {
+  async (agent) => {
     const { cli, file, address, key, others, own, read, write } = agent
     const [a, b] = ['a', 'b'].map((name) =>
       addProvider(providers, cli, { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}`, model: name }),
     )
-    const say = (id: string | null) => {
-      providers.providerSwitch.applyProvider(id, { cli })
-    }
+    const say = (id: string | null) => switchProvider(providers, id, { cli })
     const variables = () => read(home.read(file))
     const change = (changed: Variables) => home.write(file, write({ ...variables(), ...changed }))
-    const steps: Record<(typeof STEPS)[number], () => void> = {
+    const steps: Record<(typeof STEPS)[number], () => unknown> = {
       a: () => say(a!),
       b: () => say(b!),
       back: () => say(null),
@@ -86,7 +84,7 @@ test.each([...CASES, { ...CASES[0]!, own: {} }])(
         const order = ['a', second, third, last] as const
         for (const step of order) {
           // what stands there before a switch is the user's, whoever has written it
-          if (!step.startsWith('tool') || providers.store.readWriteState(cli)) steps[step]()
+          if (!step.startsWith('tool') || providers.store.readWriteState(cli)) await steps[step]()
         }
 
         const now = variables()
@@ -97,7 +95,7 @@ test.each([...CASES, { ...CASES[0]!, own: {} }])(
           order.join(', '),
         ).toEqual([])
         steps['tool goes']()
-        say(null)
+        await say(null)
         expect(variables(), order.join(', ')).toEqual(own)
       }
     }

@@ -1,6 +1,6 @@
 import type * as Files from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { addProvider, openTestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider } from './home.test-support.ts'
 
 const managed = vi.hoisted(() => ({ text: '' }))
 vi.mock('node:fs', async (original) => {
@@ -20,7 +20,7 @@ test.each([
   const { home, providers } = await openTestHome()
   managed.text = text
   const id = addProvider(providers, 'claude', { model: 'm' })
-  expect(providers.providerSwitch.applyProvider(id).ok).toBe(isGiven)
+  expect((await switchProvider(providers, id)).ok).toBe(isGiven)
   expect(providers.withOwnProvider('claude', id, home.path('data/s')).ok).toBe(isGiven)
   if (!isGiven) expect(() => home.read('.claude/settings.json')).toThrow('ENOENT')
   home.remove()

@@ -12,13 +12,12 @@ test('“back to official” takes nothing of the user’s, however often it is 
     const ownGateway = '{"env": {"ANTHROPIC_API_KEY": "sk-own", "ANTHROPIC_BASE_URL": "https://own.test"}}'
     for (const own of [keyOnly, ownGateway]) {
       home.write(FILE, own)
-      expect(apply('')).toMatchObject({ ok: true, detail: '当前没有激活的供应商' })
+      expect(await apply('')).toMatchObject({ ok: true, detail: '当前没有激活的供应商' })
       expect(home.read(FILE)).toBe(own)
-      apply(addProvider(providers, 'claude'))
+      await apply(addProvider(providers, 'claude'))
       expect(home.read(FILE)).toContain('sk-deep')
-      apply('')
-      apply('')
-
+      await apply('')
+      await apply('')
       expect(home.read(FILE)).toBe(own)
     }
   } finally {

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { rawSectionValue } from '../agents/config/found.ts'
 import type { HostWindow } from '../host/host.ts'
 import { settingsFileName, withOwnProvider } from './cli-provider-session.ts'
-import { addProvider, openTestHome, type TestHome } from './home.test-support.ts'
+import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 let home: TestHome
@@ -23,7 +23,7 @@ test('the list tells what is on, and never a key', async () => {
   home.write('.kimi/config.toml', '')
   const kimi = addProvider(providers, 'kimi', { model: 'm' })
   const codex = addProvider(providers, 'codex', { apiKeyPlain: '' })
-  providers.providerSwitch.applyProvider(kimi)
+  await switchProvider(providers, kimi)
   const list = await providers.handlers.cliProviderList(page)
   expect(JSON.stringify(list)).not.toMatch(/sk-deep|apiKeyEnc/)
   expect(list).toMatchObject({
@@ -43,7 +43,7 @@ test('deleting: an entry in use gives the agent its own settings back first', as
   const handlers = providers.handlers
   const used = addProvider(providers, 'claude')
   const twin = providers.store.providerDuplicate(used)
-  providers.providerSwitch.applyProvider(used)
+  await switchProvider(providers, used)
   expect(await handlers.cliProviderDelete(twin.ok ? twin.entry.id : '', page)).toEqual({ ok: true })
   expect(home.read('.claude/settings.json')).toContain('sk-deep')
 
@@ -222,7 +222,7 @@ describe('one terminal with a provider of its own', () => {
     )
     const folder = home.path('data/cli-provider-sessions')
     for (const id of [kept!, deleted!]) providers.withOwnProvider('claude', id, folder)
-    providers.providerSwitch.applyProvider(deleted!)
+    await switchProvider(providers, deleted!)
     expect(providers.withOwnProvider('claude', null, folder).ok).toBe(true)
     expect(readdirSync(folder)).toHaveLength(3)
     await providers.handlers.cliProviderDelete(deleted!, page)

@@ -33,7 +33,7 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     cliProviderDelete: (id) => deleteProvider(services, id),
     cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
     async cliProviderActivate({ id = null, cli, preflight = false }) {
-      const switched = providerSwitch.applyProvider(id, { cli })
+      const switched = await providerSwitch.applyProvider(id, { cli })
       const tested = switched.ok && preflight && id !== null ? await askModel(services, id) : undefined
       return { ...switched, ...(tested && { preflight: tested }) }
     },
@@ -96,18 +96,20 @@ async function askModel(
  * user has written there himself is his own, also when an entry was made of it.
  */
 function deleteProvider({ store, providerSwitch, forgetKeys }: ProviderServices, id: string) {
-  const entry = store.providerGet(id)
-  if (!entry) return { ok: false, error: '供应商不存在' }
-  const { cli } = entry
-  const isInUse = store.readWriteState(cli)?.activeId === id
-  const restored = isInUse ? providerSwitch.applyProvider(null, { cli }) : undefined
-  if (restored?.ok === false) {
-    return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
-  }
-  const { apiKey = '' } = store.providerGetDecrypted(id) ?? {}
-  const removed = store.providerRemove(id)
-  if (removed.ok && apiKey) forgetKeys(apiKey)
-  return removed.ok && restored?.also ? { ...removed, also: restored.also } : removed
+  return providerSwitch.inTurn(async (apply) => {
+    const entry = store.providerGet(id)
+    if (!entry) return { ok: false, error: '供应商不存在' }
+    const { cli } = entry
+    const isInUse = store.readWriteState(cli)?.activeId === id
+    const restored = isInUse ? await apply(null, { cli }) : undefined
+    if (restored?.ok === false) {
+      return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
+    }
+    const { apiKey = '' } = store.providerGetDecrypted(id) ?? {}
+    const removed = store.providerRemove(id)
+    if (removed.ok && apiKey) forgetKeys(apiKey)
+    return removed.ok && restored?.also ? { ...removed, also: restored.also } : removed
+  })
 }
 
 function revealKey(store: CliProviderStore, id: string): { ok: boolean; apiKey?: string; error?: string } {

@@ -1,8 +1,11 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
-import { amount, readJson, record, text } from '@kelvaron/shared'
+import { readJson, record, text } from '@kelvaron/shared'
 import { readJsonObject, readTextIfExists } from '../../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../../kit/json.ts'
+import { logOf } from '../../kit/log.ts'
+import { isAlive } from '../../kit/process-tree.ts'
 import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
@@ -25,6 +28,8 @@ import {
   PROVIDER_VARIABLES,
   USUAL_WINDOW,
 } from './target-env.ts'
+
+const log = logOf('CliProviders')
 
 const CREDENTIALS = new Set(['ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_CUSTOM_HEADERS', API_KEY_HELPER])
 /** These decide whom the agent asks, and as whom. */
@@ -50,17 +55,16 @@ const files: SettingsFiles = {
     }
   },
   skippedLabel: '跳过被外部修改的键',
-  besideOwn,
 }
 
 /**
  * Without an address or a key among the user's own settings, what runs may keep all that it has of its provider. Otherwise
  * it must forget all of it, and go by the user's settings and by what his shell exports.
  */
-function besideOwn(own: OpenSettings, shells: () => readonly Environment[]): Readonly<Record<string, string>> {
+function besideOwn(own: OpenSettings, shells: readonly Environment[]): Readonly<Record<string, string>> {
   if (!LEADING.some((key) => own.get(key) !== null)) return {}
   // one that was started by another Claude Code has the variables of that, not those of the shell
-  const shell = shells().find((values) => !values.CLAUDECODE && LEADING.some((key) => values[key])) ?? {}
+  const shell = shells.find((values) => !values.CLAUDECODE && LEADING.some((key) => values[key])) ?? {}
   return Object.fromEntries(PROVIDER_VARIABLES.map((key) => [key, shell[key] ?? '']))
 }
 
@@ -76,28 +80,37 @@ export function refuseIfManaged(): void {
   throw new SwitchRefusal(`管理员在 ${MANAGED_FILE} 里规定了 Claude Code 的服务，供应商的密钥会发到那里，所以没有切换`)
 }
 
-const runningSession = record({ pid: amount, cwd: text })
+const sessionNotes = (places: Places) => join(folder(places), 'sessions')
+
+/**
+ * Each Claude Code leaves files there that begin with its process's number. A crash leaves them for good, so after a new
+ * start of the computer their numbers mean other programs.
+ */
+export function notedProcesses(places: Places): ReadonlySet<number> {
+  const notes = sessionNotes(places)
+  const startOfComputer = Date.now() - uptime() * 1000
+  const isOfNow = (name: string) =>
+    (statSync(join(notes, name), { throwIfNoEntry: false })?.mtimeMs ?? 0) > startOfComputer
+  const names = existsSync(notes) ? readdirSync(notes).filter(isOfNow) : []
+  return new Set(names.map((name) => Number.parseInt(name, 10)).filter(isAlive))
+}
+
+const runningSession = record({ cwd: text })
 
 /**
  * A project's own settings stand above the user's too: a conversation that runs there would send the provider's key to the
  * project's address, or the project's key to the provider.
  */
 function refuseIfMixed(tools: SwitchTools): void {
-  const notes = join(folder(tools), 'sessions')
-  const names = existsSync(notes) ? readdirSync(notes).filter((name) => name.endsWith('.json')) : []
-  const sessions = names.flatMap((name) => {
-    const session = readJson(runningSession, readTextIfExists(join(notes, name)) ?? '')
+  for (const pid of notedProcesses(tools)) {
+    const session = readJson(runningSession, readTextIfExists(join(sessionNotes(tools), `${pid}.json`)) ?? '')
     const own = session ? [FILE, 'settings.local.json'].map((file) => join(session.cwd, '.claude', file)) : []
-    return own.some((file) => file !== settingsFile(tools) && namesService(file)) ? [session!] : []
-  })
-  // to list what runs takes its time
-  const running = sessions.length > 0 ? tools.readersOf('claude') : []
-  const mixed = sessions.find((session) => running.some(({ pid }) => pid === session.pid))
-  if (!mixed) return
-  const where = `${mixed.cwd} 里正在运行的 Claude Code`
-  throw new SwitchRefusal(
-    `${where}用着项目自带的地址或密钥（.claude 文件夹），会和这家供应商的混用。请先退出它，再切换`,
-  )
+    if (!own.some((file) => file !== settingsFile(tools) && namesService(file))) continue
+    const where = `${session?.cwd} 里正在运行的 Claude Code`
+    throw new SwitchRefusal(
+      `${where}用着项目自带的地址或密钥（.claude 文件夹），会和这家供应商的混用。请先退出它，再切换`,
+    )
+  }
 }
 
 function namesService(file: string): boolean {
@@ -126,8 +139,21 @@ export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): Provi
   })
 }
 
-export function restoreClaude(tools: SwitchTools): ProviderSwitchResult {
-  return switchBack(tools, files, cleanUp)
+export async function restoreClaude(tools: SwitchTools): Promise<ProviderSwitchResult> {
+  const shells = await shellsOf(tools)
+  return switchBack(tools, { ...files, besideOwn: (own) => besideOwn(own, shells) }, cleanUp)
+}
+
+/** The environments in which those were started that may have read the provider's settings. */
+async function shellsOf(tools: SwitchTools): Promise<readonly Environment[]> {
+  // Windows keeps them to itself, so our own is the best guess at the user's
+  if (process.platform === 'win32') return [tools.environment]
+  try {
+    return (await tools.readersOf('claude')).map(({ environment }) => environment)
+  } catch (error) {
+    log.warn('it is not known with which variables Claude Code runs:', error)
+    return [tools.environment]
+  }
 }
 
 export function finishClaude(tools: SwitchTools): void {

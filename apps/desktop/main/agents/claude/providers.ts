@@ -7,6 +7,7 @@ import {
   applyClaude,
   claudeStatus,
   finishClaude,
+  notedProcesses,
   readClaudeEnv,
   refuseIfManaged,
   restoreClaude,
@@ -26,6 +27,7 @@ export const providers: AgentProviders = {
   // laid over the agent's own settings, so everything that names a provider has to be in it
   ownSettings: {
     file: settingsFile,
+    notedProcesses,
     finishRestore: finishClaude,
     option: '--settings',
     content(entry) {

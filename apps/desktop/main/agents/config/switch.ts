@@ -37,8 +37,8 @@ export interface SwitchTools extends Places {
     /** Throws where it can't be kept. */
     writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
   }
-  /** Those that run now and read their settings again. Throws where it isn't known. */
-  readersOf(cli: CliKind): readonly SettingsReader[]
+  /** Those that run now and read their settings again. Rejects where it isn't known. */
+  readersOf(cli: CliKind): Promise<readonly SettingsReader[]>
 }
 
 /** An agent that runs, and goes along with what changes in its settings. */
@@ -83,10 +83,9 @@ export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
   readonly defaultOf?: (settings: Open, key: string) => string | null
   /**
    * For an agent that reads its settings again while it runs, and keeps whatever they no longer mention: what they have to
-   * say after the way back, besides the user's own, so that it forgets the provider. `shells`: the environments in which
-   * such agents were started.
+   * say after the way back, besides the user's own, so that it forgets the provider.
    */
-  readonly besideOwn?: (own: Open, shells: () => readonly Environment[]) => Readonly<Record<string, string>>
+  readonly besideOwn?: (own: Open) => Readonly<Record<string, string>>
   /** As the user knows it. */
   readonly nameOf?: (key: string) => string
   /** Stands before the names of what others have changed. */
@@ -188,7 +187,7 @@ function giveBack<Open extends OpenSettings>(
   own: Texts,
 ): boolean {
   const files = agent.files(tools)
-  const parting = state && partingTexts(tools, agent, state, found, own)
+  const parting = state && partingTexts(agent, state, found, own)
   if (parting) tools.store.writeWriteState(agent.cli, { ...state, ...parting.kept })
   writeAll(files, found, parting?.texts ?? own)
   if (state) {
@@ -203,15 +202,13 @@ function giveBack<Open extends OpenSettings>(
  * all that it has to forget, and `finishWayBack` takes that out once nobody runs who has read the provider's.
  */
 function partingTexts<Open extends OpenSettings>(
-  tools: SwitchTools,
   agent: SettingsFiles<Open>,
   state: ProviderWriteState,
   found: Texts,
   own: Texts,
 ) {
   const settings = agent.open(own)
-  const shells = () => shellsOf(tools, agent.cli)
-  const said = Object.entries(agent.besideOwn?.(settings, shells) ?? {}).filter(([key]) => settings.get(key) === null)
+  const said = Object.entries(agent.besideOwn?.(settings) ?? {}).filter(([key]) => settings.get(key) === null)
   if (said.length === 0) return undefined
   for (const [key, value] of said) settings.set(key, value)
   const texts = settings.texts()
@@ -238,16 +235,6 @@ function partingTexts<Open extends OpenSettings>(
       files,
       at: state.at,
     },
-  }
-}
-
-/** To list what runs takes its time, and may fail: our own environment is then the best guess at the user's. */
-function shellsOf(tools: SwitchTools, cli: CliKind): readonly Environment[] {
-  try {
-    return tools.readersOf(cli).map(({ environment }) => environment)
-  } catch (error) {
-    log.warn(`it is not known with which variables ${cli} runs:`, error)
-    return [tools.environment]
   }
 }
 
