@@ -37,7 +37,7 @@ export interface ScreenRules {
   readonly afterMessage: RegExp
   /** A message that says so: interrupted, or refused what it asked for. */
   readonly stopped: RegExp
-  /** Stands above its last message when it has gone on without what its user refused. */
+  /** Stands in several lines above its last message when it has gone on without what its user refused. */
   readonly refused?: RegExp
   /** A message that tells of a failure, with its `reason`. */
   readonly failed: RegExp

@@ -68,6 +68,7 @@ export class IdleWatch {
   #lastChangeAt: number
   #lastView: readonly string[] = []
   #hasHooks = false
+  #hasSeenRefusal = false
   /** The screen as it was when its shell was first seen, or a question of its agent. */
   #freshShell: string | undefined
 
@@ -186,6 +187,10 @@ export class IdleWatch {
     return this.agent.wasStopped
   }
 
+  get wasRefused(): boolean {
+    return this.#hasSeenRefusal || (this.agent.lastMessage.wasRefused ?? false)
+  }
+
   arm(taskId: string, agent: CliKind | undefined): void {
     this.#task?.dispose()
     this.#hasHooks ||= this.#hooksInstalled(agent)
@@ -193,6 +198,7 @@ export class IdleWatch {
     this.#lastChangeAt = now
     this.#lastDataAt = now
     this.#reports.wasStopped = false
+    this.#hasSeenRefusal = false
     this.#isStarting = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
@@ -260,6 +266,8 @@ export class IdleWatch {
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
     this.#task?.searchScreen()
+    // a long answer takes the line out of reach
+    if (this.#task && this.agent.rules().refused) this.#hasSeenRefusal = this.wasRefused
     const isIdle = this.#looksIdle()
     if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
     const isComposing = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied

@@ -55,7 +55,19 @@ test.each([
   [
     'kimi',
     [' ✗ Ran a command · $ rm a', '   Rejected: Running: rm a', '', ' ● Done.', '   Bye.'],
-    { text: 'Done.\nBye.', wasStopped: true },
+    { text: 'Done.\nBye.', wasStopped: true, wasRefused: true },
+  ],
+  [
+    'kimi',
+    [
+      ' ✗ Ran a command · $ rm a',
+      '   Rejected: Running: rm a — "move it"',
+      '',
+      ' ● Done.',
+      '   Rejected: 2 tests',
+      '   Bye.',
+    ],
+    { text: 'Done.\nRejected: 2 tests\nBye.' },
   ],
   ['kimi', [' ● I will', '   Interrupted by user'], { wasStopped: true }],
   ['kimi', ['   Error: [provider.api_error] 500 {"message":"too many"}'], { failure: 'too many' }],

@@ -5,6 +5,8 @@ export interface LastMessage {
   readonly text: string
   /** It says that the agent was interrupted, or refused what it asked for. */
   readonly wasStopped: boolean
+  /** The agent has gone on without what its user refused. */
+  readonly wasRefused?: true
   /** Why the agent has failed. */
   readonly failure?: string
 }
@@ -26,10 +28,12 @@ export function lastMessage(
   const end = above.findLastIndex((line) => line.trim() !== '' && !rules.afterMessage.test(line))
   const shown = above.slice(start, end + 1)
   const message = shown.join('\n')
+  const wasRefused = rules.refused?.test(above.slice(sent + 1).join('\n')) ?? false
   const failure = rules.failed.exec(message)?.groups?.reason
   return {
     text: withoutSign(shown, rules.message),
-    wasStopped: rules.stopped.test(message) || above.slice(sent + 1).some((line) => rules.refused?.test(line)),
+    wasStopped: rules.stopped.test(message) || wasRefused,
+    ...(wasRefused && { wasRefused }),
     // the words of a server stand in its own record
     ...(failure !== undefined && { failure: /"message":\s*"([^"]+)"/.exec(failure)?.[1] ?? failure.trim() }),
   }

@@ -250,6 +250,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.wasStopped ?? false
   }
 
+  wasRefused(sessionId: string): boolean {
+    return this.#idle(sessionId)?.wasRefused ?? false
+  }
+
   dumpCliSessionScreen(sessionId: string): void {
     this.#terminals.get(sessionId)?.prompts.dump('post-approve')
   }

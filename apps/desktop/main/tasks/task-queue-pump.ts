@@ -15,9 +15,9 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 import {
-  ASKS_PLAINLY,
   isBackAtPrompt,
   isNotInstalled,
+  LEFT_TO_USER,
   type OutcomeSensing,
   readAnswer,
   STOPPED,
@@ -339,7 +339,7 @@ export class TaskPump {
     )
     const resultDetail = capResultDetail(answer.text)
     if (reason) {
-      this.#abandon(state, reason === ASKS_PLAINLY ? { ...task, resultDetail } : task, reason)
+      this.#abandon(state, LEFT_TO_USER.includes(reason) ? { ...task, resultDetail } : task, reason)
       return
     }
     this.#sensing.disarmCliTask(sessionId)

@@ -510,6 +510,17 @@ describe('Enter', () => {
     expect(queue.taskQueueGet(T).items[0]?.result).toContain('nobody is logged in')
   })
 
+  test('leaves a task to its user who has refused a part of it, whatever the agent says', () => {
+    const { queue, terminal, finish, list } = started('a', 'b')
+    terminal(T, { wasRefused: true })
+    finish(T, 'All is done.')
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+    expect(queue.taskQueueGet(T).items[0]).toMatchObject({
+      result: expect.stringContaining('拒绝'),
+      resultDetail: expect.stringContaining('All is done'),
+    })
+  })
+
   test('an idle screen does not end a task whose text was never sent', async () => {
     const { terminal, looksFinished, finish, armed, list } = started('a')
     terminal(T, { hasUnsentInput: true })

@@ -124,6 +124,16 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '建文件', '下一个')
   },
 
+  /** Some go on without what was refused, and say that all is done. */
+  async refused(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.asking)
+    await terminal.add('建文件 [run touch hello.txt]', '下一个')
+    await terminal.reach('建文件 [run touch hello.txt]: needs_review', '下一个: queued')
+    await terminal.press(ESCAPE)
+    await terminal.reach('建文件 [run touch hello.txt]: aborted', '下一个: queued')
+    equal(stage.model.arrivals('下一个'), 0, 'the next task waits for the user')
+  },
+
   /** Of several commands that the agent wants at once each is allowed alone, though a tiny pane shows none of them. */
   async several(stage) {
     const terminal = await stage.open('known', stage.agent.commands.asking)
