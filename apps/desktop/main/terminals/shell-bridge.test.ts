@@ -484,8 +484,8 @@ test('a text that an agent has not read when it ends or falls asleep is run by n
   for (const end of ['killed', 'asleep']) {
     const agent = end === 'killed' ? 'sleep 701' : 'sleep 702'
     bridge.shellStreamUserInput(sessionId, `sh -c 'stty -isig; exec ${agent}'\r`)
-    const pid = await until(() => {
-      const found = runningPrograms().find(({ command }) => command.join(' ').startsWith(agent))
+    const pid = await until(async () => {
+      const found = (await runningPrograms()).find(({ command }) => command.join(' ').startsWith(agent))
       expect(found).toBeDefined()
       return found!.pid
     })
