@@ -502,26 +502,33 @@ test('a day report is made, read and cleared, and the statistics add up', async 
   await main.click('[aria-label="编程报告"]')
   await main.click('刷新生成今日日报')
   await main.until(() => document.querySelector('.legend__message')?.textContent?.includes('已生成'))
-  const { records, rounds } = await main.until(async () => {
+  await main.until(async () => {
     const records = (await window.kelvaron.reportRecords(1)) ?? []
     const rounds = records.flatMap((record) => record.rounds)
     const figures = `${new Date().toLocaleDateString('sv')}今天${records.length} 场会话 · ${rounds.length} 轮`
-    if (document.querySelector('.report-row')?.textContent?.includes(figures)) return { records, rounds }
+    if (document.querySelector('.report-row')?.textContent?.includes(figures)) return true
     // an agent of the tests before has ended a round since the report was made
     document.querySelector<HTMLButtonElement>('[aria-label="刷新生成今日日报"]:enabled')?.click()
-    return undefined
+    return false
   })
   expect(await main.evaluate(() => document.querySelectorAll('.month__days button[tabindex="0"]').length)).toBe(1)
   await main.click('.report-row__text')
   await waitFor(() => app.opened().length > opened, 'the report in the browser')
 
   await main.click('[aria-label^="打开统计页"]')
-  const figures = await main.until(() => {
-    const found = [...document.querySelectorAll('.figures dd')].map((figure) => figure.textContent)
-    return found.length > 0 && found
+  await main.until(async () => {
+    const records = (await window.kelvaron.reportRecords(1)) ?? []
+    const used = records.flatMap(({ rounds }) =>
+      rounds.map(({ tokens }) => (tokens?.input ?? 0) + (tokens?.output ?? 0)),
+    )
+    const tokens = used.reduce((sum, count) => sum + count, 0)
+    const figures = [...document.querySelectorAll('.figures dd')].map((figure) => figure.textContent)
+    const isRight =
+      figures[0] === '1' && figures[1] === `${records.length}` && figures[3] === tokens.toLocaleString('en')
+    // agents tell what a round took a moment after its end
+    if (!isRight) document.querySelector<HTMLButtonElement>('[aria-label="刷新统计数据"]:enabled')?.click()
+    return isRight && tokens > 0
   })
-  const tokens = rounds.reduce((sum, round) => sum + (round.tokens?.input ?? 0) + (round.tokens?.output ?? 0), 0)
-  expect([figures[0], figures[1], figures[3]]).toEqual(['1', String(records.length), tokens.toLocaleString('en')])
 
   await main.click('编程统计')
   const clear = async () => {
