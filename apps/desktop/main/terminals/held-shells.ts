@@ -1,7 +1,7 @@
-import { closeSync, constants, openSync, readSync } from 'node:fs'
+import { closeSync, readSync } from 'node:fs'
 import type { IPty } from '@lydell/node-pty'
 import { lineForKeys } from './foreground-program.ts'
-import { openFile } from './paced-writer.ts'
+import { openProgramSide } from './paced-writer.ts'
 import type { Session } from './session-table.ts'
 
 const CTRL_Z = '\x1a'
@@ -80,11 +80,9 @@ export class HeldShells {
 
 /** Reads what was written into a terminal in the place of its programs. */
 function discardUnread(pty: IPty): void {
-  const { _pty: name } = pty as { _pty?: unknown }
-  // once it is closed, its name may be another terminal's
-  if (openFile(pty) === undefined || typeof name !== 'string') return
   try {
-    const file = openSync(name, constants.O_RDONLY | constants.O_NOCTTY | constants.O_NONBLOCK)
+    const file = openProgramSide(pty)
+    if (file === undefined) return
     try {
       const bytes = Buffer.alloc(65_536)
       while (readSync(file, bytes) > 0);

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
+import { closeSync } from 'node:fs'
 import type { IPty } from '@lydell/node-pty'
 import { withOwnHandles } from '../kit/own-handles.ts'
-import { openFile } from './paced-writer.ts'
+import { openProgramSide } from './paced-writer.ts'
 
 /**
  * `keys`: one by one, as the prompt of a shell and agents do; `hidden`: a whole line that nobody may see, such as a
@@ -10,11 +11,12 @@ import { openFile } from './paced-writer.ts'
 export type KeyReading = 'keys' | 'hidden' | 'line'
 
 /** How the program in front of a terminal reads its keyboard now; nothing where the system doesn't tell, as on Windows. */
-export function keyReading(pty: IPty): Promise<KeyReading | undefined> {
-  const file = openFile(pty)
-  if (file === undefined) return Promise.resolve(undefined)
+export async function keyReading(pty: IPty): Promise<KeyReading | undefined> {
+  const file = openProgramSide(pty)
+  if (file === undefined) return undefined
   return new Promise((resolve) => {
     const child = spawn(...withOwnHandles('stty', ['-a']), { stdio: [file, 'pipe', 'ignore'] })
+    closeSync(file)
     let settings = ''
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       settings += text

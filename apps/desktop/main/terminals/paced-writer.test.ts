@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { constants, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
-import { chunksOf, PacedWriter, pauseAfterWrite } from './paced-writer.ts'
+import { keyReading } from './key-reading.ts'
+import { chunksOf, openFile, PacedWriter, pauseAfterWrite } from './paced-writer.ts'
 
 test('long texts are cut into chunks, never inside a character', () => {
   expect(chunksOf('a'.repeat(10_000)).map((chunk) => chunk.length)).toEqual([4096, 4096, 1808])
@@ -36,4 +37,15 @@ test.skipIf(process.platform === 'win32')('answers that nobody reads end somewhe
   writer.close()
   pty.kill()
   rmSync(folder, { recursive: true })
+})
+
+test.skipIf(process.platform !== 'linux')('whoever looks at a terminal leaves it so that no write waits', async () => {
+  const pty = spawn('sh', ['-c', 'stty raw -echo; sleep 60'], {})
+  const isWaiting = () => {
+    const [, flags = ''] = /flags:\s*(\d+)/.exec(readFileSync(`/proc/self/fdinfo/${openFile(pty)}`, 'utf8')) ?? []
+    return (Number.parseInt(flags, 8) & constants.O_NONBLOCK) === 0
+  }
+  await vi.waitFor(async () => expect(await keyReading(pty)).toBe('keys'))
+  expect(isWaiting()).toBe(false)
+  pty.kill()
 })

@@ -1,4 +1,4 @@
-import { writeSync } from 'node:fs'
+import { constants, openSync, writeSync } from 'node:fs'
 import { cutText } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
 import { logOf } from '../kit/log.ts'
@@ -150,6 +150,21 @@ export function pauseAfterWrite(writeMs: number, pendingBytes: number): number {
 export function openFile(pty: IPty): number | undefined {
   const { _fd: file, _socket: socket } = pty as { _fd?: unknown; _socket?: { destroyed?: boolean } }
   return process.platform !== 'win32' && typeof file === 'number' && socket?.destroyed === false ? file : undefined
+}
+
+/**
+ * The side of a pseudo-terminal that its programs read, opened anew; whoever asks closes it. Our own side is for nobody
+ * else: a program that was started with it as its input leaves it so that each write waits until somebody reads.
+ */
+export function openProgramSide(pty: IPty): number | undefined {
+  const { _pty: name } = pty as { _pty?: unknown }
+  // once it is closed, its name may be another terminal's
+  if (openFile(pty) === undefined || typeof name !== 'string') return undefined
+  try {
+    return openSync(name, constants.O_RDONLY | constants.O_NOCTTY | constants.O_NONBLOCK)
+  } catch {
+    return undefined // it has just gone
+  }
 }
 
 /** Only the Windows pseudo-terminal has an input pipe of its own; 0 where it can't be read. */
