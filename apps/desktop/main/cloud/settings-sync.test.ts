@@ -235,6 +235,25 @@ test('what somebody has chosen while the cloud was away comes back with him, and
   expect(puts().at(-1)?.body).toMatchObject({ settings: own })
 })
 
+test('what others choose while the cloud is away reaches no account but theirs', async () => {
+  const { settings, sync, start, logIn } = computer({ 'ui.theme': 'paper' })
+  await start()
+  const back = ['GET', 'PUT'].map((method) => cloud.disturb(`${method} /api/v1/user-settings`, 'refuse'))
+  const choices = { ming: ['ui.theme', 'light'], hong: ['feishu.report.autoTime', '07:15'] } as const
+  for (const [user, [key, value]] of Object.entries(choices)) {
+    logIn(user)
+    await sync.compareWithCloud()
+    settings[key] = value
+    sync.onAccountSettingChanged(key)
+  }
+  for (const end of back) end()
+  for (const [user, [key, value]] of Object.entries(choices)) {
+    logIn(user)
+    await sync.compareWithCloud()
+    expect(puts().at(-1)?.body).toHaveProperty('settings', { [key]: value })
+  }
+})
+
 test('a change that waits while the application quits never empties the cloud copy', async () => {
   const { settings, sync, start } = computer({ 'ui.theme': 'paper' })
   await start()

@@ -25,6 +25,8 @@ const log = logOf('SettingsSync')
 
 /** Whose settings stand here. */
 const SYNCED_USER_KEY = 'account.syncedUser'
+/** Somebody has chosen among those of the user before him, since the cloud hadn't told his own yet. */
+const SEVERAL_USERS = '-'
 /** When his copy in the cloud was changed, as far as this computer knows. */
 const SYNCED_AT_KEY = 'account.syncedAt'
 /** What each user has chosen on this computer that hasn't reached the cloud yet. It waits here until he is back. */
@@ -129,6 +131,7 @@ export class AccountSettingsSync {
     const name = accountSettings.find((accountName) => accountName === key)
     if (!settings || !name) return
     const userId = this.#auth.getEffectiveUserId()
+    this.#noteChoiceOf(settings, userId)
     this.#noteUnsent(settings, userId, { ...this.#unsent(settings, userId), [name]: settings.getSetting(name) ?? '' })
     clearTimeout(this.#pushTimer)
     this.#pushTimer = setTimeout(() => {
@@ -190,6 +193,13 @@ export class AccountSettingsSync {
       // the next comparison sends what is still unsent
       log.info(`settings not sent: ${netErrText(error)}`)
     }
+  }
+
+  #noteChoiceOf(settings: SettingTexts, userId: string): void {
+    const before = settings.getSetting(SYNCED_USER_KEY) || LOCAL_USER_ID
+    if (before === userId) return
+    settings.setSetting(SYNCED_USER_KEY, before === LOCAL_USER_ID ? userId : SEVERAL_USERS)
+    settings.setSetting(SYNCED_AT_KEY, '')
   }
 
   #syncedAt(settings: SettingTexts): number {
