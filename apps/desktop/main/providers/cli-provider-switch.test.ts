@@ -368,6 +368,17 @@ test.each<[own: Record<string, string>, shell: Record<string, string>, asks: str
   },
 )
 
+test('what the way back repeats of a shell for agents that still run is nobody’s provider', async () => {
+  const shell = { ANTHROPIC_BASE_URL: GATEWAY }
+  home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
+  home.readers = [{ pid: process.pid, environment: shell }]
+  await apply(addProvider(providers, 'claude'))
+  await restore('claude')
+  expect(JSON.parse(home.read('.claude/settings.json')).env).toMatchObject(shell)
+  const { live, state } = await providers.handlers.cliProviderList({} as HostWindow)
+  expect([live, state.claude]).toEqual([{}, { activeId: null, status: 'off' }])
+})
+
 describe('another tool sets a provider while a conversation from before the way back still runs', () => {
   const FILE = '.claude/settings.json'
   const env = () => {

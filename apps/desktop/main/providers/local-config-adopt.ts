@@ -25,6 +25,9 @@ export class LocalConfigs {
   detectLiveConfig(cli: CliKind): LocalConfig | undefined {
     try {
       const found = AGENT_OF[cli].providers.find(this.#places)
+      const state = this.#store.readWriteState(cli)
+      // after the way back the files may repeat, for agents that still run, the address that their shell has given them
+      if (state?.activeId === '' && Object.values(state.writtenKeys).includes(found?.baseUrl ?? '')) return undefined
       return found && { cli, key: `local|${cli}`, name: friendlyName(found.baseUrl), ...found }
     } catch {
       // unreadable files say nothing
