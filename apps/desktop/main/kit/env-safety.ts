@@ -7,6 +7,11 @@ const SECRET_ADDRESSES = ['KELVARON_CLOUD_API_URL', 'KELVARON_POSTGRES_URL']
 /** Lets whoever has it in: to this application, or to the cloud as anybody. */
 const OWN_DOORS = ['KELVARON_AGENT_BRIDGE_TOKEN', 'KELVARON_CLOUD_API_TOKEN', ...SECRET_ADDRESSES]
 
+/** Whatever is started inherits the process's own environment where it isn't given another one. */
+export function closeOwnDoors(environment: NodeJS.ProcessEnv): void {
+  for (const name of OWN_DOORS) delete environment[name]
+}
+
 /** The environment for a project's own build. It may need the user's credentials, but runs packages of strangers. */
 export function environmentForBuild(base: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(base).filter(([name]) => !OWN_DOORS.includes(name)))

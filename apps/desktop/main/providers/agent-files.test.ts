@@ -72,7 +72,7 @@ const TEXTS: readonly (readonly [Cli, string, string])[] = [
   ['gemini', 'a key of several lines', 'GOOGLE_PEM="-----BEGIN-----\nA=b\n-----END-----"\nGEMINI_MODEL: `pro`\nB=1'],
 ]
 
-describe.each(TEXTS)('%s: %s', async (cli, _name, text) => {
+describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
   const forms: readonly (readonly [string, string])[] = [
     ['as it is', text],
     ['from Windows', text.replaceAll('\n', '\r\n')],

@@ -59,7 +59,7 @@ base_url = "http://127.0.0.1/v1"
 }
 type Cli = keyof typeof FILES
 
-describe.each(Object.keys(FILES) as Cli[])('%s', async (cli) => {
+describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
   const files: Readonly<Record<string, string>> = FILES[cli]
   const names = Object.keys(files)
 

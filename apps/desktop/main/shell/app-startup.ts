@@ -5,6 +5,7 @@ import { appFolder } from '../host/app-folder.ts'
 import { openHost } from '../host/choose-host.ts'
 import type { Host } from '../host/host.ts'
 import { makeDataFolder, pickDataFolder } from '../kit/data-folder.ts'
+import { closeOwnDoors } from '../kit/env-safety.ts'
 import { type EnvReader, readEnvValue } from '../kit/env-utils.ts'
 import { keepLogIn, logLine, logOf, tellStarter } from '../kit/log.ts'
 import { createLifecycleLog, type LifecycleLog } from '../kit/log-file.ts'
@@ -27,8 +28,7 @@ const QUIT_WORD = 'quit'
 export async function startApp(): Promise<void> {
   switchConsoleToUtf8()
   const environment = { ...process.env }
-  // programs in terminals inherit what stands in the process's own environment
-  delete process.env.KELVARON_CLOUD_API_URL
+  closeOwnDoors(process.env)
 
   const host = await openHost()
   const home = homedir()
