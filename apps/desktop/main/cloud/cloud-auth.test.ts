@@ -337,13 +337,22 @@ test('the token never leaves for another server, whatever path the cloud names',
   }
 })
 
-test('what the cloud is told goes to no other server, whoever sends it there', async () => {
+const PAGE = '<!doctype html><h1>Welcome to our hotel</h1>'
+test.each<[string, number, Record<string, string>, string, boolean]>([
+  ['sends on to another server', 307, { location: '/elsewhere' }, '', false],
+  ['shows its page', 200, { 'content-type': 'text/html' }, PAGE, false],
+  ['doesn’t say that it shows one', 200, {}, PAGE, false],
+  ['lets the cloud’s few words through', 200, {}, 'ok', true],
+  ['lets its silence through', 204, {}, '', true],
+])('whoever %s is, or isn’t, taken for the cloud', async (_case, status, headers, body, isCloud) => {
   answers['/elsewhere'] = [{ body: {} }]
-  const gateway = createServer((_request, response) => response.writeHead(307, { location: `${base}/elsewhere` }).end())
+  const there = { ...headers, ...(headers.location && { location: base + headers.location }) }
+  const gateway = createServer((_request, response) => response.writeHead(status, there).end(body))
   await new Promise<void>((listening) => gateway.listen(0, '127.0.0.1', listening))
   const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}/api/v1/report/records`
   const sent = sendJson(url, { method: 'POST', body: { detail: 'secret' }, timeoutMs: 5000 })
-  expect(netErrText(await sent.catch((error: unknown) => error))).toContain('网络可能要先在浏览器里登录')
+  const answer = await sent.then(({ ok }) => ok, netErrText)
+  expect(answer).toEqual(isCloud || expect.stringContaining('网络可能要先在浏览器里登录'))
   expect(asked).toEqual([])
   gateway.close()
 })

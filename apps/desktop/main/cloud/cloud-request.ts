@@ -73,13 +73,14 @@ export async function sendJson(
     // the cloud sends nobody elsewhere, and what is told it is for no other server
     redirect: 'manual',
   })
-  // a gateway on the way, such as a hotel's, takes whatever is sent and answers with its login page
   const isElsewhere = response.status >= 300 && response.status <= 399
-  if (isElsewhere || (response.ok && isPage(response.headers.get('content-type')))) {
-    await response.body?.cancel()
+  if (!isElsewhere && (!response.ok || isOwnAnswer(response))) return response
+  // a gateway on the way, such as a hotel's, takes whatever is sent and answers with its login page
+  const content = await response.text()
+  if (isElsewhere || isPage(response.headers.get('content-type')) || /^\s*</.test(content)) {
     throw new SyntaxError('a page in the place of an answer')
   }
-  return response
+  return new Response(content || null, response)
 }
 
 /** The cloud refuses in JSON: anything else comes from a gateway on the way, such as a hotel's, and passes. */
