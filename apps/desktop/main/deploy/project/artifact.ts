@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { basename, isAbsolute, join, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, sep } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, realPath, statsOf } from '../../kit/folder-look.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
@@ -71,12 +71,17 @@ function candidate(path: string, kind: ArtifactLocation['kind'], dated = path): 
   return stats ? [{ path, kind, at: stats.mtimeMs }] : []
 }
 
+/** A program that runs only with the folder around it; the package beside that doesn't start. */
+const WHOLE_PROGRAM = ['quarkus-app', 'quarkus-run.jar'] as const
+
 function filesIn(folders: readonly string[]): Candidate[] {
-  return folders.filter(mayHoldPackages).flatMap((folder) =>
-    entriesOf(folder)
+  return folders.filter(mayHoldPackages).flatMap((folder) => {
+    const program = join(folder, ...WHOLE_PROGRAM)
+    if (exists(program)) return candidate(dirname(program), 'dir', program)
+    return entriesOf(folder)
       .filter((entry) => entry.isFile && ARTIFACT_FILE.test(entry.name) && !BY_PRODUCT.test(entry.name))
-      .flatMap(({ name }) => candidate(join(folder, name), 'file')),
-  )
+      .flatMap(({ name }) => candidate(join(folder, name), 'file'))
+  })
 }
 
 function sitesIn(folders: readonly string[]): Candidate[] {

@@ -1,18 +1,27 @@
 import { join } from 'node:path'
-import { exists, isFile } from '../../kit/folder-look.ts'
+import { entriesOf, exists, isFile, readText } from '../../kit/folder-look.ts'
 import { isProgram, manifestOf } from '../remote/kept-names.ts'
+
+/** Only a tool makes a page of these: a header or tags for it, a place for its values, or a program that no browser reads. */
+const TEMPLATE = /^\uFEFF?---\r?\n|\{%|<%|%[A-Z]+_URL%|<script\b[^>]+\bsrc=["']?[^"'>\s]+\.(?:tsx?|jsx|vue|svelte)\b/
+/** A page that has its programs in it is longer, and may hold anything. */
+const TEMPLATE_LENGTH = 20_000
 
 /** A folder with a start page is a site that can be uploaded as it is. */
 export function hasIndexHtml(folder: string): boolean {
-  return isFile(join(folder, 'index.html'))
+  const page = join(folder, 'index.html')
+  if (!isFile(page)) return false
+  const text = readText(page)
+  return text.length > TEMPLATE_LENGTH || !TEMPLATE.test(text)
 }
 
 /** Of what is compiled, or made into pages: a start page beside them is their template. */
 const SOURCES = ['go.mod', 'Cargo.toml', '_config.yml', 'hugo.toml', 'mkdocs.yml', 'CMakeLists.txt']
 export const hasSources = (root: string) => SOURCES.some((name) => exists(join(root, name)))
 
-/** In a built site, an archive is there for its visitors. */
-export const mayHoldPackages = (folder: string) => !hasIndexHtml(folder)
+/** In a built site, an archive is there for its visitors. Each language may have a folder of its own. */
+export const mayHoldPackages = (folder: string) =>
+  !hasIndexHtml(folder) && !entriesOf(folder).some(({ name, isFolder }) => isFolder && hasIndexHtml(join(folder, name)))
 
 /** By a dependency's name: the framework, and the folder that its build fills. */
 export const FRAMEWORKS = [
@@ -22,6 +31,10 @@ export const FRAMEWORKS = [
   ['nuxt3', 'Nuxt', '.output/public'],
   ['@angular/core', 'Angular', 'dist'],
   ['react-scripts', 'CRA', 'build'],
+  ['gatsby', 'Gatsby', 'public'],
+  ['astro', 'Astro', 'dist'],
+  ['@11ty/eleventy', 'Eleventy', '_site'],
+  ['parcel', 'Parcel', 'dist'],
   ['vue', 'Vue', 'dist'],
   ['react', 'React', 'dist'],
 ] as const

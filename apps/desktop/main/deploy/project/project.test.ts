@@ -45,6 +45,7 @@ function project(...files: readonly (string | readonly [name: string, content: u
 
 const inRoot = (path: string | undefined) => path?.slice(root.length + 1)
 const manifest = (content: unknown) => ['package.json', content] as const
+const page = (content: string) => ['index.html', content] as const
 
 const vite = { scripts: { build: 'vite build' }, devDependencies: { vite: '8', vue: '3' } }
 
@@ -114,6 +115,20 @@ describe('the artefact', () => {
     ['is not the template of a front end', [manifest(vite), 'public/index.html'], undefined],
     ['is not the sources of a service', ['pom.xml', 'index.html'], undefined],
     ['is not the template of a compiled service', ['go.mod', 'index.html'], undefined],
+    ['is no page that asks for its sources', [page('<script type="module" src="/src/main.ts">')], undefined],
+    ['is no page with tags for its tool', ['manage.py', page('{% load static %}')], undefined],
+    ['is no page with a header', [page('---\nlayout: home\n---')], undefined],
+    ['is a plain page with its own programs', [page('<script src="vue.js"></script>{{ name }}')], ''],
+    [
+      'is a site in its languages, not their archive',
+      ['dist/de/index.html', 'dist/en/index.html', 'dist/a.zip'],
+      'dist',
+    ],
+    [
+      'is the folder of a program that needs it',
+      ['pom.xml', 'target/a.jar', 'target/quarkus-app/quarkus-run.jar'],
+      'target/quarkus-app',
+    ],
     ['is what was made of the pages', ['_config.yml', 'index.html', '_site/index.html'], '_site'],
     ['is not the jar of the tests', ['pom.xml', 'target/shop.jar', 'target/shop-tests.jar'], 'target/shop.jar'],
     ['is the newest one', ['pom.xml', 'target/b.jar', 'target/a.jar'], 'target/a.jar'],
