@@ -83,7 +83,9 @@ test.concurrent('a start command gets the password that it asks for, and no ques
   // this one only looks as if it asked
   expect(await start('printf "Port: "; sleep 7; echo ok > up; sleep 50', 'cat up')).toMatchObject({ ok: true })
   await stage.allClosed()
-  expect(stage.events.filter(({ type }) => type === 'withdrawn')).toHaveLength(1)
+  const qids = (wanted: string) =>
+    stage.events.flatMap((event) => (event.type === wanted && 'qid' in event ? event.qid : []))
+  expect(qids('withdrawn')).toEqual(qids('question'))
   expect(JSON.stringify(stage.events)).not.toContain('hunter2')
 })
 

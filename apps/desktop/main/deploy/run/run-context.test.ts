@@ -24,6 +24,8 @@ test('answers and stops reach the run that they are meant for', async () => {
   const other = newRun('b')
   const second = other.askUser(question)
   expect(contexts.deployAnswer(qidOf('a'), { action: 'retry', input: 'ls' })).toBe(true)
+  // whoever else was shown it
+  expect(events.at(-1)).toEqual({ type: 'withdrawn', qid: qidOf('a'), targetId: 'a' })
   expect(await first).toEqual({ action: 'retry', input: 'ls' })
   expect(contexts.deployAnswer(qidOf('a'), { action: 'skip' })).toBe(false)
 

@@ -70,15 +70,13 @@ export class RunContexts implements DeployRunContexts {
     if (run.signal.aborted) return Promise.resolve({ action: 'abort' })
     const qid = `dq_${Date.now()}_${++this.#questionCount}`
     return new Promise((resolve) => {
-      const withdraw = () => {
-        answer({ action: 'retry' })
-        run.emit({ type: 'withdrawn', qid })
-      }
+      const withdraw = () => answer({ action: 'retry' })
       const answer = (answer: DeployQuestionAnswer) => {
         if (!this.#questions.delete(qid)) return
         clearTimeout(timer)
         withdrawn?.removeEventListener('abort', withdraw)
         resolve(answer)
+        run.emit({ type: 'withdrawn', qid })
       }
       const timeOut = () => {
         this.#trace(`QUESTION timeout qid=${qid} auto-abort（${Math.round(timeoutMs / 60_000)}min）`)

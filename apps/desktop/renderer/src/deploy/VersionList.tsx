@@ -24,7 +24,8 @@ export const VersionList = memo(function VersionList({ versions, isRunning, onOp
     setOpen(open.has(key) ? new Set([...open].filter((other) => other !== key)) : new Set([...open, key]))
 
   if (versions.length === 0) {
-    return <p className="card versions versions--none">还没有版本，点上方「一键发布」上架第一个</p>
+    const hint = isRunning ? '还没有版本' : '还没有版本，点上方「一键发布」上架第一个'
+    return <p className="card versions versions--none">{hint}</p>
   }
   return (
     <ul className="card versions">

@@ -1,5 +1,6 @@
 import type { DeployProgressEvent, DeployRunEnd, DeployTarget, PageBridge } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { listToasts } from '../widgets/toasts.ts'
 import { DeployCenter } from './deploy-center.ts'
 import { DeployRuns } from './deploy-runs.ts'
 import { serverOf, stepOf, stubStorage, targetOf } from './records.test-support.ts'
@@ -275,6 +276,20 @@ test('gives each question its own text, and answers no other server with it', ()
   if (left) runs.answer({ ...left, answer: '  ' }, 'retry')
   expect(answers).toEqual([['q-other', 'retry', '']])
   expect(center.state().views.questions).toEqual([])
+})
+
+test('says so when somebody else has answered first, as on the phone', async () => {
+  bridge.deployAnswer = async () => ({ ok: false })
+  runs.follow({ ...plan, targetId: 'target' })
+  runs.follow({ type: 'question', targetId: 'target', qid: 'q', text: 'failed', detail: '', canSkip: true })
+  runs.answer(questionFor(center.state().views, 'target')!, 'abort')
+  await vi.waitFor(() =>
+    expect(
+      listToasts()
+        .map(({ text }) => text)
+        .join(),
+    ).toContain('没有生效'),
+  )
 })
 
 test('takes the configuration back that a crash has kept from the disk, and no older one', async () => {

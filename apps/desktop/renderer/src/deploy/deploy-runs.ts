@@ -116,7 +116,9 @@ export class DeployRuns {
 
   answer({ qid, answer, reply }: OpenQuestion, action: 'retry' | 'skip' | 'abort'): void {
     // a password may begin with a blank
-    void callBridge('deployAnswer', qid, action, reply ? answer : answer.trim())
+    void callBridge('deployAnswer', qid, action, reply ? answer : answer.trim()).then((taken) => {
+      if (taken?.ok === false) showToast('这个问题已经处理过了，刚才的选择没有生效', 'warn')
+    })
     this.#center.changeViews((views) => ({
       ...views,
       questions: views.questions.filter((question) => question.qid !== qid),
