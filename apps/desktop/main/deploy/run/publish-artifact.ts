@@ -250,20 +250,24 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     say(`（上传还会覆盖 ${bare.names.slice(0, 3).join('、')}${bare.names.length > 3 ? ' 等' : ''}：也备份好了）`)
     return false
   }
-  const tellOfLoss = () => report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, OLD_FILES_LOST)
-  let isBare = await willLose()
-  while (isBare && mustAsk) {
-    const reason =
-      copy === 'made'
-        ? '它们没能备份（磁盘可能满了，或连接断过）'
-        : '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）'
-    const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${reason}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
-    const answer = await ask('要覆盖的文件没有备份', detail, { canSkip: true, takesPath: false })
-    if (answer.action === 'abort') return false
-    if (answer.action === 'skip') break
-    isBare = await willLose()
+  const mayOverwrite = async (reason: string) => {
+    while (await willLose()) {
+      const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${reason}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
+      const answer = mustAsk
+        ? await ask('要覆盖的文件没有备份', detail, { canSkip: true, takesPath: false })
+        : ({ action: 'skip' } as const)
+      if (answer.action === 'abort') return false
+      if (answer.action === 'retry') continue
+      report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, OLD_FILES_LOST)
+      break
+    }
+    return true
   }
-  if (isBare) tellOfLoss()
+  const unsaved =
+    copy === 'made'
+      ? '它们没能备份（磁盘可能满了，或连接断过）'
+      : '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）'
+  if (!(await mayOverwrite(unsaved))) return false
   let mayRepeat = true
   const refusedFiles = new Set<string>()
   for (;;) {
@@ -337,7 +341,9 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     if (/^[/~]/.test(corrected) && corrected !== remotePath) {
       remotePath = corrected
       say(`（改用上传目标 ${remotePath}）`)
-      if (await willLose()) tellOfLoss()
+      // nobody has said yet what that would cost
+      mustAsk = true
+      if (!(await mayOverwrite('这次备份的是别的目录'))) return false
     }
   }
 }
