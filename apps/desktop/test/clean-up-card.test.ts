@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { DeployStepParams } from '@kelvaron/shared'
+import { type DeployStepParams, OWN_BACKUPS } from '@kelvaron/shared'
 import { afterEach, describe, expect, test } from 'vitest'
 import { backupPrefix } from '../renderer/src/deploy/backup-card.ts'
 import { gcStepCommands } from '../renderer/src/deploy/cards.ts'
@@ -33,10 +33,14 @@ describe('cleaning up old versions', () => {
     const others = ['blog-20260101-0900', 'mysql.dump', 'bak-old']
     const root = tree(['live/index.html', ...[...others, ...backups].map((name) => `old versions/${name}/a`)])
     const old = join(root, 'old versions')
+    // another configuration may give the same names
+    const foreign = backups.shift()!
+    others.unshift(foreign)
+    writeFileSync(join(old, OWN_BACKUPS), backups.join('\n'))
     for (const [age, name] of [...others, ...backups].entries()) utimesSync(join(old, name), 1000 + age, 1000 + age)
     const { commands } = gcStepCommands({ root: old, mode: 'count', count: 2, ...(prefix && { prefix }) })
     runInShell(join(root, 'live'), commands)
-    expect(readdirSync(old).sort()).toEqual([...others, ...backups.slice(2)].sort())
+    expect(readdirSync(old).sort()).toEqual([OWN_BACKUPS, ...others, ...backups.slice(1)].sort())
   })
 
   test.each<DeployStepParams>([

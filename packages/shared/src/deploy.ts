@@ -45,6 +45,12 @@ export const deployServer = openRecord({
 })
 export type DeployServer = ReadBy<typeof deployServer>
 
+/**
+ * How a clean-up card calls the list of the copies that its configuration has made: others may call theirs alike. The run
+ * keeps that list in the backup folder, and puts in its real name.
+ */
+export const OWN_BACKUPS = '.own-backups'
+
 export const deployStepKind = oneOf('backup', 'upload', 'update', 'restart', 'health', 'gc', 'custom')
 export type DeployStepKind = ReadBy<typeof deployStepKind>
 
@@ -233,7 +239,7 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   | { readonly type: 'step'; readonly key: string; readonly status: 'running' | 'ok' | 'fail' }
   | { readonly type: 'line'; readonly key: string; readonly line: string }
   | ({ readonly type: 'question' } & DeployQuestion)
-  /** The question has settled itself: nobody needs to answer it any more. */
+  /** The question has its answer, from whomever, or has settled itself: no screen needs to show it any more. */
   | { readonly type: 'withdrawn'; readonly qid: string }
   /** What was there has been put aside. All of it so far, for the run's record, should nobody hear how it ends. */
   | { readonly type: 'backup'; readonly backup: DeployBackup }

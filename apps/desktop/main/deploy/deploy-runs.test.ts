@@ -235,12 +235,12 @@ describe('after a crash', () => {
     expect(startAgain()[0]?.hasChanged).toBe(hasChanged)
   })
 
-  test('a run knows how the last whole version comes back, however many have failed since', () => {
+  test('a run knows its earlier copies, and how the last whole version comes back, however many have failed since', () => {
     for (const restore of ['cp whole live', 'cp ruin live']) {
       begin([restore])
       startAgain()
     }
-    expect(begin([]).lastWhole).toEqual(['cp whole live'])
+    expect(begin([])).toMatchObject({ lastWhole: ['cp whole live'], copies: ['cp ruin live', 'cp whole live'] })
   })
 })
 

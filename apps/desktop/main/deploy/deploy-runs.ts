@@ -251,6 +251,7 @@ export class DeployRuns {
       const questionTimeoutMs = origin === 'mobile' ? PHONE_QUESTION_MS : 0
       const result = await execute({
         ...{ target, server, emit, questionTimeoutMs, lastWhole: this.#lastWhole(targetId) },
+        copies: this.#history.recent.flatMap((run) => (run.targetId === targetId && run.backup?.restores) || []),
         interruption: (why) => interruption(recorder.record(Date.now()), why),
       })
       const { hasChanged } = recorder.record(Date.now())

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DeployProgressEvent } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
@@ -176,4 +176,22 @@ test('a way back that can not write over what another user has changed brings ba
   expect(back).toMatchObject({ ok: true, warnings: ['有文件没有还原'] })
   expect(read('site/index.html')).toBe('site, live\n')
   expect(lostSince(before, home)).toEqual([])
+})
+
+test.concurrent('of two configurations that call their backups alike, neither loses one to the other', async (context) => {
+  const { home, target, publish, stage } = await scene('bash', context, 'copy')
+  write(home, { 'blog/index.html': 'blog, live\n' })
+  const [backup, , , cleanUp] = target.steps
+  const ofBlog = { ...backup!, ...card('backup', { ...backup!.params, srcDir: '~/blog' }) }
+  const blog = { ...target, id: 't-2', steps: [ofBlog, card('upload', { dest: '~/blog' }), cleanUp!] }
+  const before = snapshot(home)
+  const first = await publish(blog)
+  await publish(target)
+  expect(lostSince(before, home)).toEqual([])
+  // the copy of a run that ended before its clean-up is known by the history
+  rmSync(join(home, 'backups/.backups-of-t-2'))
+  const { removed } = await publish(blog, { copies: first.backup!.restores })
+  expect(removed).toEqual([expect.stringMatching(/^site-20\d{6}-/)])
+  expect(first.backup!.restores[0]).toContain(removed![0])
+  expect(stage.questions()).toEqual([])
 })

@@ -1,7 +1,7 @@
 import type { DeployStep } from '@kelvaron/shared'
 import { cdTargetOf } from './commands.ts'
 import type { RunTools } from './run-tools.ts'
-import { holdsLiveFolder } from './version-cleanup.ts'
+import { goesByOwnList, holdsLiveFolder } from './version-cleanup.ts'
 
 /** Why a command is passed over: it would leave the service without its files. */
 export function refusalOf(tools: RunTools, step: DeployStep, command: string): string | undefined {
@@ -14,5 +14,8 @@ export function refusalOf(tools: RunTools, step: DeployStep, command: string): s
   }
   if (step.kind !== 'gc') return undefined
   const root = step.params?.root?.trim() || cdTargetOf(step.commands[0]?.trim() ?? '')
-  return root !== undefined && holdsLiveFolder(tools, root) ? '要清理的目录包含部署目录，已跳过' : undefined
+  if (root !== undefined && holdsLiveFolder(tools, root)) return '要清理的目录包含部署目录，已跳过'
+  // of an earlier version, or brought along by a colleague's configuration
+  const isBlind = step.params && /\brm\s/.test(command) && !goesByOwnList(command, tools.target)
+  return isBlind ? '分不清哪些备份属于这份配置，已跳过清理：打开配置再保存一次就好' : undefined
 }

@@ -19,6 +19,8 @@ export interface RunOrder {
   readonly questionTimeoutMs: number
   /** How the last whole version comes back, where what is on the server has failed half-way since. */
   readonly lastWhole?: readonly string[]
+  /** How all that earlier runs have copied comes back. */
+  readonly copies?: readonly string[]
 }
 
 export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files'>

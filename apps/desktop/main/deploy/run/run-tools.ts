@@ -21,6 +21,8 @@ export interface RunTools {
   readonly llm: DeployLlm
   /** How the last whole version comes back, where runs have failed since. */
   readonly lastWhole: readonly string[]
+  /** By these the copies of earlier runs are known. */
+  readonly copies: readonly string[]
 }
 
 /** Tells how far a run is. Everything that is said belongs to one step of its plan. */

@@ -331,6 +331,17 @@ test('only a clear yes lets an upload over files that have no copy', async () =>
   expect(filesIn('www')).toEqual({ 'index.html': 'old' })
 })
 
+test('an upload that is led to another folder overwrites nothing there unasked', async () => {
+  write({ 'project/index.html': 'new', 'www/index.html': 'old', 'other/index.html': 'of others' })
+  vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error: 'Permission denied' })
+  answer = ({ text }) => (text === '上传失败' ? { action: 'retry', input: join(root, 'other') } : { action: 'abort' })
+  const upload = card('b', 'upload', [], { uploadPath: join(root, 'www') })
+  const steps = [card('a', 'backup', [`cp -a ${root}/www/. ${root}/bak/`]), upload]
+  await runner().deployExecute(order({ source: 'local', localArtifactDir: join(root, 'project'), steps }))
+  expect(questions()).toEqual(['上传失败', '要覆盖的文件没有备份'])
+  expect(filesIn('other')).toEqual({ 'index.html': 'of others' })
+})
+
 test.each([
   ['an empty folder', { 'www/other': 'x' }, [], undefined, []],
   ['files without any backup', { 'www/index.html': 'old' }, [], ['旧文件没有备份'], []],
@@ -358,15 +369,16 @@ test.each([
   expect(readFileSync(join(root, 'www/index.html'), 'utf8')).toBe(asked.length > 0 ? 'old' : 'new')
 })
 
-test('old backups go by the names that the target gives them, and nothing else goes', async () => {
-  const names = ['shop-20260101-0000', 'shop-20260102-0000', 'blog-20260101-0000', 'shop-notes', '-rf 2']
-  write(Object.fromEntries(names.map((name) => [`bak/${name}/x`, name])))
-  const steps = [card('a', 'backup', [`mkdir -p ${root}/bak/shop-20260103-0000`])]
-  expect(
-    await runner().deployExecute(order({ backupRoot: join(root, 'bak'), keepVersions: 1.5, steps })),
-  ).toMatchObject({ ok: true, removed: expect.arrayContaining(names.slice(0, 2)) })
-  expect(readdirSync(join(root, 'bak'))).toHaveLength(4)
-  expect(readdirSync(join(root, 'bak'))).toEqual(expect.arrayContaining(names.slice(2)))
+test('only old backups of the target itself go, and each of its cards keeps as many as it should', async () => {
+  const own = ['shop-20260101-0000', 'shop-20260102-0000', 'data-20260101-0000', 'shop-notes', '-rf 2']
+  const others = ['shop-20260101-0001', 'blog-20260101-0000']
+  write(Object.fromEntries([...own, ...others].map((name) => [`bak/${name}/x`, name])))
+  utimesSync(join(root, 'bak', own[0]!), 1, 1)
+  const steps = [card('a', 'backup', [`mkdir -p ${root}/bak/shop-20260103-0000 ${root}/bak/data-20260103-0000`])]
+  const copies = own.map((name) => `cp -a '${root}/bak/${name}/.' live/`)
+  const target = { backupRoot: join(root, 'bak'), keepVersions: 1.5, steps }
+  expect((await runner().deployExecute({ ...order(target), copies })).removed).toEqual([own[0]])
+  expect(readdirSync(join(root, 'bak'))).toEqual(expect.arrayContaining([...own.slice(1), ...others]))
 })
 
 test('services start where the commands before them have gone', async () => {

@@ -56,7 +56,7 @@ export class DeployRunner implements DeployExecutors {
   }
 
   async #conduct(
-    { target: given, server, emit, questionTimeoutMs, interruption, lastWhole = [] }: RunOrder,
+    { target: given, server, emit, questionTimeoutMs, interruption, lastWhole = [], copies = [] }: RunOrder,
     kind: string,
     work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
   ): Promise<DeployRunEnd> {
@@ -70,7 +70,7 @@ export class DeployRunner implements DeployExecutors {
     const report = new RunReport(run, stamp)
     try {
       const backup = await work(
-        { ...{ run, report, target, server, lastWhole }, transport: this.#transport, llm: this.#llm },
+        { ...{ run, report, target, server, lastWhole, copies }, transport: this.#transport, llm: this.#llm },
         stamp,
       )
       const { warnings } = report

@@ -13,6 +13,7 @@ import type { DeployStage } from '../../../test/support/deploy-stage.ts'
 import type { Account } from '../../../test/support/real-server/real-server.ts'
 import type { TestServer } from '../../../test/support/ssh-server.ts'
 import { DeployLlm } from '../advice/llm.ts'
+import type { RunOrder } from './run-order.ts'
 import { DeployRunner } from './runner.ts'
 
 /** The three kinds of runs on a stage, without a language model. `watch` hears of everything while it happens. */
@@ -52,8 +53,8 @@ export function runsOn<Host extends TestServer | Account>(
     return result
   }
   return {
-    publish: (fields: object, lastWhole?: readonly string[]) =>
-      andClose(runner.deployExecute({ ...order(fields), ...(lastWhole && { lastWhole }) })),
+    publish: (fields: object, before: Pick<RunOrder, 'lastWhole' | 'copies'> = {}) =>
+      andClose(runner.deployExecute({ ...order(fields), ...before })),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
     goBack: (fields: object, { backup }: DeployRunEnd) =>
       andClose(runner.deployRollback(order(fields), { id: 'v', restores: [], ...backup })),

@@ -36,7 +36,7 @@ import {
   sourceOf,
 } from './restore.ts'
 import { endIfStopped, filesInCopy, inPlainShell, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
-import { renewCopies } from './version-cleanup.ts'
+import { claimCopies, renewCopies, withOwnList } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'
 
 interface StepCommands {
@@ -107,7 +107,10 @@ export class StepLoop {
     endIfStopped(this.#tools)
     report.running(step.id)
     await this.#bringBackLiving(step)
-    if (step.kind === 'gc') await renewCopies(this.#tools, this.#session, this.restores)
+    if (step.kind === 'gc') {
+      await claimCopies(this.#tools, this.#session, this.restores)
+      await renewCopies(this.#tools, this.#session, this.restores)
+    }
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)
@@ -155,7 +158,8 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const hardened = hardenCommand(await this.#spellOut(step, commands[place] ?? ''), step.kind, this.#stamp)
+    const typed = withOwnList(commands[place] ?? '', this.#tools.target)
+    const hardened = hardenCommand(await this.#spellOut(step, typed), step.kind, this.#stamp)
     const saves = this.#tools.target.steps.filter(({ kind }) => kind === 'backup').flatMap((card) => card.commands)
     const isShared = step.kind === 'backup' && sharesFolder(commands[place] ?? '', saves)
     const own = await this.#inOwnPlace(step, isShared ? intoOwnFolder(hardened, this.#restores.size + 1) : hardened)

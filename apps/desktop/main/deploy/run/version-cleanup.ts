@@ -1,5 +1,14 @@
 import { posix } from 'node:path'
-import { type DeployTarget, homeOf, isInside, readShellWords, shellPath, shq } from '@kelvaron/shared'
+import {
+  type DeployTarget,
+  homeOf,
+  isInside,
+  OWN_BACKUPS,
+  readShellWords,
+  shellPath,
+  shellWord,
+  shq,
+} from '@kelvaron/shared'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { copyIn, safeRestore } from './restore.ts'
@@ -24,16 +33,64 @@ export function holdsLiveFolder({ target, server }: Pick<RunTools, 'target' | 's
   return live.some((folder) => isInside(folder, root, homeOf(server)))
 }
 
-/** Tells the names that the target's backup cards give from all others in that folder. */
-function ownBackups({ steps }: Pick<DeployTarget, 'steps'>): (name: string) => boolean {
+/** Tells by a copy's name which of the target's backup cards makes such: each keeps as many as it should. */
+function seriesIn({ steps }: Pick<DeployTarget, 'steps'>): (name: string) => string | undefined {
   const commands = steps.filter(({ kind }) => kind === 'backup').flatMap((step) => step.commands)
   const named = commands.flatMap((command) =>
     [...command.matchAll(/([^\s/'"]+)-20\d{6}-\d{4}/g)].map(([, name]) => name),
   )
   return (name) =>
-    named.some(
+    named.find(
       (prefix) => name.startsWith(`${prefix}-`) && /^-20\d{6}-\d{4}(?:-\d+)*$/.test(name.slice(prefix?.length)),
     )
+}
+
+const listOf = ({ id }: Pick<DeployTarget, 'id'>) => shellWord(`.backups-of-${id}`)
+
+/** With the real name of the list that a clean-up card goes by. */
+export const withOwnList = (command: string, target: Pick<DeployTarget, 'id'>) =>
+  command.replaceAll(OWN_BACKUPS, listOf(target))
+
+export const goesByOwnList = (command: string, target: Pick<DeployTarget, 'id'>) =>
+  withOwnList(command, target).includes(listOf(target))
+
+/** So many fit into one line, also with long names. */
+const CLAIMED_AT_ONCE = 10
+
+const CLAIM = [
+  'l=$1; cd "$2" || exit; shift 2',
+  'for n; do [ -e "./$n" ] && ! grep -qxFe "$n" "$l" 2>/dev/null && printf "%s\\n" "$n" >>"$l"; done; :',
+].join('; ')
+
+/**
+ * Two configurations may keep their backups in one folder and call them alike, also on two computers. So each has a list of
+ * its own there, and a clean-up touches only what that names.
+ */
+export async function claimCopies(
+  { target, copies }: RunTools,
+  session: MainSession,
+  own: readonly string[],
+): Promise<void> {
+  const places = new Map<string, Set<string>>()
+  for (const restore of [...copies, ...own]) {
+    const entry = entryOf(restore)
+    if (!entry) continue
+    const place = `${entry.folder}sh -c '${CLAIM}' sh ${listOf(target)} ${shellPath(posix.dirname(entry.path))}`
+    places.set(place, (places.get(place) ?? new Set()).add(shellWord(posix.basename(entry.path))))
+  }
+  for (const [place, names] of places) {
+    for (let at = 0; at < names.size; at += CLAIMED_AT_ONCE) {
+      await runAgainIfLost(session, `${place} ${[...names].slice(at, at + CLAIMED_AT_ONCE).join(' ')}`)
+    }
+  }
+}
+
+/** What of a copy lies in the backup folder: a restore may take only a part of that. */
+function entryOf(restore: string): { readonly folder: string; readonly path: string } | undefined {
+  const copy = copyIn(safeRestore(restore))
+  const [path] = readShellWords(copy?.path ?? '') ?? []
+  if (!copy || !path) return undefined
+  return { folder: copy.folder, path: /^.*-20\d{6}-\d{4}(?:-\d+)*(?=\/|$)/.exec(path.text)?.[0] ?? path.text }
 }
 
 const FROM_TOMORROW = `-mindepth 1 -maxdepth 1 -name '*-20[0-9][0-9][0-9][0-9][0-9][0-9]-[0-9][0-9][0-9][0-9]*' -mmin -0`
@@ -49,14 +106,12 @@ export async function renewCopies(
   own: readonly string[],
 ): Promise<void> {
   for (const restore of [...own, ...lastWhole]) {
-    const copy = copyIn(safeRestore(restore))
-    const [path] = readShellWords(copy?.path ?? '') ?? []
-    if (!copy || !path) continue
-    const entry = /^.*-20\d{6}-\d{4}(?:-\d+)*(?=\/|$)/.exec(path.text)?.[0] ?? path.text
-    const folder = shellPath(posix.dirname(entry))
+    const { folder = '', path } = entryOf(restore) ?? {}
+    if (!path) continue
+    const root = shellPath(posix.dirname(path))
     await runAgainIfLost(
       session,
-      `${copy.folder}find ${folder} ${FROM_TOMORROW} -exec touch -c {} +; ${copy.folder}touch -c ${shellPath(entry)}`,
+      `${folder}find ${root} ${FROM_TOMORROW} -exec touch -c {} +; ${folder}touch -c ${shellPath(path)}`,
     )
   }
 }
@@ -68,6 +123,7 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession, own
   const root = backupRoot.trim()
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
+  await claimCopies(tools, session, own)
   await renewCopies(tools, session, own)
   if (holdsLiveFolder(tools, root)) {
     report.warn(KEY, `备份目录 ${root} 包含部署目录，已跳过版本清理`)
@@ -75,16 +131,17 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession, own
     return
   }
 
-  const isOwn = ownBackups(target)
+  const seriesOf = seriesIn(target)
   const purge = async (list: string, kept: number, none: string, title: string) => {
     endIfStopped(tools)
-    const listed = await session.sshExec(`cd ${shellPath(root)} 2>/dev/null && ${list}`, {
+    const listOwn = `${list} | grep -Fxf ${listOf(target)} 2>/dev/null`
+    const listed = await session.sshExec(`cd ${shellPath(root)} 2>/dev/null && ${listOwn}`, {
       onLine: say,
       limitMs: LIST_MS,
     })
     endIfStopped(tools)
     const lines = listed.ok ? listed.output.split(/\r?\n/).map((line) => line.trim()) : []
-    const victims = lines.filter((line) => isOwn(line.slice(2))).slice(kept)
+    const victims = [...Map.groupBy(lines, seriesOf)].flatMap(([series, names]) => (series ? names.slice(kept) : []))
     if (victims.length === 0) return say(`（${root} 下没有${none}的旧版本）`)
     say(`${title}，删除 ${victims.length} 个旧版本：${victims.join('、')}`)
     // as the clean-up card does it: half a backup must not look like a whole one
@@ -92,17 +149,17 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession, own
     const command = `cd ${shellPath(root)} && for old in ${victims.map(shq).join(' ')}; ${remove}`
     const deleted = await session.sshExec(command, { onLine: say, limitMs: DELETE_MS })
     endIfStopped(tools)
-    report.removed.push(...victims.map((name) => name.slice(2)))
+    report.removed.push(...victims)
     if (deleted.ok && !CMD_ERR_RE.test(deleted.output)) return say(`✓ 已清理 ${victims.length} 个旧版本`)
     report.warn(KEY, `版本清理未完成：${clamp(lastLines(deleted.output, 1), 60)}`, '旧版本没有清理完')
   }
   if (keepVersions > 0) {
     const keep = Math.max(1, Math.trunc(keepVersions))
-    await purge('ls -1dt ./* 2>/dev/null', keep, `超出 ${keep} 个`, `保留最近 ${keep} 个`)
+    await purge('ls -1t', keep, `超出 ${keep} 个`, `保留最近 ${keep} 个`)
   }
   if (keepDays > 0) {
     const days = Math.max(1, Math.trunc(keepDays))
-    const list = `find . -maxdepth 1 -mindepth 1 -mtime +${days} -print 2>/dev/null`
+    const list = `find . -maxdepth 1 -mindepth 1 -mtime +${days} | cut -c3-`
     await purge(list, 0, ` ${days} 天前`, `清理 ${days} 天前`)
   }
   report.ok(KEY)

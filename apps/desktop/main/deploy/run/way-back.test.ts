@@ -403,6 +403,8 @@ test.concurrent('of a move that a full disk has cut short, no half file comes ba
   expect([size, readFileSync(onServer('site/index.html'), 'utf8')]).toEqual([90_000, 'site, live\n'])
 })
 
+const OLD_COPY = 'cp -af ~/backups/shop-20260101-0900/. ~/shop/'
+
 test.concurrent('a clean-up after failed runs leaves the copy of the last whole version', async (context) => {
   const { onServer, project, publish, lost } = await scene(context)
   const target = siteWithBackup(project, 'shop')
@@ -411,7 +413,11 @@ test.concurrent('a clean-up after failed runs leaves the copy of the last whole 
   write(project, { 'index.html': 'new' })
   const cleanUp = card('gc', { root: '~/backups', mode: 'count', count: 1, prefix: 'shop' })
   const order = { ...target, steps: [...target.steps, cleanUp] }
-  expect(await publish(order, backup?.restores)).toMatchObject({ ok: true, removed: { length: 2 } })
+  const lastWhole = backup?.restores ?? []
+  expect(await publish(order, { lastWhole, copies: [OLD_COPY, ...lastWhole] })).toMatchObject({
+    ok: true,
+    removed: { length: 2 },
+  })
   expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('new')
   expect(lost()).toEqual(['backups/shop-20260101-0900/index.html'])
 })
@@ -423,7 +429,7 @@ test.concurrent('copies from while the clock was ahead are no newer than that of
   write(project, { 'index.html': 'new' })
   const target = siteWithBackup(project, 'shop')
   const cleanUp = card('gc', { root: '~/backups', mode: 'count', count: 1, prefix: 'shop' })
-  const published = await publish({ ...target, steps: [...target.steps, cleanUp] })
+  const published = await publish({ ...target, steps: [...target.steps, cleanUp] }, { copies: [OLD_COPY] })
   expect(published).toMatchObject({ ok: true, removed: ['shop-20260101-0900'] })
   expect(await goBack(target, published)).toMatchObject({ ok: true })
   expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('shop, live\n')

@@ -2,6 +2,7 @@ import {
   type DeployStep,
   type DeployStepParams,
   normalizeRemotePath,
+  OWN_BACKUPS,
   readShellWords,
   shellWord,
 } from '@kelvaron/shared'
@@ -55,15 +56,15 @@ export function parseHealthStep({
 }
 
 /**
- * Deletes old backups of this configuration, by the names that its backup card makes: other things may lie there. The
- * deletion enters the folder itself: where that fails, nothing may be deleted, whichever folder the shell is in.
+ * Deletes old backups that this configuration has made, and by the names that its backup card gives them. The deletion
+ * enters the folder itself: where that fails, nothing may be deleted, whichever folder the shell is in.
  */
 export function gcStepCommands({ root = '', mode, count, days, prefix }: DeployStepParams): StepCommands {
   const folder = root.trim()
   if (!folder || /^(?:\/|~[^/]*)$/.test(normalizeRemotePath(folder))) return { commands: [], notes: [] }
   const enter = `cd ${shellWord(folder)}`
   const name = backupPrefix(prefix)
-  const own = `grep -E ${shellWord(`^${name.replace(/[.+()[\]{}^$]/g, '\\$&')}-[0-9]{8}-[0-9]{4}(-[0-9]+)*$`)}`
+  const own = `grep -Fxf ${OWN_BACKUPS} 2>/dev/null | grep -E ${shellWord(`^${name.replace(/[.+()[\]{}^$]/g, '\\$&')}-[0-9]{8}-[0-9]{4}(-[0-9]+)*$`)}`
   // a server that stops in the middle must not leave half a backup that looks like a whole one
   const remove =
     'while IFS= read -r old; do mv -- "./$old" ./.deleted-backup && echo "删除 $old" && rm -rf ./.deleted-backup; done'

@@ -70,20 +70,17 @@ test('closes the steps of a version whose page went away, and stores whole chara
   expect(loadDeployStore().versions).toMatchObject([{ note: '', steps: [{ status: 'ok' }] }])
 })
 
-test('an older clean-up card touches only backups of its own, and none that two configurations call alike', () => {
-  const params = { backupRoot: '/bak', srcDir: '/app', scope: 'all', mode: 'move' } as const
-  const target = (id: string, prefix: string) => ({
-    ...targetOf(id),
-    steps: [
-      { ...stepOf(`${id}1`, 'backup', ['mv /app/* /bak/']), params: { ...params, prefix } },
-      { ...stepOf(`${id}2`, 'gc', ['ls -1dt ./* | xargs rm -rf']), params: { root: '/bak', mode: 'count', count: 2 } },
-    ],
-  })
-  stubStorage({
-    [KEY]: { servers: [], targets: [target('a', 'bak'), target('b', 'bak'), target('c', 'shop')], versions: [] },
-  })
-  const cleanUps = loadDeployStore().targets.map(({ steps }) =>
-    steps.find(({ kind }) => kind === 'gc')?.commands.join(),
-  )
-  expect(cleanUps).toEqual(['', '', expect.stringContaining('^shop-[0-9]')])
+test('an older clean-up card touches only backups of its own, however others call theirs', () => {
+  const backup = { backupRoot: '/bak', srcDir: '/app', scope: 'all', mode: 'move', prefix: 'shop' } as const
+  const cleanUp = { root: '/bak', mode: 'count', count: 2 } as const
+  const steps = [
+    { ...stepOf('st_1', 'backup', ['mv /app/* /bak/']), params: backup },
+    { ...stepOf('st_2', 'gc', ['ls -1dt ./* | xargs rm -rf']), params: cleanUp },
+    // two with one name once rested
+    { ...stepOf('st_3', 'gc', []), params: cleanUp },
+  ]
+  stubStorage({ [KEY]: { servers: [], targets: [{ ...targetOf('a'), steps }], versions: [] } })
+  const [, ...cleanUps] = loadDeployStore().targets[0]!.steps.map(({ commands }) => commands.join())
+  const own = expect.stringMatching(/grep -Fxf .own-backups .*\^shop-\[0-9\]/)
+  expect(cleanUps).toEqual([own, own])
 })

@@ -19,7 +19,7 @@ import {
   text,
 } from '@kelvaron/shared'
 import { readPageValue, writePageValue } from '../base/page-storage.ts'
-import { backupDirFor, backupPrefix, effectiveBackupParams, ownPrefix } from './backup-card.ts'
+import { backupPrefix, effectiveBackupParams, ownPrefix } from './backup-card.ts'
 import { gcStepCommands } from './cards.ts'
 import { DEPLOY_STEP_CATALOGUE, hasUploadStep, insertUploadStep, newDeployStepId } from './deploy-model.ts'
 import { autoNoteForCommand } from './step-text.ts'
@@ -60,7 +60,7 @@ export function loadDeployStore(): DeployStore {
     const { servers, targets, versions, savedAt } = mustRead(storedStore, JSON.parse(stored))
     return {
       servers: read(listOf(deployServer), servers) ?? [],
-      targets: withOwnCleanUp(asList(targets).map(readTarget)),
+      targets: asList(targets).map(readTarget).map(withOwnCleanUp),
       versions: linkOlderVersions(asList(versions).flatMap(readVersion)),
       ...(savedAt !== undefined && { savedAt }),
     }
@@ -125,27 +125,16 @@ function readTarget(stored: unknown): DeployTarget {
   return normalizeDeployTarget(hasSteps ? target : { ...target, steps: migrateLegacySteps(target) })
 }
 
-/**
- * Clean-up cards once deleted all that was old in their folder. Where two configurations call their backups alike, nobody
- * knows whose they are: then the card rests until one of them is saved, which gives its backups a name of their own.
- */
-function withOwnCleanUp(targets: readonly DeployTarget[]): DeployTarget[] {
-  const placeOf = ({ serverId, steps }: DeployTarget) => {
-    const params = steps.find(({ kind, params }) => kind === 'backup' && params)?.params
-    const prefix = params && backupPrefix(effectiveBackupParams(params).prefix)
-    return { prefix, place: prefix && `${serverId} ${backupDirFor(params.backupRoot ?? '', prefix)}` }
-  }
-  const places = targets.map((target) => placeOf(target).place)
-  return targets.map((target) => {
-    const { prefix, place } = placeOf(target)
-    const isShared = place !== undefined && places.filter((other) => other === place).length > 1
-    const steps = target.steps.map((step): DeployStep => {
-      if (step.kind !== 'gc' || !step.params || step.commands.length === 0) return step
-      const params = { ...step.params, prefix: prefix || step.params.prefix || ownPrefix(target.name) }
-      return { ...step, params, ...(isShared ? { commands: [], notes: [] } : gcStepCommands(params)) }
-    })
-    return { ...target, steps }
+/** Clean-up cards once deleted all that was old in their folder, or all of a name that others may use as well. */
+function withOwnCleanUp(target: DeployTarget): DeployTarget {
+  const backup = target.steps.find(({ kind, params }) => kind === 'backup' && params)?.params
+  const own = backup && backupPrefix(effectiveBackupParams(backup).prefix)
+  const steps = target.steps.map((step): DeployStep => {
+    if (step.kind !== 'gc' || !step.params) return step
+    const params = { ...step.params, prefix: own || step.params.prefix || ownPrefix(target.name) }
+    return { ...step, params, ...gcStepCommands(params) }
   })
+  return { ...target, steps }
 }
 
 /** A page that was closed during a run left its last steps open. */
