@@ -112,7 +112,7 @@ test.concurrent('a password that is missing is asked for before the build, hidde
 })
 
 test.concurrent('an archive is unpacked over a home folder, whose keys are left alone on the way back', async (context) => {
-  const { onServer, project, publish, goBack } = await scene(context)
+  const { stage, onServer, project, publish, goBack } = await scene(context)
   write(project, { 'dist/site.zip': 'new' })
   write(onServer('site'), {
     'index.html': 'old',
@@ -122,11 +122,12 @@ test.concurrent('an archive is unpacked over a home folder, whose keys are left 
   })
   const files = ['index.html', '.next/id', '.ssh/key']
   const steps = [
-    // the backups lie inside the folder that they save
+    // the backups lie inside the folder that they save, for all visitors
     card('backup', { srcDir: '~/site', backupRoot: '~/site/bak', mode: 'move', scope: 'all' }),
     card('upload', { dest: '~/site/site.zip' }),
     card('update', { dir: '~/site', cmdsText: files.map((file) => `cat site.zip > ${file}`).join('\n') }),
   ]
+  stage.answer = ({ text }) => ({ action: text === '备份会放在网站目录里' ? 'skip' : 'abort' })
   const published = await publish({ localArtifactDir: project, steps })
   const texts = () => [...files, 'bak/earlier/index.html'].map((file) => readFileSync(onServer(`site/${file}`), 'utf8'))
   expect(texts()).toEqual(['new', 'new', 'new', 'older'])

@@ -195,3 +195,18 @@ test.concurrent('of two configurations that call their backups alike, neither lo
   expect(first.backup!.restores[0]).toContain(removed![0])
   expect(stage.questions()).toEqual([])
 })
+
+test.concurrent('a backup that a link leads into the site is not made before its user knows', async (context) => {
+  const { home, target, publish, stage } = await scene('dash', context, 'copy')
+  symlinkSync('site', join(home, 'archive'))
+  const backup = card('backup', { ...target.steps[0]!.params, backupRoot: '~/archive' })
+  const steps = [backup, ...target.steps.slice(1, 2)]
+  const copies = () => readdirSync(join(home, 'site'), { recursive: true, encoding: 'utf8' }).filter(isCopy)
+  const isCopy = (path: string) => /site-\d.*index/.test(path)
+  expect(await publish({ ...target, steps })).toMatchObject({ ok: false })
+  expect(copies()).toEqual([])
+  stage.answer = () => ({ action: 'skip' })
+  expect(await publish({ ...target, steps })).toMatchObject({ ok: true, warnings: ['访客能下载备份'] })
+  expect(copies()).not.toEqual([])
+  expect(new Set(stage.questions())).toEqual(new Set(['备份会放在网站目录里']))
+})

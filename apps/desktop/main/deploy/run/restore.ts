@@ -45,6 +45,20 @@ function readBackup(command: string): Backup | undefined {
 /** What it copies, as it is typed. */
 export const sourceOf = (command: string) => readBackup(command)?.source
 
+const SITE_ABOVE = [
+  'p=$(dirname "$1"); until [ -d "$p" ]; do p=$(dirname "$p"); done; p=$(cd "$p" && pwd -P); s=; until [ "$p" = / ]',
+  // pages in a copy are no site
+  'do case $(basename "$p") in *-20[0-9][0-9][0-9][0-9][0-9][0-9]*) s=;; *) for i in index.html index.htm index.php',
+  'do [ "$s" ] || [ ! -f "$p/$i" ] || s=$p; done;; esac; p=$(dirname "$p"); done; echo "$s"',
+].join('; ')
+
+/** Prints the site in which a backup will really lie, also behind links: visitors could download it. */
+export function findSiteAbove(command: string): string | undefined {
+  const { place = '', source = '', target } = readBackup(command) ?? {}
+  // pages are for everybody anyway
+  return target && !/\.html?['"]?$/.test(source) ? `${place}sh -c '${SITE_ABOVE}' sh ${target}` : undefined
+}
+
 const ONLY_COPIES = /^(?:(?:sudo\s+)?\\?(?:cd|mkdir|cp|mv)\s(?:\$\(date[^()`|;&<>]*\)|[^|;&<>'])*(?:&&\s*|$))+$/
 const FILLED_IN = /\$\(date[^()`]*\)|`date[^`]*`|\$\w+|\$\{\w+\}/g
 
@@ -195,9 +209,12 @@ export function dropCutOff(command: string): string | undefined {
   )
 }
 
-function placesOfMove(command: string) {
+const placesOfMove = (command: string) => (readBackup(command)?.copy.startsWith('mv') ? placesOf(command) : undefined)
+
+/** `from` the copy, `to` the live folder. */
+function placesOf(command: string) {
   const made = readBackup(command)
-  if (!made?.copy.startsWith('mv')) return undefined
+  if (!made) return undefined
   const { place, rights, source, target } = made
   const isWhole = isWholeFolder(source)
   return {
@@ -478,7 +495,23 @@ export function findAdded(restore: string): string | undefined {
 
 const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
 
-/** The backups lie inside the folder that is backed up. They stay where they are, and everything else is saved. */
+/** Where the backups lie, only those are passed over. At the top, `*` passes over hidden files as well. */
+const AROUND_ITSELF = [
+  's=$(cd "$1" && pwd -P) && b=$(cd "$2" && pwd -P) || exit; r=$(dirname "$b");',
+  'c() { for f in "$1"/* "$1"/.[!.]*; do [ -e "$f" ] || [ -L "$f" ] || continue; n=$(basename "$f");',
+  'case $3$n in visible.*) continue;; esac; case $b/ in',
+  '"$f"/*) [ "$f" = "$b" ] || [ "$f" = "$r" ] || { mkdir -p "$2/$n"; (c "$f" "$2/$n"); };;',
+  '*) cp -af "$f" "$2/";; esac; done; }; c "$s" "$b" "$3"',
+].join(' ')
+
+/** `cp` stops where it meets its own copy, and `mv` leaves the whole folder above that. Saves the rest of it. */
+export function saveAroundItself(command: string): string | undefined {
+  const { place = '', rights = '', from, to } = placesOf(command) ?? {}
+  const names = /(?:^|\/)\*$/.test(sourceOf(command) ?? '') ? 'visible' : ''
+  return from && `${place}${rights}sh -c '${AROUND_ITSELF}' sh ${to} ${from} ${names}`
+}
+
+/** The backups lie inside the folder that is backed up, and stay where they are. */
 export function hasOnlySparedItself(output: string): boolean {
   const lines = output.split('\n').filter(Boolean)
   return lines.length > 0 && lines.every((line) => INTO_ITSELF.test(line))

@@ -290,6 +290,23 @@ test('a file that was moved into a folder comes back, and not that folder in its
   expect(readFileSync(join(root, 'home/live/app.jar'), 'utf8')).toBe('old')
 })
 
+test.each(['cp -af live/. live/data/bak/live-20260101-0000/', 'mv live/* live/data/bak/live-20260101-0000/'])(
+  'a backup inside the folder that it saves holds all but the backups: %s',
+  async (command) => {
+    // whichever of them a folder lists first
+    const names = ['a.html', 'b.html', 'data/shop.db', 'data/.key', 'c.html', 'd.html']
+    const live = Object.fromEntries(names.map((name) => [name, name]))
+    write(Object.fromEntries(Object.keys(live).map((name) => [`home/live/${name}`, name])))
+    write({ 'home/live/data/bak/older/x': 'x' })
+    const folder = 'live/data/bak/live-20260101-0000'
+    const { ok } = await runner().deployExecute(
+      order({ steps: [card('a', 'backup', [`mkdir -p ${folder}`, command])], source: 'local' }),
+    )
+    expect([ok, questions()]).toEqual([true, []])
+    expect(filesIn(`home/${folder}`)).toMatchObject(live)
+  },
+)
+
 test('what a failed move has brought away comes back, and what has stayed is left alone', async () => {
   write({ 'home/live/a': 'a', 'home/live/b': 'b' })
   const commands = ['mkdir -p bak-20260101-0000/b/full', 'mv live/* bak-20260101-0000/']

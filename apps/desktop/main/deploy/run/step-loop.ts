@@ -25,12 +25,14 @@ import {
   dropCutOff,
   filledIn,
   fillIn,
+  findSiteAbove,
   findUnsaved,
   hasOnlySparedItself,
   intoOwnFolder,
   lacksOnlyForbidden,
   placeFor,
   restoreOfHalfMove,
+  saveAroundItself,
   savedFolder,
   sharesFolder,
   sourceOf,
@@ -163,6 +165,7 @@ export class StepLoop {
     const saves = this.#tools.target.steps.filter(({ kind }) => kind === 'backup').flatMap((card) => card.commands)
     const isShared = step.kind === 'backup' && sharesFolder(commands[place] ?? '', saves)
     const own = await this.#inOwnPlace(step, isShared ? intoOwnFolder(hardened, this.#restores.size + 1) : hardened)
+    if (step.kind === 'backup') await this.#keepFromVisitors(step, own)
     let command = own
     let mayRepair = true
     let mayHaveRun = false
@@ -214,6 +217,27 @@ export class StepLoop {
       mayHaveRun ||= attempt.isRunning
       if (attempt.isRunning) await this.#session.interrupt()
       command = await this.#inOwnPlace(step, answer.input?.trim() || command)
+    }
+  }
+
+  async #keepFromVisitors(step: DeployStep, command: string): Promise<void> {
+    const { run, report } = this.#tools
+    const look = findSiteAbove(command)
+    while (look) {
+      const { ok, output } = await runAgainIfLost(this.#session, look)
+      endIfStopped(this.#tools)
+      const site = output.trim()
+      if (!ok || !site.startsWith('/')) return
+      report.fail(step.id)
+      const answer = await run.askUser({
+        text: '备份会放在网站目录里',
+        detail: `$ ${command}\n备份实际会放进网站目录 ${site}：访客能下载到它，连同里面的配置和密钥\n请中止，把「${step.name}」的备份目录换到网站外面再发布，并移走那里已有的备份。跳过就照旧放在那里`,
+        canSkip: true,
+        reply: 'choice',
+      })
+      if (answer.action === 'abort') throw new RunEnd('用户中止：备份会放在网站目录里')
+      report.running(step.id)
+      if (answer.action === 'skip') return report.warn(step.id, `访客能下载 ${site} 里的备份`, '访客能下载备份')
     }
   }
 
@@ -277,7 +301,7 @@ export class StepLoop {
     if (note) say(`（${note}）`)
 
     const isBackup = step.kind === 'backup'
-    const isSaved = isBackup && !isRunning && hasOnlySparedItself(output)
+    const isSaved = isBackup && !isRunning && hasOnlySparedItself(output) && (await this.#saveAroundItself(command))
     if (isSaved) say('（备份目录就在要备份的目录里：它留在原处，其余内容已备份）')
     const hasFailed = !isSaved && (!result.ok || (isBackup && COPY_ERROR_RE.test(output)))
     // a command that still runs has no result yet, whatever it has printed
@@ -329,6 +353,12 @@ export class StepLoop {
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
     }
+  }
+
+  async #saveAroundItself(command: string): Promise<boolean> {
+    const { ok, output } = await runAgainIfLost(this.#session, saveAroundItself(command) ?? 'false')
+    endIfStopped(this.#tools)
+    return ok && !COPY_ERROR_RE.test(output)
   }
 
   /** What belongs to somebody else, such as the uploads of a web server, needs no copy where the new version spares it. */
