@@ -114,7 +114,8 @@ export class RealServer {
     const password = isRoot ? `pw ${randomBytes(6).toString('hex')} $'中` : undefined
     if (isRoot) {
       addUser(folder, name, home, shellPath)
-      run('chpasswd', [], `${name}:${password}\n`)
+      // as it comes, each login with it would cost more than all the rest
+      run('chpasswd', ['-c', 'SHA256', '-s', '1000'], `${name}:${password}\n`)
       run('chown', ['-hR', `${name}:`, home])
     }
     // without users of its own, the key tells which account is meant
@@ -164,7 +165,7 @@ function writeSettings(folder: string, port: number): void {
   const settings = [
     ...[`ListenAddress 127.0.0.1:${port}`, `HostKey ${hostKey}`, 'PidFile none', 'UsePAM no', 'PrintMotd no'],
     ...['StrictModes no', `AuthorizedKeysFile ${join(folder, 'authorized-%u')}`, `Subsystem sftp ${SFTP}`],
-    ...['MaxStartups 100', `Match User latin-*`, `SetEnv LANG=C ${environment}`],
+    ...['KexAlgorithms curve25519-sha256', 'MaxStartups 100', `Match User latin-*`, `SetEnv LANG=C ${environment}`],
     ...['Match all', `SetEnv LANG=C.UTF-8 ${environment}`],
   ]
   fs.writeFileSync(join(folder, 'sshd_config'), `${settings.join('\n')}\n`)
