@@ -250,10 +250,13 @@ test.concurrent.for([
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const { output: start } = await session.sshExec('echo "$pl_dir/$$.start"')
   if (how.includes('another process')) writeFileSync(start, '1')
-  const command = `bash -c "trap '' ${signals}; touch begun; sleep 25; touch late"`
+  const late = join(stage.host.home, 'late')
+  const command = `bash -c "trap '' ${signals}; touch begun; sleep 60"; touch ${late}`
   const cut = session.sshExec(command)
   await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')
   stage.run.stop()
   await cut
   expect(await session.close()).toBe(how.startsWith('named') ? command : undefined)
+  // what stands behind it in the same line never begins
+  expect(existsSync(late)).toBe(false)
 })

@@ -3,8 +3,9 @@ import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { commandOf, startService } from './ready.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
+import { ours } from './remote-shell-text.ts'
 import { type Role, ShellState } from './shell-state.ts'
-import { type DeploySsh, INTERRUPT_MS, isFine, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
 import type {
   CommandOptions,
   CommandResult,
@@ -28,6 +29,8 @@ const QUIET_MS = 1000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
+/** For the login that ends a command which has no ear for a stop. Given up, nobody would know what still runs. */
+const END_MS = 30_000
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
@@ -75,7 +78,8 @@ export class DeployMainSession implements MainSession {
     if (session.isIdle) await this.#state.keep(session, command)
     // a plain `exit`
     else if (session.isGone && result.ok) this.#state.drop()
-    else if (session.isGone && !isOurs) return (await this.#endOfLost(command, options, result)) ?? result
+    else if (session.isGone && session.exitStatus === undefined && !isOurs)
+      return (await this.#endOfLost(command, options, result)) ?? result
     return result
   }
 
@@ -85,7 +89,7 @@ export class DeployMainSession implements MainSession {
       if (!session) return { ok: false, how: STOPPED, output: '' }
       const inFolder = { ...start, folder: this.folder ? '' : start.folder }
       const mark = randomTail(8)
-      await session.run(` export pl_start=${mark}`, COMMAND_MS)
+      await session.run(ours(`export pl_start=${mark}`), COMMAND_MS)
       if (!session.isIdle) continue
       this.#begin(session, commandOf(inFolder), 'restart', 'service')
       const result = await startService(this.#ssh, this.#run, session, { ...inFolder, mark }, this.#server)
@@ -119,12 +123,10 @@ export class DeployMainSession implements MainSession {
     // half of an update must not go on by itself after a stop; a service may
     const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
     if (interrupts) await session?.interrupt()
-    if (interrupts && session?.isIdle === false && !session.isGone) {
-      await this.#ssh.tidyUp(this.#run, this.#server, this.#state.endOfForeground)
-      await session.finish(INTERRUPT_MS)
-    }
     // a line that is lost later says nothing of a command that has ended before
-    const goesOn = interrupts && session?.isIdle === false && this.#state.isOpen
+    const isDeaf = interrupts && session?.isIdle === false && this.#state.isOpen
+    const end = isDeaf && this.#state.endForeground
+    const goesOn = isDeaf && !(end && (await this.#ssh.tidyUp(this.#run, this.#server, end, END_MS)))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
@@ -146,10 +148,12 @@ export class DeployMainSession implements MainSession {
     if (old && !old.isIdle && !old.isGone) await old.wait(LAST_WORDS_MS)
     if (old?.isIdle && this.#state.isOpen) await this.#state.keep(old, this.#command)
     // a line may have died while nobody used it: better that this is lost there than a command of the user
-    else if (old?.isIdle && steadyNow() - this.#usedAt > QUIET_MS) await old.run(' :', COMMAND_MS)
+    else if (old?.isIdle && steadyNow() - this.#usedAt > QUIET_MS) await old.run(ours(':'), COMMAND_MS)
     if (old?.isIdle && this.#state.isIn(old)) return old
     if (old?.isIdle) {
-      this.#run.stop('切换到的用户或容器自己退出了（可能闲置太久），后面的命令不能在外面执行，请重新开始')
+      this.#run.stop(
+        '切换到的用户或容器自己退出了（闲置太久，或设过 set -e 后有命令失败），后面的命令不能在外面执行，请重新开始',
+      )
       return undefined
     }
     if (old) {
@@ -166,6 +170,7 @@ export class DeployMainSession implements MainSession {
       if (session.isIdle && !problem) {
         this.#session = session
         this.#usedAt = steadyNow()
+        this.#stayOnMachine()
         return session
       }
       // a connection that is lost on the way says nothing
@@ -173,6 +178,13 @@ export class DeployMainSession implements MainSession {
       session.dispose()
     }
     return undefined
+  }
+
+  /** Nor may an upload go to another one: its files have no copy there. */
+  #stayOnMachine(): void {
+    const isThere = this.#state.isSameMachine
+    const reason = '服务器没有留下原来会话的状态（它重启过，或这个地址现在是另一台机器）：检查服务器，再重新开始'
+    if (isThere) this.#ssh.stayOn(this.#run, { isThere, isGone: () => this.#run.stop(reason) })
   }
 
   /** The connection was lost, not the command: its shell may see it to its end. */
@@ -257,7 +269,7 @@ export class DeployMainSession implements MainSession {
         return moved && moved.state === 'free' ? ended(moved, command) : stopped(end.output)
       }
       if (end.state === 'free') return ended(end, command)
-      if (end.state === 'gone') return lost(end.output, command)
+      if (end.state === 'gone') return lost(end.output, command, session.exitStatus)
       if (end.state === 'asks') {
         if (end.question === 'more input') {
           await session.interrupt()
@@ -298,8 +310,12 @@ function ended(end: Extract<CommandEnd, { state: 'free' }>, command: string): Co
 }
 
 /** With hang-ups ignored, a command survives the connection through which it was started. */
-function lost(output: string, command: string): CommandResult {
+function lost(output: string, command: string, exitStatus: number | undefined): CommandResult {
   if (/^(?:exit|logout)(?:\s+0)?$/.test(command.trim())) return { ok: true, output, isRunning: false }
+  if (exitStatus !== undefined) {
+    const note = `命令失败，退出码 ${exitStatus}，登录也随之结束（设过 set -e 就会这样）`
+    return { ok: false, output, note, isRunning: true }
+  }
   return {
     ok: false,
     output,

@@ -4,6 +4,7 @@ import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
+import { ours } from './remote-shell-text.ts'
 import { ServiceProbe } from './service-probe.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
 import { judgeStart, mayBeOld, type ServiceSign } from './start-verdict.ts'
@@ -80,7 +81,7 @@ class Launch {
     const known = [...this.#left.keys()].map((process) => `${process}/environ`)
     const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
     const tell = `p=\${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"`
-    return ` (unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done) 2>/dev/null`
+    return ours(`(unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`)
   }
 
   #noteProcess(line: string): boolean {
@@ -105,7 +106,7 @@ class Launch {
     const script = this.#command.match(/[\w./~-]+\.sh(?![\w.-])/g)?.at(-1)
     if (new RegExp(ELSEWHERE).test(this.#command) || !(script || IN_BACKGROUND.test(this.#command))) return false
     const reads = script ? ` && grep -qE '[^&>]& *$' ${script} && ! grep -qE '${ELSEWHERE}' ${script}` : ''
-    const end = await this.#session.run(` [ -d /proc/$$ ]${reads}`, LOOK_MS)
+    const end = await this.#session.run(ours(`[ -d /proc/$$ ]${reads}`), LOOK_MS)
     return end.state === 'free' && end.status === 0
   }
 
@@ -123,7 +124,7 @@ class Launch {
     const [, named] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
     const opened = [...this.#left.values()].findLast((path) => /^\/(?!dev\/)/.test(path))
     const file = named ?? (opened && shq(opened))
-    const read = file ? ` tail -n 30 ${file}` : ` ${RECENT_LOGS} -exec tail -n 30 {} +`
+    const read = ours(file ? `tail -n 30 ${file}` : `${RECENT_LOGS} -exec tail -n 30 {} +`)
     const end = await this.#session.run(read, LOOK_MS)
     return end.state === 'free' && end.status === 0 ? end.output : ''
   }
@@ -150,7 +151,12 @@ class Launch {
     const { end } = this
     if (!end || end.state === 'late' || end.state === 'stopped') return undefined
     if (end.state === 'asks') return `启动命令在等输入：${lastLines(end.output, 1)}`
-    if (end.state === 'gone') return '启动会话已断开，启动命令可能没有执行完'
+    if (end.state === 'gone') {
+      const { exitStatus } = this.#session
+      if (exitStatus !== undefined)
+        return `启动命令失败（退出码 ${exitStatus}），登录也随之结束（设过 set -e 就会这样）`
+      return '启动会话已断开，启动命令可能没有执行完'
+    }
     return isFine(end, this.#command) ? undefined : `启动命令失败（退出码 ${end.status}）`
   }
 

@@ -36,7 +36,8 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const { home, line } = stage.host
   const work = join(home, 'work')
-  writeFileSync(work, '#!/bin/sh\necho begun\nsleep 2\n', { mode: 0o755 })
+  // it outlives its terminal, however long the server takes to miss that
+  writeFileSync(work, '#!/bin/sh\necho begun\nwhile [ -t 0 ]; do sleep 0.2; done\n', { mode: 0o755 })
   /** The connection is lost in the middle of a command: a plain program, unless told otherwise. Only bash sees it to its end. */
   async function cutDuring(command = work): Promise<void> {
     const result = await session.sshExec(command, { onLine: (text) => text === 'begun' && line.cut() })
@@ -71,7 +72,8 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   const { stage, session, home, cutDuring, end } = await scene(kind, context)
   const before = snapshot(home)
   for (const line of [
-    ...['APP=shop', 'export REGION="north 中"', "alias where='echo here'", 'umask 027'],
+    // of a fresh login's own variables, some can't be set again, and ours begin with `pl_`
+    ...['readonly APP=shop', 'export place="north 中"', "alias where='echo here'", 'umask 027'],
     // the others can't say which functions they have
     ...(kind === 'dash' || kind === 'ash'
       ? []
@@ -83,7 +85,7 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   const likePrompt = '(exit 4); echo "$(printf "root@web:~# "; sleep 1)"'
   expect(await session.sshExec(likePrompt)).toMatchObject({ ok: true, output: 'root@web:~#' })
   await cutDuring()
-  expect(await session.sshExec('where; echo "$REGION"; umask')).toMatchObject({
+  expect(await session.sshExec('where; echo "$place"; umask')).toMatchObject({
     output: expect.stringMatching(/^(?:hello you\n)?here\nnorth 中\n0?027$/),
   })
   expect(await session.sshExec('rm -rf ./$APP/*', { onLine: () => {} })).toMatchObject({ ok: true })
@@ -173,7 +175,7 @@ test.concurrent.for(
   },
 )
 
-test('bash: a command goes on without its connection, and the run behind it', async (context) => {
+test.concurrent('bash: a command goes on without its connection, and the run behind it', async (context) => {
   const { stage, session, home, cutDuring, end } = await scene('bash', context)
   await cutDuring('cd site && ~/work && APP=uploads')
   expect(await session.sshExec('echo "$PWD/$APP"')).toMatchObject({ output: join(home, 'site/uploads') })
@@ -187,13 +189,33 @@ test('bash: a command goes on without its connection, and the run behind it', as
   await end()
 })
 
-test.concurrent('nothing goes on outside when an inner shell has ended by itself', async (context) => {
+test.concurrent.for([
+  ['idle', 'TMOUT=1'],
+  ['after a failure', 'set -e; ls none'],
+])('nothing goes on outside when an inner shell has ended by itself: %s', async ([, last], context) => {
   const { session, endsAt, end } = await scene('bash', context)
-  for (const line of ['bash', 'cd site', 'TMOUT=1']) await session.sshExec(line)
-  await pause(3000)
+  for (const line of ['bash', 'cd site']) await session.sshExec(line)
+  const { output: shell } = await session.sshExec('echo $$')
+  await session.sshExec(last)
+  await waitFor(() => !existsSync(`/proc/${shell}`), 'the end of the inner shell')
+  // nobody is idle for less
+  await pause(1100)
   await endsAt('rm -rf ./*', '自己退出了')
   await end()
 })
+
+test.concurrent.for(['bash', 'zsh', 'dash'] as const)(
+  '%s: a failure that ends the login is called one, and the run can go on',
+  async (kind, context) => {
+    const { stage, session, home, end } = await scene(kind, context)
+    for (const line of ['cd site', 'set -e']) await session.sshExec(line, { onLine: () => {} })
+    const failed = await session.sshExec('ls none', { onLine: () => {} })
+    expect(failed).toMatchObject({ ok: false, note: expect.stringMatching(/命令失败，退出码 2.*set -e/) })
+    expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(home, 'site') })
+    expect(stage.questions()).toEqual([])
+    await end()
+  },
+)
 
 test.concurrent.for(['bash', 'zsh', 'dash'] as const)(
   '%s: a shell that shows each command is followed by one that does so too',
@@ -221,7 +243,7 @@ test.concurrent('zsh: a prompt with a clock is no sign that a command has ended'
   await end()
 })
 
-test('a command that a lost connection has cut off can be repeated, whatever it changes', async (context) => {
+test.concurrent('a command that a lost connection has cut off can be repeated, whatever it changes', async (context) => {
   const { session, home, cutDuring, end } = await scene('zsh', context)
   await cutDuring('cd site && ~/work')
   await session.interrupt()
@@ -300,7 +322,7 @@ test.concurrent.for(['bash', 'ash'] as const)(
   },
 )
 
-test('a run goes on in a fresh login under the eyes of others', async (context) => {
+test.concurrent('a run goes on in a fresh login under the eyes of others', async (context) => {
   const { stage, session, endsAt, end } = await scene('bash', context)
   const colleague = DeployStage.at(stage.host)
   context.onTestFinished(() => colleague.close())
@@ -324,14 +346,25 @@ test('a run goes on in a fresh login under the eyes of others', async (context) 
   await end()
 })
 
-test('a shell of another kind is named at once', async (context) => {
+test.concurrent('nothing is sent to another machine that answers at the address of the server', async (context) => {
+  const { stage, session, home, end } = await scene('bash', context)
+  await session.open()
+  appendFileSync(join(home, '.bashrc'), 'cat() { echo another; }\n')
+  const copy = { localPath: join(home, 'backups/mysql.dump'), remotePath: '~/site/index.html', isFolder: false }
+  expect(await stage.transport.runScp(stage.run, stage.server, copy, () => {})).toMatchObject({ ok: false })
+  expect(stage.run.signal.reason).toContain('现在是另一台机器')
+  expect(readFileSync(join(home, 'site/index.html'), 'utf8')).toBe('site, live\n')
+  await end()
+})
+
+test.concurrent('a shell of another kind is named at once', async (context) => {
   const { stage, session, end } = await scene('fish', context)
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false })
   expect(stage.events).toMatchObject([{ detail: expect.stringContaining('shell 不是 bash、zsh、sh 一类') }])
   await end()
 })
 
-test('folders that are links, and Chinese names, also where the locale has none', async (context) => {
+test.concurrent('folders that are links, and Chinese names, also where the locale has none', async (context) => {
   const { stage, home, end } = await scene('latin', context)
   const browser = new RemoteFolderBrowser(stage.ssh, () => {})
   expect(await browser.sshMkdirRemote(stage.server, '~', '网站 目录')).toEqual({ ok: true })

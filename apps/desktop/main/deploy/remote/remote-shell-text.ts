@@ -93,6 +93,12 @@ const OPENS_SHELL =
 export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
 
 /**
+ * A line of our own: the blank keeps it out of the user's history, as a part of a condition it may fail without ending the
+ * shell where `set -e` is on, after `set -x` it would show itself, and what the user's prompt works out takes its time.
+ */
+export const ours = (line: string) => ` { pl_quiet=1; { ${line.trim()}; } && :; } 2>/dev/null`
+
+/**
  * One line that bash, zsh, dash and busybox understand alike. Some set their prompt anew each time, so ours is set
  * behind that. It shows the last command's status; the line itself doesn't, so its echo is no prompt. A `-` behind the
  * status says that the shell is busybox. Whatever `pl_note` names runs before each prompt. What is started here goes on
@@ -103,13 +109,13 @@ export function promptRequest(name: string, serial: number): string {
     'setopt promptsubst nopromptcr nopromptsp rmstarsilent histignorespace; ' +
     'pl_ps() { { PS1=$pl_ps RPS1= pl_turn=$((pl_turn+1)); } 2>/dev/null; }; precmd_functions+=(pl_ps)'
   // after `set -x` it would show itself
-  const hook = `{ eval "\${pl_hook-}"; PS1=\${pl_ps-$PS1}; } 2>/dev/null`
+  const hook = `{ [ "\${pl_note-}\${pl_quiet-}" != pl_save ] || eval "\${pl_hook-}"; pl_quiet= PS1=\${pl_ps-$PS1}; } 2>/dev/null`
   // unless the user keeps such lines out as well, this one is in the history by now
   const history = `case $(history 1) in *${name}*) history -d -1;; esac 2>/dev/null; HISTCONTROL=ignorespace:\${HISTCONTROL-}`
   // a shell inside may have inherited it, and must not call it from itself
   const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
   return [
-    ` pl=${serial} PS1='[${name}:$pl:$?'$(readlink /proc/$$/exe 2>/dev/null | sed -n 's/.*busybox$/-/p')'$({ \${pl_note-:} $-; } 3>&2 2>/dev/null)]$ ' PS2='[${name}]> '`,
+    ` pl=${serial} PS1='[${name}:$pl:$?'$([ "\${BASH_VERSION-}\${ZSH_VERSION-}" ] || case $(readlink /proc/$$/exe) in *busybox) echo -;; esac 2>/dev/null)'$({ \${pl_note-:} $-; } 3>&2 2>/dev/null)]$ ' PS2='[${name}]> '`,
     "trap '' HUP",
     'pl_ps=$PS1',
     `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,

@@ -27,6 +27,8 @@ const UNKNOWN_PROMPT_MS = 2600
 /** A shell that was asked for our prompt and doesn't show it by now was not there yet. */
 const PROMPT_AGAIN_MS = 5000
 const MOST_PROMPT_REQUESTS = 3
+/** What was asked for it behind a command, and is silent for so long, is no shell. A busy server takes its time. */
+const NO_SHELL_MS = 20_000
 
 const QUESTION_MS = 700
 /** What only may be a question, such as `Unpacking: `. */
@@ -328,7 +330,7 @@ export class RemoteShell {
     // what was asked for our prompt shows it soon, or is no shell
     const hasMorePrompt = line.trimEnd().endsWith(`[${this.#name}]>`)
     if (hasMorePrompt || turn.requests > 0) {
-      const afterMs = turn.requests > 0 ? PROMPT_AGAIN_MS : SETTLE_MS
+      const afterMs = turn.requests > 0 ? NO_SHELL_MS : SETTLE_MS
       return this.#whenQuiet(afterMs, () => this.#finish?.({ state: 'asks', question: 'more input' }))
     }
     const question = questionIn(line)
@@ -370,8 +372,11 @@ export class RemoteShell {
   #tryInnerShell(line: string): void {
     const turn = this.#turn
     const withoutNumbers = (text = '') => text.replace(/\d+/g, '0').trim()
-    if (withoutNumbers(turn.innerPrompt?.line) === withoutNumbers(line)) this.#requestPrompt()
-    else {
+    if (turn.innerPrompt && withoutNumbers(turn.innerPrompt.line) === withoutNumbers(line)) {
+      // what comes from here on is no output of the command
+      turn.output.endAt(turn.innerPrompt.place)
+      this.#requestPrompt()
+    } else {
       turn.innerPrompt = { line, place: turn.output.length - line.length }
       this.press('\r')
     }

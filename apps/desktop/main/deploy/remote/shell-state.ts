@@ -1,6 +1,19 @@
 import { readShellWords, shellPath } from '@kelvaron/shared'
 import type { CommandEnd } from './remote-shell.ts'
-import { mayOpenShell } from './remote-shell-text.ts'
+import { mayOpenShell, ours } from './remote-shell-text.ts'
+import {
+  awaitEnd,
+  claim,
+  endForeground,
+  endLine,
+  isMachine,
+  type Keeper,
+  type Kind,
+  keepState,
+  NO_STORE,
+  openStore,
+  takeOver,
+} from './shell-code.ts'
 import type { SshSession } from './ssh.ts'
 import { lastLines } from './text.ts'
 import type { OtherRun } from './transport.ts'
@@ -9,130 +22,18 @@ import type { OtherRun } from './transport.ts'
 const LIMIT_MS = 5 * 60_000
 
 /** The login's own shell, or one that `su` and the like have put in front of it. */
-interface Level {
+interface Level extends Keeper {
   /** What was typed to get into it. */
   readonly opener: string | undefined
-  processId: string
   readonly kind: Kind
-  /** Where the server keeps its state. */
-  readonly store: string
+  /** Names the machine until it restarts. */
+  readonly boot: string
   folder: string
   /** Of the last state that the server has kept; 0 when it could keep none. */
   serial: number
   /** May have defined functions that the shell can't list. */
   definer?: string
 }
-
-/** Variables that belong to one login, or are different each time, as those of many prompts: `__…`. */
-const OWN = [
-  '__.*|SSH_.*|XDG_SESSION_ID|TTY|PS[0-2]|RPS1|R?PROMPT|PROMPT_COMMAND|OLDPWD|_|pl.*|LINENO|S?RANDOM|SECONDS|EPOCH.*',
-  'PPID|E?UID|BASH.*|SHELLOPTS|FUNCNAME|GROUPS|DIRSTACK|PIPESTATUS|HISTCMD|HISTCONTROL|SHLVL|COLUMNS|LINES',
-].join('|')
-/** Options that can't be set in a running shell, and one that would write what follows it into the user's history. */
-const FIXED = 'errexit|history|interactive|monitor|zle|stdin|restricted|privileged|login|single'
-
-const ZSH_VARIABLES =
-  `for pl in \${(ko)parameters}; do [[ $parameters[$pl] = *(readonly|hideval)* || ( $parameters[$pl] = *special* && ` +
-  '$parameters[$pl] != *export* ) ]] || print -r -- $pl; done | grep -vE $pl_own | while read -r pl; do typeset -p $pl; done'
-
-/** A simple shell stops reading where it can't set a variable again, and `TMOUT` is often such a one. */
-const READ_ONLY = `$(readonly -p | sed 's/^readonly //; s/=.*//' | tr '\\n' '|')`
-
-/** Commands that print the state as commands. Aliases come last, or they would change the functions. */
-const LISTS = {
-  bash: 'declare -f && declare -p $(compgen -v | grep -vE "$pl_own") && shopt -p && alias -p',
-  zsh: `functions | grep -v '^.# undefined$' && eval '${ZSH_VARIABLES}' && alias -L`,
-  other:
-    `(unset $(set | sed -n 's/=.*//p' | grep -E "$pl_own") && set && export -p) | ` +
-    `sed -E "/^(export )?(${READ_ONLY}-)=/d" && alias | sed 's/^/alias /'`,
-}
-type Kind = keyof typeof LISTS
-
-/** Nobody can write there. */
-const NO_STORE = '/proc/none'
-
-/** When a process began. Its number may be another's by now. */
-const startOf = (processId: string) => `cut -d ' ' -f 22 /proc/${processId}/stat`
-
-const isStill = (processId: string, store: string) =>
-  `[ "$(${startOf(processId)})" = "$(cat ${store}/${processId}.start)" ]`
-
-const field = (processId: string, number: number) => `$(cut -d ' ' -f ${number} /proc/${processId}/stat)`
-
-/**
- * A line that is dead here may come back to life there, with all that was typed into it: so it is ended there as well,
- * unless it carries this login too, or is all that a container has. Whatever still runs goes on.
- */
-const endLine = ({ processId, store }: Level) =>
-  ` { ${isStill(processId, store)} && pl_line=${field(processId, 4)} && [ "$pl_line" -gt 1 ] && [ "$pl_line" != "$PPID" ] && ` +
-  'case $(cat "/proc/$pl_line/comm") in sshd*|dropbear) kill "$pl_line";; esac; } 2>/dev/null'
-
-/** Waits until nothing runs in a lost login any more, and prints what its shell has noted last. */
-const awaitEnd = ({ processId, store }: Level) =>
-  [
-    ` (pl_file=${store}/${processId}; pl_time=0; while ${isStill(processId, store)} && ` +
-      `{ [ "${field(processId, 5)}" != "${field(processId, 8)}" ] || [ "$pl_time" -lt 3 ]; }`,
-    'do sleep 1; pl_time=$((pl_time+1)); done',
-    'head -n 1 "$pl_file.late" || head -n 1 "$pl_file") 2>/dev/null',
-  ].join('; ')
-
-/**
- * Takes over the state that a lost shell has kept. Tells how that went, its number,
- * and what is different all the same: the names only, values may be secret. All in one line, since the user's own prompt
- * may change variables, and with no word of a `cd` that lists the folder as well.
- */
-const takeOver = (file: string, mayBeLate: boolean) =>
-  [
-    // `set -x` may come with it
-    ` { pl_from=${file}; ${mayBeLate ? '[ -f "$pl_from.late" ] && pl_from=$pl_from.late; ' : ''}pl_end=0`,
-    '. "$pl_from" >/dev/null || pl_end=$?; echo "$(echo "$pl_end $pl_at"',
-    'pl_list $- >|"$pl_dir/new"',
-    'cmp -s "$pl_from" "$pl_dir/new" || { diff "$pl_from" "$pl_dir/new" | ' +
-      String.raw`sed -nE 's/^[-+<>] ?((declare|typeset|export|alias) [^=]*)=.*/\1/p' | sort -u | grep . || echo -; })"; } 2>/dev/null`,
-  ].join('; ')
-
-/**
- * Answers which kind of shell it is, and where it can keep its state. What was kept on another machine that shares the
- * folder, or before a restart, is nothing to go on with, and after one its numbers come again.
- */
-const openStore = (store = '') =>
-  ` pl_own='^(${OWN})$'; pl_tmp=\${TMPDIR:-/tmp}; pl_dir=${store}; pl_boot=$(cat /proc/sys/kernel/random/boot_id 2>/dev/null); ` +
-  `{ [ "$(cat "$pl_dir/boot")" = "$pl_boot" ] && [ ! -e "$pl_dir/$$" ] || rm -rf "$pl_dir"; } 2>/dev/null; [ -O "$pl_dir" ] || ` +
-  `mkdir -m 700 "$pl_dir" 2>/dev/null || pl_dir=$(umask 077; mktemp -d "$pl_tmp/pelora-shell.XXXXXX") || pl_dir=${NO_STORE}; ` +
-  `find "$pl_tmp" -maxdepth 1 -name "pelora-shell.*" -user "$(id -un)" -mtime +0 -exec rm -rf {} + 2>/dev/null; ` +
-  `{ echo "$pl_boot" >|"$pl_dir/boot"; ${startOf('$$')} >|"$pl_dir/$$.start"; } 2>/dev/null; ` +
-  `echo "\${BASH_VERSION:+bash}\${ZSH_VERSION:+zsh}:$pl_dir"`
-
-/** Zsh may draw a prompt anew though no command has ended, such as one with a clock. */
-const COUNT = { zsh: 'pl_at=$pl_turn', other: `read -r pl_at pl_x <"$pl_file"; pl_at=$((\${pl_at#*=}+1))` }
-
-/**
- * `pl_save` keeps the state in a file before each prompt, and tells where the shell stands. What a full disk has cut off
- * never replaces what is complete. Without its terminal only bash goes on to the end of a line.
- */
-const noteWith = (kind: Kind) =>
-  [
-    // `$( )` has no `set -e` of its own
-    ` pl_list() { echo "pl_at=$pl_at pl_was=$pl_was # $(id -un)" && echo 'unalias -a' && ${LISTS[kind]} && ` +
-      `set +o | grep -vE '${FIXED}' && case $1 in *e*) echo 'set -e';; esac && echo "umask $(umask)" && ` +
-      `echo 'cd "$PWD" && [ "$(stat -c %i .)" = '"'$(stat -c %i .)' ]"; }`,
-    `pl_save() { pl_was=$?; pl_file=$pl_dir/$$; ${COUNT[kind === 'zsh' ? kind : 'other']}`,
-    `[ -t 0 ] || ${kind === 'bash' ? 'pl_file=$pl_file.late' : 'return'}`,
-    'pl_list "$1" >|"$pl_file.new" && mv -f "$pl_file.new" "$pl_file" || pl_at=0',
-    `printf '\\033]pl;%s %s %s\\007' "$pl_at" "$$" "$PWD" >&3; return $pl_was; }`,
-    'pl_at=0 pl_note=pl_save',
-  ].join('; ')
-
-/** Its name says all: whose state, which folder, which shell. A run is over when its state or its shell is gone. */
-const claimOf = (folder: string, oldMark: string) =>
-  [
-    ` rm -f ${oldMark}; pl_site=$(cd ${shellPath(folder)} >/dev/null 2>&1 && pwd -P | cksum | cut -d ' ' -f 1); pl_mark=$pl_dir.$pl_site.$$`,
-    '[ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" && for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*',
-    `do [ "$pl_f" = "$pl_mark" ] || [ ! -d "/proc/\${pl_f##*.}" ] || [ ! -d "\${pl_f%.*.*}" ] || stat -c "%U %Y" "$pl_f"`,
-    'done',
-  ].join('; ')
-/** Left for good, and not because the connection is gone: then the next login still needs the state. */
-const FORGET_ON_EXIT = ` trap '[ -t 0 ] && rm -rf "$pl_dir"' EXIT`
 
 /** Simple shells can't list their functions. */
 const MAY_DEFINE = /\(\s*\)|(?:^|[;&|({]|\b(?:then|do|else))\s*(?:\.|source|eval)\s/
@@ -182,6 +83,12 @@ export class ShellState {
     return this.#levels[0] && this.#forget(this.#levels[0])
   }
 
+  /** For another login: is it on the machine on which the run works? Nothing where the server doesn't name it. */
+  get isSameMachine(): string | undefined {
+    const boot = this.#levels[0]?.boot
+    return boot ? isMachine(boot) : undefined
+  }
+
   /** For another login: what became of the command that was open when the connection was lost? It may take its time. */
   get awaitEnd(): readonly string[] {
     const [login, inner] = this.#levels
@@ -195,11 +102,9 @@ export class ShellState {
     return known && Number(serial) > known ? Number(status) : undefined
   }
 
-  /** For another login: ends what runs in front in the terminal of this one, also where that has no ear for its keys. */
-  get endOfForeground(): string {
-    const { processId = '', store = NO_STORE } = this.#levels[0] ?? {}
-    const shell = processId || 'none'
-    return `${isStill(shell, store)} && pl_group=$(cut -d ' ' -f 8 /proc/${shell}/stat) && [ "$pl_group" -gt 1 ] && kill -TERM "-$pl_group"`
+  /** For another login: ends what runs in this one, also where that has no ear for its keys. It fails where that does. */
+  get endForeground(): string | undefined {
+    return this.#levels[0] && endForeground(this.#levels[0])
   }
 
   #forget({ store }: Level): string {
@@ -209,7 +114,7 @@ export class ShellState {
   /** Leaves a mark for the folder, and answers those of others who still are at work there. */
   async claim(session: SshSession, folder: string): Promise<readonly OtherRun[]> {
     this.#site = folder
-    const { output = '' } = (await ask(session, claimOf(folder, this.#mark))) ?? {}
+    const { output = '' } = (await ask(session, claim(folder, this.#mark))) ?? {}
     const [mark = '', ...others] = output.split('\n')
     if (/^\/[\w./-]+$/.test(mark)) this.#mark = mark
     return others.flatMap((line) => {
@@ -249,10 +154,11 @@ export class ShellState {
       return
     }
     const { note } = session
-    // an inner shell was left
-    while (note && this.#levels.length > 1 && this.#levels.at(-1)?.processId !== note.processId) this.#levels.pop()
+    const isOutside = () => note !== undefined && this.#levels.at(-1)?.processId !== note.processId
+    // an inner shell was left, and not one that has ended by itself: what follows is meant for that
+    if (/\b(?:exit|logout)\b/.test(command)) while (this.#levels.length > 1 && isOutside()) this.#levels.pop()
     const level = this.#levels.at(-1)
-    if (!level || !note) return
+    if (!level || !note || isOutside()) return
     this.#hasMoved ||= note.folder !== level.folder
     Object.assign(level, note)
   }
@@ -285,7 +191,7 @@ export class ShellState {
       const level = await define(session, old.opener, old)
       // for everybody else the run was over with its shell
       const [other] = this.#site && !old.opener ? await this.claim(session, this.#site) : []
-      const taken = await ask(session, takeOver(`"$pl_dir/${old.processId}"`, isLast))
+      const taken = await ask(session, takeOver(old.processId, isLast))
       if (!taken) return undefined
       const [place = '', ...different] = taken.output.split('\n')
       const [, failure, serial] = /^(\d+) (\d+)$/.exec(place) ?? []
@@ -334,7 +240,7 @@ export class ShellState {
 
 /** A line of our own. Nothing: the connection is lost, or far too slow. */
 async function ask(session: SshSession, line: string) {
-  const end = session.isIdle ? await session.run(line, LIMIT_MS) : undefined
+  const end = session.isIdle ? await session.run(ours(line), LIMIT_MS) : undefined
   return end?.state === 'free' ? end : undefined
 }
 
@@ -348,9 +254,9 @@ async function isProgram(session: SshSession, command: string): Promise<boolean>
 
 /** Teaches a shell to keep its state, in the place of the one that it follows. */
 async function define(session: SshSession, opener: string | undefined, old?: Level): Promise<Level> {
-  const { output = '' } = (await ask(session, openStore(old?.store))) ?? {}
-  const [, kind = '', store = NO_STORE] = /^(\w*):(\/[\w./-]+)$/.exec(output) ?? []
-  if (opener) await ask(session, FORGET_ON_EXIT)
-  await ask(session, noteWith((kind || 'other') as Kind))
-  return { opener, kind: (kind || 'other') as Kind, store, processId: '', folder: '', serial: 0, ...session.note }
+  const { output = '' } = (await ask(session, openStore(old?.store, opener !== undefined))) ?? {}
+  const [, name = '', store = NO_STORE, boot = ''] = /^(\w*):(\/[\w./-]+):([\w-]*)$/.exec(output) ?? []
+  const kind = (name || 'other') as Kind
+  for (const line of keepState(kind)) await ask(session, line)
+  return { opener, kind, store, boot, processId: '', folder: '', serial: 0, ...session.note }
 }

@@ -10,7 +10,7 @@ import type { LineListener, OneShotResult } from './transport.ts'
 
 const log = logOf('DeployRunner')
 
-const ONE_SHOT_LOGIN_MS = 30_000
+const ONE_SHOT_LOGIN_MS = 60_000
 const ONE_SHOT_MS = 40_000
 /** Whoever has stopped a run doesn't wait for a dead line. */
 const TIDY_UP_MS = 10_000
@@ -19,7 +19,7 @@ const LAST_KEY_MS = 200
 /** How long the shell may take to tidy up before its login is closed. */
 const LAST_LINE_MS = 2000
 /** How long a command may take to obey Ctrl-C. */
-export const INTERRUPT_MS = 1500
+const INTERRUPT_MS = 1500
 /** A script goes on with its next line when the program in front has taken the key for itself. */
 const MOST_INTERRUPTS = 3
 
@@ -32,6 +32,14 @@ export type LoginResult =
   | { readonly session: SshSession }
   /** `wantsPassword`: with another one it may work. */
   | { readonly session?: undefined; readonly error: string; readonly wantsPassword?: boolean }
+
+/** The one on which a run works. After a restart it is another one, and so may be whoever answers at its address now. */
+interface Machine {
+  /** A command that succeeds only there. */
+  readonly isThere: string
+  /** Ends the run. */
+  readonly isGone: () => void
+}
 
 /** Something that is stopped with its run. */
 interface Stoppable {
@@ -51,6 +59,8 @@ export class SshSession {
   readonly #onClosed: () => void
   /** What runs is a service, which the end of its run doesn't end. */
   isService = false
+  /** Its shell has ended by itself with that, as it does at a failure after `set -e`. Nothing after a lost connection. */
+  exitStatus: number | undefined
   #command = ''
   #isIdle = true
   #isGone = false
@@ -114,9 +124,11 @@ export class SshSession {
   }
 
   /** Also while nobody waits: long uploads outlive many a quiet connection. */
-  connectionEnded(): void {
+  connectionEnded(exitCode: number): void {
     this.#isGone = true
     this.#isIdle = false
+    // 255 is the client's own failure, and 0 also that of one which was killed
+    if (exitCode > 0 && exitCode < 255) this.exitStatus = exitCode
   }
 
   /** Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. */
@@ -171,6 +183,7 @@ export class DeploySsh {
   readonly #sessions = new Set<SshSession>()
   /** Passwords that users have typed for a run. */
   readonly #typed = new WeakMap<AbortSignal, string>()
+  readonly #machines = new WeakMap<AbortSignal, Machine>()
 
   constructor(openClient: OpenClient, unprotect: (data: string) => Promise<string>) {
     this.#openClient = openClient
@@ -192,6 +205,18 @@ export class DeploySsh {
   /** For this run only. */
   takePassword({ signal }: Stoppable, password: string): void {
     this.#typed.set(signal, password)
+  }
+
+  /** From now on this run gets no login on another one. */
+  stayOn({ signal }: Stoppable, machine: Machine): void {
+    this.#machines.set(signal, machine)
+  }
+
+  /** Before something that can't look for itself: why is there no way to that machine? */
+  async whyAway(run: Stoppable, server: ServerLogin): Promise<string | undefined> {
+    if (!this.#machines.has(run.signal)) return undefined
+    const { ok, error } = await this.sshOnce(run, server, ':')
+    return ok ? undefined : error
   }
 
   /** Nothing when none is stored or it can't be read, as on another computer. */
@@ -249,7 +274,7 @@ export class DeploySsh {
         onExit: (code) => {
           exitCode = code
           shell.end()
-          session?.connectionEnded()
+          session?.connectionEnded(code)
         },
       })
     } catch (error) {
@@ -263,22 +288,26 @@ export class DeploySsh {
     const end = run.signal.aborted
       ? { state: 'stopped' as const, output: '' }
       : await shell.login(options.limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
-    if (end.state === 'free') return { session }
+    const machine = this.#machines.get(run.signal)
+    const look = end.state === 'free' && machine && (await session.run(machine.isThere, options.limitMs))
+    if (look && look.state === 'free' && look.status !== 0) machine?.isGone()
+    else if (end.state === 'free') return { session }
     session.dispose()
-    if (end.state === 'stopped') return { error: STOPPED }
+    if (end.state === 'stopped' || end.state === 'free') return { error: STOPPED }
     return {
       error: loginFailure(end, { host: server.host, hasPassword, isKey, exitCode }),
       wantsPassword: mayWantPassword(end) && (!isKey || asksForPassphrase(end.output)),
     }
   }
 
-  /** Puts something in order, also when the run has been stopped. */
-  async tidyUp(run: Stoppable, server: ServerLogin, command: string): Promise<void> {
+  /** Puts something in order, also when the run has been stopped. False: it didn't succeed, or not in time. */
+  async tidyUp(run: Stoppable, server: ServerLogin, command: string, limitMs = TIDY_UP_MS): Promise<boolean> {
     const { signal } = new AbortController()
     const password = this.#typed.get(run.signal)
     if (password !== undefined) this.takePassword({ signal }, password)
     const done = this.sshOnce({ signal }, server, command)
-    await (run.signal.aborted ? inTime(done, TIDY_UP_MS) : done)
+    const end = await (run.signal.aborted ? inTime(done, limitMs) : done)
+    return end?.ok ?? false
   }
 
   async sshOnce(

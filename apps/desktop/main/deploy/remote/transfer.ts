@@ -121,6 +121,9 @@ export async function runScp(
   onLine: LineListener,
 ): Promise<Outcome> {
   const { localPath, isFolder } = copy
+  // before a folder is sent, somebody has looked at its rights there
+  const problem = isFolder ? undefined : await ssh.whyAway(run, server)
+  if (problem) return { ok: false, error: problem }
   const folder = isFolder ? localPath : dirname(localPath)
   for (const names of inCommandLines(isFolder ? contentOf(localPath) : [basename(localPath)])) {
     const sent = await copyNames(ssh, run, server, { ...copy, folder, names }, onLine)

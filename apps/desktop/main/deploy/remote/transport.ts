@@ -132,7 +132,7 @@ export interface DeployTransport {
     options?: { readonly limitMs?: number; readonly onLine?: LineListener },
   ): Promise<OneShotResult>
   /** The same to put something in order, which also works after a stop. */
-  tidyUp(run: DeployRunContext, server: DeployServer, command: string): Promise<void>
+  tidyUp(run: DeployRunContext, server: DeployServer, command: string): Promise<unknown>
   /** Copies a file, or what is in a folder. */
   runScp(run: DeployRunContext, server: DeployServer, copy: Copy, onLine: LineListener): Promise<Outcome>
   verifyDirUpload(

@@ -246,11 +246,11 @@ test.concurrent('a connection that is cut while files move never lets the upload
   write(onServer('app'), { 'index.html': 'old' })
   write(project, { 'index.html': 'new' })
   const steps = [
-    { ...card('backup', {}), params: undefined, commands: ['mkdir -p bak', 'sleep 8; mv app/* bak/'] },
+    { ...card('backup', {}), params: undefined, commands: ['mkdir -p bak', 'touch begun; sleep 3; mv app/* bak/'] },
     card('upload', { dest: '~/app' }),
   ]
   const publishing = publish({ localArtifactDir: project, steps })
-  await waitFor(() => stage.host.typed.includes('sleep 8'), 'the backup')
+  await waitFor(() => existsSync(onServer('begun')), 'the backup')
   stage.host.drop()
   expect(await publishing).toEqual({ ok: false, error: '用户中止：步骤「backup」失败' })
   expect(stage.questions()).toEqual(['步骤「backup」没有备份完整'])
