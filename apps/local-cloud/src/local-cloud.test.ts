@@ -109,9 +109,14 @@ test('nonsense at its door does not end it', async () => {
   stranger.write('GET // HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n')
   expect(String((await once(stranger, 'data'))[0])).toContain('404')
 
-  const desktop = new WebSocket(`${cloud.url.replace('http', 'ws')}/api/bridge?token=${cloud.loginToken()}`)
-  desktop.on('open', () => desktop.send('{"half'))
-  expect((await once(desktop, 'close'))[0]).toBe(1007)
+  for (const [place, nonsense] of [
+    ['bridge', '{"half'],
+    ['phone', '{"type": "pair", "pairCode": {"toString": null}}'],
+  ]) {
+    const socket = new WebSocket(`${cloud.url.replace('http', 'ws')}/api/${place}?token=${cloud.loginToken()}`)
+    socket.on('open', () => socket.send(nonsense!))
+    expect((await once(socket, 'close'))[0]).toBe(1007)
+  }
 })
 
 test('settings belong to one account, and a copy based on an old one is refused', async () => {

@@ -61,7 +61,14 @@ export class Phones {
       const phone = { user, socket }
       this.#phones.add(phone)
       socket.on('error', () => socket.terminate())
-      socket.on('message', (data) => this.#receive(phone, String(data)))
+      socket.on('message', (data) => {
+        try {
+          this.#receive(phone, String(data))
+        } catch {
+          // a field that is no text must not end the cloud
+          socket.close(1007, 'not a frame')
+        }
+      })
       socket.on('close', () => {
         this.#phones.delete(phone)
         this.#caughtUp(phone)
@@ -195,6 +202,7 @@ export class Phones {
 
 function timeoutOf({ method, timeoutMs }: Frame): number {
   if (method === 'term:exec' || method === 'agent:exec') return COMMAND_TIMEOUT_MS
-  if (method === 'web:proxy') return (Number(timeoutMs) || PAGE_TIMEOUT_MS) + 10_000
+  // more than the system can count would be no time at all
+  if (method === 'web:proxy') return Math.min(Number(timeoutMs) || PAGE_TIMEOUT_MS, PAGE_TIMEOUT_MS) + 10_000
   return ANSWER_TIMEOUT_MS
 }
