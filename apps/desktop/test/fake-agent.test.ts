@@ -87,7 +87,7 @@ async function play(kind: CliKind, scene: string): Promise<string[]> {
   const lines: string[] = []
   for (const step of recordedScenes({ kind, agent }, folder)[scene]!.steps) {
     await recorder.play(step)
-    if (step[0] === 'mark') lines.push(...recorder.screen().split('\n').map(plain))
+    if (step[0] === 'mark') lines.push(...(await recorder.frame()).split('\n').map(plain))
   }
   recorder.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })

@@ -61,8 +61,11 @@ let turn
 const waiting = []
 let reportsState = kind === 'codex'
 let isStarted = false
+/** Whatever it draws now would stand in its shell. */
+let hasLeft = false
 
 function paint() {
+  if (hasLeft) return
   const { columns: cols } = process.stdout
   const busy = turn && { frame: turn.frame, seconds: Math.floor((Date.now() - turn.startedAt) / 1000) }
   const below = dialog ? dialog.draw(cols, dialog.entries, dialog.cursor) : look.box(cols, box, busy, cwd, !isStarted)
@@ -252,6 +255,8 @@ function dialogKey(key) {
 }
 
 function quit(code = 0) {
+  if (hasLeft) return
+  hasLeft = true
   painter.close()
   process.stdout.write('\x1b[?2004l\x1b[?1004l')
   log({ did: 'exited' })

@@ -34,20 +34,20 @@ Press esc to interrupt. Allow execution of [Shell]?
 [y/n]`
 
 /**
- * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, and
- * `[and CMD]` runs another command at the same time; `[fail 401]` is an error; `[think 2]` seconds of silence, `[slow 5]`
+ * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, as
+ * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time; `[fail 401]` is an error; `[think 2]` seconds of silence, `[slow 5]`
  * seconds of answer; the answer has `[lines 40]` or quotes a menu, `[quote]`. A prompt that asks for the completion marker
  * gets it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
  */
 export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
   const steps = [
-    ...prompt.matchAll(/\[(run|and|write|question|fail|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
+    ...prompt.matchAll(/\[(run|and|write|question|call|fail|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
   ].map(([, name = '', value = '']) => ({ name, value }))
   const step = (name: string) => steps.find((step) => step.name === name)
   const amount = (name: string, otherwise: number) => Number(step(name)?.value || otherwise)
 
   if (step('fail')) return { kind: 'failure', status: amount('fail', 500) }
-  const calls = steps.filter(({ name }) => ['run', 'and', 'write', 'question'].includes(name))
+  const calls = steps.filter(({ name }) => ['run', 'and', 'write', 'question', 'call'].includes(name))
   const [call, ...later] = calls.slice(toolResults)
   if (call) {
     const next = later.findIndex(({ name }) => name !== 'and')
@@ -114,6 +114,8 @@ const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
 }
 
 function toolCall(what: string, values: readonly string[], tools: readonly string[]): ModelAnswer {
+  const [, named = '', input = '{}'] = /^(\S+) ?(.*)$/.exec(values[0] ?? '') ?? []
+  if (what === 'call') return { kind: 'call', tool: named, inputs: [JSON.parse(input)] }
   const found = Object.entries(TOOLS[what] ?? {}).find(([tool]) => tools.includes(tool))
   if (!found) throw new Error(`The agent has no tool for [${what}]; it offers ${tools.join(', ')}`)
   const [tool, inputFor] = found

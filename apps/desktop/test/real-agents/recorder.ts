@@ -117,6 +117,16 @@ export class Recorder {
     return screenLines(this.#screen).join('\n')
   }
 
+  /** The same between two frames: what is being drawn holds parts of both. */
+  async frame(): Promise<string> {
+    let frame = ''
+    await waitFor(() => {
+      frame = this.screen()
+      return !this.#screen.modes.synchronizedOutputMode
+    }, 'the end of a frame')
+    return frame
+  }
+
   close(): void {
     this.#options.model.onAnswer = () => {}
     this.#pty.kill('SIGHUP')
