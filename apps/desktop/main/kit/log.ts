@@ -29,12 +29,22 @@ export function logOf(tag: string): Log {
 
 /** For lines whose tag comes from elsewhere. */
 export function logLine(level: Level, line: string, ...details: readonly unknown[]): void {
+  for (const detail of details) hideOutput(detail)
   if (file) {
     appendLogLine(file, timed(`[${level}] ${format(line, ...details)}`))
     if (level === 'info') return
   }
   const plain = details.map((detail) => (typeof detail === 'string' ? plainLine(detail) : detail))
   console[CONSOLE_METHODS[level]](plainLine(line), ...plain)
+}
+
+/** With what a program has printed, or was started with, its error would bring keys into the log. */
+function hideOutput(error: unknown): void {
+  if (!(error instanceof Error)) return
+  for (const name of ['stdout', 'stderr', 'output', 'cmd', 'spawnargs']) {
+    if (name in error) Object.defineProperty(error, name, { enumerable: false })
+  }
+  hideOutput(error.cause)
 }
 
 /** For whoever has started Pelora from a console, and only there. */

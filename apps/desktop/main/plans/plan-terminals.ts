@@ -83,7 +83,7 @@ export class PlanTerminals {
     const cwd = typedFolder(wanted)
     if (cwd && !existsSync(cwd)) throw new Error(`目录不存在：${cwd}`)
     const cmd = cli?.cmd ?? ''
-    log.info(`为「${name}」打开终端: ${cmd} @ ${cwd || '默认目录'}`)
+    log.info(`为「${name}」打开终端 @ ${cwd || '默认目录'}`)
     const { sessionId, error } = this.#deps.terminals.spawnFromRequest(window, {
       cwd,
       kind: 'cli',

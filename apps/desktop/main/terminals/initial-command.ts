@@ -39,7 +39,7 @@ export async function typeInitialCommand(
   const { lastUserStdinAt } = session
   // it would join what stands there by now, or reach the program that its user has started himself
   if (lastUserStdinAt > promptSince || (lastUserStdinAt > 0 && (typedText(session.id) || !isAtShell(session)))) {
-    log.info(`${session.id} 用户已在终端里输入，不再自动启动「${command}」`)
+    log.info(`${session.id} 用户已在终端里输入，不再自动启动命令`)
     return
   }
   const typed = without(unwantedVariables) + cmd
@@ -88,7 +88,7 @@ async function planAgentStart(
   const besides = plan.downgraded ? '' : await continuedWith(plan.cmd, cwd, places)
   const cmd = [withOwnProcess(plan.cmd), besides].filter(Boolean).join(' ')
   if (plan.downgraded) {
-    log.info(`${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令「${command}」降级为「${cmd}」`)
+    log.info(`${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令降级为新会话`)
     return { cmd }
   }
   const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
