@@ -160,7 +160,8 @@ describe('a connection test', () => {
       testProvider(requests, { cli: 'claude', baseUrl: vendor.url, model: 'm', apiKey: `${KEY}中` }),
       listModels(requests, { cli: 'codex', baseUrl: vendor.url, apiKey: KEY }),
     ])
-    expect(vendor.asked.some(({ path }) => path.includes(encodeURIComponent(KEY)))).toBe(true)
+    // gateways log the addresses that they are asked for
+    expect(vendor.paths.join()).not.toContain(encodeURIComponent(KEY))
     expect(JSON.stringify(results)).not.toMatch(/very|secret/)
   })
 

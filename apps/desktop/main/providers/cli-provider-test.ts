@@ -86,7 +86,7 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const { form, addsVersion } = protocolOf(endpoint)
   const headers = authHeaders(endpoint)
   if (form === 'generateContent') {
-    const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?pageSize=1000&key=${encodeURIComponent(apiKey)}`
+    const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?pageSize=1000`
     return [{ method: 'GET', url, headers, apiKey }]
   }
   const base = baseUrl.replace(/\/+$/, '')
