@@ -38,10 +38,10 @@ export function logLine(level: Level, line: string, ...details: readonly unknown
   console[CONSOLE_METHODS[level]](plainLine(line), ...plain)
 }
 
-/** With what a program has printed, or was started with, its error would bring keys into the log. */
+/** With what a program has printed or was started with, or an address that is none, errors would bring keys into the log. */
 function hideOutput(error: unknown): void {
   if (!(error instanceof Error)) return
-  for (const name of ['stdout', 'stderr', 'output', 'cmd', 'spawnargs']) {
+  for (const name of ['stdout', 'stderr', 'output', 'cmd', 'spawnargs', 'input']) {
     if (name in error) Object.defineProperty(error, name, { enumerable: false })
   }
   hideOutput(error.cause)
