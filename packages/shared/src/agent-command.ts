@@ -38,6 +38,14 @@ export function agentRowOf(command: string): KnownAgent | undefined {
   return AGENTS.find(({ key }) => key === agent)
 }
 
+const KEY_IN_COMMAND =
+  /(\b\w*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)\w*=|--[\w-]*(?:key|secret|token|password)[= ])("[^"]*"|'[^']*'|[^\s;&|]+)/gi
+
+/** A start command as others may see it: some users write a key before it. */
+export function commandWithoutKeys(command: string): string {
+  return command.replace(KEY_IN_COMMAND, '$1***')
+}
+
 /** Only for agents whose model provider can be switched. */
 export function cliKeyFromCommand(command: string): CliKind | undefined {
   const agent = agentOf(command)

@@ -2,6 +2,7 @@ import {
   amount,
   amountOrZero,
   anything,
+  commandWithoutKeys,
   cutText,
   type DayReport,
   dayKeyOf,
@@ -140,7 +141,7 @@ export class ReportApi {
   async requestDayHtml(cwd: string, cliCmd: string, date: string): Promise<({ ok: true } & ReportPage) | Refused> {
     const answer = await this.#do(page, {
       path: '/day-html',
-      body: { cwd, cliCmd, date },
+      body: { cwd, cliCmd: commandWithoutKeys(cliCmd), date },
       timeoutMs: DAY_TIMEOUT_MS,
       timedOut: '生成超时（云端正在汇总日报），请稍后再试',
       refused: '生成失败',
@@ -176,7 +177,7 @@ export class ReportApi {
   ): Promise<Readonly<Record<string, number>> | null> {
     const records = await this.#records(days)
     if (!records) return null
-    const command = cliCmd.trim()
+    const command = commandWithoutKeys(cliCmd.trim())
     const counts: Record<string, number> = {}
     for (const { startedAt, endedAt, rounds, ...unit } of records) {
       const time = startedAt || endedAt
@@ -194,7 +195,7 @@ export class ReportApi {
   ): Promise<({ ok: true } & ReadBy<typeof deletedUnit>) | Refused> {
     const answer = await this.#do(deletedUnit, {
       path: '/projects/delete',
-      body: { cwd, cliCmd },
+      body: { cwd, cliCmd: commandWithoutKeys(cliCmd) },
       timeoutMs: DAY_TIMEOUT_MS,
       timedOut: '删除超时（云端正在逐篇删飞书日报），请稍后重试或到飞书里确认',
       refused: '删除失败',
@@ -204,7 +205,11 @@ export class ReportApi {
 
   /** Newest first. */
   async listReportDays(cwd: string, cliCmd: string): Promise<readonly DayReport[] | null> {
-    return this.#list(`/days?${new URLSearchParams({ cwd, cli: cliCmd })}`, dayReport, LIST_TIMEOUT_MS)
+    return this.#list(
+      `/days?${new URLSearchParams({ cwd, cli: commandWithoutKeys(cliCmd) })}`,
+      dayReport,
+      LIST_TIMEOUT_MS,
+    )
   }
 
   async deleteReportDays(

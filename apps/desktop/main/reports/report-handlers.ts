@@ -1,4 +1,4 @@
-import { dayKeyOf, isDayKey, messageOf, type ReportConfig } from '@kelvaron/shared'
+import { commandWithoutKeys, dayKeyOf, isDayKey, messageOf, type ReportConfig } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { Host } from '../host/host.ts'
 import { inTime } from '../kit/in-time.ts'
@@ -86,7 +86,8 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
       }
       const answer = await api.requestSessionDoc(recordId)
       if (!answer.ok) return { ok: false, error: answer.error }
-      const { html, url = '', title, project, cli = stats.meta?.cmd, date = dayKeyOf(Date.now()) } = answer
+      const command = stats.meta?.cmd && commandWithoutKeys(stats.meta.cmd)
+      const { html, url = '', title, project, cli = command, date = dayKeyOf(Date.now()) } = answer
       if (html) {
         const saved = await pages.saveAndOpenReport(html, { date, project, cli, cwd: stats.cwd }, open)
         return { ...saved, title, date }

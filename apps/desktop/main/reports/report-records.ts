@@ -1,4 +1,11 @@
-import { dayKeyOf, type ReportRecord, type ReportTask, sameFolder, type TerminalSessionStats } from '@kelvaron/shared'
+import {
+  commandWithoutKeys,
+  dayKeyOf,
+  type ReportRecord,
+  type ReportTask,
+  sameFolder,
+  type TerminalSessionStats,
+} from '@kelvaron/shared'
 import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
 import type { Entries } from './report-fingerprints.ts'
 import type { Owner } from './report-owner.ts'
@@ -112,7 +119,7 @@ export class ReportRecords {
       sessionId: place === 0 ? sessionId : `${sessionId}${DAY_MARK}${day}`,
       project: cwd.split(/[/\\]/).findLast((segment) => segment !== '') ?? cwd,
       cwd,
-      cliCmd: meta?.cmd,
+      cliCmd: meta?.cmd && commandWithoutKeys(meta.cmd),
       label,
       group,
       ...session.provider,
@@ -134,7 +141,7 @@ export class ReportRecords {
     return terminals
       .shellStreamList()
       .filter((terminal) => terminal.kind === 'cli' && sameFolder(terminal.cwd, cwd))
-      .filter((terminal) => !cliCmd || terminal.meta?.cmd === cliCmd)
+      .filter(({ meta }) => !cliCmd || commandWithoutKeys(meta?.cmd ?? '') === commandWithoutKeys(cliCmd))
       .flatMap(({ sessionId }) => recorder.session(sessionId)?.rounds ?? [])
       .filter(({ at }) => at >= midnight).length
   }

@@ -124,10 +124,10 @@ function start() {
     round,
     upsert: (roundId: string, patch: RoundPatch) => upserted.emit(roundId, patch),
     type: (sessionId: string, text: string) => typed.emit(sessionId, text),
-    openTerminal(sessionId: string, activeMs = MINUTE_MS) {
+    openTerminal(sessionId: string, activeMs = MINUTE_MS, cmd = 'claude') {
       created.emit({ sessionId, cwd: '/code/shop', label: 'shop' })
       const times = { createdAt: Date.now() - activeMs, now: Date.now(), activeMs }
-      const terminal = { cwd: '/code/shop', label: 'shop', meta: { cmd: 'claude' }, outputBytes: 1000 }
+      const terminal = { cwd: '/code/shop', label: 'shop', meta: { cmd }, outputBytes: 1000 }
       live.set(sessionId, { sessionId, kind: 'cli', ...terminal, ...times })
       figures.set(sessionId, live.get(sessionId)!)
       screens.set(sessionId, 'everything is done')
@@ -195,7 +195,7 @@ const takeCloudAway = (fault: 'refuse' | 502 = 'refuse') => {
 
 test('a task’s round and the terminal’s end reach the cloud as one record', async () => {
   const desktop = start()
-  desktop.openTerminal('tsh_a')
+  desktop.openTerminal('tsh_a', undefined, 'ANTHROPIC_API_KEY=sk-own claude')
   desktop.setTasks('tsh_a', { id: 't_1', title: 'mend the login', detail: 'mend the login\nand test it' })
   const long = 'much was done. '.repeat(200)
   desktop.round('tsh_a', 1, `${long}\nTASK_DONE_t_1 mended`, { tokens: { input: 5, output: 7 } })
@@ -207,7 +207,7 @@ test('a task’s round and the terminal’s end reach the cloud as one record', 
       exitCode: -1,
       summary: '',
       project: 'shop',
-      cliCmd: 'claude',
+      cliCmd: 'ANTHROPIC_API_KEY=*** claude',
       tasks: [{ id: 't_1' }],
     })
     expect(record?.rounds).toMatchObject([

@@ -1,4 +1,4 @@
-import { cliKeyFromCommand, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, commandWithoutKeys, withSwitch } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 
@@ -42,3 +42,10 @@ test('a switch goes right behind the program and leaves the rest alone', () => {
   expect(withSwitch('codex resume  "a  b"', '--no-daemon')).toBe('codex --no-daemon resume  "a  b"')
   expect(withSwitch('codex', '--no-daemon')).toBe('codex --no-daemon')
 })
+
+test.each([
+  ['claude --model opus -c', 'claude --model opus -c'],
+  [`A_TOKEN='sk 1' API_KEY=sk-2 claude`, 'A_TOKEN=*** API_KEY=*** claude'],
+  ['export API_KEY=sk-2; agent --api-key sk-3 --keyboard de', 'export API_KEY=***; agent --api-key *** --keyboard de'],
+  ['$env:API_KEY="sk-1"; claude', '$env:API_KEY=***; claude'],
+])('%s is told to others as %s', (command, told) => expect(commandWithoutKeys(command)).toBe(told))

@@ -1,4 +1,4 @@
-import { DAY_MS, folderKey, type ReportUnit, type TermPresetGroup } from '@kelvaron/shared'
+import { commandWithoutKeys, DAY_MS, folderKey, type ReportUnit, type TermPresetGroup } from '@kelvaron/shared'
 import type { Session } from './sessions.ts'
 import { unitKey } from './stats-shared.ts'
 
@@ -27,7 +27,7 @@ export function presetGroupsOf(groups: readonly TermPresetGroup[]): PresetGroups
 }
 
 function presetKey(cwd: string, cliCmd: string): string {
-  return `${folderKey(cwd)}|${cliCmd.trim().toLowerCase()}`
+  return `${folderKey(cwd)}|${commandWithoutKeys(cliCmd).trim().toLowerCase()}`
 }
 
 export interface Project {

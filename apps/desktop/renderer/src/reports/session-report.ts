@@ -1,4 +1,11 @@
-import { clockText, type DayReport, dayKeyOf, type ReportFigures, sameFolder } from '@kelvaron/shared'
+import {
+  clockText,
+  commandWithoutKeys,
+  type DayReport,
+  dayKeyOf,
+  type ReportFigures,
+  sameFolder,
+} from '@kelvaron/shared'
 
 import { dayFiguresText } from './stats-shared.ts'
 
@@ -8,8 +15,9 @@ export function roundsOfToday(
   unit: { readonly cwd: string; readonly cliCmd: string },
   midnight: number,
 ): number {
+  const command = commandWithoutKeys(unit.cliCmd)
   return records.reduce((sum, { cwd, cliCmd, startedAt, rounds }) => {
-    const isOurs = sameFolder(cwd, unit.cwd) && (!unit.cliCmd || cliCmd === unit.cliCmd)
+    const isOurs = sameFolder(cwd, unit.cwd) && (!command || cliCmd === command)
     if (!isOurs || (startedAt > 0 && startedAt < midnight)) return sum
     return sum + (rounds.length || (startedAt > 0 ? 1 : 0))
   }, 0)
