@@ -15,7 +15,7 @@ const COMMAND_TIMEOUT_MS = 60_000
 const LIFETIME_MS = 30 * 60 * 1000
 const SWEEP_INTERVAL_MS = 120_000
 /** How long an interrupted command may take to give the shell back before the shell is replaced. */
-const RECOVERY_MS = 2000
+const RECOVERY_MS = 5000
 /** Commands like `yes` print without end, and whoever asked reads only the beginning. */
 const OUTPUT_LIMIT = 10 * 1024 * 1024
 

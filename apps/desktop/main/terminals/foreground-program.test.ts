@@ -7,7 +7,7 @@ import { activityInFront } from './agent-in-front.ts'
 import { foregroundProgram, lineForKeys, programsInFront, stoppedPrograms, worksBehind } from './foreground-program.ts'
 
 /** A busy machine may take seconds to list its programs. */
-const until = (check: () => unknown) => vi.waitFor(check, 20_000)
+const until = (check: () => unknown) => vi.waitFor(check)
 
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
@@ -67,10 +67,10 @@ test.skipIf(process.platform === 'win32')('knows what was started later and left
   try {
     // `ps` tells whole seconds
     terminal.write('sleep 2; sleep 30 &\r')
-    await vi.waitFor(() => onEachSystem(true, 500))
-    onEachSystem(false, 60_000)
+    await until(() => onEachSystem(true, 500))
+    await until(() => onEachSystem(false, 60_000))
     terminal.write('fg\r')
-    await vi.waitFor(() => onEachSystem(false, 500))
+    await until(() => onEachSystem(false, 500))
   } finally {
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()

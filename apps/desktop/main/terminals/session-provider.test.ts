@@ -15,19 +15,20 @@ afterEach(() => home.remove())
 const start = (initialCommand: string) =>
   applyProvider({ kind: 'cli', initialCommand }, providers, home.path('data/sessions'))
 
-test('a Claude Code terminal keeps the provider with which it was opened', () => {
+test('a Claude Code terminal keeps the provider with which it was opened', async () => {
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
   expect(start('claude -c')).toMatchObject({ command: 'claude -c', effectiveProviderId: null })
 
   const [first, second] = ['one', 'two'].map((name) =>
     addProvider(providers, 'claude', { name, baseUrl: `https://${name}.test`, apiKeyPlain: `sk-${name}` }),
   )
-  const files = [first!, second!].map((id) => {
-    providers.providerSwitch.applyProvider(id)
+  const files: string[] = []
+  for (const id of [first!, second!]) {
+    await providers.providerSwitch.applyProvider(id)
     const { command, ...started } = start('claude -c')
     expect(started).toMatchObject({ providerId: null, effectiveProviderId: id })
-    return /^claude --settings "(.*)" -c$/.exec(command)?.[1] ?? ''
-  })
+    files.push(/^claude --settings "(.*)" -c$/.exec(command)?.[1] ?? '')
+  }
   const [env] = files.map((file) => JSON.parse(readFileSync(file, 'utf8')).env)
   // what is missing would come from the settings of whichever provider is on later
   expect(env).toMatchObject({
@@ -51,17 +52,17 @@ test('a conversation of Codex goes on with a model that the provider of now has,
   talk('a', '/a', 'kelvaron')
   talk('b', '/b', 'openai')
   expect(await besides('codex resume --last')).toBe('')
-  providers.providerSwitch.applyProvider(addProvider(providers, 'codex', { model: 'new/1' }))
+  await providers.providerSwitch.applyProvider(addProvider(providers, 'codex', { model: 'new/1' }))
   expect(await besides('codex resume --last')).toBe('--model new/1')
   expect(await besides('codex resume --last -m mine')).toBe('')
   expect(await besides('codex resume --last', '/b')).toBe('')
   expect(await besides('codex')).toBe('')
 })
 
-test('what the shell exports doesn’t mix with the provider that is on', () => {
+test('what the shell exports doesn’t mix with the provider that is on', async () => {
   const id = addProvider(providers, 'gemini')
   expect(start('gemini').unwantedVariables).toEqual([])
-  providers.providerSwitch.applyProvider(id)
+  await providers.providerSwitch.applyProvider(id)
   expect(start('gemini').unwantedVariables).toContain('GEMINI_API_KEY')
   expect(start('codex').unwantedVariables).toEqual([])
 })

@@ -368,6 +368,7 @@ test.each([
   await new Promise((resolve) => setTimeout(resolve, 400))
   if (typed) bridge.shellStreamUserInput(sessionId, typed)
   box = typed ? 'next' : '/compact'
+  await until(() => expect(readFileSync(file, 'utf8')).toBe(sent))
   await new Promise((resolve) => setTimeout(resolve, 400))
   expect(readFileSync(file, 'utf8')).toBe(sent)
 })
