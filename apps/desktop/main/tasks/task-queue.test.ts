@@ -443,6 +443,17 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:executing'])
   })
 
+  test('joins no letters that a busy agent hasn’t drawn yet', async () => {
+    const { queue, terminal, written } = started()
+    terminal(T, { types: true, typedText: 'half', inputText: '' })
+    const command = queue.taskQueueRunCommand(T, '/clear')
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { hasUnsentInput: true, inputText: 'half' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect((await command).ok).toBe(false)
+    expect(written).toEqual([])
+  })
+
   test('waits until the agent has read the text; one that never does gets it once', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
     const unread = { hasWorked: false, hasEmptyInput: true, inputText: '' }

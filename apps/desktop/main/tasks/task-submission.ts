@@ -218,7 +218,10 @@ export class TaskSubmissions {
   #draft(sessionId: string): 'draft' | 'taken' | undefined {
     if (this.#terminals.shellStreamTypedText(sessionId) === '') return undefined
     if (!this.#sensing.hasInputBox(sessionId)) return 'taken'
-    return this.#sensing.getInputText(sessionId) === '' ? undefined : 'draft'
+    if (this.#sensing.getInputText(sessionId) !== '') return 'draft'
+    // a busy agent draws the letters later
+    const typedMs = steadyNow() - this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    return typedMs < COMMAND_PATIENCE_MS ? 'taken' : undefined
   }
 
   /** Some agents take a command at work only to leave it in their input box. */
