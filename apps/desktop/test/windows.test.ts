@@ -106,12 +106,17 @@ test('nothing moves in a window that nobody sees', async () => {
   await moves(true)
 })
 
-test('closing the main window quits, once the user has chosen that and saved or dropped what he wrote', async () => {
+test('a logout or a quit asks for what was written; closing the main window quits, if the user has chosen that', async () => {
   await main.evaluate(() => window.kelvaron.setSetting('ui.closeBehavior', 'quit'))
   await main.click('发布')
   await main.click('新建配置')
   await main.until(() => document.activeElement?.matches('.editor input'))
   await main.type('写到一半')
+  await main.click('.rail [aria-label="更多"]')
+  await main.click('退出登录')
+  await main.until(() => document.body.textContent.includes('有未保存的修改，退出登录会丢失'))
+  await main.press('Escape')
+  await main.until(() => document.querySelector('[role="dialog"]') === null)
   await main.pressButton('close')
   await main.until(() => document.body.textContent.includes('有未保存的修改，退出会丢失'))
   await main.press('Escape')

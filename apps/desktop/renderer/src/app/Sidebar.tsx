@@ -2,7 +2,9 @@ import type { AppView, AuthUser } from '@kelvaron/shared'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import type { UpdateOffers } from '../updates/update-offers.ts'
+import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Icon } from '../widgets/Icon.tsx'
+import { hasUnsavedForm } from '../widgets/Leaving.tsx'
 import { Menu, MenuItem, useMenu } from '../widgets/Menu.tsx'
 import { DeviceSettingsDialog } from './DeviceSettingsDialog.tsx'
 import { VIEWS } from './views.ts'
@@ -21,6 +23,7 @@ interface SidebarProps {
 export function Sidebar({ activeView, onViewChange, openViews, deployActive, user, offers }: SidebarProps) {
   const more = useMenu()
   const [deviceOpen, setDeviceOpen] = useState(false)
+  const [isLeaving, setLeaving] = useState(false)
   const [version, setVersion] = useState('')
   const { isKnown } = useSyncExternalStore(offers.subscribe, offers.state)
 
@@ -79,10 +82,21 @@ export function Sidebar({ activeView, onViewChange, openViews, deployActive, use
             意见反馈
           </MenuItem>
           <hr />
-          <MenuItem icon="logout" danger onSelect={logout}>
+          <MenuItem icon="logout" danger onSelect={() => (hasUnsavedForm() ? setLeaving(true) : void logout())}>
             退出登录
           </MenuItem>
         </Menu>
+      ) : null}
+      {isLeaving ? (
+        <ConfirmDialog
+          title="退出登录？"
+          confirm="退出登录"
+          danger
+          onConfirm={() => void logout()}
+          onClose={() => setLeaving(false)}
+        >
+          <p>有未保存的修改，退出登录会丢失。</p>
+        </ConfirmDialog>
       ) : null}
       {deviceOpen ? <DeviceSettingsDialog user={user} onClose={() => setDeviceOpen(false)} /> : null}
     </nav>

@@ -27,6 +27,11 @@ export function isEdited<Form>(form: Form, initial: Form): boolean {
 
 let openForms = 0
 
+/** Something was written in this page that goes with it. */
+export function hasUnsavedForm(): boolean {
+  return openForms > 0
+}
+
 /** A quit asks first, until the returned function is called. */
 function holdQuit(): () => void {
   const count = (change: number) => {
