@@ -20,6 +20,10 @@ import {
 const STALE_WORD_MS = 10_000
 /** A longer answer is cut off at its beginning. */
 const MESSAGE_LINES = 200
+/** A program that was started and takes no pastes yet is still loading. */
+const LOADING_MS = 30_000
+/** The agents that we know all take them in the end, on a busy machine after minutes. */
+const AGENT_LOADING_MS = 120_000
 /** An agent that ends is gone by then. Until its shell is back, its input box may stand there and take nothing. */
 const LEAVING_MS = 5000
 
@@ -187,6 +191,10 @@ export class AgentView {
 
   get isLoading(): boolean {
     return this.#hadPastes && !this.#screen.takesPastes
+  }
+
+  isLoadingSince(stillMs: number): boolean {
+    return this.isLoading && stillMs < (this.rules() === COMMON_RULES ? LOADING_MS : AGENT_LOADING_MS)
   }
 
   /** Its input box is there before it takes a prompt, on a busy machine for long, and a question may still come. */

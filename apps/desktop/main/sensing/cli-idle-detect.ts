@@ -24,8 +24,6 @@ const STREAMING_MS = 2000
 const FREEZE_IDLE_MS = 3000
 /** Without its input box for this long an agent asks something, whatever that looks like. */
 const BOX_AWAY_MS = 10_000
-/** A program that was started and takes no pastes yet is still loading. */
-const LOADING_MS = 30_000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
 const REDRAW_MS = 1000
 
@@ -239,7 +237,7 @@ export class IdleWatch {
     if (this.#task) {
       if (this.#isUnsent(this.#task) || asksInNewForm) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
-    } else if (this.#state === 'busy' && !this.agent.isStarting && (stillMs >= LOADING_MS || !this.agent.isLoading)) {
+    } else if (this.#state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
     }

@@ -278,6 +278,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.isLeaving ?? false
   }
 
+  isAgentLoading(sessionId: string): boolean {
+    return this.#idle(sessionId)?.agent.isLoading ?? false
+  }
+
   hasUnsentInput(sessionId: string): boolean {
     return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
   }

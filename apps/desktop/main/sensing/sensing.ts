@@ -64,6 +64,8 @@ export interface Sensing extends ScreenWatch {
   noteCliRefusal(sessionId: string): void
   /** The agent's turn ended unfinished, as it was refused something or interrupted. */
   wasStopped(sessionId: string): boolean
+  /** It was started, maybe once more, and takes no text yet. */
+  isAgentLoading(sessionId: string): boolean
   /** Its user has refused a part of the task, and it went on without that: whatever it says of the task, nobody knows. */
   wasRefused(sessionId: string): boolean
   /** Writes the bottom of the screen to the log where `CLIPERM_DEBUG` is set, for looking into an answer that didn't work. */

@@ -44,6 +44,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   failure?: string
   /** The user has interrupted the agent. */
   wasStopped?: boolean
+  /** It was started once more. */
+  isLoading?: boolean
   /** The user has refused a part of the task. */
   wasRefused?: boolean
   permMode?: PermMode
@@ -119,6 +121,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
     isCliQuestionOpen: () => false,
     wasStopped: (sessionId) => open.get(sessionId)?.wasStopped ?? false,
+    isAgentLoading: (sessionId) => open.get(sessionId)?.isLoading ?? false,
     wasRefused: (sessionId) => open.get(sessionId)?.wasRefused ?? false,
     isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
     isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,

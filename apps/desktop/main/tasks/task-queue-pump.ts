@@ -90,7 +90,7 @@ export type QueueTerminals = SubmissionTerminals &
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
-  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'armCliTask' | 'disarmCliTask'>
+  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'isAgentLoading' | 'armCliTask' | 'disarmCliTask'>
 
 /** A task is done, or was given up; never one that its user has stopped himself. `remaining`: how many still wait. */
 export type TaskEndHandler = (sessionId: string, task: TaskItem, remaining: number) => void
@@ -228,7 +228,8 @@ export class TaskPump {
     // a shell that keeps printing would look busy for ever
     if (this.#sensing.looksLikeBareShell(sessionId)) return refuseGone()
     // whatever else an agent draws before it was ever ready belongs to its start
-    const hasBegun = runtime.wasReady || this.#sensing.hasWorkedSince(sessionId, 0)
+    const isReady = runtime.wasReady || this.#sensing.hasWorkedSince(sessionId, 0)
+    const hasBegun = isReady && !this.#sensing.isAgentLoading(sessionId)
     if (agent === 'busy') return this.#markBlocked(state, hasBegun ? 'work' : 'start')
     if (this.#sensing.isAgentLeaving(sessionId)) return false
     if (now < runtime.settleUntil) return false
@@ -405,13 +406,15 @@ export class TaskPump {
       }
       return
     }
+    // some show their question, and take no answer before their user has sent or deleted what he has begun to write
+    const waitsFor = this.#sensing.getInputText(sessionId) === '' ? 'answer' : 'draft'
     if (now < this.#table.runtime(sessionId).autoGraceUntil) return
     if (now - this.#table.runtime(sessionId).taskBegunAt < PERMISSION_GRACE_MS) return
-    if (task.status === 'needs_review' && state.blockedReason === 'permission') return
+    if (task.status === 'needs_review' && state.blockedReason === 'permission' && state.waitsFor === waitsFor) return
     this.#table.emit({
       ...replaceTask(state, { ...task, status: 'needs_review' }),
       blockedReason: 'permission',
-      waitsFor: 'answer',
+      waitsFor,
     })
   }
 

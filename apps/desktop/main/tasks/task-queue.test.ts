@@ -105,6 +105,13 @@ describe('feeding', () => {
       'cli_busy',
       'start',
     ],
+    [
+      'an agent that loads once more',
+      { agent: 'busy' as const, hasWorked: true, isLoading: true },
+      { agent: 'idle' as const, isLoading: false },
+      'cli_busy',
+      'start',
+    ],
     ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
     [
@@ -301,6 +308,9 @@ describe('feeding', () => {
     await vi.advanceTimersByTimeAsync(3000)
     expect(list()).toEqual(['a:needs_review', 'b:queued'])
     expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'permission' })
+    terminal(T, { inputText: 'and th' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(queue.taskQueueGet(T).waitsFor, 'the agent takes no answer before that is sent or deleted').toBe('draft')
     terminal(T, { isAsking: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
