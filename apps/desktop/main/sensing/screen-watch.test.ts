@@ -281,8 +281,11 @@ describe('the state', () => {
     // once more, on a busy machine
     watcher.setAgentInFront(() => 'gemini')
     print('\x1b[2J\x1b[H\x1b[?2004hme@here:~$ gemini\r\n\x1b[?2004l(node) Warning: old')
+    await wait(6)
+    print('\r\n(node) Warning: slow')
     await wait(60)
     expect(events).toEqual(['idle', 'busy'])
+    expect(watcher.isAgentLoading('a')).toBe(true)
   })
 
   test('doesn’t take the shell from which an agent starts for one that it has left, whatever size it gets', async () => {

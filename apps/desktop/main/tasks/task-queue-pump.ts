@@ -236,7 +236,9 @@ export class TaskPump {
     // some shell prompts look like an agent's input box
     if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
     if (isAsleep()) return this.#markBlocked(state, 'sleep')
-    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) return this.#markBlocked(state, 'program')
+    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
+      return this.#markBlocked(state, this.#sensing.isAgentLoading(sessionId) ? 'start' : 'program')
+    }
     if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'

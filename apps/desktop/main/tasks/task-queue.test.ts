@@ -113,6 +113,13 @@ describe('feeding', () => {
       'start',
     ],
     ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
+    [
+      'an agent that has yet to draw its box once more',
+      { isCovered: true, isLoading: true },
+      { isCovered: false, isLoading: false },
+      'cli_busy',
+      'start',
+    ],
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
     [
       'an agent that Ctrl+Z has put to sleep',
