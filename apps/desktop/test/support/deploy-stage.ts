@@ -101,8 +101,13 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
     )
   }
 
+  /** What the user was asked, each with its details. */
+  asked(): DeployQuestion[] {
+    return this.events.filter((event) => event.type === 'question')
+  }
+
   questions(): string[] {
-    return this.events.flatMap((event) => (event.type === 'question' ? [event.text] : []))
+    return this.asked().map(({ text }) => text)
   }
 
   /** Every login must have ended with the work that it was opened for. */

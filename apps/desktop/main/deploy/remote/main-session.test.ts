@@ -206,7 +206,7 @@ test.concurrent('a login that fails is asked about before anything else happens'
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, { ...stage.server, sshPasswordEnc: 'wrong' })
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false, note: '已手动停止' })
-  expect(stage.events).toMatchObject([
+  expect(stage.asked()).toMatchObject([
     { type: 'question', text: '登录服务器失败', detail: expect.stringContaining('密码可能不对'), canSkip: false },
   ])
   await session.close()

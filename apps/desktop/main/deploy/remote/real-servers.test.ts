@@ -360,7 +360,7 @@ test.concurrent('nothing is sent to another machine that answers at the address 
 test.concurrent('a shell of another kind is named at once', async (context) => {
   const { stage, session, end } = await scene('fish', context)
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false })
-  expect(stage.events).toMatchObject([{ detail: expect.stringContaining('shell 不是 bash、zsh、sh 一类') }])
+  expect(stage.asked()).toMatchObject([{ detail: expect.stringContaining('shell 不是 bash、zsh、sh 一类') }])
   await end()
 })
 

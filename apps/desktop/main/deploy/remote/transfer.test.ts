@@ -53,7 +53,7 @@ describe('to a real server', () => {
     stage.answer = ({ reply }) => ({ action: 'retry', ...(reply === 'secret' && { input: 'open sesame' }) })
     const typed = run('typed', 'wrong')
     expect([await typed.echo(), (await typed.upload()).ok]).toEqual(['in', true])
-    expect(stage.events).toMatchObject([{ type: 'question', detail: expect.stringMatching(/^密钥口令不对/) }])
+    expect(stage.asked()).toMatchObject([{ type: 'question', detail: expect.stringMatching(/^密钥口令不对/) }])
     expect(readFileSync(join(stage.host.home, 'a.txt'), 'utf8')).toBe('typed')
   })
 
