@@ -9,7 +9,7 @@ const LIST = `LC_ALL=C find . -type d ! -path '*[[:cntrl:]]*' -exec stat -c '%a 
 
 /** Makes the folder, and prints the name of a file on the server that holds all rights below it. */
 export const noteRights = (folder: string) =>
-  `mkdir -p ${shellPath(folder)} && cd ${shellPath(folder)} && pl_note=$(mktemp) && { ${LIST} >"$pl_note"; echo "$pl_note"; }`
+  `mkdir -p ${shellPath(folder)} && cd ${shellPath(folder)} && pl_rights=$(mktemp) && { ${LIST} >"$pl_rights"; echo "$pl_rights"; }`
 
 /** Somebody may have put a link into the place of a folder meanwhile, and what that leads to must stay as it is. */
 const IN_PLACE = `(cd "$pl_path" && [ "$(pwd -P)" = "$pl_top\${pl_path#.}" ] && chmod "$pl_mode" .)`

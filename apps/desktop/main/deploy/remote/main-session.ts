@@ -118,6 +118,7 @@ export class DeployMainSession implements MainSession {
     for (const session of this.#left) session.dispose()
     this.#left.length = 0
     this.#fresh?.dispose()
+    this.#ssh.leave(this.#run)
     const session = this.#session
     this.#session = undefined
     // half of an update must not go on by itself after a stop; a service may

@@ -1,10 +1,12 @@
 import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
+import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
 import { asksForPassphrase, loginFailure, mayWantPassword } from './login-failure.ts'
 import { type CommandEnd, type Note, RemoteShell } from './remote-shell.ts'
+import { ours } from './remote-shell-text.ts'
 import { CMD_ERR_RE } from './text.ts'
 import type { LineListener, OneShotResult } from './transport.ts'
 
@@ -12,6 +14,10 @@ const log = logOf('DeployRunner')
 
 const ONE_SHOT_LOGIN_MS = 60_000
 const ONE_SHOT_MS = 40_000
+/** A line that needs longer for nothing is dead, or slower than a new login. */
+const ALIVE_MS = 10_000
+/** Later, another machine may answer at the server's address: what is uploaded next would go there. */
+const YOUNG_MS = 60_000
 /** Whoever has stopped a run doesn't wait for a dead line. */
 const TIDY_UP_MS = 10_000
 /** The client still has to send the last key. */
@@ -59,6 +65,7 @@ export class SshSession {
   readonly #onClosed: () => void
   /** What runs is a service, which the end of its run doesn't end. */
   isService = false
+  readonly openedAt = steadyNow()
   /** Its shell has ended by itself with that, as it does at a failure after `set -e`. Nothing after a lost connection. */
   exitStatus: number | undefined
   #command = ''
@@ -184,6 +191,8 @@ export class DeploySsh {
   /** Passwords that users have typed for a run. */
   readonly #typed = new WeakMap<AbortSignal, string>()
   readonly #machines = new WeakMap<AbortSignal, Machine>()
+  /** Where the last question beside a run was asked. A login takes longer than most of them. */
+  readonly #beside = new WeakMap<AbortSignal, SshSession>()
 
   constructor(openClient: OpenClient, unprotect: (data: string) => Promise<string>) {
     this.#openClient = openClient
@@ -210,6 +219,18 @@ export class DeploySsh {
   /** From now on this run gets no login on another one. */
   stayOn({ signal }: Stoppable, machine: Machine): void {
     this.#machines.set(signal, machine)
+  }
+
+  /** The run has ended. */
+  leave(run: Stoppable): void {
+    this.#machines.delete(run.signal)
+    this.leaveBeside(run)
+  }
+
+  /** Some servers let nobody log in more than twice at a time. */
+  leaveBeside({ signal }: Stoppable): void {
+    this.#beside.get(signal)?.dispose()
+    this.#beside.delete(signal)
   }
 
   /** Before something that can't look for itself: why is there no way to that machine? */
@@ -302,12 +323,12 @@ export class DeploySsh {
 
   /** Puts something in order, also when the run has been stopped. False: it didn't succeed, or not in time. */
   async tidyUp(run: Stoppable, server: ServerLogin, command: string, limitMs = TIDY_UP_MS): Promise<boolean> {
+    const end = run.signal.aborted ? undefined : await this.sshOnce(run, server, command)
+    if (end && !run.signal.aborted) return end.ok
     const { signal } = new AbortController()
     const password = this.#typed.get(run.signal)
     if (password !== undefined) this.takePassword({ signal }, password)
-    const done = this.sshOnce({ signal }, server, command)
-    const end = await (run.signal.aborted ? inTime(done, limitMs) : done)
-    return end?.ok ?? false
+    return (await inTime(this.sshOnce({ signal }, server, command), limitMs))?.ok ?? false
   }
 
   async sshOnce(
@@ -316,7 +337,7 @@ export class DeploySsh {
     command: string,
     options: { readonly limitMs?: number; readonly onLine?: LineListener } = {},
   ): Promise<OneShotResult> {
-    const { session, ...failure } = await this.openSshSession(run, server, { limitMs: ONE_SHOT_LOGIN_MS })
+    const { session, ...failure } = await this.#loginBeside(run, server)
     if (!session) return { ok: false, output: '', ...failure }
     try {
       // with a blank before it, it stays out of the user's history
@@ -327,8 +348,22 @@ export class DeploySsh {
     } catch (error) {
       return { ok: false, output: '', error: messageOf(error) }
     } finally {
-      session.dispose()
+      // whoever knows the run's machine also tells when the run has ended
+      if (session.isIdle && this.#machines.has(run.signal) && !this.#beside.has(run.signal)) {
+        this.#beside.set(run.signal, session)
+      } else session.dispose()
     }
+  }
+
+  /** The last one again, if it still lives. */
+  async #loginBeside(run: Stoppable, server: ServerLogin): Promise<LoginResult> {
+    const last = this.#beside.get(run.signal)
+    this.#beside.delete(run.signal)
+    const isYoung = last !== undefined && steadyNow() - last.openedAt < YOUNG_MS
+    const end = isYoung && last.isIdle ? await last.run(ours('cd'), ALIVE_MS) : undefined
+    if (isYoung && end?.state === 'free' && end.status === 0) return { session: last }
+    last?.dispose()
+    return this.openSshSession(run, server, { limitMs: ONE_SHOT_LOGIN_MS })
   }
 }
 

@@ -124,6 +124,7 @@ export async function runScp(
   // before a folder is sent, somebody has looked at its rights there
   const problem = isFolder ? undefined : await ssh.whyAway(run, server)
   if (problem) return { ok: false, error: problem }
+  ssh.leaveBeside(run)
   const folder = isFolder ? localPath : dirname(localPath)
   for (const names of inCommandLines(isFolder ? contentOf(localPath) : [basename(localPath)])) {
     const sent = await copyNames(ssh, run, server, { ...copy, folder, names }, onLine)
