@@ -300,9 +300,14 @@ test('no provider is mixed with what a project has for a conversation that runs 
   home.write('team/.claude/settings.local.json', '{"env": {"ANTHROPIC_AUTH_TOKEN": ""}}')
   home.write('.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}')
   session(process.pid, 'team')
+  home.readers = [{ pid: process.pid, environment: {} }]
   expect(await apply(id)).toMatchObject({ ok: false, detail: expect.stringContaining(home.path('team')) })
   expect(home.read('.claude/settings.json')).toContain('sk-own')
+  // a terminal of ours stays with the provider that it was started with
+  home.readers = []
+  expect((await apply(id)).ok).toBe(true)
   // one has ended without a word, the other one ran before the computer was started
+  home.readers = [{ pid: process.pid, environment: {} }]
   session(spawnSync(process.execPath, ['-e', '']).pid, 'team')
   session(process.pid, 'team', new Date(0))
   expect((await apply(id)).ok).toBe(true)

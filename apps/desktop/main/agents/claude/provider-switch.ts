@@ -97,20 +97,42 @@ export function notedProcesses(places: Places): ReadonlySet<number> {
 
 const runningSession = record({ cwd: text })
 
+/** Conversations in projects whose settings name a service of their own, by their processes. */
+function sessionsElsewhere(tools: SwitchTools): ReadonlyMap<number, string> {
+  const found = new Map<number, string>()
+  for (const pid of notedProcesses(tools)) {
+    const note = readTextIfExists(join(sessionNotes(tools), `${pid}.json`)) ?? ''
+    const { cwd = '' } = readJson(runningSession, note) ?? {}
+    const own = [FILE, 'settings.local.json'].map((file) => join(cwd, '.claude', file))
+    if (cwd && own.some((file) => file !== settingsFile(tools) && namesService(file))) found.set(pid, cwd)
+  }
+  return found
+}
+
+/** Of these, the ones that don't go along with a switch. To list what runs takes its time, and few need it. */
+async function unconcernedSessions(tools: SwitchTools): Promise<readonly number[]> {
+  const pids = [...sessionsElsewhere(tools).keys()]
+  if (pids.length === 0) return []
+  try {
+    const readers = await tools.readersOf('claude')
+    return pids.filter((pid) => !readers.some((reader) => reader.pid === pid))
+  } catch (error) {
+    log.warn('it is not known which conversations go along with a switch:', error)
+    return []
+  }
+}
+
 /**
  * A project's own settings stand above the user's too: a conversation that runs there would send the provider's key to the
  * project's address, or the project's key to the provider.
  */
-function refuseIfMixed(tools: SwitchTools): void {
-  for (const pid of notedProcesses(tools)) {
-    const session = readJson(runningSession, readTextIfExists(join(sessionNotes(tools), `${pid}.json`)) ?? '')
-    const own = session ? [FILE, 'settings.local.json'].map((file) => join(session.cwd, '.claude', file)) : []
-    if (!own.some((file) => file !== settingsFile(tools) && namesService(file))) continue
-    const where = `${session?.cwd} 里正在运行的 Claude Code`
-    throw new SwitchRefusal(
-      `${where}用着项目自带的地址或密钥（.claude 文件夹），会和这家供应商的混用。请先退出它，再切换`,
-    )
-  }
+function refuseIfMixed(tools: SwitchTools, unconcerned: readonly number[]): void {
+  const [mixed] = [...sessionsElsewhere(tools)].filter(([pid]) => !unconcerned.includes(pid))
+  if (!mixed) return
+  const where = `${mixed[1]} 里正在运行的 Claude Code`
+  throw new SwitchRefusal(
+    `${where}用着项目自带的地址或密钥（.claude 文件夹），会和这家供应商的混用。请先退出它，再切换`,
+  )
 }
 
 function namesService(file: string): boolean {
@@ -123,10 +145,11 @@ function namesService(file: string): boolean {
   }
 }
 
-export function applyClaude(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
+export async function applyClaude(tools: SwitchTools, entry: DecryptedProvider): Promise<ProviderSwitchResult> {
+  const unconcerned = await unconcernedSessions(tools)
   return switchTo(tools, files, entry, () => {
     refuseIfManaged()
-    refuseIfMixed(tools)
+    refuseIfMixed(tools, unconcerned)
     const { keys, aliasMap, window } = claudeTargetEnv(entry)
     const tiers = Object.keys(aliasMap).length
     const detail = [
