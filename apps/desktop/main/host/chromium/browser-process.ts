@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { withOwnHandles } from '../../kit/own-handles.ts'
+import { readProc } from '../../kit/running-programs.ts'
 import { DevTools } from './devtools.ts'
 
 const UNWANTED_FEATURES = [
@@ -93,7 +94,7 @@ export class BrowserProcess {
       // the browser refuses to run as root with its sandbox; `test-type` hides its warning bar about that
       ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
       ...flags,
-      `--user-data-dir=${profile}`,
+      profileFlag(profile),
       '--remote-debugging-pipe',
       // an application window: it has no address bar, and opens others without tabs. The empty page saves a process,
       // but on a display it gets a normal window.
@@ -128,13 +129,19 @@ async function findProfile(folder: string): Promise<string> {
   return profile
 }
 
+function profileFlag(folder: string): string {
+  return `--user-data-dir=${folder}`
+}
+
 function isProfileInUse(folder: string): boolean {
   try {
     const owner = readlinkSync(join(folder, 'SingletonLock'))
     const dash = owner.lastIndexOf('-')
     if (owner.slice(0, dash) !== hostname()) return false
-    process.kill(Number(owner.slice(dash + 1)), 0)
-    return true
+    const pid = owner.slice(dash + 1)
+    process.kill(Number(pid), 0)
+    // after a power cut its id may be another program's, and another profile has nothing of what the pages have kept
+    return process.platform !== 'linux' || readProc(pid, 'cmdline').split('\0').includes(profileFlag(folder))
   } catch {
     return false // no lock, or its process is gone
   }
