@@ -4,7 +4,8 @@ import { AGENT_OF } from '../agents/agents.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { platformShell } from './spawn-shell.ts'
 
-const HELP_TIMEOUT_MS = 5000
+/** Who doesn't wait for the answer shares the server after all. A busy machine has taken more than five seconds. */
+const HELP_TIMEOUT_MS = 60_000
 
 /**
  * Some agents share one background server, which then reports the turns of every terminal under the name of the first.
