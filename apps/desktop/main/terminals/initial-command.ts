@@ -10,6 +10,12 @@ import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('CliFirstRun')
 
+/**
+ * Empties the line of a shell: an agent that has just ended may have left there what its terminal had answered it. Windows'
+ * terminals keep their answers from shells.
+ */
+const EMPTY_LINE = process.platform === 'win32' ? '' : '\x15'
+
 /** The shell has drawn its prompt by then; what is typed earlier shows twice. */
 const INITIAL_COMMAND_DELAY_MS = 350
 const PROMPT_LOOK_MS = 300
@@ -100,7 +106,7 @@ async function planAgentStart(
       bareCmd,
       write: (data) => {
         noteWrittenKeys(session, data, 'starts the agent without its last conversation')
-        writer.writeNow(data)
+        writer.writeNow(EMPTY_LINE + data)
       },
       userHasTyped: () => session.lastUserStdinAt > typedBefore,
       exitedToBareShell: () => isAtShell(session),

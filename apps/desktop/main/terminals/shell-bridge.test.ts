@@ -409,12 +409,15 @@ test('an agent without a conversation is started anew, and only what it is told 
   const conversations = join(home, '.claude/projects', folder.replace(/\W/g, '-'))
   mkdirSync(conversations, { recursive: true })
   writeFileSync(join(conversations, 'a.jsonl'), '{}')
-  const agent = '#!/bin/sh\n[ "$1" = -c ] && echo "No conversation found to continue" && exit 1\necho welcome\ncat\n'
+  const agent =
+    '#!/bin/sh\n[ "$1" = -c ] && echo "No conversation found to continue" && sleep 1 && exit 1\necho welcome\ncat\n'
   writeFileSync(join(folder, 'claude'), agent, { mode: 0o755 })
   const bridge = makeBridge({ environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'claude -c' })
+  await until(() => expect(outputOf(sessionId)).toContain('No conversation found'))
+  bridge.shellStreamStdin(sessionId, '\x1b[?1;2c', 'an answer that it no longer reads')
   await until(() => expect(outputOf(sessionId)).toMatch(/No conversation found.*welcome/s))
   bridge.shellStreamUserInput(sessionId, 'fix the login\r')
   await until(() => expect(outputOf(sessionId)).toMatch(/fix the login\s+fix the login/))
