@@ -111,9 +111,9 @@ function sessionsElsewhere(tools: SwitchTools): ReadonlyMap<number, string> {
 
 /** Of these, the ones that don't go along with a switch. To list what runs takes its time, and few need it. */
 async function unconcernedSessions(tools: SwitchTools): Promise<readonly number[]> {
-  const pids = [...sessionsElsewhere(tools).keys()]
-  if (pids.length === 0) return []
   try {
+    const pids = [...sessionsElsewhere(tools).keys()]
+    if (pids.length === 0) return []
     const readers = await tools.readersOf('claude')
     return pids.filter((pid) => !readers.some((reader) => reader.pid === pid))
   } catch (error) {
