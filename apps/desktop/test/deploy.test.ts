@@ -228,6 +228,8 @@ test('a site is published, repaired by an answer, published again, and the first
   await page.until(() => document.querySelector<HTMLInputElement>('.question input')?.value.endsWith('cat mark.txt'))
   await page.press('Control+a')
   await page.type('echo fine')
+  // it takes no Enter that may have been meant for another question
+  await page.until(() => document.querySelector('.question .btn--primary:enabled') !== null)
   await page.press('Enter')
   await reads('已完成')
   expect(filesOnServer()).toEqual({ 'index.html': 'one', 'site.css': 'red' })

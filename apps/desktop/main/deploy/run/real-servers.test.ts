@@ -199,8 +199,11 @@ test.concurrent('of two configurations that call their backups alike, neither lo
 test.concurrent('a backup that a link leads into the site is not made before its user knows', async (context) => {
   const { home, target, publish, stage } = await scene('dash', context, 'copy')
   symlinkSync('site', join(home, 'archive'))
+  // nobody's site
+  write(home, { 'index.html': 'from wget' })
   const backup = card('backup', { ...target.steps[0]!.params, backupRoot: '~/archive' })
   const steps = [backup, ...target.steps.slice(1, 2)]
+  expect(await publish({ ...target, steps: target.steps.slice(0, 2) })).toMatchObject({ ok: true })
   const copies = () => readdirSync(join(home, 'site'), { recursive: true, encoding: 'utf8' }).filter(isCopy)
   const isCopy = (path: string) => /site-\d.*index/.test(path)
   expect(await publish({ ...target, steps })).toMatchObject({ ok: false })

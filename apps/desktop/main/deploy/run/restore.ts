@@ -46,7 +46,9 @@ function readBackup(command: string): Backup | undefined {
 export const sourceOf = (command: string) => readBackup(command)?.source
 
 const SITE_ABOVE = [
-  'p=$(dirname "$1"); until [ -d "$p" ]; do p=$(dirname "$p"); done; p=$(cd "$p" && pwd -P); s=; until [ "$p" = / ]',
+  'p=$(dirname "$1"); until [ -d "$p" ]; do p=$(dirname "$p"); done; p=$(cd "$p" && pwd -P)',
+  // in a home folder, `wget` has left such a page
+  'h=$(cd && pwd -P); s=; until [ "$p" = / ] || [ "$p" = "$h" ]',
   // pages in a copy are no site
   'do case $(basename "$p") in *-20[0-9][0-9][0-9][0-9][0-9][0-9]*) s=;; *) for i in index.html index.htm index.php',
   'do [ "$s" ] || [ ! -f "$p/$i" ] || s=$p; done;; esac; p=$(dirname "$p"); done; echo "$s"',

@@ -6,7 +6,7 @@ import { DEPLOY_RUN_LABELS } from './deploy-words.ts'
 import type { OpenQuestion } from './run-views.ts'
 import { LogLines } from './StepList.tsx'
 
-/** The question of another run may come under the pointer just as the user presses a button of the one before. */
+/** Another question may come under the pointer just as the user presses a button of the one before: a phone may answer, too. */
 const UNREAD_MS = 600
 
 interface QuestionCardProps {
@@ -29,7 +29,7 @@ export function QuestionCard({ question, from, kind, onVisit, active, onText, on
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
   const isHere = !onVisit
-  const [isUnread, setIsUnread] = useState(!isHere)
+  const [isUnread, setIsUnread] = useState(true)
   useEffect(() => {
     const timer = setTimeout(() => setIsUnread(false), UNREAD_MS)
     return () => clearTimeout(timer)
