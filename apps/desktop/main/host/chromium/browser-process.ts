@@ -141,7 +141,9 @@ function isProfileInUse(folder: string): boolean {
     const pid = owner.slice(dash + 1)
     process.kill(Number(pid), 0)
     // after a power cut its id may be another program's, and another profile has nothing of what the pages have kept
-    return process.platform !== 'linux' || readProc(pid, 'cmdline').split('\0').includes(profileFlag(folder))
+    const command = readProc(pid, 'cmdline')
+    // one that is just ending says nothing any more, and still holds its files
+    return command === '' || command.split('\0').includes(profileFlag(folder))
   } catch {
     return false // no lock, or its process is gone
   }
