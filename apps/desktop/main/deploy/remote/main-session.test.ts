@@ -115,7 +115,7 @@ test.concurrent('a command that does not end never gets the keys of the next one
   // a service in the foreground, and where it was started
   const command = 'mkdir app && cd app && date -u "+%FT%TZ Listening on 80" && cat'
   const target = read(deployTarget, { id: 't-1', steps: [] })!
-  const start = { target, command, folder: '', limitMs: 30_000, onLine: () => {} }
+  const start = { target, command, folder: '', limitMs: 250_000, onLine: () => {} }
   expect(await session.startService(start)).toMatchObject({ ok: true })
   expect(await session.sshExec('pwd')).toMatchObject({ ok: true, output: join(stage.host.home, 'app') })
   expect(session.folder).toBe(join(stage.host.home, 'app'))

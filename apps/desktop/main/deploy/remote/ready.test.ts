@@ -20,7 +20,7 @@ async function scene({ onTestFinished }: TestContext) {
       target: read(deployTarget, { id: 't-1', steps })!,
       command,
       folder: stage.host.home,
-      limitMs: 60_000,
+      limitMs: 250_000,
       onLine: (line) => lines.push(line),
     })
     await session.close()

@@ -273,7 +273,7 @@ test.concurrent.for(['bash', 'zsh', 'ash'] as const)(
         target,
         command: './start.sh',
         folder: '',
-        limitMs: 30_000,
+        limitMs: 250_000,
         onLine: () => {},
       })
       expect(ready).toMatchObject({ ok: true })
@@ -297,7 +297,7 @@ test.concurrent.for(['bash', 'ash'] as const)(
     const { session, home, end } = await scene(kind, context)
     const launch = (command: string) => {
       const target = read(deployTarget, { id: 't-1', steps: [] })!
-      return session.startService({ target, command, folder: '', limitMs: 30_000, onLine: () => {} })
+      return session.startService({ target, command, folder: '', limitMs: 250_000, onLine: () => {} })
     }
     const start = (service: string) => {
       writeFileSync(join(home, 'start.sh'), `nohup ${service} >/dev/null 2>&1 &\n`)

@@ -7,7 +7,7 @@ import { type DeploySsh, isFine, type SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, ServiceStart } from './transport.ts'
 
-const LOGIN_MS = 30_000
+const LOGIN_MS = 60_000
 /** A line that breaks while a service starts is often there again some seconds later. */
 const MOST_LOGINS = 3
 const LOGIN_PAUSE_MS = 3000
