@@ -57,11 +57,11 @@ test('whoever starts for the first time comes from the login to a finished task 
   await main.click('[aria-label^="打开统计页"]')
   const figures = await main.until(() => {
     const found = [...document.querySelectorAll('.figures dd')].map((figure) => figure.textContent)
-    if (found[3] !== '120') return found.length > 0 && found
-    // the agent tells what the last turn took a moment after its end
+    if (found[3] === '240') return found
+    // the agent tells what a turn took a moment after its end
     document.querySelector<HTMLButtonElement>('[aria-label="刷新统计数据"]:enabled')?.click()
     return false
   })
   // two turns, counted whole
-  expect([figures[0], figures[1], figures[3]]).toEqual(['1', '1', '240'])
+  expect(figures.slice(0, 2)).toEqual(['1', '1'])
 })
