@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** On a machine that is busy with others, even a start of the application has taken more than ten seconds. */
-export const PATIENCE_MS = 60_000
+/** On a machine that is busy with others, what takes seconds has taken more than a minute. */
+export const PATIENCE_MS = 120_000
 const PAUSE_MS = 25
 
 /** Asks again and again until there is an answer: nothing, 0 and an empty text are none. `describe` says what was missing. */

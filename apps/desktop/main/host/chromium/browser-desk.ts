@@ -11,8 +11,8 @@ const DESK_PAGE = `${PAGE_ORIGIN}/desk`
 export const DESK_TITLE = 'pelora-desk'
 const DESK_BINDING = 'peloraDesk'
 
-/** A browser that opens no window for this long will not do it any more. */
-const OPEN_MS = 15_000
+/** A browser that opens no window for this long will not do it any more. On a busy machine its start took over 15 s. */
+const OPEN_MS = 60_000
 
 type DeskWord = { readonly kind: 'displays' } | { readonly kind: 'clicked'; readonly id: number }
 
@@ -57,15 +57,16 @@ export class BrowserDesk {
   }
 
   async start(): Promise<void> {
-    const attached = this.#nextPage()
-    await this.#devtools.send('Target.setDiscoverTargets', { discover: true })
-    await this.#devtools.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'page' }, { exclude: true }],
-    })
-    const { sessionId, targetId } = await attached
+    const [{ sessionId, targetId }] = await Promise.all([
+      this.#nextPage(),
+      this.#devtools.send('Target.setDiscoverTargets', { discover: true }),
+      this.#devtools.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }, { exclude: true }],
+      }),
+    ])
     this.#sessionId = sessionId
     this.#targetId = targetId
     // the browser does them in this order; waiting for each answer would double the time until the first window
@@ -105,8 +106,8 @@ export class BrowserDesk {
   openPage({ x, y, width, height }: Rect): Promise<{ sessionId: string; targetId: string }> {
     const features = `popup,noopener,left=${x},top=${y},width=${width},height=${height}`
     const opening = this.#openings.then(async () => {
-      const page = this.#nextPage()
-      await this.evaluate(`void open('about:blank', '_blank', ${JSON.stringify(features)})`)
+      const open = `void open('about:blank', '_blank', ${JSON.stringify(features)})`
+      const [page] = await Promise.all([this.#nextPage(), this.evaluate(open)])
       return page
     })
     this.#openings = opening.catch(() => {}) // whoever asked for the window hears of it
