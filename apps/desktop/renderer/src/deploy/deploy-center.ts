@@ -36,6 +36,8 @@ export class DeployCenter extends PageState<CenterState> {
       const selectedId = this.state().selectedId || (kept.targets[0]?.id ?? '')
       this.put({ ...kept, selectedId })
     }
+    const unread = Object.values(this.state().unread ?? {}).flat().length
+    if (unread > 0) showToast(`发布配置和版本里有 ${unread} 条读不出来，已原样保留；更新 Pelora 后会再读一次`, 'bad')
     this.#save()
     this.#mirror()
     this.draw()

@@ -32,11 +32,25 @@ test('keeps servers, targets and the ways back when the storage is full, and the
   expect(saveDeployStore(store)).toBeUndefined()
 })
 
-test.each(['{"servers": [', 'null', '{"targets": [null]}', '[]'])('keeps a copy of what it cannot read: %s', (text) => {
+test.each(['{"servers": [', 'null', '[]'])('keeps a copy of what it cannot read: %s', (text) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const storage = stubStorage({ [KEY]: text })
   expect(loadDeployStore()).toEqual(emptyDeployStore)
   expect(storage.get(`${KEY}.corrupt-backup`)).toBe(text)
+})
+
+test('a damaged entry hides no other one, and is still there after the next change', () => {
+  const [server, target, version] = [serverOf('server'), targetOf('target'), versionOf('v1', 1, { key: 'k1' })]
+  const damaged = [{ id: 7, name: 'of another version' }, null]
+  const lists = { servers: [...damaged, server], targets: [...damaged, target], versions: [...damaged, version] }
+  const storage = stubStorage({ [KEY]: lists })
+  const loaded = loadDeployStore()
+  expect(loaded).toMatchObject({ servers: [server], targets: [{ id: 'target' }], versions: [version] })
+
+  saveDeployStore({ ...loaded, targets: [...loaded.targets, targetOf('new')] })
+  const kept = JSON.parse(storage.get(KEY)!)
+  for (const list of [kept.servers, kept.targets, kept.versions]) expect(list).toEqual(expect.arrayContaining(damaged))
+  expect(loadDeployStore()).toMatchObject({ targets: [{ id: 'target' }, { id: 'new' }], versions: [version] })
 })
 
 test('gives targets of older forms their cards', () => {

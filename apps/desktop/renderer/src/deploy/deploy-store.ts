@@ -10,7 +10,6 @@ import {
   deployServer,
   deployTarget,
   deployVersion,
-  listOf,
   maybe,
   openRecord,
   type ReadBy,
@@ -36,6 +35,8 @@ export interface DeployStore {
   readonly versions: readonly DeployVersion[]
   /** When servers or targets were changed last. */
   readonly savedAt?: number | undefined
+  /** What of each list this version can't read. It is stored along, for one that can. */
+  readonly unread?: Readonly<Record<'servers' | 'targets' | 'versions', readonly unknown[]>>
 }
 
 export const emptyDeployStore: DeployStore = { servers: [], targets: [], versions: [] }
@@ -52,17 +53,22 @@ const olderTarget = openRecord({ preCmd: maybe(text), postCmd: maybe(text), heal
 /** A run that left no version was once noted on the one before it. */
 const olderVersion = openRecord({ ...deployVersion.entries, overrun: maybe(deployBackup) })
 
-/** What can't be read is kept under a key of its own. */
+/** A store of which nothing can be read is kept under a key of its own. */
 export function loadDeployStore(): DeployStore {
   const stored = readPageValue(STORE_KEY)
   if (!stored) return emptyDeployStore
   try {
-    const { servers, targets, versions, savedAt } = mustRead(storedStore, JSON.parse(stored))
+    const { savedAt, ...lists } = mustRead(storedStore, JSON.parse(stored))
+    const servers = readEach(lists.servers, (server) => mustRead(deployServer, server))
+    const targets = readEach(lists.targets, readTarget)
+    const versions = readEach(lists.versions, readVersion)
+    const unread = { servers: servers.unread, targets: targets.unread, versions: versions.unread }
     return {
-      servers: read(listOf(deployServer), servers) ?? [],
-      targets: asList(targets).map(readTarget).map(withOwnCleanUp),
-      versions: linkOlderVersions(asList(versions).flatMap(readVersion)),
+      servers: servers.entries,
+      targets: targets.entries.map(withOwnCleanUp),
+      versions: linkOlderVersions(versions.entries.flat()),
       ...(savedAt !== undefined && { savedAt }),
+      ...(Object.values(unread).flat().length > 0 && { unread }),
     }
   } catch (error) {
     console.warn('the deployment configuration is unreadable:', error)
@@ -159,7 +165,12 @@ function readVersion(stored: unknown): DeployVersion[] {
   return [{ ...after, ok: false, steps: [], backup: overrun }, read]
 }
 
-function writeStore({ servers, targets, versions, savedAt }: DeployStore): boolean {
+function writeStore({ savedAt, unread, ...store }: DeployStore): boolean {
+  const { servers, targets, versions } = {
+    servers: [...store.servers, ...(unread?.servers ?? [])],
+    targets: [...store.targets, ...(unread?.targets ?? [])],
+    versions: [...store.versions, ...(unread?.versions ?? [])],
+  }
   // half a character, cut off in a log, can't be stored
   const whole = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)
   return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions, savedAt }, whole))
@@ -173,8 +184,18 @@ function withoutSteps(version: DeployVersion): DeployVersion {
   return { ...version, steps: [] }
 }
 
-function asList(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
+/** One damaged entry must not hide the others. */
+function readEach<Entry>(stored: unknown, readEntry: (value: unknown) => Entry) {
+  const entries: Entry[] = []
+  const unread: unknown[] = []
+  for (const value of Array.isArray(stored) ? stored : []) {
+    try {
+      entries.push(readEntry(value))
+    } catch {
+      unread.push(value)
+    }
+  }
+  return { entries, unread }
 }
 
 function mustRead<Some extends Reader>(reader: Some, value: unknown): ReadBy<Some> {
