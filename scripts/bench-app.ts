@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { BrowserProcess } from '../apps/desktop/main/host/chromium/browser-process.ts'
 import { findBrowser } from '../apps/desktop/main/host/chromium/find-browser.ts'
-import { readStat } from '../apps/desktop/main/kit/process-tree.ts'
+import { readStat } from '../apps/desktop/main/kit/running-programs.ts'
 import type { AppWindow } from '../apps/desktop/test/support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from '../apps/desktop/test/support/launch-app.ts'
 import { waitFor } from '../apps/desktop/test/support/wait-for.ts'
@@ -131,13 +131,9 @@ export const type = (main: AppWindow, sessionId: string, data: string) =>
 
 /** Of a process and all below it, in milliseconds. What runs in terminals is not ours. */
 function processorTime(root: number): number {
-  const processes = readdirSync('/proc').flatMap((name) => {
-    try {
-      return /^\d+$/.test(name) ? [{ pid: Number(name), stat: readStat(name) }] : []
-    } catch {
-      return [] // it has ended meanwhile
-    }
-  })
+  const processes = readdirSync('/proc').flatMap((name) =>
+    /^\d+$/.test(name) ? [{ pid: Number(name), stat: readStat(name) }] : [],
+  )
   const ours = processes.filter(({ pid }) => pid === root)
   for (const { pid } of ours) {
     ours.push(...processes.filter(({ stat }) => Number(stat[1]) === pid && Number(stat[4]) === 0))

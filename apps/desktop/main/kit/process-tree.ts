@@ -1,5 +1,6 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
+import { readStat } from './running-programs.ts'
 
 /** Programs get this long to end by themselves after the hang-up. */
 const KILL_AFTER_MS = 1000
@@ -143,18 +144,8 @@ function listFromProc(): ProcessEntry[] {
 
 /** Nothing for a process that has ended, also when nobody has taken note of it yet. */
 function readEntry(pid: number): ProcessEntry[] {
-  try {
-    const fields = readStat(pid)
-    return fields[0] === 'Z' ? [] : [{ pid, parent: Number(fields[1]), startedAt: fields[19]! }]
-  } catch {
-    return []
-  }
-}
-
-/** What Linux says of a process, from its state on. The program's name before it may hold anything, blanks too. */
-export function readStat(pid: number | string): string[] {
-  const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
-  return stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+  const { 0: state = 'Z', 1: parent, 19: startedAt = '' } = readStat(pid)
+  return state === 'Z' ? [] : [{ pid, parent: Number(parent), startedAt }]
 }
 
 function listFromPs(): ProcessEntry[] {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { promisify } from 'node:util'
+import { readText } from './folder-look.ts'
 
 export interface RunningProgram {
   readonly pid: number
@@ -62,9 +63,11 @@ async function run(program: string, ...args: readonly string[]): Promise<string>
 
 /** What Linux says of a program. Empty where it has just ended, or is somebody else's and says nothing. */
 export function readProc(pid: number | string, file: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
-  } catch {
-    return ''
-  }
+  return readText(`/proc/${pid}/${file}`)
+}
+
+/** Its figures from its state on; none once it has ended. The name before them may hold anything, blanks too. */
+export function readStat(pid: number | string, thread?: string): string[] {
+  const stat = readProc(pid, thread ? `task/${thread}/stat` : 'stat')
+  return stat ? stat.slice(stat.lastIndexOf(')') + 2).split(' ') : []
 }

@@ -1,8 +1,8 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { promisify } from 'node:util'
-import { hasLaterProgram, readStat } from '../kit/process-tree.ts'
-import { readProc } from '../kit/running-programs.ts'
+import { hasLaterProgram } from '../kit/process-tree.ts'
+import { readProc, readStat } from '../kit/running-programs.ts'
 import type { ProgramActivity } from './terminals.ts'
 
 /**
@@ -49,9 +49,11 @@ export function worksBehind(firstPid: number, helpersMs = OWN_HELPERS_MS): boole
   }
 }
 
+/** Fails where the terminal has ended. */
 function groupInFront(firstPid: number): string {
-  if (process.platform === 'linux') return readStat(firstPid)[5]!
-  const [[group = ''] = []] = ps('-o', 'tpgid=', '-p', String(firstPid))
+  const isLinux = process.platform === 'linux'
+  const group = isLinux ? readStat(firstPid)[5] : ps('-o', 'tpgid=', '-p', String(firstPid))[0]?.[0]
+  if (!group) throw new Error('the terminal has ended')
   return group
 }
 
@@ -121,10 +123,10 @@ function* groupAtWorkFromProc(firstPid: number): Generator<ProgramAtWork> {
   const group = groupInFront(firstPid)
   for (const [pid, stat] of treeFromProc(firstPid)) {
     if (stat[2] !== group) continue
-    const threads = readdirSync(`/proc/${pid}/task`).map((id) => readProc(pid, `task/${id}/stat`).split(') ').at(-1))
+    const threads = readdirSync(`/proc/${pid}/task`).map((id) => readStat(pid, id))
     yield {
       command: commandOf(pid),
-      isAtRest: threads.every((state = '') => state === '' || AT_REST.test(state)),
+      isAtRest: threads.every(([state = 'Z']) => AT_REST.test(state)),
       workMs: (Number(stat[11]) + Number(stat[12])) * TICK_MS,
     }
   }
@@ -158,7 +160,7 @@ function* treeFromProc(firstPid: number): Generator<[pid: string, stat: string[]
   const tree = [String(firstPid)]
   for (const pid of tree) {
     tree.push(...readProc(pid, `task/${pid}/children`).split(' ').filter(Boolean))
-    yield [pid, readProc(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []]
+    yield [pid, readStat(pid)]
   }
 }
 

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { readStat } from '../../main/kit/process-tree.ts'
+import { readStat } from '../../main/kit/running-programs.ts'
 import type { HomeOptions } from './agents.ts'
 import { type AgentProgram, linkProgram } from './programs.ts'
 
@@ -55,27 +55,19 @@ export async function endProgramsOf(home: string): Promise<void> {
 /** As on a machine that has no time for a terminal's programs, until the returned function is called. */
 export function haltProgramsIn(folder: string): () => void {
   const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
+  const startOf = (pid: number) => Number(readStat(pid)[19] ?? 0)
   // the shell first, and wholly: it would take its terminal back from a program that was stopped
-  // agents start programs that end at once
-  const statOf = (pid: number) => {
-    try {
-      return readStat(pid)
-    } catch {
-      return []
-    }
-  }
-  const startOf = (pid: number) => Number(statOf(pid)[19] ?? 0)
   pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
   const signal = (pid: number, name: NodeJS.Signals) => {
     try {
       process.kill(pid, name)
     } catch {
-      // it has ended
+      // agents start programs that end at once
     }
   }
   for (const pid of pids) {
     signal(pid, 'SIGSTOP')
-    while (!/[TXZ]/.test(statOf(pid)[0] ?? 'X'));
+    while (!/[TXZ]/.test(readStat(pid)[0] ?? 'X'));
   }
   return () => {
     for (const pid of pids.toReversed()) signal(pid, 'SIGCONT')

@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { amountOrZero, filledText, maybe, only, readJson, record, sameFolder, text } from '@kelvaron/shared'
-import { entriesOf, statsOf } from '../../kit/folder-look.ts'
+import { entriesOf, readText, statsOf } from '../../kit/folder-look.ts'
 import { readTailLines } from '../../kit/tail-lines.ts'
 import type { Places } from '../places.ts'
 import { addRequest, type EndedTurn, type RoundTokens } from '../turns.ts'
@@ -57,15 +56,9 @@ async function usedIn(file: string, since: number): Promise<Used | undefined> {
 
 function conversationsOf(cwd: string, places: Places): readonly string[] {
   const projects = join(dirname(filesOf(places).geminiSettings), 'tmp')
-  const project = entriesOf(projects).find(({ name }) => sameFolder(rootOf(join(projects, name)), cwd))
+  const project = entriesOf(projects).find(({ name }) =>
+    sameFolder(readText(join(projects, name, '.project_root')).trim(), cwd),
+  )
   const chats = join(projects, project?.name ?? '', 'chats')
   return entriesOf(chats).flatMap(({ name }) => (name.endsWith('.jsonl') ? [join(chats, name)] : []))
-}
-
-function rootOf(project: string): string {
-  try {
-    return readFileSync(join(project, '.project_root'), 'utf8').trim()
-  } catch {
-    return ''
-  }
 }

@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { cutText, openRecord, type PlanReviewItem, read, tableOf, text } from '@kelvaron/shared'
-import { entriesOf, isFile, isFolder, readJsonFile } from '../../kit/folder-look.ts'
+import { entriesOf, isFolder, readJsonFile, readText } from '../../kit/folder-look.ts'
 import { findArtifact, projectListing, readBuildScript } from '../project/artifact.ts'
 import { detectProjectProfile } from '../project/project.ts'
 
@@ -61,7 +60,7 @@ function collectProjectEvidence(projectDir: string, buildCmd: string): string {
         .map(([name, command]) => `${name}: ${command}`)
         .join('\n')}`,
     ...CONTAINER_FILES.map((name) => {
-      const content = textOf(join(root, name))
+      const content = readText(join(root, name))
       return content && `【${name}（前 1200 字）】\n${cutText(content, CONTAINER_LENGTH)}`
     }),
   ]
@@ -83,14 +82,6 @@ function artifactEvidence(found: ReturnType<typeof findArtifact>): string[] {
     `${title}目录制品（引擎会把该目录的**内容**覆盖到上传目标，不会多套一层目录名）`,
     content.length > 0 ? `【制品目录第一层内容（上传后会直接出现在目标目录里）】\n${content.join('\n')}` : '',
   ]
-}
-
-function textOf(file: string): string {
-  try {
-    return isFile(file) ? readFileSync(file, 'utf8') : ''
-  } catch {
-    return ''
-  }
 }
 
 /** Of a plan that has worked before, none of this is in doubt. */
