@@ -101,13 +101,22 @@ class Launch {
     return seen.length > 0
   }
 
-  /** As its text says, or that of its script: what it has started may be gone before anybody could see it. */
-  async #startsInBackground(): Promise<boolean> {
+  /** Has it started something that should run on? Its text tells, or that of its script: it may be gone before anybody looks. */
+  async #leavesProcess(): Promise<boolean> {
     const script = this.#command.match(/[\w./~-]+\.sh(?![\w.-])/g)?.at(-1)
-    if (new RegExp(ELSEWHERE).test(this.#command) || !(script || IN_BACKGROUND.test(this.#command))) return false
-    const reads = script ? ` && grep -qE '[^&>]& *$' ${script} && ! grep -qE '${ELSEWHERE}' ${script}` : ''
-    const end = await this.#session.run(ours(`[ -d /proc/$$ ]${reads}`), LOOK_MS)
-    return end.state === 'free' && end.status === 0
+    const says = async (pattern: RegExp, lines: string) => {
+      const isTyped = pattern.test(this.#command)
+      if (!isTyped && !script) return false
+      // elsewhere than on Linux no process can be seen later
+      const look = `[ -d /proc/$$ ]${isTyped ? '' : ` && grep -qE '${lines}' ${script}`}`
+      const end = await this.#session.run(ours(look), LOOK_MS)
+      return end.state === 'free' && end.status === 0
+    }
+    if (await says(new RegExp(ELSEWHERE), ELSEWHERE)) {
+      // what is seen for a moment is the way there
+      if (this.#left.size > 0) await pause(this.#run, PAUSE_MS)
+    } else if (this.#left.size > 0 || (await says(IN_BACKGROUND, '[^&>]& *$'))) return true
+    return this.hasProcess()
   }
 
   /** It has started something, and nothing of that is there any more. */
@@ -181,7 +190,7 @@ class Launch {
     }
     this.#endedAt = steadyNow()
     if (end.state === 'free' && isFine(end, this.#command)) {
-      this.hasLeftProcess = this.#left.size > 0 || (await this.#startsInBackground()) || (await this.hasProcess())
+      this.hasLeftProcess = await this.#leavesProcess()
     }
     this.end = end
   }
