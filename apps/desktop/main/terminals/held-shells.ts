@@ -65,8 +65,9 @@ export class HeldShells {
   }
 
   #look(held: HeldText, line = lineForKeys(held.session.pty.pid)): void {
-    const inFront = line?.group === held.group ? line.inFront : 'gone'
-    if (inFront === 'gone' || (inFront === 'asleep' && held.isSentToSleep)) {
+    // a busy system may not say it in time, and a terminal that has ended is told of elsewhere
+    const isGone = line && (line.group !== held.group || line.inFront === 'gone')
+    if (isGone || (line?.inFront === 'asleep' && held.isSentToSleep)) {
       this.discard(held.session.id)
       return
     }
