@@ -336,7 +336,8 @@ test('an agent starts without what the shell’s own files export, and its follo
 })
 
 test('the command that a terminal was opened for reaches no question of the shell’s files, and no program of its user', async () => {
-  const agent = '#!/bin/sh\n[ "$1" = --help ] && sleep 2 && exit\necho welcome\nexec sed "s/.*/<&>/"\n'
+  const help = 'until [ -e told ]; do sleep 0.1; done; exit'
+  const agent = `#!/bin/sh\nif [ "$1" = --help ]; then ${help}; fi\necho welcome\nexec sed "s/.*/<&>/"\n`
   writeFileSync(join(folder, 'codex'), agent, { mode: 0o755 })
   const bridge = makeBridge({ environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home } })
   const start = () => bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'codex' }).sessionId
@@ -346,10 +347,13 @@ test('the command that a terminal was opened for reaches no question of the shel
   await until(() => expect(outputOf(impatient)).toMatch(/» $/))
   await new Promise((resolve) => setTimeout(resolve, 1000))
   bridge.shellStreamUserInput(impatient, 'codex\r')
+  await until(() => expect(outputOf(impatient)).toMatch(/codex\s+welcome\s+$/))
+  writeFileSync(join(folder, 'told'), '')
 
   writeFileSync(join(home, '.bashrc'), "PS1='» '\n[ -t 0 ] && read -p 'key: ' key && echo \"[$key]\"\n")
   const asked = start()
-  await new Promise((resolve) => setTimeout(resolve, 3500))
+  await until(() => expect(outputOf(asked)).toBe('key: '))
+  await new Promise((resolve) => setTimeout(resolve, 1500))
   expect(outputOf(asked)).toBe('key: ')
   bridge.shellStreamUserInput(asked, 'secret\r')
   await until(() => expect(outputOf(asked)).toMatch(/\[secret\].*codex\s+welcome/s))
