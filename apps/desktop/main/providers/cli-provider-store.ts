@@ -165,6 +165,11 @@ export class CliProviderStore {
     return this.#change({ providers }) ?? { ok: true }
   }
 
+  /** The entry that is on. */
+  activeId(cli: CliKind): string | null {
+    return this.#file.value.state[cli]?.activeId || null
+  }
+
   readWriteState(cli: CliKind): ProviderWriteState | null {
     const stored = this.#file.value.state[cli]
     return stored ? openWriteState(stored, this.#crypto) : null

@@ -57,7 +57,7 @@ export class CliProviderSwitch {
   }
 
   async #apply(id: string | null, { cli: wanted }: ApplyOptions = {}): Promise<ProviderSwitchResult> {
-    const before = (wanted && this.#store.readWriteState(wanted)?.activeId) || null
+    const before = wanted ? this.#store.activeId(wanted) : null
     const { isFollowed, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id))
     const { cli, detail } = result
     const isReadAgain = isFollowed !== undefined && cli && AGENT_OF[cli].providers.ownSettings

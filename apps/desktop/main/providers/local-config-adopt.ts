@@ -51,7 +51,7 @@ export class LocalConfigs {
       .providerList()
       .filter((entry) => entry.cli === cli && normalizeUrl(entry.baseUrl) === normalizeUrl(live.baseUrl))
 
-    const activeId = this.#store.readWriteState(cli)?.activeId
+    const activeId = this.#store.activeId(cli)
     const active = sameAddress.find((entry) => entry.id === activeId)
     const activeKey = active && this.#keyOf(active)
     if (active && activeKey !== undefined && (key === '' || activeKey === '' || activeKey === key)) return active.id

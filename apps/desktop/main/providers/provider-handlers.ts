@@ -59,7 +59,7 @@ function listProviders({ store, providerSwitch, localConfigs, templates }: Provi
   return {
     providers: store.providerList().map(toPublicView),
     state: perAgent<{ activeId: string | null; status: ProviderSwitchStatus }>((cli) => ({
-      activeId: store.readWriteState(cli)?.activeId || null,
+      activeId: store.activeId(cli),
       status: providerSwitch.detectStatus(cli),
     })),
     live: Object.fromEntries(localConfigs.detectLocalConfigs().map(({ cli, baseUrl }) => [cli, baseUrl])),
@@ -100,7 +100,7 @@ function deleteProvider({ store, providerSwitch, forgetKeys }: ProviderServices,
     const entry = store.providerGet(id)
     if (!entry) return { ok: false, error: '供应商不存在' }
     const { cli } = entry
-    const isInUse = store.readWriteState(cli)?.activeId === id
+    const isInUse = store.activeId(cli) === id
     const restored = isInUse ? await apply(null, { cli }) : undefined
     if (restored?.ok === false) {
       return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
