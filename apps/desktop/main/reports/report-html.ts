@@ -1,10 +1,10 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { collapseSpace, cutText, dayKeyOf, isDayKey, messageOf, type Outcome } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
+import { readText } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateReportHtml, type PagePlace, sha1 } from './report-html-hydrate.ts'
 
@@ -65,10 +65,9 @@ export class ReportPages {
   /** The copy that was saved last. Another user of this computer may have one of the same day and folder. */
   async openCachedReport(report: ReportFile): Promise<OpenedPage> {
     const filePath = this.#pathOf(report)
-    const page = existsSync(filePath) ? readFileSync(filePath, 'utf8') : OWNER_MARK
-    if (page.includes(OWNER_MARK) && !page.includes(this.#owner())) {
-      return { ok: false, error: '本机还没有保存过这份日报' }
-    }
+    const page = readText(filePath)
+    const isOthers = page.includes(OWNER_MARK) && !page.includes(this.#owner())
+    if (page === '' || isOthers) return { ok: false, error: '本机还没有保存过这份日报' }
     const opened = await this.#open(filePath)
     return opened.ok ? { ok: true, filePath } : { ok: false, error: opened.error ?? '' }
   }

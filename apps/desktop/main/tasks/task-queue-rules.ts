@@ -46,7 +46,7 @@ export function makeTask(input: TaskInput, order: number, now: number): TaskItem
   }
 }
 
-export function nextId(now: number): string {
+function nextId(now: number): string {
   return makeId('t', 4, now)
 }
 
