@@ -43,10 +43,11 @@ test('a choice made while the cloud is away waits for it, and for its user', asy
     autoTime: '18:30',
     secLabelResolved: true,
   })
-  comeBack()
   user = 'bert'
+  await config.pushReportConfig({ enabled: true })
+  comeBack()
   await config.flushPendingReportConfig()
-  expect(await inCloud()).toEqual({})
+  expect(await inCloud()).toEqual({ enabled: true })
   user = 'anna'
   await config.flushPendingReportConfig()
   expect(await inCloud()).toEqual({ enabled: false, autoTime: '18:30' })

@@ -1,5 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { maybe, type ReadBy, type ReportConfig, read, record, reportConfig, text } from '@kelvaron/shared'
+import { type ReadBy, type ReportConfig, read, record, reportConfig, tableOf, text } from '@kelvaron/shared'
 import { maySendAs } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, CloudClient } from '../cloud/cloud-request.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
@@ -11,10 +11,13 @@ const TIMEOUT_MS = 8000
 const DEFAULT_TIME_ZONE = 'Asia/Shanghai'
 
 const { enabled, autoTime } = reportConfig.entries
-const waitingKeys = record({ enabled, autoTime, userId: maybe(text) })
-type Waiting = ReadBy<typeof waitingKeys>
+const choices = record({ enabled, autoTime })
+/** By user. */
+const waitingChoices = tableOf(choices)
+/** Earlier versions kept only one user's. */
+const olderChoices = record({ userId: text })
 
-type ReportConfigPatch = Pick<ReportConfig, 'enabled' | 'autoTime'>
+type ReportConfigPatch = ReadBy<typeof choices>
 
 interface ReportConfigPushDeps {
   readonly file: string
@@ -36,7 +39,7 @@ export class ReportConfigPush {
 
   async pushReportConfig(patch: ReportConfigPatch): Promise<void> {
     const userId = this.#deps.getUserId()
-    this.#write({ ...this.#waiting(), ...patch, userId })
+    this.#note(userId, { ...this.#waiting(), ...patch })
     await this.#send(() => (maySendAs(this.#deps.getUserId(), userId) ? patch : {}))
   }
 
@@ -52,12 +55,13 @@ export class ReportConfigPush {
 
   #send(read: () => ReportConfigPatch): Promise<unknown> {
     this.#sending = this.#sending.then(async () => {
+      const userId = this.#deps.getUserId()
       const { enabled, autoTime } = read()
       if (enabled === undefined && autoTime === undefined) return
       if (!(await this.#put({ enabled, autoTime }))) return
       // chosen anew meanwhile, it has a push of its own
-      const waiting = this.#waiting()
-      this.#write({
+      const waiting = this.#waiting(userId)
+      this.#note(userId, {
         ...waiting,
         ...(waiting.enabled === enabled && { enabled: undefined }),
         ...(waiting.autoTime === autoTime && { autoTime: undefined }),
@@ -80,22 +84,30 @@ export class ReportConfigPush {
     }
   }
 
-  /** Of whoever is logged in. Somebody else's choice is none of his. */
-  #waiting(): Waiting {
+  /** Somebody else's choice is none of his, but what was chosen before a login. */
+  #waiting(userId = this.#deps.getUserId()): ReportConfigPatch {
+    const own = Object.entries(this.#all()).filter(([owner]) => maySendAs(userId, owner))
+    return Object.assign({}, ...own.map(([, waiting]) => waiting))
+  }
+
+  #all(): ReadBy<typeof waitingChoices> {
     try {
-      const waiting = read(waitingKeys, JSON.parse(readFileSync(this.#deps.file, 'utf8'))) ?? {}
-      return maySendAs(this.#deps.getUserId(), waiting.userId ?? '') ? waiting : {}
+      const stored: unknown = JSON.parse(readFileSync(this.#deps.file, 'utf8'))
+      const older = read(olderChoices, stored)
+      return read(waitingChoices, older ? { [older.userId]: stored } : stored) ?? {}
     } catch {
       return {} // nothing waits
     }
   }
 
-  #write(waiting: Waiting): void {
+  #note(userId: string, waiting: ReportConfigPatch): void {
     const { file } = this.#deps
+    const others = Object.entries(this.#all()).filter(([owner]) => !maySendAs(userId, owner))
     const isEmpty = waiting.enabled === undefined && waiting.autoTime === undefined
+    const all = isEmpty ? others : [...others, [userId, waiting]]
     try {
-      if (isEmpty) rmSync(file, { force: true })
-      else atomicWrite(file, JSON.stringify(waiting))
+      if (all.length === 0) rmSync(file, { force: true })
+      else atomicWrite(file, JSON.stringify(Object.fromEntries(all)))
     } catch (error) {
       log.warn('config persist failed:', error)
     }
