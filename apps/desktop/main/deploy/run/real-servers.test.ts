@@ -202,7 +202,8 @@ test.concurrent('a backup that a link leads into the site is not made before its
   // nobody's site
   write(home, { 'index.html': 'from wget' })
   const backup = card('backup', { ...target.steps[0]!.params, backupRoot: '~/archive' })
-  const steps = [backup, ...target.steps.slice(1, 2)]
+  const service = { ...card('backup', { ...backup.params, srcDir: '~/service' }), id: 'st_service' }
+  const steps = [backup, service, ...target.steps.slice(1, 2)]
   expect(await publish({ ...target, steps: target.steps.slice(0, 2) })).toMatchObject({ ok: true })
   const copies = () => readdirSync(join(home, 'site'), { recursive: true, encoding: 'utf8' }).filter(isCopy)
   const isCopy = (path: string) => /site-\d.*index/.test(path)
@@ -211,5 +212,6 @@ test.concurrent('a backup that a link leads into the site is not made before its
   stage.answer = () => ({ action: 'skip' })
   expect(await publish({ ...target, steps })).toMatchObject({ ok: true, warnings: ['访客能下载备份'] })
   expect(copies()).not.toEqual([])
-  expect(new Set(stage.questions())).toEqual(new Set(['备份会放在网站目录里']))
+  // once in each run
+  expect(stage.questions()).toEqual(['备份会放在网站目录里', '备份会放在网站目录里'])
 })

@@ -45,8 +45,9 @@ function readBackup(command: string): Backup | undefined {
 /** What it copies, as it is typed. */
 export const sourceOf = (command: string) => readBackup(command)?.source
 
-const SITE_ABOVE = [
+const LOOK_AROUND = [
   'p=$(dirname "$1"); until [ -d "$p" ]; do p=$(dirname "$p"); done; p=$(cd "$p" && pwd -P)',
+  'case $p/ in "$(cd "$2" 2>/dev/null && pwd -P || echo none)"/*) echo inside;; esac',
   // in a home folder, `wget` has left such a page
   'h=$(cd && pwd -P); s=; until [ "$p" = / ] || [ "$p" = "$h" ]',
   // pages in a copy are no site
@@ -54,12 +55,17 @@ const SITE_ABOVE = [
   'do [ "$s" ] || [ ! -f "$p/$i" ] || s=$p; done;; esac; p=$(dirname "$p"); done; echo "$s"',
 ].join('; ')
 
-/** Prints the site in which a backup will really lie, also behind links: visitors could download it. */
-export function findSiteAbove(command: string): string | undefined {
-  const { place = '', source = '', target } = readBackup(command) ?? {}
-  // pages are for everybody anyway
-  return target && !/\.html?['"]?$/.test(source) ? `${place}sh -c '${SITE_ABOVE}' sh ${target}` : undefined
+/**
+ * Tells where a backup will really lie, also behind links: `inside` the folder that it saves, and in which site, where
+ * visitors could download it.
+ */
+export function lookAround(command: string): string | undefined {
+  const { place = '', from, to } = placesOf(command) ?? {}
+  return from && `${place}sh -c '${LOOK_AROUND}' sh ${from} ${to}`
 }
+
+/** Pages are for everybody anyway. */
+export const savesPage = (command: string) => /\.html?['"]?$/.test(sourceOf(command) ?? '')
 
 const ONLY_COPIES = /^(?:(?:sudo\s+)?\\?(?:cd|mkdir|cp|mv)\s(?:\$\(date[^()`|;&<>]*\)|[^|;&<>'])*(?:&&\s*|$))+$/
 const FILLED_IN = /\$\(date[^()`]*\)|`date[^`]*`|\$\w+|\$\{\w+\}/g
@@ -495,28 +501,23 @@ export function findAdded(restore: string): string | undefined {
   return `${folder}test -e ${from} && ${rightsIn(folder)}timeout 5 find ${to} -type f -exec sh -c '${ADDED}' sh ${to} ${from} {} + 2>/dev/null | head -n 4`
 }
 
-const INTO_ITSELF = /^(?:cp|mv): .*(?:of itself|into itself|自身|自己)/
-
-/** Where the backups lie, only those are passed over. At the top, `*` passes over hidden files as well. */
+const DAY = '-20[0-9][0-9][0-9][0-9][0-9][0-9]-'
+/** Passes over the backups, those of earlier runs too. At the top, `*` passes over hidden files as well. */
 const AROUND_ITSELF = [
-  's=$(cd "$1" && pwd -P) && b=$(cd "$2" && pwd -P) || exit; r=$(dirname "$b");',
+  's=$(cd "$1" && pwd -P) && mkdir -p "$2" && b=$(cd "$2" && pwd -P) || exit;',
+  `e=$b; while [ "$e" != "$s" ]; do case $(basename "$e") in *${DAY}*) break;; esac; e=$(dirname "$e"); done;`,
+  '[ "$e" != "$s" ] || e=$b; r=$(dirname "$e");',
   'c() { for f in "$1"/* "$1"/.[!.]*; do [ -e "$f" ] || [ -L "$f" ] || continue; n=$(basename "$f");',
-  'case $3$n in visible.*) continue;; esac; case $b/ in',
-  '"$f"/*) [ "$f" = "$b" ] || [ "$f" = "$r" ] || { mkdir -p "$2/$n"; (c "$f" "$2/$n"); };;',
-  '*) cp -af "$f" "$2/";; esac; done; }; c "$s" "$b" "$3"',
+  `case $4$n in visible.*) continue;; esac; case $f in "$e"|"$r"|"\${e%${DAY}*}"${DAY}*) continue;; esac;`,
+  'case $b/ in "$f"/*) mkdir -p "$2/$n"; (c "$f" "$2/$n" "$3");; *) $3 "$f" "$2/";; esac; done; }; c "$s" "$b" "$3" "$4"',
 ].join(' ')
 
-/** `cp` stops where it meets its own copy, and `mv` leaves the whole folder above that. Saves the rest of it. */
+/** The same backup where it lies inside the folder that it saves: each copy would hold all earlier ones. */
 export function saveAroundItself(command: string): string | undefined {
   const { place = '', rights = '', from, to } = placesOf(command) ?? {}
+  const verb = placesOfMove(command) ? 'mv' : '"cp -af"'
   const names = /(?:^|\/)\*$/.test(sourceOf(command) ?? '') ? 'visible' : ''
-  return from && `${place}${rights}sh -c '${AROUND_ITSELF}' sh ${to} ${from} ${names}`
-}
-
-/** The backups lie inside the folder that is backed up, and stay where they are. */
-export function hasOnlySparedItself(output: string): boolean {
-  const lines = output.split('\n').filter(Boolean)
-  return lines.length > 0 && lines.every((line) => INTO_ITSELF.test(line))
+  return from && `${place}${rights}sh -c '${AROUND_ITSELF}' sh ${to} ${from} ${verb} ${names}`
 }
 
 const REFUSED = /Permission denied|Operation not permitted|权限不够|不允许的操作/

@@ -290,22 +290,24 @@ test('a file that was moved into a folder comes back, and not that folder in its
   expect(readFileSync(join(root, 'home/live/app.jar'), 'utf8')).toBe('old')
 })
 
-test.each(['cp -af live/. live/data/bak/live-20260101-0000/', 'mv live/* live/data/bak/live-20260101-0000/'])(
-  'a backup inside the folder that it saves holds all but the backups: %s',
-  async (command) => {
-    // whichever of them a folder lists first
-    const names = ['a.html', 'b.html', 'data/shop.db', 'data/.key', 'c.html', 'd.html']
-    const live = Object.fromEntries(names.map((name) => [name, name]))
-    write(Object.fromEntries(Object.keys(live).map((name) => [`home/live/${name}`, name])))
-    write({ 'home/live/data/bak/older/x': 'x' })
-    const folder = 'live/data/bak/live-20260101-0000'
-    const { ok } = await runner().deployExecute(
-      order({ steps: [card('a', 'backup', [`mkdir -p ${folder}`, command])], source: 'local' }),
-    )
-    expect([ok, questions()]).toEqual([true, []])
-    expect(filesIn(`home/${folder}`)).toMatchObject(live)
-  },
-)
+test.each([
+  ['cp -af live/.', 'live/data/bak'],
+  ['mv live/*', 'live/data/bak'],
+  ['cp -af live/.', 'live'],
+  ['mv live/*', 'live'],
+])('a backup inside the folder that it saves holds all but the backups: %s to %s', async (save, place) => {
+  // whichever of them a folder lists first
+  const names = ['a.html', 'b.html', 'data/shop.db', 'data/.key', 'c.html', 'd.html']
+  const live = Object.fromEntries(names.map((name) => [name, name]))
+  const earlier = `home/${place}/live-20250101-0000`
+  write({ ...Object.fromEntries(names.map((name) => [`home/live/${name}`, name])), [`${earlier}/x`]: 'x' })
+  const folder = `${place}/live-20260101-0000`
+  const { ok } = await runner().deployExecute(
+    order({ steps: [card('a', 'backup', [`mkdir -p ${folder}`, `${save} ${folder}/`])], source: 'local' }),
+  )
+  expect([ok, questions()]).toEqual([true, []])
+  expect([filesIn(`home/${folder}`), filesIn(earlier)]).toEqual([live, { x: 'x' }])
+})
 
 test('what a failed move has brought away comes back, and what has stayed is left alone', async () => {
   write({ 'home/live/a': 'a', 'home/live/b': 'b' })

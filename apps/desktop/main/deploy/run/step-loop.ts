@@ -25,15 +25,15 @@ import {
   dropCutOff,
   filledIn,
   fillIn,
-  findSiteAbove,
   findUnsaved,
-  hasOnlySparedItself,
   intoOwnFolder,
   lacksOnlyForbidden,
+  lookAround,
   placeFor,
   restoreOfHalfMove,
   saveAroundItself,
   savedFolder,
+  savesPage,
   sharesFolder,
   sourceOf,
 } from './restore.ts'
@@ -80,6 +80,8 @@ export class StepLoop {
   readonly #restores = new Map<string, { readonly restore: string; readonly files: number }>()
   /** They bring back what a running service needs of the files that were moved away. */
   #owed: readonly string[] = []
+  /** The user has been asked about backups there. */
+  readonly #openSites = new Set<string>()
   readonly #tools: RunTools
   readonly #session: MainSession
   readonly #stamp: string
@@ -165,7 +167,6 @@ export class StepLoop {
     const saves = this.#tools.target.steps.filter(({ kind }) => kind === 'backup').flatMap((card) => card.commands)
     const isShared = step.kind === 'backup' && sharesFolder(commands[place] ?? '', saves)
     const own = await this.#inOwnPlace(step, isShared ? intoOwnFolder(hardened, this.#restores.size + 1) : hardened)
-    if (step.kind === 'backup') await this.#keepFromVisitors(step, own)
     let command = own
     let mayRepair = true
     let mayHaveRun = false
@@ -220,14 +221,16 @@ export class StepLoop {
     }
   }
 
-  async #keepFromVisitors(step: DeployStep, command: string): Promise<void> {
+  /** Looks where a backup will really lie before it is made. True: inside the folder that it saves. */
+  async #looksInside(step: DeployStep, command: string): Promise<boolean> {
     const { run, report } = this.#tools
-    const look = findSiteAbove(command)
+    const look = lookAround(command)
     while (look) {
-      const { ok, output } = await runAgainIfLost(this.#session, look)
+      const { output } = await runAgainIfLost(this.#session, look)
       endIfStopped(this.#tools)
-      const site = output.trim()
-      if (!ok || !site.startsWith('/')) return
+      const isInside = /^inside$/m.test(output)
+      const [site = ''] = /^\/.*/m.exec(output) ?? []
+      if (!site || savesPage(command) || this.#openSites.has(site)) return isInside
       report.fail(step.id)
       const answer = await run.askUser({
         text: '备份会放在网站目录里',
@@ -237,8 +240,12 @@ export class StepLoop {
       })
       if (answer.action === 'abort') throw new RunEnd('用户中止：备份会放在网站目录里')
       report.running(step.id)
-      if (answer.action === 'skip') return report.warn(step.id, `访客能下载 ${site} 里的备份`, '访客能下载备份')
+      if (answer.action !== 'skip') continue
+      this.#openSites.add(site)
+      report.warn(step.id, `访客能下载 ${site} 里的备份`, '访客能下载备份')
+      return isInside
     }
+    return false
   }
 
   /** With the names that the server fills in, or the way back would not find them. */
@@ -285,10 +292,15 @@ export class StepLoop {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const { folder } = this.#session
-    const putBack = step.kind === 'backup' ? restoreOfHalfMove(command) : undefined
+    const isBackup = step.kind === 'backup'
+    const around = isBackup && (await this.#looksInside(step, command)) ? saveAroundItself(command) : undefined
+    if (around) say('（备份目录就在要备份的目录里：它留在原处，只备份其余内容）')
+    const putBack = isBackup ? restoreOfHalfMove(command) : undefined
     // before it begins: nobody may be there to hear how it ends
     if (putBack) this.#noteRestore(command, putBack, folder)
-    const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
+    const result = around
+      ? await runAgainIfLost(this.#session, around)
+      : await this.#session.sshExec(command, { onLine: say, kind: step.kind })
     if (run.signal.aborted && putBack) {
       if (result.ok) await this.#finishBackup(step, command, folder)
       else say('⚠ 移动文件时被停止：已移走的文件在上面命令的备份目录里，点「还原」就能放回原处')
@@ -300,10 +312,7 @@ export class StepLoop {
     if (step.kind === 'gc') report.removed.push(...[...output.matchAll(/^删除 (.+)$/gm)].map(([, name = '']) => name))
     if (note) say(`（${note}）`)
 
-    const isBackup = step.kind === 'backup'
-    const isSaved = isBackup && !isRunning && hasOnlySparedItself(output) && (await this.#saveAroundItself(command))
-    if (isSaved) say('（备份目录就在要备份的目录里：它留在原处，其余内容已备份）')
-    const hasFailed = !isSaved && (!result.ok || (isBackup && COPY_ERROR_RE.test(output)))
+    const hasFailed = !result.ok || (isBackup && COPY_ERROR_RE.test(output))
     // a command that still runs has no result yet, whatever it has printed
     const isOpen = !result.ok && isRunning
     if (isBackup && hasFailed && !isOpen && hasNoSource(output)) {
@@ -353,12 +362,6 @@ export class StepLoop {
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
     }
-  }
-
-  async #saveAroundItself(command: string): Promise<boolean> {
-    const { ok, output } = await runAgainIfLost(this.#session, saveAroundItself(command) ?? 'false')
-    endIfStopped(this.#tools)
-    return ok && !COPY_ERROR_RE.test(output)
   }
 
   /** What belongs to somebody else, such as the uploads of a web server, needs no copy where the new version spares it. */
