@@ -1,5 +1,5 @@
 import { basename, posix } from 'node:path'
-import { shellPath, shellWord, shq } from '@kelvaron/shared'
+import { OLD_FILES_LOST, shellPath, shellWord, shq } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
 import { COPY_ERROR_RE, pathsIn } from './restore.ts'
@@ -7,8 +7,59 @@ import { endIfStopped, type RunTools } from './run-tools.ts'
 
 const COPY_MS = 15 * 60_000
 
+/** An upload, and what was saved on the server before it. */
+export interface Overwriting {
+  /** Of the step that uploads. */
+  readonly key: string
+  readonly artifact: ArtifactLocation
+  /** `none`: this run makes no backups, as the user was told before it began. */
+  readonly copy: 'made' | 'none' | 'found nothing'
+  readonly backup?: {
+    readonly restores: readonly string[]
+    addRestore(restore: string): Promise<void>
+    /** For whoever has to decide after a failure. */
+    readonly wayBack: string
+  }
+}
+
+/** Saves what else the upload will overwrite, or asks. False: the user has given up. `unsaved` tells him why there is no copy. */
+export async function readyToOverwrite(
+  tools: RunTools,
+  { key, artifact, copy, backup }: Overwriting,
+  remotePath: string,
+  unsaved: string,
+  mustAsk: boolean,
+): Promise<boolean> {
+  const { run, report } = tools
+  for (;;) {
+    const restores = backup?.restores ?? []
+    // what lies in an archive only its user knows
+    if (copy === 'made' && restores.length === 0) return true
+    const bare = await findBare(tools, restores, artifact, remotePath)
+    const { names } = bare
+    if (names.length === 0) return true
+    const restore = await saveBare(tools, restores, bare)
+    if (restore) {
+      await backup?.addRestore(restore)
+      const named = `${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}`
+      report.line(key, `（上传还会覆盖 ${named}：也备份好了）`)
+      return true
+    }
+    if (mustAsk || restore === '') {
+      report.fail(key)
+      const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${unsaved}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
+      const question = { text: '要覆盖的文件没有备份', detail, canSkip: true, reply: 'choice' } as const
+      const { action } = await run.askUser(question)
+      if (action === 'abort') return false
+      if (action === 'retry') continue
+    }
+    report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, OLD_FILES_LOST)
+    return true
+  }
+}
+
 /** What an upload replaces in a folder of the server, and no copy of this run holds. */
-export interface Bare {
+interface Bare {
   readonly folder: string
   readonly names: readonly string[]
 }
@@ -18,7 +69,7 @@ const REAL =
   'r() { for p; do if [ -d "$p" ]; then (cd "$p" && pwd -P); else echo "$(cd "$(dirname "$p")" && pwd -P)/$(basename "$p")"; fi; done; };'
 
 /** A copy counts for what it holds: not for the folder from which single files were taken, nor for what a link leads to. */
-export async function findBare(
+async function findBare(
   { run, server, transport }: RunTools,
   restores: readonly string[],
   { path, kind }: ArtifactLocation,
@@ -53,7 +104,7 @@ export async function findBare(
  * Adds them to a copy that was made of single files, or the way back would bring a mixture. Answers how they come back:
  * empty where it has failed, and nothing where there is no such copy.
  */
-export async function saveBare(
+async function saveBare(
   { run, report, server, transport }: RunTools,
   restores: readonly string[],
   { folder, names }: Bare,

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, relative } from 'node:path'
-import { clockText, dayKeyOf, OLD_FILES_LOST, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
+import { clockText, dayKeyOf, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
@@ -17,7 +17,7 @@ import { profileSummary } from '../project/project.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
 import { CODE_HISTORY, exposedSettings, keptNames, PACKAGES } from '../remote/kept-names.ts'
 import { lastLines } from '../remote/text.ts'
-import { findBare, saveBare } from './overwritten.ts'
+import { type Overwriting, readyToOverwrite } from './overwritten.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
@@ -199,19 +199,8 @@ async function analyze(
   return { found, note: `分析：${guess.reason}（产物 ${guess.pattern}）` }
 }
 
-export interface Upload {
-  /** Of the step that uploads. */
-  readonly key: string
-  readonly artifact: ArtifactLocation
+export interface Upload extends Overwriting {
   readonly destination: string | undefined
-  /** `none`: this run makes no backups, as the user was told before it began. */
-  readonly copy: 'made' | 'none' | 'found nothing'
-  readonly backup?: {
-    readonly restores: readonly string[]
-    addRestore(restore: string): Promise<void>
-    /** For whoever has to decide after a failure. */
-    readonly wayBack: string
-  }
 }
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
@@ -236,38 +225,11 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
-  let mustAsk = copy === 'found nothing'
-  const willLose = async () => {
-    const restores = backup?.restores ?? []
-    // what lies in an archive only its user knows
-    if (copy === 'made' && restores.length === 0) return false
-    const bare = await findBare(tools, restores, artifact, remotePath)
-    if (bare.names.length === 0) return false
-    const restore = await saveBare(tools, restores, bare)
-    mustAsk ||= restore === ''
-    if (!restore) return true
-    await backup?.addRestore(restore)
-    say(`（上传还会覆盖 ${bare.names.slice(0, 3).join('、')}${bare.names.length > 3 ? ' 等' : ''}：也备份好了）`)
-    return false
-  }
-  const mayOverwrite = async (reason: string) => {
-    while (await willLose()) {
-      const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${reason}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
-      const answer = mustAsk
-        ? await ask('要覆盖的文件没有备份', detail, { canSkip: true, takesPath: false })
-        : ({ action: 'skip' } as const)
-      if (answer.action === 'abort') return false
-      if (answer.action === 'retry') continue
-      report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, OLD_FILES_LOST)
-      break
-    }
-    return true
-  }
   const unsaved =
     copy === 'made'
       ? '它们没能备份（磁盘可能满了，或连接断过）'
       : '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）'
-  if (!(await mayOverwrite(unsaved))) return false
+  if (!(await readyToOverwrite(tools, upload, remotePath, unsaved, copy === 'found nothing'))) return false
   let mayRepeat = true
   const refusedFiles = new Set<string>()
   for (;;) {
@@ -306,9 +268,8 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       }
       continue
     }
-    const named = [...(sent.error ?? '').matchAll(/dest open "(.+)": (?:Failure|Permission denied)/g)].map(
-      ([, file = '']) => file,
-    )
+    const { error = '' } = sent
+    const named = [...error.matchAll(/dest open "(.+)": (?:Failure|Permission denied)/g)].map(([, file = '']) => file)
     const unopened = named.filter((file) => !refusedFiles.has(file))
     for (const file of unopened) refusedFiles.add(file)
     const { output } = named.length > 0 ? await transport.sshOnce(run, server, freeRunning(named)) : { output: '' }
@@ -320,16 +281,12 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     const [, locked] = /^locked (.+)$/m.exec(output) ?? []
     // there may be more than the client has named
     const unlock = isFolder ? `chmod -R u+w ${shellPath(remotePath)}` : `chmod u+w ${shellPath(remotePath)}`
-    const refused = locked
+    const advice = locked
       ? `\n${locked} 属于这个账号，但设成了只读。要换成新的，先在服务器上执行 ${unlock}，再重试`
-      : /message too long/.test(sent.error ?? '')
-        ? `\n账号 ${server.user} 的登录脚本（如 ~/.bashrc）会输出文字，文件因此传不过去：在它的第一行加上 case $- in *i*) ;; *) return;; esac，再重试`
-        : /Permission denied/.test(sent.error ?? '')
-          ? `\n账号 ${server.user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
-          : ''
+      : adviceOn(error, server.user)
     const answer = await ask(
       '上传失败',
-      `${await fullDisk(tools, remotePath)}${sent.error ?? ''}${refused}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backup?.wayBack ?? ''}`,
+      `${await fullDisk(tools, remotePath)}${error}${advice}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backup?.wayBack ?? ''}`,
       { canSkip: true },
     )
     if (answer.action === 'abort') return false
@@ -342,8 +299,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       remotePath = corrected
       say(`（改用上传目标 ${remotePath}）`)
       // nobody has said yet what that would cost
-      mustAsk = true
-      if (!(await mayOverwrite('这次备份的是别的目录'))) return false
+      if (!(await readyToOverwrite(tools, upload, remotePath, '这次备份的是别的目录', true))) return false
     }
   }
 }
@@ -357,6 +313,15 @@ const freeRunning = (files: readonly string[]) =>
     `cd; for f in ${files.map(shq).join(' ')}; do f=$(readlink -f "$f"); [ -O "$f" ] && [ ! -w "$f" ] && echo "locked $f"; [ -f "$f" ] && [ -w "$f" ] && ! (: >>"$f") 2>/dev/null`,
     '{ cp -p "$f" "$f.$$" && mv -f "$f.$$" "$f" && echo freed || rm -f "$f.$$"; }; done',
   ].join(' && ')
+
+function adviceOn(error: string, user: string | undefined): string {
+  if (/message too long/.test(error)) {
+    return `\n账号 ${user} 的登录脚本（如 ~/.bashrc）会输出文字，文件因此传不过去：在它的第一行加上 case $- in *i*) ;; *) return;; esac，再重试`
+  }
+  return /Permission denied/.test(error)
+    ? `\n账号 ${user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
+    : ''
+}
 
 /** The client says only `Failure` of it. */
 async function fullDisk({ run, server, transport }: RunTools, remotePath: string): Promise<string> {
