@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   lstatSync,
@@ -50,6 +51,13 @@ describe.skipIf(process.platform === 'win32')('rights and links', () => {
     atomicWrite(link, 'new')
     expect(lstatSync(link).isSymbolicLink()).toBe(true)
     expect(readFileSync(join(dotfiles, 'config'), 'utf8')).toBe('new')
+  })
+
+  test('takes the place of nothing that is no file', () => {
+    const pipe = join(folder, 'pipe')
+    execFileSync('mkfifo', [pipe])
+    expect(() => atomicWrite(pipe, 'text')).toThrow('不是普通文件')
+    expect(statSync(pipe).isFIFO()).toBe(true)
   })
 })
 

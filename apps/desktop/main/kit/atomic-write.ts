@@ -132,6 +132,8 @@ function isLink(file: string): boolean {
 
 function modeOf(file: string): number | undefined {
   const stats = statSync(file, { throwIfNoEntry: false })
+  // whoever may do so would put a file into the place of `/dev/null`
+  if (stats && !stats.isFile()) throw new Error(`${file} 不是普通文件，未改动`)
   return stats && stats.mode & 0o777
 }
 

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { atomicWrite, atomicWriteAll, type FileChange, OWNER_ONLY, onceFree } from './atomic-write.ts'
+import { readPlainFile } from './folder-look.ts'
 import { isJsonObject, type JsonObject, parseFault } from './json.ts'
 import { logOf } from './log.ts'
 import { isMissing } from './own-file.ts'
@@ -58,7 +59,7 @@ function withoutTrailingCommas(text: string): string {
 export function readTextIfExists(file: string): string | undefined {
   let bytes: Buffer
   try {
-    bytes = onceFree(() => readFileSync(file))
+    bytes = onceFree(() => readPlainFile(file))
   } catch (error) {
     if (isMissing(error)) return undefined
     throw error

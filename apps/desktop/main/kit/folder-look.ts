@@ -50,10 +50,16 @@ export function isFile(path: string): boolean {
   return statsOf(path)?.isFile() ?? false
 }
 
+/** Throws for a device or a pipe, to which a link in a foreign project may lead: it has no end, or waits for ever. */
+export function readPlainFile(file: string): Buffer {
+  if (!statSync(file).isFile()) throw new Error(`${file} 不是普通文件`)
+  return readFileSync(file)
+}
+
 /** Empty for what can't be read. */
 export function readText(file: string): string {
   try {
-    return readFileSync(file, 'utf8')
+    return String(readPlainFile(file))
   } catch {
     return ''
   }
@@ -62,7 +68,7 @@ export function readText(file: string): string {
 /** Undefined for what can't be read or is no JSON. */
 export function readJsonFile(file: string): unknown {
   try {
-    return JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''))
+    return JSON.parse(String(readPlainFile(file)).replace(/^\uFEFF/, ''))
   } catch {
     return undefined
   }

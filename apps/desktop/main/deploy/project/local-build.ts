@@ -129,7 +129,7 @@ export function buildShell(
 ): { file: string; args: string[] } {
   if (platform === 'win32') return { file: 'cmd.exe', args: ['/s', '/c', `"${command}"`] }
   // Windows finds a script by its bare name
-  const [, script] = /^([\w.-]+\.sh)(?:\s|$)/.exec(command.trim()) ?? []
+  const [, quoted, script = quoted] = /^(?:'([^']+\.sh)'|([^\s'"`\\$&|;<>()/]+\.sh))(?=\s|$)/.exec(command.trim()) ?? []
   const isHere = script !== undefined && existsSync(join(folder, script))
   return { file: 'bash', args: ['-c', isHere ? `bash ${command.trim()}` : command] }
 }

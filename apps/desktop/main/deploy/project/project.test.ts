@@ -24,6 +24,7 @@ import {
   readBuildScript,
   resolveArtifactPattern,
 } from './artifact.ts'
+import { runLocal } from './local-build.ts'
 import { detectProjectProfile, profileSummary } from './project.ts'
 
 let root: string
@@ -96,6 +97,26 @@ describe('the profile of', () => {
     expect(profile.scriptOptions).toHaveLength(40)
     expect(profileSummary(profile)).toBe('')
     expect(detectProjectProfile(' ').scriptOptions).toBeUndefined()
+  })
+})
+
+describe.skipIf(process.platform === 'win32')('a foreign project', () => {
+  test('freezes nothing with files that are none', () => {
+    for (const name of ['package.json', 'index.html']) symlinkSync('/dev/zero', join(root, name))
+    expect(detectProjectProfile(root)).toMatchObject({ label: 'Node 项目', artifactKind: 'unknown' })
+  })
+
+  test('runs nothing by the name of a script, and that script whatever its name', async () => {
+    const name = '打包 build $(touch ran);touch ran;.sh'
+    project([name, 'echo built'], '-build.sh', 'a\nbuild.sh')
+    const { buildCmd = '', scriptOptions } = detectProjectProfile(root)
+    expect(scriptOptions).toHaveLength(1)
+    const { signal } = new AbortController()
+    const lines: string[] = []
+    const build = { folder: root, environment: process.env, onLine: (line: string) => lines.push(line) }
+    expect(await runLocal({ signal }, { ...build, command: buildCmd })).toEqual({ ok: true, code: 0 })
+    expect(lines).toEqual(['built'])
+    expect(readdirSync(root)).not.toContain('ran')
   })
 })
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { BuildCmdOption, ProjectProfile } from '@kelvaron/shared'
+import { type BuildCmdOption, type ProjectProfile, shellWord } from '@kelvaron/shared'
 import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
@@ -8,7 +8,8 @@ import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './projec
 const PACKAGE_DIRS = ['dist', 'build', 'out', 'target']
 const PACKAGE = /\.(?:zip|tar|tgz|tar\.gz|7z|rar)$/i
 
-const SCRIPT = /\.(?:bat|cmd|sh|ps1|py)$/i
+/** A dash at the beginning would make a switch of it. */
+const SCRIPT = /^[^-].*\.(?:bat|cmd|sh|ps1|py)$/i
 const BUILD_WORDS = /build|deploy|package|release|dist|compile|make/i
 const ROOT_BUILD_SCRIPTS = ['build.bat', 'build.cmd', 'build.sh', 'build.ps1', 'build.py']
 const BUILD_SCRIPT_LIMIT = 8
@@ -119,8 +120,10 @@ function scriptProfile(root: string, rootScripts: readonly string[]): ProjectPro
   return { ...found, kind: 'unknown', artifactKind: 'unknown' }
 }
 
+/** The name is one word of it, whatever it contains. */
 function scriptCommand(name: string): string {
-  return /\.py$/i.test(name) ? `python ${name}` : name
+  const file = process.platform !== 'win32' ? shellWord(name) : /[\s&^()]/.test(name) ? `"${name}"` : name
+  return /\.py$/i.test(name) ? `python ${file}` : file
 }
 
 function findBuildScriptOptions(root: string): BuildCmdOption[] {

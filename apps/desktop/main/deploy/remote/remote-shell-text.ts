@@ -66,9 +66,10 @@ export function questionIn(line: string): Question | undefined {
   return YES_OR_NO.test(line) || CHOICE.test(line) ? 'choice' : undefined
 }
 
-/** About a file that the user's own command names, such as `cp: overwrite 'a.jar'?`. */
-export function isAboutOwnFile(line: string): boolean {
-  return /^(?:cp|mv|rm): /.test(line) && YES_OR_NO.test(line)
+/** About a file that the user's own command names, such as `cp: overwrite 'a.jar'?`, and not one that a script comes to. */
+export function isAboutOwnFile(line: string, command: string): boolean {
+  const [, program] = /^(cp|mv|rm): /.exec(line) ?? []
+  return program !== undefined && YES_OR_NO.test(line) && new RegExp(`(?<![\\w.-])${program}\\s`).test(command)
 }
 
 /** The last line of a program that may be asking, or only says what it is busy with: `Name: `, `Unpacking: `. */

@@ -137,10 +137,10 @@ describe('without a server', () => {
 
   test('an answer that nobody has read is gone before the next command is typed', async () => {
     const { shell, typed, prompt } = await freeShell()
-    const end = shell.run('check', LIMIT_MS)
-    shell.feed("check\r\ncp: overwrite 'a'? ")
+    const end = shell.run('cp b a', LIMIT_MS)
+    shell.feed("cp b a\r\ncp: overwrite 'a'? ")
     await vi.advanceTimersByTimeAsync(1000)
-    expect(typed).toEqual(['check\r', 'y\r'])
+    expect(typed).toEqual(['cp b a\r', 'y\r'])
     shell.feed(`yes\r\n${prompt()}`)
     await vi.advanceTimersByTimeAsync(1000)
     expect(typed.at(-1)).toBe(' pl=2\r')
@@ -150,6 +150,15 @@ describe('without a server', () => {
     shell.feed(prompt(0, 2))
     await vi.advanceTimersByTimeAsync(100)
     expect(await end).toEqual({ state: 'free', status: 0, output: "cp: overwrite 'a'? yes" })
+  })
+
+  test('what a script wants to overwrite or remove is for its user to answer', async () => {
+    const { shell, typed } = await freeShell()
+    const end = shell.run('./cp.sh && rm-old', LIMIT_MS)
+    shell.feed("./cp.sh && rm-old\r\nrm: remove write-protected regular file 'orders.db'? ")
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await end).toMatchObject({ state: 'asks', question: 'choice' })
+    expect(typed).toEqual(['./cp.sh && rm-old\r'])
   })
 
   test('endless output neither fills the memory nor hides the end', async () => {

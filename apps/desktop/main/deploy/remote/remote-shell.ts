@@ -361,7 +361,7 @@ export class RemoteShell {
 
   #answer(line: string, question: Question): void {
     const turn = this.#turn
-    if (question === 'choice' && isAboutOwnFile(line) && turn.answers < MOST_ANSWERS) {
+    if (question === 'choice' && isAboutOwnFile(line, turn.command) && turn.answers < MOST_ANSWERS) {
       turn.answers += 1
       turn.lines?.add('\n（已自动回答 y）\n')
       this.press('y\r')
