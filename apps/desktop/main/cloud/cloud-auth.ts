@@ -17,10 +17,10 @@ export function maySendAs(userId: string, owner: string): boolean {
 }
 
 const START_ATTEMPTS = 3
-const START_TIMEOUT_MS = 20_000
+/** A cloud that is far away or busy may need more than ten seconds, and would otherwise let nobody in. */
+const TIMEOUT_MS = 20_000
 const START_RETRY_MS = 700
 const POLL_PAUSE_MS = 2000
-const POLL_TIMEOUT_MS = 8000
 /** How long the user may take to press the button in the browser. */
 const LOGIN_LIMIT_MS = 10 * 60_000
 
@@ -125,7 +125,7 @@ export class CloudAuth implements CloudAccess {
     const body = { platform: 'desktop', deviceName }
     for (let attempt = 1; ; attempt++) {
       try {
-        return await sendJson(url, { method: 'POST', body, timeoutMs: START_TIMEOUT_MS })
+        return await sendJson(url, { method: 'POST', body, timeoutMs: TIMEOUT_MS })
       } catch (error) {
         const reason = netErrText(error)
         log.warn(`feishu/login attempt ${attempt}/${START_ATTEMPTS} failed: ${reason}`)
@@ -152,7 +152,7 @@ export class CloudAuth implements CloudAccess {
 
 async function pollOnce(url: string): Promise<unknown> {
   try {
-    const response = await sendJson(url, { timeoutMs: POLL_TIMEOUT_MS })
+    const response = await sendJson(url, { timeoutMs: TIMEOUT_MS })
     if (response.ok) return await response.json()
     await response.body?.cancel()
   } catch (error) {
