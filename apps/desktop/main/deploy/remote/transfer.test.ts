@@ -166,7 +166,7 @@ test('a site of a thousand files, with its history beside them, needs no longer 
   const server = { host: 'example.com', port: 22, user: 'lin' } as DeployServer
   const copy = { localPath: site, remotePath: '/srv/site', isFolder: true }
   const run = { signal: new AbortController().signal }
-  const result = await runScp({ client } as unknown as DeploySsh, run, server, copy, () => undefined)
+  const result = await runScp({ client, leaveBeside() {} } as unknown as DeploySsh, run, server, copy, () => undefined)
   rmSync(site, { recursive: true })
   expect(result).toEqual({ ok: true })
   expect(Math.max(...commands.map((args) => args.join('" "').length))).toBeLessThan(32_000)
