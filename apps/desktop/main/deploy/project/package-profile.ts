@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { type BuildCmdOption, maybe, openRecord, type ProjectProfile, read, tableOf, text } from '@kelvaron/shared'
 import { exists, readJsonFile } from '../../kit/folder-look.ts'
-import { FRAMEWORKS, hasIndexHtml } from './project-folder.ts'
+import { FRAMEWORKS, hasIndexHtml, hasSources } from './project-folder.ts'
 
 /** Names of scripts that build, the likeliest first. */
 const BUILD_SCRIPT_ORDER = [
@@ -64,7 +64,7 @@ export function packageProfile(
       evidence: [entry, `${framework} 依赖`, `${folder}/ 目录（${how}）`],
     }
   }
-  if (!buildCmd && hasIndexHtml(root)) {
+  if (!buildCmd && hasIndexHtml(root) && !hasSources(root)) {
     return { ...built, ...UNBUILT_SITE, evidence: ['package.json（无构建脚本）+ 根目录 index.html'] }
   }
   const found = { ...built, label: buildCmd ? 'Node 构建产物' : 'Node 项目', evidence: [entry] }

@@ -4,6 +4,8 @@ import { isProgram, manifestOf } from '../remote/kept-names.ts'
 
 /** Only a tool makes a page of these: a header or tags for it, a place for its values, or a program that no browser reads. */
 const TEMPLATE = /^\uFEFF?---\r?\n|\{%|<%|%[A-Z]+_URL%|<script\b[^>]+\bsrc=["']?[^"'>\s]+\.(?:tsx?|jsx|vue|svelte)\b/
+/** A place for what a program will draw, and no program yet. */
+const WITHOUT_PROGRAM = /^(?![\s\S]*<script)[\s\S]*<div id=["']?(?:root|app)["']?>\s*<\/div>/i
 /** A page that has its programs in it is longer, and may hold anything. */
 const TEMPLATE_LENGTH = 20_000
 
@@ -12,11 +14,15 @@ export function hasIndexHtml(folder: string): boolean {
   const page = join(folder, 'index.html')
   if (!isFile(page)) return false
   const text = readText(page)
-  return text.length > TEMPLATE_LENGTH || !TEMPLATE.test(text)
+  return text.length > TEMPLATE_LENGTH || !(TEMPLATE.test(text) || WITHOUT_PROGRAM.test(text))
 }
 
 /** Of what is compiled, or made into pages: a start page beside them is their template. */
-const SOURCES = ['go.mod', 'Cargo.toml', '_config.yml', 'hugo.toml', 'mkdocs.yml', 'CMakeLists.txt']
+const SOURCES = [
+  ...['go.mod', 'Cargo.toml', '_config.yml', 'hugo.toml', 'mkdocs.yml', 'CMakeLists.txt'],
+  // in one of several parts of a project, which has its tools above them
+  ...['vite.config.ts', 'vite.config.js'],
+]
 export const hasSources = (root: string) => SOURCES.some((name) => exists(join(root, name)))
 
 /** In a built site, an archive is there for its visitors. Each language may have a folder of its own. */

@@ -137,6 +137,12 @@ describe('the artefact', () => {
     ['is not the sources of a service', ['pom.xml', 'index.html'], undefined],
     ['is not the template of a compiled service', ['go.mod', 'index.html'], undefined],
     ['is no page that asks for its sources', [page('<script type="module" src="/src/main.ts">')], undefined],
+    [
+      'is no page without its program',
+      [manifest({ scripts: { build: 'webpack' } }), ['public/index.html', '<div id="root"></div>']],
+      undefined,
+    ],
+    ['is no part of a project whose tools lie above it', [manifest({}), 'vite.config.ts', 'index.html'], undefined],
     ['is no page with tags for its tool', ['manage.py', page('{% load static %}')], undefined],
     ['is no page with a header', [page('---\nlayout: home\n---')], undefined],
     ['is a plain page with its own programs', [page('<script src="vue.js"></script>{{ name }}')], ''],
