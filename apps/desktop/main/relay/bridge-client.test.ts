@@ -75,6 +75,21 @@ test("the phone's request reaches its handler as the reader reads it, and every 
   expect(await cloud.relay.request('fails')).toEqual({ ok: false, error: 'no such terminal' })
 })
 
+test('a request that the cloud sends again is done once, and answered again', async () => {
+  await connected()
+  const type = vi.fn(() => 'typed')
+  relay.onRequest('type', anything, type)
+  const answers = () => cloud.relay.frames.filter((frame) => frame.requestId === 'r1')
+  const ask = (data: string) => cloud.relay.send({ type: 'request', requestId: 'r1', method: 'type', data })
+  await ask('make')
+  await vi.waitFor(() => expect(answers()).toHaveLength(1))
+  await ask('make')
+  await vi.waitFor(() => expect(answers()).toMatchObject([{ body: 'typed' }, { body: 'typed' }]))
+  expect(type).toHaveBeenCalledTimes(1)
+  await ask('make test')
+  await vi.waitFor(() => expect(type).toHaveBeenCalledTimes(2))
+})
+
 test('whoever logs in meanwhile gets nothing of what another one’s phone has asked', async () => {
   await connected()
   const { promise, resolve: go } = Promise.withResolvers<void>()

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { messageOf, openRecord, type ReadBy, type Reader, read, text } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
@@ -31,6 +32,8 @@ const MOST_UNREAD = 32 * 1024 * 1024
 const BIG_MESSAGE_LENGTH = 512 * 1024
 /** A server that doesn't answer the goodbye is left alone after this time. */
 const CLOSE_GRACE_MS = 1000
+/** A request that comes again within this time, id and all, is the same one. */
+const REPEATS_MS = 30_000
 
 /** One JSON message on the relay connection. */
 export interface BridgeMessage {
@@ -62,6 +65,8 @@ export class BridgeClient {
   readonly #askedBy = new Map<unknown, number>()
   /** Grows with each login, name or id. */
   #registrant = 0
+  /** The newest ones: a cloud that has lost one sends its request again, and no command may run twice for that. */
+  readonly #answers = new Map<string, Promise<unknown>>()
   readonly #afterRegistration = new Set<NodeJS.Timeout>()
   #catchingUp: PromiseWithResolvers<void> | undefined
   #logToFile: (line: string) => void = () => {}
@@ -367,9 +372,19 @@ export class BridgeClient {
   async #answer(request: BridgeMessage): Promise<void> {
     const { requestId } = request
     this.#askedBy.set(requestId, this.#registrant)
-    const body = await this.#requests.answer(request, this.#waitingBytes() > MOST_UNREAD)
+    const body = await this.#doOnce(request)
     this.sendBridgeEvent({ type: 'response', requestId, body })
     this.#askedBy.delete(requestId)
+  }
+
+  #doOnce(request: BridgeMessage): Promise<unknown> {
+    const work = () => this.#requests.answer(request, this.#waitingBytes() > MOST_UNREAD)
+    if (request.requestId === undefined) return work()
+    const name = hash('sha1', JSON.stringify([this.#registrant, request]))
+    const answer = this.#answers.get(name) ?? work()
+    this.#answers.set(name, answer)
+    setTimeout(() => this.#answers.delete(name), REPEATS_MS).unref()
+    return answer
   }
 
   #waitingBytes(): number {
