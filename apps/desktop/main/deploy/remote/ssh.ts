@@ -306,13 +306,15 @@ export class DeploySsh {
     this.#sessions.add(session)
     const hasPassword = password !== undefined
     const isKey = server.authType === 'key' && Boolean(server.keyPath?.trim())
-    const end = run.signal.aborted
-      ? { state: 'stopped' as const, output: '' }
+    const login: CommandEnd = run.signal.aborted
+      ? { state: 'stopped', output: '' }
       : await shell.login(options.limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
-    const machine = this.#machines.get(run.signal)
-    const look = end.state === 'free' && machine && (await session.run(machine.isThere, options.limitMs))
-    if (look && look.state === 'free' && look.status !== 0) machine?.isGone()
-    else if (end.state === 'free') return { session }
+    const machine = login.state === 'free' ? this.#machines.get(run.signal) : undefined
+    const end = machine ? await session.run(machine.isThere, options.limitMs) : login
+    const isElsewhere = end.state === 'free' && machine !== undefined && end.status !== 0
+    // a login that is lost only now is for its user to see
+    if (login.state === 'free' && !isElsewhere && (end.state === 'free' || end.state === 'gone')) return { session }
+    if (isElsewhere) machine.isGone()
     session.dispose()
     if (end.state === 'stopped' || end.state === 'free') return { error: STOPPED }
     return {
