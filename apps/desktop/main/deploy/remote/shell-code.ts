@@ -2,11 +2,17 @@ import { shellPath } from '@kelvaron/shared'
 
 /**
  * What is typed into a server's shell so that it keeps its state, and so that another login can take that over. Whatever
- * these lines define begins with `pl`.
+ * these lines define begins with `pl`. What they leave on the server:
+ *
+ * - `pl_dir`, a folder that only its user can read: for each shell, by its process id, the state (`ID`), what it was after the
+ *   terminal had gone (`ID.late`), and when the shell was started (`ID.start`); and for which run of the machine (`boot`)
+ * - beside it, in `pl_tmp`, a mark for the folder that the run works in
+ *
+ * A state begins with `pl_at`, the number of the last command, and `pl_was`, its exit status.
  */
 
 /** Written in lines, but typed as one: each line that is typed waits for a prompt. The blank keeps it out of the history. */
-export function inOneLine(code: string): string {
+function inOneLine(code: string): string {
   const lines = code.split('\n').map((line) => line.trim())
   return lines
     .filter((line) => line && !line.startsWith('#'))

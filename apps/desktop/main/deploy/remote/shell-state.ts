@@ -52,6 +52,9 @@ export type Enter = (session: SshSession, opener: string) => Promise<CommandEnd>
 /**
  * Where a run stands: folder, user, variables, functions, aliases, options. The server's own shell writes it down
  * before each prompt, so that another login can stand there too, exactly or not at all.
+ *
+ * Each command `begins`, and is done with `keep`. Where its connection is lost before that, `awaitEnd` tells what became of
+ * it, and `bring` leads the next login to where it stood.
  */
 export class ShellState {
   #levels: Level[] = []
@@ -178,36 +181,28 @@ export class ShellState {
     const isBeside = isBusy && this.#open?.role === 'service'
     const levels: Level[] = []
     for (const old of this.#levels) {
-      const { depth } = session
       const isLast = old === this.#levels.at(-1)
+      const problem = old.opener && (await enterAgain(session, old.opener, enter))
+      if (problem) return problem
       if (!old.opener && !isBusy) await ask(session, endLine(old))
-      if (old.opener) {
-        const end = await enter(session, old.opener)
-        if (end.state !== 'free' || session.depth <= depth) {
-          const why = end.output && `（${lastLines(end.output, 1)}）`
-          return `没能再次进入「${old.opener}」里的用户或容器${why}`
-        }
-      }
       const level = await define(session, old.opener, old)
       // for everybody else the run was over with its shell
       const [other] = this.#site && !old.opener ? await this.claim(session, this.#site) : []
       const taken = await ask(session, takeOver(old.processId, isLast))
       if (!taken) return undefined
-      const [place = '', ...different] = taken.output.split('\n')
-      const [, failure, serial] = /^(\d+) (\d+)$/.exec(place) ?? []
-      // it has ended, and the connection was lost before the server could say so
-      const isNews = isLast && Number(serial) > old.serial
-      if (!old.serial || (Number(serial) !== old.serial && !isNews)) {
+      const { serial, isInFolder, different } = readTaken(taken.output)
+      // the last command has ended, and the connection was lost before the server could say so
+      const isNews = isLast && serial > old.serial
+      if (!old.serial || (serial !== old.serial && !isNews)) {
         return '服务器没有留下原来会话的状态（可能重启过，或磁盘满了）'
       }
-      if (failure !== '0') return `进不了原来的目录 ${old.folder}`
+      if (!isInFolder) return `进不了原来的目录 ${old.folder}`
       if (isNews) this.#open = undefined
       levels.push({ ...level, ...session.note })
       if (isBeside) continue
       if (other) return `${other.user} 也在往 ${this.#site} 发布，两边的文件会混在一起`
       if (old.definer) return `「${old.definer}」定义的函数带不到新的会话里`
-      const names = different.filter((name) => name !== '-').join('、') || '选项或函数'
-      if (different.length > 0) return `新的会话和原来的不同：${names}`
+      if (different) return `新的会话和原来的不同：${different}`
     }
     const open = this.#open
     if (open && !(await this.#isBehind(open, session, isBeside))) {
@@ -242,6 +237,22 @@ export class ShellState {
 async function ask(session: SshSession, line: string) {
   const end = session.isIdle ? await session.run(ours(line), LIMIT_MS) : undefined
   return end?.state === 'free' ? end : undefined
+}
+
+/** Answers why it isn't possible. */
+async function enterAgain(session: SshSession, opener: string, enter: Enter): Promise<string | undefined> {
+  const { depth } = session
+  const end = await enter(session, opener)
+  if (end.state === 'free' && session.depth > depth) return undefined
+  return `没能再次进入「${opener}」里的用户或容器${end.output && `（${lastLines(end.output, 1)}）`}`
+}
+
+/** What a login has said of the state that it took over (`takeOver`). */
+function readTaken(output: string) {
+  const [place = '', ...names] = output.split('\n')
+  const [, failure, serial] = /^(\d+) (\d+)$/.exec(place) ?? []
+  const named = names.filter((name) => name !== '-').join('、') || '选项或函数'
+  return { serial: Number(serial), isInFolder: failure === '0', different: names.length > 0 ? named : '' }
 }
 
 /** One program in a file of its own can't change the shell that starts it. */
