@@ -12,7 +12,7 @@ const DRAWING_INTERVAL_MS = 500
 /** Empties the screen of the phone, with everything above it and all modes. */
 const RESET = '\x1bc'
 
-type PhoneLine = Pick<BridgeClient, 'isBridgeConnected' | 'sendBridgeEvent' | 'catchingUp'>
+type PhoneLine = Pick<BridgeClient, 'isBridgeConnected' | 'catchingUp'>
 
 /**
  * Brings the output of one terminal to the phone, no faster than the line takes it and somebody could read it. The program

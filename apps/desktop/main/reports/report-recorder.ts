@@ -82,7 +82,7 @@ interface RoundSummaries {
 }
 
 interface RecorderDeps {
-  readonly terminals: Pick<Terminals, 'shellStreamGetStats' | 'shellStreamGetKind' | 'shellStreamGetTaskSummary'>
+  readonly terminals: Pick<Terminals, 'shellStreamGetKind' | 'shellStreamGetTaskSummary'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly providerInfoOf: ProviderInfoOf
   readonly summaries: RoundSummaries

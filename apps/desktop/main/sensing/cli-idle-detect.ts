@@ -299,9 +299,9 @@ export class IdleWatch {
 
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
   #isBeforeFirstScreen(isShell: boolean): boolean {
-    // one that comes after a question of the agent isn't fresh
     // a window that gives the terminal its own size makes the shell draw the same again
     const shown = this.#screen.view().join('').replace(/\s/g, '')
+    // one that comes after a question of the agent isn't fresh
     if (isShell || this.agent.isAsking) this.#freshShell ??= shown
     const isFreshShell = isShell && this.#freshShell === shown
     if (this.agent.isBlank || isFreshShell || this.agent.isAsking) return true

@@ -35,9 +35,10 @@ Press esc to interrupt. Allow execution of [Shell]?
 
 /**
  * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, as
- * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time; `[fail 401]` is an error; `[think 2]` seconds of silence, `[slow 5]`
- * seconds of answer; the answer has `[lines 40]` or quotes a menu, `[quote]`. A prompt that asks for the completion marker
- * gets it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
+ * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time;
+ * `[fail 401]` is an error; `[think 2]` seconds of silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or
+ * quotes a menu, `[quote]`. A prompt that asks for the completion marker gets it, but for `[no-marker]`;
+ * `[no-marker Shall I?]` ends with those words instead.
  */
 export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
   const steps = [
