@@ -47,6 +47,9 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'])(
     const renamed = await start('assistant', { HOME: own! })
     mkdirSync(join(own!, '.claude/sessions'))
     writeFileSync(join(own!, `.claude/sessions/${renamed}.0123.key`), '')
+    // one that crashed has left its number to another program
+    const stranger = await start('editor', { HOME: own! })
+    writeFileSync(join(own!, `.claude/sessions/${stranger}.json`), JSON.stringify({ pid: stranger, procStart: '1' }))
     const extension = await start('node', { HOME: own! }, '--', '/ext/vendor.claude-code-2.0.1/resources/cli.js')
 
     vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }))

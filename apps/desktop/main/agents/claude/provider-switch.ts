@@ -1,11 +1,12 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
-import { readJson, record, text } from '@kelvaron/shared'
+import { maybe, readJson, record, text } from '@kelvaron/shared'
 import { readJsonObject, readTextIfExists } from '../../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import { logOf } from '../../kit/log.ts'
 import { isAlive } from '../../kit/process-tree.ts'
+import { readStat } from '../../kit/running-programs.ts'
 import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
@@ -82,15 +83,23 @@ export function refuseIfManaged(): void {
 
 const sessionNotes = (places: Places) => join(folder(places), 'sessions')
 
+/** When it was started, in Linux's own figure. */
+const processNote = record({ procStart: maybe(text) })
+
 /**
- * Each Claude Code leaves files there that begin with its process's number. A crash leaves them for good, so after a new
- * start of the computer their numbers mean other programs.
+ * Each Claude Code leaves files there that begin with its process's number. A crash leaves them for good, and some day that
+ * number means another program.
  */
 export function notedProcesses(places: Places): ReadonlySet<number> {
   const notes = sessionNotes(places)
   const startOfComputer = Date.now() - uptime() * 1000
-  const isOfNow = (name: string) =>
-    (statSync(join(notes, name), { throwIfNoEntry: false })?.mtimeMs ?? 0) > startOfComputer
+  const isOfNow = (name: string) => {
+    const file = join(notes, name)
+    if ((statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) <= startOfComputer) return false
+    const { procStart } = readJson(processNote, readTextIfExists(file) ?? '') ?? {}
+    const { 19: startedAt = procStart } = readStat(Number.parseInt(name, 10))
+    return !procStart || procStart === startedAt
+  }
   const names = existsSync(notes) ? readdirSync(notes).filter(isOfNow) : []
   return new Set(names.map((name) => Number.parseInt(name, 10)).filter(isAlive))
 }
@@ -129,7 +138,7 @@ async function unconcernedSessions(tools: SwitchTools): Promise<readonly number[
 function refuseIfMixed(tools: SwitchTools, unconcerned: readonly number[]): void {
   const [mixed] = [...sessionsElsewhere(tools)].filter(([pid]) => !unconcerned.includes(pid))
   if (!mixed) return
-  const where = `${mixed[1]} 里正在运行的 Claude Code`
+  const where = `${mixed[1]} 里正在运行的 Claude Code `
   throw new SwitchRefusal(
     `${where}用着项目自带的地址或密钥（.claude 文件夹），会和这家供应商的混用。请先退出它，再切换`,
   )
