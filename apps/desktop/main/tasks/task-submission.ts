@@ -116,7 +116,8 @@ interface Submission {
   readonly typedText: string
   retries: number
   timer?: NodeJS.Timeout
-  pasteAgain?: () => void
+  /** False as for `paste`. */
+  pasteAgain?: () => boolean
 }
 
 /**
@@ -457,7 +458,7 @@ export class TaskSubmissions {
       return
     }
     log.info(`text lost, pasting task ${submission.taskId} again (${sessionId})`)
-    submission.pasteAgain()
+    if (!submission.pasteAgain()) this.#onAgentGone(sessionId, submission.taskId)
   }
 
   #refuse(sessionId: string, { taskId }: Submission): void {
