@@ -257,7 +257,15 @@ test('a crash in the middle of a first publish leaves the way back, and the next
   ]
   const localArtifactDir = join(app.home, 'site')
   await configure({ id: 't-3', name: '新站', source: 'local', localArtifactDir, remoteDir: live, steps })
-  await page.click('一键发布')
+  // an Enter that is held down asks, and doesn't answer as well
+  await page.until(() => {
+    document.querySelector<HTMLElement>('.hero .btn--primary')?.focus()
+    return document.activeElement?.textContent === '一键发布'
+  })
+  for (const autoRepeat of [false, true, true]) {
+    const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r', autoRepeat }
+    await page.devtools('Input.dispatchKeyEvent', { type: 'keyDown', ...key })
+  }
   await page.click('确认发布')
   await reads('sleep 60')
   await app.kill()

@@ -3,7 +3,16 @@ import { createPortal } from 'react-dom'
 import { Button, IconButton } from './Button.tsx'
 import { classNames } from './class-names.ts'
 import { Icon, type IconName } from './Icon.tsx'
-import { focusableIn, keepFocusInside, passFocus, useEscape, useFocusReturn, useWholeDoubleClick } from './layers.ts'
+import {
+  dropNextEnter,
+  focusableIn,
+  isFromKeyboard,
+  keepFocusInside,
+  passFocus,
+  useEscape,
+  useFocusReturn,
+  useWholeDoubleClick,
+} from './layers.ts'
 
 interface DialogProps {
   readonly title: string
@@ -51,6 +60,8 @@ export function Dialog(props: DialogProps) {
       focusableIn(element)[0] ??
       element
     passFocus(first)
+    const { event } = window
+    if (first instanceof HTMLButtonElement && event && isFromKeyboard(event)) dropNextEnter(first, event.timeStamp)
     // as Tab does it: what somebody types or pastes takes the place of what stood there last time
     if (first instanceof HTMLInputElement) first.select()
     // A disabled control takes no focus.

@@ -127,19 +127,27 @@ export function useFocusReturn(open: boolean): void {
       const free = document.activeElement === null || document.activeElement === document.body
       if (!free || !(back instanceof HTMLElement) || !back.isConnected) return
       passFocus(back)
-      if (back instanceof HTMLButtonElement) dropEnter(back, enteredAt + DOUBLE_PRESS_MS)
+      if (back instanceof HTMLButtonElement) dropNextEnter(back, enteredAt)
     }
   }, [open])
 }
 
-/** Two quick presses of Enter that close a dialog mean one: the second would open it again, for the next thing. */
-function dropEnter(button: HTMLButtonElement, until: number): void {
+/**
+ * Two quick presses of Enter, or one that is held, mean one. The next would open the dialog again that the first has closed,
+ * or answer the one that it has opened, before anybody has read it.
+ */
+export function dropNextEnter(button: HTMLElement, enteredAt: number): void {
+  let until = enteredAt + DOUBLE_PRESS_MS
   const drop = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.timeStamp > until) return
+    if (event.key !== 'Enter' || (!event.repeat && event.timeStamp > until)) {
+      button.removeEventListener('keydown', drop)
+      return
+    }
+    if (!event.repeat) until = 0
     event.preventDefault()
     event.stopPropagation()
   }
-  button.addEventListener('keydown', drop, { once: true })
+  button.addEventListener('keydown', drop)
 }
 
 /**
