@@ -12,6 +12,8 @@ export function useSteadyPress(list: RefObject<HTMLElement | null>) {
     let timer: ReturnType<typeof setTimeout>
     const observer = new ResizeObserver(() => {
       if (element.offsetTop === top) return
+      // a list that is long enough keeps its rows in place, and with them the form in which somebody writes
+      element.scrollTop += element.offsetTop - top
       top = element.offsetTop
       element.style.pointerEvents = 'none'
       clearTimeout(timer)
