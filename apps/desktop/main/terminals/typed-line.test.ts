@@ -14,6 +14,8 @@ test.each([
   ['a typed line', ['fix the login bug', '\r'], 'fix the login bug'],
   ['a short answer', ['y', '\r'], undefined],
   ['a dropped line', ['abcd\x03', 'efg\r'], undefined],
+  ['a line that was taken away', ['abcd', '\x15', 'efgh\r'], 'efgh'],
+  ['a line of which its end stays', ['abcd\x1b[D', '\x15', '\r'], 'abcd'],
   ['a corrected line', ['abcde\x7f\r'], 'abcd'],
   ['a paste of two lines', ['\x1b[200~first\nsecond\x1b[201~', '\x1b[A\r'], 'first second'],
   // as a terminal view sends it, and the phone in pieces

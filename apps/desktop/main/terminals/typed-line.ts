@@ -7,6 +7,8 @@ export const SHORTEST_INSTRUCTION = 4
 const PASTE_EDGE = /\x1b\[20([01])~/
 /** Bring back an earlier line. */
 const UP_OR_DOWN = /\x1b[[O][AB]/
+/** The cursor no longer stands behind all that was typed. */
+const MOVED = /\x1b[[O][A-DH]|\x1b\[1~|\x1bb|[\x01\x02]/
 /** A shell prints this where it begins to read a new line. */
 const NEW_PROMPT = '\x1b[?2004h'
 const PROMPT_LENGTH = 1000
@@ -18,6 +20,8 @@ export class TypedLine {
   #text = ''
   #isInPaste = false
   #isRecalled = false
+  /** One line, typed from its beginning to its end: Ctrl+U takes all of it away. */
+  #isPlain = true
   /** What a shell has printed from its new prompt on, as long as nobody has typed there. */
   #prompt: string | undefined
   #printedAt = 0
@@ -48,6 +52,7 @@ export class TypedLine {
     let instruction: string | undefined
     this.#prompt = undefined
     this.#isRecalled ||= UP_OR_DOWN.test(data)
+    if (MOVED.test(data)) this.#isPlain = false
     // the digits between the pieces tell which edge it was
     data.split(PASTE_EDGE).forEach((piece, index) => {
       if (index % 2 === 1) this.#isInPaste = piece === '0'
@@ -59,19 +64,27 @@ export class TypedLine {
   #addPiece(text: string): string | undefined {
     let instruction: string | undefined
     for (const unit of text.split('')) {
-      if (unit === '\n' || (unit === '\r' && this.#isInPaste)) this.#text += ' '
-      else if (unit === '\r') {
+      if (unit === '\n' || (unit === '\r' && this.#isInPaste)) {
+        this.#text += ' '
+        this.#isPlain = false
+      } else if (unit === '\r') {
         const finished = collapseSpace(this.#text)
         if (finished.length >= SHORTEST_INSTRUCTION) instruction = finished
-        this.#text = ''
-        this.#isRecalled = false
+        this.#drop()
       } else if (unit === '\x03') {
-        this.#text = ''
-        this.#isRecalled = false
+        this.#drop()
         this.#isInPaste = false
+      } else if (unit === '\x15') {
+        if (this.#isPlain) this.#text = ''
       } else if (unit === '\x7f' || unit === '\b') this.#text = this.#text.slice(0, -1)
       else if (unit >= ' ') this.#text += unit
     }
     return instruction
+  }
+
+  #drop(): void {
+    this.#text = ''
+    this.#isRecalled = false
+    this.#isPlain = true
   }
 }
