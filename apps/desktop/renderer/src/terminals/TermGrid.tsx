@@ -18,25 +18,29 @@ interface TermGridProps {
 
 /** All terminals, in tabs or in a grid. Those that are not shown are only hidden and lose nothing. */
 export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup, onReport }: TermGridProps) {
-  const { panes, gridSize, selectedId, presets, presetsLoaded, refreshing, focusId, focusTurn } = state
+  const { isListed, panes, gridSize, selectedId, presets, presetsLoaded, refreshing, focusId, focusTurn } = state
   if (panes.length === 0) {
     return (
       <div className="start">
         <Lines />
-        <b aria-hidden="true">
-          &gt;<i>_</i>
-        </b>
-        <p>
-          点击「
-          <button type="button" onClick={onNew}>
-            新建
-          </button>
-          」或「
-          <button type="button" onClick={onPresets}>
-            会话
-          </button>
-          」打开终端
-        </p>
+        {isListed ? (
+          <>
+            <b aria-hidden="true">
+              &gt;<i>_</i>
+            </b>
+            <p>
+              点击「
+              <button type="button" onClick={onNew}>
+                新建
+              </button>
+              」或「
+              <button type="button" onClick={onPresets}>
+                会话
+              </button>
+              」打开终端
+            </p>
+          </>
+        ) : null}
       </div>
     )
   }

@@ -7,6 +7,8 @@ import { type GridSize, type PaneRecord, selectionAfter, visiblePanes } from './
 export type AgentState = CliIdleState | 'timeout' | 'exited'
 
 export interface PanelState {
+  /** Until then nobody knows whether there are terminals. */
+  readonly isListed: boolean
   readonly panes: readonly PaneRecord[]
   /** Empty without panes. */
   readonly selectedId: string

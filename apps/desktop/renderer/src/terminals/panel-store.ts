@@ -48,7 +48,6 @@ export class PanelStore extends PageState<PanelState> {
   readonly #presets: PanelPresets
   readonly #activity: PaneActivity
   readonly #providerRestarts: ProviderRestarts
-  #isListed = false
   /** Will be shown as soon as it is there. */
   #awaitedId = ''
   #activeTold: string | undefined
@@ -56,6 +55,7 @@ export class PanelStore extends PageState<PanelState> {
 
   constructor() {
     super({
+      isListed: false,
       panes: [],
       selectedId: '',
       focusId: '',
@@ -327,13 +327,13 @@ export class PanelStore extends PageState<PanelState> {
   async #list(): Promise<void> {
     const answer = await callBridge('shellList')
     if (!answer) return
-    this.#isListed = true
     const { selectedId, gridSize, excluded } = this.layout.last
     const listed = answer.sessions
       .filter((session) => !session.hidden)
       .map((info) => ({ ...this.#paneOf(info), gridExcluded: excluded.includes(info.sessionId) }))
     const isSameWindow = listed.some((pane) => pane.sessionId === selectedId)
     this.set({
+      isListed: true,
       panes: listed.reduce(addPane, this.state().panes),
       ...(isSameWindow && { gridSize, selectedId, focusId: selectedId }),
     })
@@ -396,9 +396,9 @@ export class PanelStore extends PageState<PanelState> {
 
   /** Tells the main process what it has to know of a change, and looks after what waits for one. */
   #follow(before: PanelState): void {
-    const { panes, presets, selectedId, gridSize } = this.state()
+    const { isListed, panes, presets, selectedId, gridSize } = this.state()
     const isLaidOutAnew = panes !== before.panes || selectedId !== before.selectedId || gridSize !== before.gridSize
-    if (isLaidOutAnew && this.#isListed) this.layout.save(this.state())
+    if (isLaidOutAnew && isListed) this.layout.save(this.state())
     if (panes !== before.panes) {
       for (const { kind, sessionId } of panes) {
         const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)
@@ -406,7 +406,7 @@ export class PanelStore extends PageState<PanelState> {
         if (isUnknown) void this.#activity.askAgentState(sessionId)
       }
     }
-    if ((panes !== before.panes || presets !== before.presets) && this.#isListed && panes.length > 0) {
+    if ((panes !== before.panes || presets !== before.presets) && isListed && panes.length > 0) {
       this.#binds.update(panes, presets)
     }
     if (selectedId !== this.#activeTold && (selectedId || this.#activeTold)) {
