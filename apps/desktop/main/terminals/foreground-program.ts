@@ -74,7 +74,7 @@ interface LineForKeys {
   /** `asleep`: stopped, as by Ctrl+Z. */
   readonly inFront: 'awake' | 'asleep' | 'gone'
   /** The shells that these were started from, outermost first. */
-  readonly behind: readonly number[]
+  readonly behind: readonly { readonly pid: number; readonly isStill: boolean }[]
 }
 
 /** Nothing where the system doesn't tell, as on Windows, or where the terminal has just ended. */
@@ -88,18 +88,26 @@ export function lineForKeys(firstPid: number): LineForKeys | undefined {
     for (const [, parent = ''] of living) {
       for (let pid = parent; all.has(pid); pid = all.get(pid)![1]!) if (all.get(pid)![2] !== group) behind.add(pid)
     }
-    const isAsleep = living.every(([state = '']) => /^[Tt]/.test(state))
+    const isStill = ([state = '']: readonly string[]) => /^[Tt]/.test(state)
+    const isAsleep = living.every(isStill)
     const inFront = living.length === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake'
-    return { group, inFront, behind: [...behind].reverse().map(Number) }
+    return {
+      group,
+      inFront,
+      behind: [...behind].reverse().map((pid) => ({ pid: Number(pid), isStill: isStill(all.get(pid)!) })),
+    }
   } catch {
     return undefined
   }
 }
 
-/** As `treeFromProc`, of all programs in the terminal. */
+/** As `treeFromProc`. What an agent that was killed has left running belongs to nobody in the terminal. */
 function terminalFromPs(firstPid: number): [pid: string, stat: string[]][] {
   const [[terminal = ''] = []] = ps('-o', 'tty=', '-p', String(firstPid))
-  return ps('-t', terminal, '-o', 'pid=,state=,ppid=,pgid=').map(([pid = '', ...stat]) => [pid, stat])
+  const all = ps('-t', terminal, '-o', 'pid=,state=,ppid=,pgid=')
+  const tree = all.filter(([pid]) => pid === String(firstPid))
+  for (const [parent] of tree) tree.push(...all.filter(([, , itsParent]) => itsParent === parent))
+  return tree.map(([pid = '', ...stat]) => [pid, stat])
 }
 
 /** An agent's tool servers are there by then. */

@@ -1,22 +1,64 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { lineForKeys } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
 import type { Session } from './session-table.ts'
 
 vi.mock('./foreground-program.ts', () => ({ lineForKeys: vi.fn() }))
 
-test('a text stays while a busy system doesn’t say who has the keyboard, and goes with the agent', () => {
+const awake = { group: '7', inFront: 'awake', behind: [] } as const
+const asleep = { ...awake, inFront: 'asleep' } as const
+const discard = vi.fn()
+const session = { id: 'a', pty: { pid: 1 }, writer: { discard } } as unknown as Session
+
+beforeEach(() => {
   vi.useFakeTimers()
-  const discard = vi.fn()
-  const session = { id: 'a', pty: { pid: 1 }, writer: { discard } } as unknown as Session
-  const line = { group: '7', inFront: 'awake', behind: [] } as const
-  vi.mocked(lineForKeys).mockReturnValue(line)
+  vi.mocked(lineForKeys).mockReturnValue(awake)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  discard.mockClear()
+})
+
+test('a text stays while a busy system doesn’t say who has the keyboard, and goes with the agent', () => {
   new HeldShells().hold(session)
   vi.mocked(lineForKeys).mockReturnValue(undefined)
   vi.advanceTimersByTime(5000)
   expect(discard).not.toHaveBeenCalled()
-  vi.mocked(lineForKeys).mockReturnValue({ ...line, group: '8' })
+  vi.mocked(lineForKeys).mockReturnValue({ ...awake, group: '8' })
   vi.advanceTimersByTime(5000)
   expect(discard).toHaveBeenCalledOnce()
-  vi.useRealTimers()
+})
+
+test('no shell sees the one inside it stop, or it would take the keyboard from the agent', () => {
+  const signals: string[] = []
+  vi.spyOn(process, 'kill').mockImplementation((pid, signal) => signals.push(`${signal} ${pid}`) > 0)
+  const stands = (...still: number[]) => {
+    const behind = [11, 12].map((pid) => ({ pid, isStill: still.includes(pid) }))
+    vi.mocked(lineForKeys).mockReturnValue({ ...awake, behind })
+    vi.advanceTimersByTime(1000)
+    return new Set(signals.splice(0))
+  }
+  stands()
+  const shells = new HeldShells()
+  shells.hold(session)
+  expect(stands(), 'a busy machine takes its time to stop one').toEqual(new Set(['SIGSTOP 11']))
+  expect(stands(11)).toEqual(new Set(['SIGSTOP 12']))
+  expect(stands(11, 12)).toEqual(new Set())
+  shells.release('a')
+  expect(signals).toEqual(['SIGCONT 12', 'SIGCONT 11'])
+})
+
+test.each([
+  ['that was sent to sleep before the text came', '\x1a', '', true],
+  ['whose terminal the user finds frozen', '', 'fg\r', true],
+  ['that merely stands still', '', 'letters', false],
+])('an agent %s leaves the terminal to its shell: %j, %j', (_, before, after, isLeft) => {
+  const shells = new HeldShells()
+  shells.keyCame('a', before)
+  shells.hold(session)
+  vi.mocked(lineForKeys).mockReturnValue(asleep)
+  shells.keyCame('a', after)
+  vi.advanceTimersByTime(5000)
+  expect(discard).toHaveBeenCalledTimes(isLeft ? 1 : 0)
 })

@@ -5,8 +5,12 @@ import { openProgramSide } from './paced-writer.ts'
 import type { Session } from './session-table.ts'
 
 const CTRL_Z = '\x1a'
+/** Enter, Ctrl+C: what is pressed in a terminal that doesn't answer. */
+const CALLS_SHELL = /[\r\x03]/
 
 const LOOK_MS = 300
+/** A shell stands still by then, unless the machine is busy. */
+const STOP_MS = 20
 
 interface HeldText {
   readonly session: Session
@@ -14,8 +18,6 @@ interface HeldText {
   readonly group: string
   /** Outermost first. */
   readonly shells: Set<number>
-  /** By the user's Ctrl+Z. A program that only stands still will read the text later. */
-  isSentToSleep: boolean
   timer?: NodeJS.Timeout
 }
 
@@ -25,20 +27,24 @@ interface HeldText {
  */
 export class HeldShells {
   readonly #held = new Map<string, HeldText>()
+  /**
+   * Where the user wants his shell back when the agent falls asleep. A slow one reads an earlier Ctrl+Z only now. One that
+   * merely stands still will read the text later.
+   */
+  readonly #sentToSleep = new Set<string>()
 
   /** Call it right before the text is written. */
   hold(session: Session): void {
     this.release(session.id)
     const line = lineForKeys(session.pty.pid)
     if (!line) return
-    const held: HeldText = { session, group: line.group, shells: new Set(), isSentToSleep: false }
+    const held: HeldText = { session, group: line.group, shells: new Set() }
     this.#held.set(session.id, held)
     this.#look(held, line)
   }
 
   keyCame(sessionId: string, key: string): void {
-    const held = this.#held.get(sessionId)
-    if (held && key.includes(CTRL_Z)) held.isSentToSleep = true
+    if (key.includes(CTRL_Z) || (this.#held.has(sessionId) && CALLS_SHELL.test(key))) this.#sentToSleep.add(sessionId)
   }
 
   /** The text is read. */
@@ -46,6 +52,7 @@ export class HeldShells {
     const held = this.#held.get(sessionId)
     if (!held) return
     this.#held.delete(sessionId)
+    this.#sentToSleep.delete(sessionId)
     clearTimeout(held.timer)
     // a shell that sees the one inside it stand still would take the keyboard
     for (const pid of [...held.shells].toReversed()) sendSignal(pid, 'SIGCONT')
@@ -54,7 +61,10 @@ export class HeldShells {
   /** Nobody will read the text any more. */
   discard(sessionId: string): void {
     const session = this.#held.get(sessionId)?.session
-    if (!session) return
+    if (!session) {
+      this.#sentToSleep.delete(sessionId)
+      return
+    }
     session.writer.discard()
     discardUnread(session.pty)
     this.release(sessionId)
@@ -67,15 +77,15 @@ export class HeldShells {
   #look(held: HeldText, line = lineForKeys(held.session.pty.pid)): void {
     // a busy system may not say it in time, and a terminal that has ended is told of elsewhere
     const isGone = line && (line.group !== held.group || line.inFront === 'gone')
-    if (isGone || (line?.inFront === 'asleep' && held.isSentToSleep)) {
+    if (isGone || (line?.inFront === 'asleep' && this.#sentToSleep.has(held.session.id))) {
       this.discard(held.session.id)
       return
     }
-    for (const pid of line?.behind ?? []) {
-      held.shells.add(pid)
-      sendSignal(pid, 'SIGSTOP')
-    }
-    held.timer = setTimeout(() => this.#look(held), LOOK_MS).unref()
+    // each only once the one around it stands, which would see it stop and take the keyboard
+    const next = line?.behind.find(({ isStill }) => !isStill)
+    const isStopping = next !== undefined && sendSignal(next.pid, 'SIGSTOP')
+    if (isStopping) held.shells.add(next.pid)
+    held.timer = setTimeout(() => this.#look(held), isStopping ? STOP_MS : LOOK_MS).unref()
   }
 }
 
@@ -95,10 +105,10 @@ function discardUnread(pty: IPty): void {
   }
 }
 
-function sendSignal(pid: number, signal: NodeJS.Signals): void {
+function sendSignal(pid: number, signal: NodeJS.Signals): boolean {
   try {
-    process.kill(pid, signal)
+    return process.kill(pid, signal)
   } catch {
-    // it has ended, or is another user's
+    return false // it has ended, or is another user's
   }
 }
