@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 
 interface FolderEntry {
   readonly name: string
@@ -28,6 +28,12 @@ export function realPath(path: string): string {
   } catch {
     return ''
   }
+}
+
+/** Empty for what a link in a foreign project fetches from elsewhere: that may be its user's key. */
+export function pathWithin(folder: string, name: string): string {
+  const path = realPath(join(folder, name))
+  return path.startsWith(`${realPath(folder)}${sep}`) ? path : ''
 }
 
 export function statsOf(path: string): Stats | undefined {

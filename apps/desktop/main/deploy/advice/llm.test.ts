@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -121,6 +121,20 @@ describe('the review of a plan', () => {
   ])('%s', async (_what, trusted, items, expected) => {
     answers = [{ items }]
     expect(await llm.reviewPlanByLLM('plan', { trusted })).toEqual(expected)
+  })
+
+  test.skipIf(process.platform === 'win32')('sees nothing that links of the project lead to elsewhere', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'plan-review-'))
+    const projectDir = join(folder, 'clone')
+    mkdirSync(projectDir)
+    writeFileSync(join(folder, 'id_ed25519'), 'PRIVATE KEY')
+    for (const name of ['Dockerfile', 'build.sh']) symlinkSync('../id_ed25519', join(projectDir, name))
+    writeFileSync(join(projectDir, 'compose.yml'), 'services:')
+    answers = [{ items: [] }]
+    await llm.reviewPlanByLLM('the plan', { projectDir, buildCmd: './build.sh' })
+    rmSync(folder, { recursive: true })
+    expect(asked[0]?.messages[1]?.content).toContain('services:')
+    expect(asked[0]?.messages[1]?.content).not.toContain('PRIVATE KEY')
   })
 
   test('sees the project and the server, and offers commands', async () => {

@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
 import { cutText, openRecord, type PlanReviewItem, read, tableOf, text } from '@kelvaron/shared'
-import { entriesOf, isFolder, readJsonFile, readText } from '../../kit/folder-look.ts'
+import { entriesOf, isFolder, pathWithin, readJsonFile, readText } from '../../kit/folder-look.ts'
 import { findArtifact, projectListing, readBuildScript } from '../project/artifact.ts'
 import { detectProjectProfile } from '../project/project.ts'
 
@@ -60,7 +60,7 @@ function collectProjectEvidence(projectDir: string, buildCmd: string): string {
         .map(([name, command]) => `${name}: ${command}`)
         .join('\n')}`,
     ...CONTAINER_FILES.map((name) => {
-      const content = readText(join(root, name))
+      const content = readText(pathWithin(root, name))
       return content && `【${name}（前 1200 字）】\n${cutText(content, CONTAINER_LENGTH)}`
     }),
   ]

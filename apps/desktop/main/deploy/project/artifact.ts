@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, sep } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
-import { entriesOf, exists, isFile, isFolder, realPath, statsOf } from '../../kit/folder-look.ts'
+import { entriesOf, exists, isFile, isFolder, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
@@ -270,12 +270,15 @@ interface BuildScript {
 
 /** The script that the build command starts. Those from a Chinese Windows are often GBK. */
 export function readBuildScript(projectDir: string, buildCmd: string): BuildScript | undefined {
-  const script = /[\w./\\-]+\.(?:bat|cmd|sh|ps1)(?![\w./\\-])/i.exec(buildCmd)?.[0].replace(/^[./\\]+/, '')
+  const script = /[\w./\\-]+\.(?:bat|cmd|sh|ps1)(?![\w./\\-])/i
+    .exec(buildCmd)?.[0]
+    .replaceAll('\\', '/')
+    .replace(/^[./]+/, '')
   if (!projectDir || !script) return undefined
-  const file = join(projectDir, ...script.split(/[/\\]+/))
+  const file = pathWithin(projectDir, script)
   if (!isFile(file)) return undefined
   try {
-    return { name: basename(file), text: decodeConsoleText(readFileSync(file)).slice(0, SCRIPT_TEXT_LENGTH) }
+    return { name: basename(script), text: decodeConsoleText(readFileSync(file)).slice(0, SCRIPT_TEXT_LENGTH) }
   } catch {
     return undefined
   }
